@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <map>
 #include <numeric>
+#include <set>
 #include <span>
 #include <utility>
 
@@ -9,6 +10,9 @@
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/fillets/parted_edges.h"
+#include "commands/history.h"
+#include "commands/places_on.h"
+#include "commands/references.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
@@ -47,25 +51,70 @@ std::vector<bool> whichLieOn(const zq_face* faces, const std::vector<zq_spline*>
     return all;
 }
 
-/// What an input makes may come in more pieces than before. Where a new one goes on as one that stood, so does who went along that. On the far
-/// side of a tube a curve has its inside on the other side.
-void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
-                    std::vector<size_t> standing, std::vector<bool> isNew) {
-    const zq_surface& ground = *DAG_get_zq_surface(surface);
-    for (size_t k = 0; k < standing.size(); ++k) {
-        const size_t i = standing[k];
-        const auto range = std::ranges::equal_range(ofInputs.inputs, ofInputs.inputs[i]);
-        const size_t first = range.begin() - ofInputs.inputs.begin();
-        for (size_t j = first; j < first + range.size(); ++j) {
-            if (!isNew[j] || !outputs[i] || !outputs[j] ||
-                !MO_cos_sides(outputs[i]).areOnWallOf(MO_cos_sides(outputs[j])) ||
-                !goOnAsEachOther(ground, *outputs[i]->spline, *outputs[j]->spline))
-                continue;
-            MO_go_on_along(outputs[i], outputs[j]);
-            isNew[j] = false;
-            standing.push_back(j);
+/// Somebody goes along a part of what an input makes, and not along another one that goes on as his own curves do. On the far side of a tube
+/// a curve has its inside on the other side.
+struct LackingPart {
+    MO_Command* reader;
+    size_t input;
+    const MO_Curve_on_Surface *standing, *neighbour;
+    size_t part;
+};
+std::vector<LackingPart> lackingParts(const zq_surface& ground, const std::vector<size_t>& inputs,
+                                      const CurveOutputs& outputs) {
+    std::vector<LackingPart> lacking;
+    const auto isThere = [&](size_t i) { return outputs[i] && !DAG_is_curve_waiting(outputs[i]); };
+    const auto look = [&](MO_Command* reader, size_t i, size_t j) {
+        if (MO_cmd_is_constructor(reader, outputs[j].value)) return;
+        for (const auto& other : outputs)
+            if (other && MO_cmd_is_constructor(reader, other.value) &&
+                goOnAsEachOther(ground, *other->spline, *outputs[j]->spline))
+                return lacking.push_back({reader, inputs[j], outputs[i], other, j});
+    };
+    for (size_t first = 0, end = 0; first < inputs.size(); first = end) {
+        while (end < inputs.size() && inputs[end] == inputs[first]) ++end;
+        for (size_t i = first; i < end && end - first > 1; ++i) {
+            if (!isThere(i)) continue;
+            for (MO_Command* reader : MO_cmd_users(outputs[i].value, NodeUse::Read))
+                for (size_t j = first; j < end; ++j)
+                    if (isThere(j) && MO_cos_sides(outputs[i]).areOnWallOf(MO_cos_sides(outputs[j])))
+                        look(reader, i, j);
         }
     }
+    return lacking;
+}
+
+/// Who lacks a part on purpose, of which inputs.
+using Choices = std::set<std::pair<const MO_Command*, size_t>>;
+Choices choicesAlong(Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs) {
+    std::vector<size_t> inputs;
+    for (size_t input = 0; input < ofInputs.counts.size(); ++input)
+        inputs.insert(inputs.end(), ofInputs.counts[input], input);
+    if (std::ranges::adjacent_find(inputs) == inputs.end()) return {};
+    MO_leave_trim_edges(surface);
+    Choices choices;
+    for (const LackingPart& its : lackingParts(*DAG_get_zq_surface(surface), inputs, outputs))
+        choices.emplace(its.reader, its.input);
+    return choices;
+}
+
+/// Where inputs make several curves, or more than before.
+struct Grown {
+    std::vector<size_t> standing;
+    std::vector<bool> isNew, isOn;  ///< of each part; the latter where something is left of the surface
+};
+
+/// What an input makes may come in more pieces than before, and hang together otherwise. Where nothing is left of the surface, nobody follows
+/// it.
+void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
+                    const Choices& choices, const Grown& grown) {
+    const auto goOn = [&](const LackingPart& its) {
+        return grown.isOn[its.part] &&
+               (grown.isNew[its.part] || !choices.contains({its.reader, its.input})) &&
+               MO_go_on_along(*its.reader, its.standing, its.neighbour, outputs[its.part]);
+    };
+    for (bool isChanging = true; std::exchange(isChanging, false);)
+        for (const LackingPart& its : lackingParts(*DAG_get_zq_surface(surface), ofInputs.inputs, outputs))
+            isChanging |= goOn(its);
 }
 
 bool boundsTrimOf(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
@@ -112,19 +161,20 @@ DrawnParts partsOn(const Dag_node* surface, const zq_face* faces, const UvCurves
     return parts;
 }
 
-/// Where inputs make more curves than before.
-struct Grown {
-    std::vector<size_t> standing;
-    std::vector<bool> isNew;  ///< of each part, where something is left of the surface
-};
-
 /// What stood goes on where there is something.
 Grown moveOntoRest(Dag_node* surface, const DrawnParts& parts, const DrawnOfInputs* ofInputs,
                    CurveOutputs& outputs) {
-    Grown grown{{}, std::vector<bool>(outputs.size(), false)};
+    Grown grown{{}, std::vector<bool>(outputs.size(), false), std::vector<bool>(outputs.size(), false)};
     const auto stood = std::ranges::count_if(outputs, [](const auto& output) { return output.value; });
-    if (!ofInputs || stood == 0 || stood == std::ssize(outputs)) return grown;
-    const std::vector<bool> isOn = whichLieOn(MO_faces_to_draw_with(surface, outputs).get(), parts.curves);
+    if (!ofInputs || stood == 0) return grown;
+    const auto isFollowed = [&](const auto& output) {
+        return !MO_cmd_users(output.value, NodeUse::Read).empty();
+    };
+    const bool areSeveral = std::ranges::adjacent_find(ofInputs->inputs) != ofInputs->inputs.end();
+    if (stood == std::ssize(outputs) && !(areSeveral && std::ranges::any_of(outputs, isFollowed)))
+        return grown;
+    std::vector<bool>& isOn = grown.isOn;
+    isOn = whichLieOn(MO_faces_to_draw_with(surface, outputs).get(), parts.curves);
     const auto& inputs = ofInputs->inputs;
     for (size_t i = 0; i < parts.size(); ++i)
         for (size_t j = 0; j < parts.size() && outputs[i].value && !isOn[i]; ++j)
@@ -132,7 +182,7 @@ Grown moveOntoRest(Dag_node* surface, const DrawnParts& parts, const DrawnOfInpu
                 parts.sides[i].areOnWallOf(parts.sides[j]))
                 std::swap(outputs[i], outputs[j]);
     for (size_t i = 0; i < parts.size(); ++i)
-        outputs[i].value ? grown.standing.push_back(i) : void(grown.isNew[i] = isOn[i]);
+        outputs[i].value ? grown.standing.push_back(i) : void(grown.isNew[i] = true);
     return grown;
 }
 
@@ -198,10 +248,15 @@ bool hasComeInTwo(const zq_spline& curve, const zq_spline& part, const zq_spline
 }
 
 /// Two pieces may have run into each other, and part again: then a trim goes on along the one next to where it was picked.
-void keepToPicked(const Dag_node* surface, const DrawnParts& parts, CurveOutputs& outputs) {
+void keepToPicked(const Dag_node* surface, const DrawnParts& parts, const DrawnOfInputs* ofInputs,
+                  CurveOutputs& outputs) {
+    const auto areOfOneInput = [=](size_t i, size_t j) {
+        return !ofInputs || ofInputs->inputs[i] == ofInputs->inputs[j];
+    };
     for (size_t i = 0; i < parts.size(); ++i)
         for (size_t j = 0; j < parts.size() && boundsTrimOf(surface, outputs[i]); ++j) {
-            if (outputs[j].value || !hasComeInTwo(*outputs[i]->spline, *parts.curves[i], *parts.curves[j]))
+            if (outputs[j].value || !areOfOneInput(i, j) ||
+                !hasComeInTwo(*outputs[i]->spline, *parts.curves[i], *parts.curves[j]))
                 continue;
             const auto far = [its = outputs[i].value](const zq_spline* part) {
                 return MO_trim_picked_from(its, *part);
@@ -258,7 +313,9 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const zq_surface& ground = *DAG_get_zq_surface(surface);
     const std::vector<CosSides> sides = MO_sides_as_they_stood(ground, parts.curves, parts.sides, outputs);
     std::vector<DrawnRing> rings;
+    Choices choices;
     if (ofInputs && ofInputs->areKnown(outputs)) {
+        choices = choicesAlong(surface, *ofInputs, outputs);
         MO_follow_inputs(ground, parts.curves, sides, *ofInputs, outputs);
     } else if (!MO_are_where_they_stood(ground, parts.curves, outputs)) {
         rings = MO_rings_over_seams(ground, parts.curves, sides, outputs);
@@ -273,7 +330,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
 
-    if (isFollowed) keepToPicked(surface, parts, outputs);
+    if (isFollowed) keepToPicked(surface, parts, ofInputs, outputs);
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
     auto heir = std::ranges::find(outputs, first, &CurveOutputs::value_type::value);
     if (heir == outputs.end()) heir = std::ranges::find_if(outputs, bounds);
@@ -317,7 +374,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
-        goOnAlongParts(surface, *ofInputs, outputs, std::move(grown.standing), std::move(grown.isNew));
+        goOnAlongParts(surface, *ofInputs, outputs, choices, grown);
         ofInputs->letWait(outputs);
     }
     for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);

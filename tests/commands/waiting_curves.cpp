@@ -2,7 +2,9 @@
 #include "scene/shapes/waiting_curves.h"
 #include "application/change.h"
 #include "base/undo.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
+#include "commands/fillets/round.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/map_curves.h"
@@ -13,6 +15,7 @@
 #include "edited_inputs.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "with_commands.h"
@@ -26,7 +29,6 @@ struct WaitingCurves : WithCommands {
     struct Case {
         const char* name;
         std::function<MO_Command*(const std::vector<Input<MoContact>>&)> make;
-        bool doesWithout;  ///< it goes on along the others meanwhile
     };
     static const Case kCases[];
     using Drawn = std::vector<Output<MO_Curve_on_Surface*>>;
@@ -67,11 +69,11 @@ struct WaitingCurves : WithCommands {
         for (Dag_node* half : halves) DAG_insert_below(made->first, half);
         return install(std::move(made)).onTarget;
     }
-    static std::vector<Dag_node*> partsOfRing(bool asSheets, int count = 2) {
+    static std::vector<Dag_node*> partsOfRing(bool asSheets, int count = 2, double from = 0.25) {
         std::vector<Dag_node*> parts;
         const double height = asSheets ? -50 : 50, up[] = {0, 0, 1}, centre[] = {0, 0, height};
         for (int i = 0; i < count; ++i) {
-            const double angle = 0.25 + 2 * M_PI * i / count;
+            const double angle = from + 2 * M_PI * i / count;
             const double start[] = {20 * std::cos(angle), 20 * std::sin(angle), height};
             ZqOwned<zq_spline> part(zq_bs_carc_ang(centre, up, 20, start, 0, 2 * M_PI / count));
             parts.push_back(asSheets ? DAG_new_surface_node(zq_srf_extr_bs(part.get(), up, 100, 0, 1), "part")
@@ -95,20 +97,34 @@ struct WaitingCurves : WithCommands {
         return found;
     }
 
+    /// Walls along the rim, and the edges between these and the panel rounded
+    static MO_Command* roundWalls(const std::vector<Input<MoContact>>& rim) {
+        auto walls = std::make_unique<Draft>();
+        walls->curves = rim, walls->angle = law(0), walls->height = law(5);
+        const MO_Command* const made = install(std::move(walls)).command();
+        auto round = std::make_unique<Round>();
+        round->surfaces = {rim[0]->node()};
+        for (const MO_CmdReference* wall = made->targets; wall; wall = wall->next)
+            if (DAG_get_zq_surface(wall->node)) round->surfaces.emplace_back(wall->node);
+        for (const auto& edge : rim) round->addEdge(edge, 1);
+        return install(std::move(round)).command();
+    }
     static MO_ValueLaw law(double value) {
         MO_ValueLaw its;
         its.add(0, value), its.add(1, value);
         return its;
     }
-    static void moveAside(std::span<Dag_node* const> nodes, double way) {
+    using Place = std::pair<double, double>;
+    static void moveTo(std::span<Dag_node* const> nodes, Place place) {
         for (Dag_node* node : nodes) {
             DagTransform transform = DAG_transform_get(node);
-            transform.translation[0] = way;
+            transform.translation[0] = place.first, transform.translation[1] = place.second;
             DAG_transform_set(node, transform);
             MSG_send_dag_modified(node);
         }
         MSG_send_update();
     }
+    static void moveAside(std::span<Dag_node* const> nodes, double way) { moveTo(nodes, {way, 0}); }
     static void moveAside(Dag_node* node, double way) { moveAside(std::span(&node, 1), way); }
     /// Where each result lies.
     static std::vector<std::array<Point, 2>> placesOf(const MO_Command* command) {
@@ -117,7 +133,7 @@ struct WaitingCurves : WithCommands {
             if (const zq_surface* surface = made->curve ? nullptr : DAG_get_zq_surface(made->node)) {
                 const zq_mmbox& box = *zq_box(surface);
                 places.push_back({Point(box.min), Point(box.max)});
-            } else if (made->curve) {
+            } else if (made->curve && !DAG_is_curve_waiting(made->curve)) {
                 const zq_mmbox& box = *zq_box(made->curve->spline);
                 places.push_back({Point(box.min[0], box.min[1], 0), Point(box.max[0], box.max[1], 0)});
             }
@@ -150,30 +166,26 @@ const WaitingCurves::Case WaitingCurves::kCases[] = {
          auto made = std::make_unique<TubeFlange>();
          made->edges = rim, made->radius = law(1), made->angle = law(90), made->length = law(5);
          return install(std::move(made)).command();
-     },
-     true},
+     }},
     {"FilletFlange",
      [](const auto& rim) {
          auto made = std::make_unique<FilletFlange>();
          made->edges = rim, made->settings.radius = 1, made->length = law(5);
          return install(std::move(made)).command();
-     },
-     true},
+     }},
     {"Offset",
      [](const auto& rim) {
          auto made = std::make_unique<Offset>();
          for (const auto& edge : rim) made->curves.emplace_back(edge.value);
          made->distance = -5;
          return install(std::move(made)).command();
-     },
-     false},
+     }},
     {"TubeSurface",
      [](const auto& rim) {
          auto made = std::make_unique<TubeSurface>();
          made->rail = rim, made->radius = law(1);
          return install(std::move(made)).command();
-     },
-     false},
+     }},
 };
 
 const WaitingCurves::Drawer WaitingCurves::kDrawers[] = {
@@ -193,7 +205,7 @@ TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
                           {{0, 200}, {1, 200}, {1, 0}, {0, 0}},
                           {{1, 200}, {0, 200}, {0, 50}, {1, 50}, {0, 0}, {1, 0}}};
     for (const Drawer& drawer : kDrawers)
-        for (const auto& [name, make, doesWithout] : kCases) {
+        for (const auto& [name, make] : kCases) {
             SCOPED_TRACE(testing::Message() << drawer.name << ", " << name);
             Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
             const std::vector<Dag_node*> halves = partsOfRing(drawer.bySheets);
@@ -215,7 +227,7 @@ TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
                 for (const bool isAway : {true, false, true}) {
                     EXPECT_EQ(DAG_is_curve_waiting(curve), isAway);
                     EXPECT_EQ(hasWindow(), !isAway);
-                    EXPECT_EQ(areSame(placesOf(command), before), !isAway || !doesWithout);
+                    EXPECT_EQ(areSame(placesOf(command), before), !isAway);  // it goes on along the other
                     isAway ? undo() : redo();
                     MSG_send_update();
                 }
@@ -371,6 +383,7 @@ struct WindowsOverSeams : WaitingCurves {
             for (int i = 0; i <= kSteps; ++i) {
                 const double share = double(i) / kSteps;
                 if (const MO_Curve_on_Surface* const curve = made->curve) {
+                    if (DAG_is_curve_waiting(curve)) continue;
                     double uv[4] = {};
                     zq_eval_bs_0(std::lerp(curve->spline->start(), curve->spline->end(), share),
                                  curve->spline, uv);
@@ -429,6 +442,86 @@ TEST_F(WindowsOverSeams, AreFollowedAllRound) {
                 VO_freeUniverse(&read, false);
                 VO_setUniverse(m_universe);
             }
+        }
+}
+
+/// Where a panel ends, one half of a window comes in two pieces, and further on it is away. About a corner two of its pieces may hang together
+/// by themselves.
+TEST_F(WindowsOverSeams, AreFollowedOverBordersAndCorners) {
+    std::vector<Case> readers(std::begin(kCases), std::end(kCases));
+    readers.push_back({"Round", roundWalls});
+    const auto build = [](const Case& reader, int pieces, Place place, std::vector<Dag_node*>& ring) {
+        Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+        ring = partsOfRing(false, pieces, pieces == 1 ? M_PI / 6 : 2);
+        moveTo(ring, place);
+        const Drawn& drawn = project<Project>(panel, ring);
+        const std::pair<double, double> inside[] = {
+            {(100 + std::min(place.first, 95.)) / 200, (100 + std::min(place.second, 95.)) / 200}};
+        EXPECT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, inside));
+        std::vector<Input<MoContact>> rim;
+        for (MO_Curve_on_Surface* curve : drawn) rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
+        return reader.make(rim);
+    };
+    const Place middle{0, 0}, border{85, 0}, further{112, 0}, other{0, 85}, corner{85, 85};
+    for (const Case& reader : readers)
+        for (const int pieces : {1, 2}) {
+            SCOPED_TRACE(testing::Message() << reader.name << " in " << pieces);
+            std::vector<Dag_node*> ring;
+            std::map<Place, Extents> fresh;
+            for (const Place& place : {middle, border, further, other})
+                fresh[place] = extentsOf(build(reader, pieces, place, ring));
+            const MO_Command* const command = build(reader, pieces, middle, ring);
+            for (const Place& to :
+                 {border, middle, further, border, corner, other, further, corner, middle}) {
+                edit([&] { moveTo(ring, to); });
+                EXPECT_TRUE(to == corner || command->status == 0) << to.first << ' ' << to.second;
+                EXPECT_TRUE(to == corner || reachesAsFar(command, fresh[to])) << to.first << ' ' << to.second;
+            }
+        }
+}
+
+/// What is left of a half there leads another way than what was left of it here.
+TEST_F(WaitingCurves, InHalvesKeepTheirSideFromBorderToBorder) {
+    Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    const std::vector<Dag_node*> halves = partsOfRing(false, 2, M_PI / 4);
+    project<Project>(panel, halves);
+    ASSERT_TRUE(cutWindow(panel));
+    for (const auto& [x, y] :
+         {std::pair(115., 0.), {0., 85.}, {-85., 0.}, {0., -110.}, {85., 85.}, {0., 0.}}) {
+        edit([&] { moveTo(halves, {x, y}); });
+        const auto isLeft = [=](double atX, double atY) {
+            bool isIt = false;
+            zq_for_ring(DAG_get_first_trim_region(panel), [&](const zq_face* face) {
+                isIt |= nurbs::Region(face).contains((atX + 100) / 200, (atY + 100) / 200, 0);
+            });
+            return isIt;
+        };
+        EXPECT_FALSE(isLeft(std::clamp(x, -96., 96.), std::clamp(y, -96., 96.))) << x << ' ' << y;
+        EXPECT_TRUE(isLeft(-40, -40)) << x << ' ' << y;
+    }
+}
+
+/// Where the panel ends beside the start of a ring, a piece is left that is shorter than the radius.
+TEST_F(WaitingCurves, AreRoundedWithTheirCrumbs) {
+    for (const double aside : {85., -85.})
+        for (const int pieces : {1, 4}) {
+            SCOPED_TRACE(testing::Message() << aside << " in " << pieces);
+            Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+            const double border = std::acos(15. / 20), from = border + 0.06;
+            const std::vector<Dag_node*> ring = partsOfRing(false, pieces, aside > 0 ? from : from + M_PI);
+            moveAside(ring, aside);
+            const Drawn& drawn = project<Project>(panel, ring);
+            const std::pair<double, double> inside[] = {{(100 + aside) / 200, 0.5}};
+            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, inside));
+            std::vector<Input<MoContact>> rim;
+            for (MO_Curve_on_Surface* curve : drawn)
+                rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
+            const auto& round = static_cast<const Round&>(*roundWalls(rim)->object);
+            EXPECT_EQ(std::ranges::count_if(round.fillets, &Output<Dag_node*>::value), 1);
+            const zq_face* const left = DAG_get_first_trim_region(panel);
+            ASSERT_TRUE(left);
+            EXPECT_FALSE(nurbs::Region(left).contains((100 + aside) / 200, 0.5, 0));
+            EXPECT_TRUE(nurbs::Region(left).contains(0.5, 0.5, 0));
         }
 }
 

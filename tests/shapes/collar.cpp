@@ -282,4 +282,32 @@ TEST(Collars, GoOnFromWallsOfExactSolids) {
             }
 }
 
+/// Where coarse facets of a rounded duct meet, their planes cross anywhere.
+TEST(Collars, AreAsWideBesideTwistedWalls) {
+    const std::vector<Part> duct{
+        {{40, -20, 0}, 10, -90, 0},  {{50, -20, 0}}, {{40, 20, 0}, 10, 0, 90},      {{40, 30, 0}},
+        {{-40, 20, 0}, 10, 90, 180}, {{-50, 20, 0}}, {{-40, -20, 0}, 10, 180, 270}, {{-40, -30, 0}}};
+    for (const double degrees : {15., 30.})
+        for (const int rows : {1, 2, 4})
+            for (const double twist : {10., 30.}) {
+                SCOPED_TRACE(testing::Message() << degrees << ", " << rows << " rows, " << twist);
+                std::vector<Point> foot = drawn(duct, degrees);
+                const int count = int(foot.size());
+                const qxGeom::CompactMesh mesh = sheetMesh(count, rows, [&](double x, double y) {
+                    const Point at = foot[size_t(std::lround(x * count)) % foot.size()];
+                    const double angle = qxLinear::toRadians(twist * y);
+                    return Point(std::cos(angle) * at[0] - std::sin(angle) * at[1],
+                                 std::sin(angle) * at[0] + std::cos(angle) * at[1], 100 * y);
+                });
+                foot.push_back(Point(foot[0]));
+                const auto collar = grow(mesh, foot, 10);
+                ASSERT_TRUE(collar);
+                for (int i = 0; i <= 400; ++i) {
+                    const auto [at, far] = endsAt(*collar, i / 400.);
+                    ASSERT_NEAR(distance(at, far), 11, 2.5) << i;
+                    ASSERT_LT(far[2], -8) << i;
+                }
+            }
+}
+
 }  // namespace

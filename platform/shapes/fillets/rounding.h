@@ -86,6 +86,8 @@ class Rounding {
     /// The edge's fillet anew, beyond the ends of both faces. False, with the one before, where there is none.
     bool rollFurther(int edge);
     bool rollOn(const Ground& ground, const RoundRun& run, double runsOn);
+    /// At an end of the run, and so short that a face may end before the ball comes to its middle.
+    bool isCrumb(const RoundRun& run, const RoundRun::Step& step) const;
     /// Before a bend that is narrower than the ball it has stopped, and some of the edges have none of it.
     bool goesAlongAll(const RoundRun& run, const zq_surface& fillet) const;
     /// Faces above inner edges lack what the fillets there add to them: with `isWhole` all of their surfaces count.

@@ -381,7 +381,9 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
     if (edge.status != RoundStatus::Done) return false;
     FilletOptions options = m_options;
     options.radius = m_tasks[lead].radius, options.law = lawOf(run);
-    options.near = m_middles[lead], options.runsOn = runsOn;
+    const auto leadsBall = [&](const RoundRun::Step& step) { return !isCrumb(run, step); };
+    const auto nearest = std::ranges::find_if(run.steps, leadsBall);
+    options.near = m_middles[nearest != run.steps.end() ? nearest->edge : lead], options.runsOn = runsOn;
     options.mostSpans *= static_cast<int>(run.steps.size());  // for each edge
     const RoundCourse& course = m_courses[lead];
     const bool isSmoothRing =
@@ -415,6 +417,12 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
     return true;
 }
 
+bool Rounding::isCrumb(const RoundRun& run, const RoundRun::Step& step) const {
+    const RoundCourse& course = m_courses[step.edge];
+    const bool isAtEnd = !run.isClosed && (&step == &run.steps.front() || &step == &run.steps.back());
+    return isAtEnd && distance(course.ends[0], course.ends[1]) < 2 * course.radius;
+}
+
 bool Rounding::goesAlongAll(const RoundRun& run, const zq_surface& fillet) const {
     const auto &u = fillet.u, &v = fillet.v;
     return run.steps.size() == 1 || std::ranges::all_of(run.steps, [&](const RoundRun::Step& step) {
@@ -422,11 +430,13 @@ bool Rounding::goesAlongAll(const RoundRun& run, const zq_surface& fillet) const
                double uv[2];
                Point P;
                Vector across, along;
-               return zq_cls_pt_srf(&fillet, middle.data(), uv) == 1 &&
-                      zq_eval2_1(std::clamp(uv[0], u.start(), u.end()), std::clamp(uv[1], v.start(), v.end()),
-                                 &fillet, P.data(), across.data(), along.data()) == 0 &&
-                      (!along.normalize() ||
-                       std::abs(dot(middle - P, along)) < std::max(reach(), 0.1 * distance(middle, P)));
+               if (zq_cls_pt_srf(&fillet, middle.data(), uv) != 1 ||
+                   zq_eval2_1(std::clamp(uv[0], u.start(), u.end()), std::clamp(uv[1], v.start(), v.end()),
+                              &fillet, P.data(), across.data(), along.data()) != 0)
+                   return false;
+               const double near = isCrumb(run, step) ? m_courses[step.edge].radius
+                                                      : std::max(reach(), 0.1 * distance(middle, P));
+               return !along.normalize() || std::abs(dot(middle - P, along)) < near;
            });
 }
 

@@ -48,9 +48,10 @@ Vector outwardAt(const Side& side, int isEnd) {
     return cross(wayOf(*side.edge, isEnd), isEnd ? side.ground.back().normal : side.ground.front().normal);
 }
 
-/// Two sides meet there: as far from both, and in the tangent planes of both. None where they turn back.
+/// Two sides meet there: as far from both, and in the tangent planes of both. None where they turn back. Where facets of a twisted wall meet,
+/// the line between their planes may lead anywhere.
 std::optional<Vector> mitre(const Side& before, const Side& behind, double length) {
-    constexpr double kTangent = 10, kLongest = 6, kStraight = 0.95;
+    constexpr double kTangent = 10, kLongest = 6, kStraight = 0.95, kAstray = 1.2;
     Eigen::Matrix<double, 4, 3> rows;
     const Vector planes[2] = {before.ground.back().normal, behind.ground.front().normal},
                  ways[2] = {outwardAt(before, 1), outwardAt(behind, 0)};
@@ -59,8 +60,10 @@ std::optional<Vector> mitre(const Side& before, const Side& behind, double lengt
     for (const int i : {0, 1})
         for (int k = 0; k < 3; ++k) rows(i, k) = kTangent * planes[i][k], rows(2 + i, k) = ways[i][k];
     const Eigen::Vector3d found = rows.colPivHouseholderQr().solve(Eigen::Vector4d(0, 0, length, length));
-    if (!found.allFinite() || found.norm() > kLongest * length) return {};
-    return Vector(found[0], found[1], found[2]);
+    const Vector between = (ways[0] + ways[1]) * (length / (1 + dot(ways[0], ways[1])));
+    if (found.allFinite() && found.norm() <= kAstray * between.length())
+        return Vector(found[0], found[1], found[2]);
+    return between.length() <= kLongest * length ? std::optional(between) : std::nullopt;
 }
 
 /// Everywhere in the mesh's tangent plane, as far away as `length` says. Towards corners it leans over.

@@ -100,9 +100,28 @@ CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& midd
 
 }  // namespace
 
+/// Seen along the direction, and counted from its first to its last end
+static double turnOf(const zq_spline& shadow, const Vector& way) {
+    constexpr int kSteps = 16;
+    double turn = 0;
+    std::optional<Vector> last;
+    for (int i = 0; i <= kSteps * shadow.spans; ++i) {
+        double at[4], along[4];
+        zq_eval_bs_1(std::lerp(shadow.start(), shadow.end(), double(i) / (kSteps * shadow.spans)), &shadow,
+                     at, along);
+        const Vector next(along);
+        if (!(next.length2() > 0)) continue;
+        if (last) turn += std::atan2(dot(cross(*last, next), way), dot(*last, next));
+        last = next;
+    }
+    return turn;
+}
+
 ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const Vector& way) {
+    constexpr double kBay = 95 * M_PI / 180;  // parts of it may lead back
     const ZqOwned<zq_spline> shadow = shadowOf(curve, way, Point());
-    if (zq_q_bs_clsd(shadow.get())) return ZqOwned<zq_spline>(zq_bs_copy(&curve));
+    if (zq_q_bs_clsd(shadow.get()) || std::abs(turnOf(*shadow, way)) > kBay)
+        return ZqOwned<zq_spline>(zq_bs_copy(&curve));
     const auto meetings = MC_self_meetings(shadow.get());
     double from = 0, to = 0;
     for (const zq_ccxd& meeting : meetings ? *meetings : std::vector<zq_ccxd>())

@@ -5,7 +5,7 @@
 #include "shapes/regions/uv_curve.h"
 
 /// What of the curve encloses something where it is looked at along the direction: all of one that closes there, though its ends may lie one
-/// above the other, and the largest loop of one that crosses itself. Null for others.
+/// above the other, or that turns round a bay, as one half of a ring does, and the largest loop of one that crosses itself. Null for others.
 ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const qxLinear::Vector& way);
 
 /// Of the image that such a part has on a surface, looked at along the same direction.

@@ -11,6 +11,7 @@
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
+#include "commands/fillets/round.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/history.h"
 #include "commands/surfaces/accelerated_surface.h"
@@ -45,6 +46,8 @@ template <class Visit>
 void eachLine(BaseCommand& object, Visit visit) {
     if (auto* edges = edgesOf(object)) return visit(*edges);
     if (auto* tube = dynamic_cast<TubeSurface*>(&object)) return visit(tube->rail);
+    if (auto* round = dynamic_cast<Round*>(&object)) return visit(round->edges);
+    if (auto* round = dynamic_cast<Round90*>(&object)) return visit(round->edges);
     if (auto* offset = dynamic_cast<Offset*>(&object); offset && !areBuiltOn(*offset)) visit(offset->curves);
     if (auto* copy = dynamic_cast<CurveOnSurfaceApprox*>(&object)) return visit(copy->chain);
     if (auto* face = dynamic_cast<SetFace*>(&object)) return visit(face->curves);
@@ -61,6 +64,9 @@ MoContact& contactOf(Input<MoContact>& edge) {
 }
 MoContact& contactOf(CurveToOffset& its) {
     return its.curve.value;
+}
+MoContact& contactOf(RoundedEdge& its) {
+    return its.edge.value;
 }
 
 template <class Line>
@@ -84,7 +90,12 @@ CurveToOffset alsoAlong(const CurveToOffset& standing, MO_Curve_on_Surface* part
     return its;
 }
 
-void passResults(const Input<MoContact>&, const Input<MoContact>&) {}
+RoundedEdge alsoAlong(const RoundedEdge& standing, MO_Curve_on_Surface* part) {
+    return {.edge = allOf(part, standing.edge), .radius = standing.radius, .isExtended = standing.isExtended};
+}
+
+template <class Edge>
+void passResults(const Edge&, const Edge&) {}
 /// Its next run makes one of them.
 void passResults(const CurveToOffset& part, CurveToOffset& whole) {
     whole.onSurface.insert(whole.onSurface.end(), part.onSurface.begin(), part.onSurface.end());
@@ -92,18 +103,18 @@ void passResults(const CurveToOffset& part, CurveToOffset& whole) {
 
 }  // namespace
 
-void MO_go_on_along(const MO_Curve_on_Surface* standing, MO_Curve_on_Surface* part) {
-    for (MO_Command* reader : MO_cmd_users(standing, NodeUse::Read))
-        MO_cmd_edit(reader, [=](BaseCommand& object) {
-            bool isAny = false;
-            eachLine(object, [&](auto& line) {
-                const auto its = placeIn(line, standing);
-                if (its == line.end()) return;
-                line.insert(its + 1, alsoAlong(*its, part));
-                isAny = true;
-            });
-            return isAny;
+bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
+                    const MO_Curve_on_Surface* neighbour, MO_Curve_on_Surface* part) {
+    return MO_cmd_edit(&reader, [=](BaseCommand& object) {
+        bool isAny = false;
+        eachLine(object, [&](auto& line) {
+            const auto its = placeIn(line, standing), beside = placeIn(line, neighbour);
+            if (its == line.end() || beside == line.end() || placeIn(line, part) != line.end()) return;
+            line.insert(beside + 1, alsoAlong(*its, part));
+            isAny = true;
         });
+        return isAny;
+    });
 }
 
 void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole) {
@@ -132,21 +143,23 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
     }
 }
 
-EdgesThere::EdgesThere(BaseCommand& object) : m_edges(edgesOf(object)) {
-    if (!m_edges) return;
-    std::vector<Input<MoContact>> there;
-    for (size_t i = 0; i < m_edges->size(); ++i) {
-        const Input<MoContact>& edge = (*m_edges)[i];
-        const MO_Curve_on_Surface* const curve = edge->contact().curve;
-        if (curve && DAG_is_curve_waiting(curve))
-            m_waiting.emplace_back(i, edge);
-        else
-            there.push_back(edge);
-    }
-    if (!m_waiting.empty()) *m_edges = std::move(there);
+bool MO_is_edge_away(const MoContact& edge) {
+    const MO_Curve_on_Surface* const curve = edge.contact().curve;
+    return curve && DAG_is_curve_waiting(curve);
+}
+
+EdgesThere::EdgesThere(BaseCommand& object) {
+    const auto isAway = [](const Input<MoContact>& edge) { return MO_is_edge_away(edge); };
+    eachLine(object, [&]<class Edge>(std::vector<Edge>& line) {
+        if constexpr (std::is_same_v<Edge, Input<MoContact>>) {
+            for (size_t i = 0; i < line.size(); ++i)
+                if (isAway(line[i])) m_away.push_back({line, i, line[i]});
+            std::erase_if(line, isAway);
+        }
+    });
 }
 
 EdgesThere::~EdgesThere() {
-    for (const auto& [place, edge] : m_waiting)
-        m_edges->insert(m_edges->begin() + ptrdiff_t(std::min(place, m_edges->size())), edge);
+    for (const auto& [line, place, edge] : m_away)
+        line.insert(line.begin() + ptrdiff_t(std::min(place, line.size())), edge);
 }

@@ -11,6 +11,7 @@
 #include <set>
 
 #include "commands/fillets/meeting_faces.h"
+#include "commands/fillets/parted_edges.h"
 #include "commands/registry.h"
 #include "commands/results_of.h"
 #include "commands/trim/idle_ends.h"
@@ -281,7 +282,8 @@ int RoundOf<Kind>::run() {
     int status = 0;
     RoundTasks tasks(faces, together, tolerance);
     for (const RoundedEdge& edge : edges)
-        if (!tasks.add(edge, radius)) status = EdgesHaveParted;  // it comes back when they meet again
+        if (!MO_is_edge_away(edge.edge) && !tasks.add(edge, radius))
+            status = EdgesHaveParted;  // it comes back when they meet again
     if (tasks.all().empty()) return showNothing(), status;
 
     FilletOptions options;

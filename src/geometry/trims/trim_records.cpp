@@ -389,6 +389,10 @@ Vector wayOf(const TrimCourse& course, Dag_node* surface, const std::array<doubl
     return (Vector(u) * du + Vector(v) * dv) * DagNodeInstance(surface).worldMatrix();
 }
 
+std::array<double, 2> middleOf(const TrimCourse& course) {
+    return {std::midpoint(course.start[0], course.end[0]), std::midpoint(course.start[1], course.end[1])};
+}
+
 /// Whoever draws a curve may know its inside. Else one that was closed bulges to the other side now, and one that leads across the
 /// surface leads the other way, however far it was moved. The surface takes the half that was left of it along when it is turned or mirrored
 /// itself.
@@ -399,11 +403,14 @@ bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* su
         const auto [less, more] = std::minmax({std::abs(before.bulge), std::abs(now.bulge)});
         return before.bulge * now.bulge < 0 && less > 0.25 * more;
     }
-    const std::array middle = {std::midpoint(now.start[0], now.end[0]),
-                               std::midpoint(now.start[1], now.end[1])};
-    const Vector from = wayOf(before, surface, middle), to = wayOf(now, surface, middle);
-    constexpr double kAcross = 0.01;  // a right angle isn't round, whatever is lost in the digits
-    return dot(from, to) < -kAcross * from.length() * to.length();
+    // A right angle isn't round, and on a bent surface both ends of a round corner are a little more apart. Around a pipe a line leads back
+    // in space without having been turned, and far from where it was its parameters may run elsewhere.
+    constexpr double kAcross = 0.1;
+    const Vector way = wayOf(now, surface, middleOf(now));
+    return std::ranges::all_of(std::array{middleOf(now), middleOf(before)}, [&](const auto& place) {
+        const Vector former = wayOf(before, surface, place);
+        return dot(former, way) < -kAcross * former.length() * way.length();
+    });
 }
 
 }  // namespace
