@@ -76,11 +76,14 @@ bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_spline& made) {
 
 void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
     MO_cmd_forget_former_stand(node);
-    std::vector<MO_Command*> makers;  // of the node, or of a copied group that it lies in
-    for (const Dag_node* result = node; result && makers.empty(); result = DAG_get_parent(result))
-        makers = MO_cmd_users(result, NodeUse::Made);
-    const auto isWaiting = [](const MO_Command* maker) { return !maker->isActing(); };
-    if (std::ranges::any_of(makers, isWaiting)) addTurn(node, change);
+    bool isMade = false;
+    for (const Dag_node* result = node; result;
+         result = DAG_get_parent(result))  // it may lie in a copied group
+        for (const MO_Command* maker : MO_cmd_users(result, NodeUse::Made)) {
+            if (maker->isActing()) return;  // its next result comes out so by itself
+            isMade = true;
+        }
+    if (isMade) addTurn(node, change);
 }
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made) {

@@ -12,6 +12,7 @@
 #include "commands/deform/deform.h"
 #include "commands/history.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/trim/absent.h"
 #include "display/entities/shown.h"
@@ -787,6 +788,33 @@ TEST_F(Arrays, KeepCopiesThatUsersHaveTurnedRound) {
             }
             EXPECT_EQ(at(copy, 0, 0), corner);
         }
+}
+
+/// The trim also makes what is left of the copy, and the turn is the array's all the same.
+TEST_F(Arrays, TurnTrimmedCopiesWithTheirOriginal) {
+    for (const bool isInGroup : {false, true}) {
+        Dag_node* const original = sheet({0, 0, 0}, {9, 0, 0}, {0, 5, 0});
+        Dag_node* const group = isInGroup ? show(DAG_new_node("group")) : nullptr;
+        if (group) DAG_group_general(group, original, true, true);
+        auto made = std::make_unique<GridArray>();
+        made->sources = {group ? group : original}, made->count[0] = 2;
+        const GridArray& array = install(std::move(made));
+        Dag_node* const copy = group ? DAG_get_first_child(array.copies.at(0)) : array.copies.at(0).value;
+        auto drawn = std::make_unique<Project>();
+        drawn->curves = {on(line({{24, -1, 3}, {24, 6, 3}}))}, drawn->surface = copy;
+        install(std::move(drawn));
+        const std::pair corner(0.1, 0.1);
+        ASSERT_TRUE(mo_trim_node_with_picks(copy, TrimSide::Discard, {&corner, 1}));
+
+        ASSERT_TRUE(mo_srf_node_reverse_dir(original, UvChange::ReverseU));
+        MSG_send_update();
+        EXPECT_EQ(at(copy, 0, 0), at(original, 0, 0));
+        zq_surface* const next = zq_srf_copy(DAG_get_zq_surface(original));
+        next->cv(1, 1)[0] += 1;
+        DAG_replace_zq_surface(original, next);
+        MSG_send_update();
+        EXPECT_EQ(at(copy, 0, 0), at(original, 0, 0));
+    }
 }
 
 /// They wait where others go on from them, as does each that comes before one of those.

@@ -257,6 +257,28 @@ TEST(ProjectAlong, ProfilesLieOnWhatWasTurnedFromThem) {
                     MO_project_along(*whole, *dome, {0, 1, 0}, tolerance));
 }
 
+/// The next piece of an outline begins there. If their images missed each other, a window would get an edge between them.
+TEST(ProjectAlong, PiecesOfAnOutlineEndBelowTheirEnds) {
+    const double along[] = {0, 1, 0}, up[] = {0, 0, 1}, left[] = {-10, -10, std::sqrt(800.)},
+                 axis[] = {0, -10, 0};
+    const Spline arch(zq_bs_carc_ang(axis, along, 30, left, 0, 2 * std::asin(1. / 3)));
+    const ZqOwned<zq_surface> barrel(zq_srf_extr_bs(arch.get(), along, 20, 0, 1));
+    for (const double side : {-1., 1.}) {
+        const double centre[] = {2 * side, side, 50}, start[] = {2 * side, 1.5 * side, 50};
+        const Spline corner(zq_bs_carc_ang(centre, up, 0.5, start, 0, -M_PI / 2));
+        const UvCurves found = MO_project_along(*corner, *barrel, {0, 0, -1}, 1e-3);
+        ASSERT_EQ(found.size(), 1u);
+        const zq_spline& image = *found[0].spline;
+        for (const bool atEnd : {false, true}) {
+            double uv[2];
+            zq_eval_bs_0(atEnd ? image.end() : image.start(), &image, uv);
+            const Point below = nurbs::pointAt(*barrel, uv[0], uv[1]),
+                        end = nurbs::pointAt(*corner, atEnd ? corner->end() : corner->start());
+            EXPECT_LT(std::hypot(below[0] - end[0], below[1] - end[1]), 1e-9);
+        }
+    }
+}
+
 /// The ring has knots on a line of the tube, and needs none beside them: curves that turn back there cross themselves.
 TEST(ProjectAlong, KnotsOnALineOfTheSurfaceAreOne) {
     const double from[] = {-5, 0, 0}, to[] = {5, 0, 0}, up[] = {0, 1, 0};

@@ -54,6 +54,16 @@ TEST(BallContacts, AreFoundBetweenSheetsAlongTheAxes) {
     EXPECT_TRUE(MS_ball_paths({FaceSide({&under, 1}), second, 10}).empty());
 }
 
+/// The wall goes on where the floor has ended.
+TEST(BallContacts, NeverStartBeyondTheirSides) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 50, 0}),
+                  wall = sheet({-50, 0, 0}, {0, 0, 40}, {150, 0, 0});
+    const SideFace a{floor.get()}, b{wall.get()};
+    const FaceSide first({&a, 1}), second({&b, 1});
+    for (const double x : {-0.01, -1.})
+        EXPECT_TRUE(MS_ball_paths_from({first, second, 10}, {x, 0, 0}).empty()) << x;
+}
+
 /// On a grid both feet pass on at once.
 TEST(BallContacts, TakeFewStepsOverPatchesThatMeet) {
     constexpr int kPatches = 40;

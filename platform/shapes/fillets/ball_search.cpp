@@ -225,5 +225,8 @@ std::optional<BallContact> MS_ball_near(const BallTask& task, const Point& start
         for (const int c : {0, 1}) contact.uv[i][c] += move[c];
     }
     contact.radius = size;
-    return task.settle({start, ahead}, 0.5, contact) ? std::optional(contact) : std::nullopt;
+    const CrossPlane across{start, ahead};
+    const bool isThere =
+        task.settle(across, 0.5, contact) && task.place(across, 0.5, contact) != BallStep::End;
+    return isThere ? std::optional(contact) : std::nullopt;
 }

@@ -36,6 +36,7 @@ class Led {
     ZqOwned<zq_spline> like(const zq_spline& found, const zq_spline* beside) {
         if (!follow(found, beside)) return nullptr;
         correctSteps();
+        correctEnds();
         closeRing();
         nurbs::FittedFunction function;
         function.from = m_steps.front().t, function.to = m_steps.back().t;
@@ -175,6 +176,21 @@ class Led {
             if (at(m_steps[i].t, uv)) std::copy_n(uv, 2, m_steps[i].uv);
         }
     }
+    /// Where the curve ends, another one may begin, and both ways come to one place. What lies on a border stays there.
+    void correctEnds() {
+        for (Step* end : {&m_steps.front(), &m_steps.back()}) {
+            if (end->t != m_curve.start() && end->t != m_curve.end()) continue;
+            double uv[] = {end->uv[0], end->uv[1]};
+            if (!settle(nurbs::pointAt(m_curve, end->t), uv)) continue;
+            const double off =
+                std::hypot(m_speeds[0] * (uv[0] - end->uv[0]), m_speeds[1] * (uv[1] - end->uv[1]));
+            if (off > m_tolerance) continue;
+            for (const int c : {0, 1}) {
+                const zq_surface::Direction& direction = c ? m_surface.v : m_surface.u;
+                if (end->uv[c] != direction.start() && end->uv[c] != direction.end()) end->uv[c] = uv[c];
+            }
+        }
+    }
     /// A ring that comes by a border may have been found to begin on that, and to end beside it.
     void closeRing() {
         Step &first = m_steps.front(), &last = m_steps.back();
@@ -213,7 +229,7 @@ class Led {
     }
 
     bool at(double t, double* uv) const {
-        // Both ends lie where the way was found to end: on a border, or where it closes.
+        // Both ends lie where the way ends: with the curve, on a border, or where it closes.
         for (const Step* end : {&m_steps.front(), &m_steps.back()})
             if (t == end->t) return std::copy_n(end->uv, 2, uv), true;
         const auto next = std::ranges::upper_bound(m_steps.begin() + 1, m_steps.end() - 1, t, {}, &Step::t);
