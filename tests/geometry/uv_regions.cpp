@@ -238,6 +238,19 @@ TEST(UvRegions, RunOnAcrossSeams) {
     }
 }
 
+TEST(UvRegions, RingsMayBeginAHairBesideTheSeam) {
+    const Surface sphere = makeSphere(2);  // u from 0 to 4, v from 0 to 2
+    const Face whole(zq_face_srf(sphere.get()));
+    for (const double beside : {0., 2e-8, -2e-8, 9e-8, -9e-8, 1e-6, 1e-4})
+        for (const double apart : {0., 8e-9, -8e-8}) {
+            const Spline ring = line(beside, 0.5, 4 + beside + apart, 0.5);
+            const zq_spline* const curves[] = {ring.get()};
+            const std::vector<UvRegion> regions = MO_uv_regions(whole.get(), curves, 0.001);
+            ASSERT_EQ(regions.size(), 2u) << beside << ' ' << apart;
+            EXPECT_NEAR(std::min(areaOf(regions[0]), areaOf(regions[1])), 2, 1e-6) << beside << ' ' << apart;
+        }
+}
+
 TEST(BoundedFaces, HolesMayOverlapOnASeam) {
     const Surface sphere = makeSphere(2);
     const auto rectangle = [](double u0, double v0, double u1, double v1) {

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "drawn_curves.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -200,6 +201,59 @@ TEST(SurfaceFillets, RoundAPostAreTori) {
     EXPECT_LT(measured.off, options.gap);
     EXPECT_LT(measured.angle, 0.01);
     EXPECT_LE(fillets[0].surface->v.cvCount(), 40);
+}
+
+/// Its way bends otherwise all at once at eight places. Wherever the ring begins, it has a knot there, and arcs take next to no more.
+TEST(SurfaceFillets, RoundWallsOfLinesAndArcsTakeFewSpans) {
+    constexpr double kHalf = 120, kCorner = 20, kHeight = 40;
+    const Surface floor = sheet({-200, -200, 0}, {400, 0, 0}, {0, 400, 0});
+    const ZqOwned<zq_spline> outline(shapes_test::roundSquare(kHalf, kCorner, 0));
+    const double up[] = {0, 0, 1};
+    const Surface wall(zq_srf_extr_bs(outline.get(), up, kHeight, 0, 1));
+    const SideFace a{floor.get()}, b{wall.get()};
+    const auto awayOf = [](double radius) {
+        return [=](const Point& p) {
+            const double x = std::abs(p[0]) - kHalf + kCorner, y = std::abs(p[1]) - kHalf + kCorner;
+            const double out = (x > 0 && y > 0 ? std::hypot(x, y) : std::max(x, y)) - kCorner;
+            return std::hypot(out - radius, p[2] - radius) - radius;
+        };
+    };
+    FilletOptions options;
+    for (const Point& start :
+         {Point(0, -kHalf, 0), Point(kHalf - kCorner, -kHalf, 0), Point(kHalf, kHalf - kCorner, 0)})
+        for (const double radius : {6., 12.}) {
+            options.near = start, options.radius = radius;
+            const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+            ASSERT_EQ(fillets.size(), 1u);
+            const zq_surface& s = *fillets[0].surface;
+            const auto measured =
+                measure(s, awayOf(radius), [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(); });
+            EXPECT_LT(measured.off, 1e-4);
+            EXPECT_LT(measured.angle, 0.01);
+            EXPECT_LE(s.v.spans, 48);
+        }
+}
+
+TEST(SurfaceFillets, AreRoughWhereTheyAreFartherThanAsked) {
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    constexpr double kPost = 100, kRadius = 5;
+    const Surface floor = sheet({-200, -200, 0}, {400, 0, 0}, {0, 400, 0}),
+                  post(zq_srf_cyl(low, high, kPost));
+    const SideFace a{floor.get()}, b{post.get()};
+    FilletOptions options;
+    options.radius = kRadius, options.isShownRough = true;
+    int rough = 0;
+    for (options.mostSpans = 4; options.mostSpans < 12; ++options.mostSpans) {
+        const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+        ASSERT_EQ(fillets.size(), 1u);
+        const auto away = [](const Point& p) {
+            return std::hypot(std::hypot(p[0], p[1]) - kPost - kRadius, p[2] - kRadius) - kRadius;
+        };
+        const double off = measure(*fillets[0].surface, away, [](bool) { return Vector(); }).off;
+        EXPECT_EQ(fillets[0].isRough, off > options.gap) << options.mostSpans << ": " << off;
+        rough += fillets[0].isRough;
+    }
+    EXPECT_EQ(rough, 5);  // up to eight spans
 }
 
 /// The limit is one for surfaces.

@@ -159,6 +159,15 @@ bool BallTask::hasRoom(const BallContact& contact) const {
                        [&](const Foot& foot) { return foot.hasRoomFor(contact.radius); });
 }
 
+std::vector<double> BallTask::leapsBetween(const BallContact& from, const BallContact& to, int which,
+                                           int direction) const {
+    constexpr double kLeast = 0.01;  // of the ball's own bend
+    Vector ahead = from.ahead + to.ahead;
+    if (from.faces[which] != to.faces[which] || !ahead.normalize()) return {};
+    return side(which).leapsBetween(from.faces[which], from.uv[which], to.uv[which], direction, ahead,
+                                    kLeast / from.radius);
+}
+
 bool BallTask::settle(const CrossPlane& plane, double share, BallContact& contact) const {
     if (third) return touchAll(*this, plane, contact);
     const double factor = sizeAt(share);

@@ -1,6 +1,7 @@
 // One ball that touches two sides at once, or three.
 #pragma once
 #include <functional>
+#include <vector>
 
 #include "shapes/fillets/face_side.h"
 
@@ -53,4 +54,7 @@ struct BallTask {
     double beyond(const BallContact& contact, int side) const;
     bool isInside(const BallContact& contact) const;
     bool hasRoom(const BallContact& contact) const;
+    /// The knots of one face that a foot passes from one ball to the other, in u or v, and behind which it bends otherwise all at once.
+    std::vector<double> leapsBetween(const BallContact& from, const BallContact& to, int side,
+                                     int direction) const;
 };

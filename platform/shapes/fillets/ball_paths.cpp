@@ -101,6 +101,12 @@ class Roll {
                 step = toBorder = std::min(step, border + 1e-5 * size);
                 continue;
             }
+            if (const double bend =
+                    went == BallStep::On && step != toBorder ? whereOneBends(here, next, step) : 0;
+                bend > 0) {
+                step = toBorder = std::min(step, bend + 1e-5 * size);
+                continue;
+            }
             if (went == BallStep::End) {
                 if (step > 0.02 * size) {  // until it is plain that nothing but the border ends it
                     step /= 2;
@@ -198,6 +204,22 @@ class Roll {
             BallContact there = here;
             return settleAfter(here, middle, there) && m_task.isInside(there);
         });
+    }
+    /// The same for a face that bends otherwise all at once; 0 where none does.
+    double whereOneBends(const BallContact& here, const BallContact& next, double step) const {
+        double first = 0;
+        for (int side = 0; side < m_task.sides(); ++side)
+            for (const int c : {0, 1})
+                for (const double knot : m_task.leapsBetween(here, next, side, c)) {
+                    const auto isBefore = [&](double middle) {
+                        BallContact there = here;
+                        return settleAfter(here, middle, there) &&
+                               (there.uv[side][c] < knot) == (here.uv[side][c] < knot);
+                    };
+                    const double at = lastGood(0, step, 1e-7 * step, isBefore);
+                    first = first > 0 ? std::min(first, at) : at;
+                }
+        return first;
     }
     /// On both sides at once, as people draw them, or one after the other; or a narrow face lies between both.
     bool passesMore(const BallContact& here, const BallContact& next, double border) const {
@@ -491,6 +513,12 @@ std::vector<BallPath> pathsFrom(const BallTask& task, bool endsByLaw, const Star
 
 }  // namespace
 
+double BallPath::onPath(double way) const {
+    if (!isClosed || (way >= from() && way <= to())) return way;
+    const double round = to() - from();
+    return way - round * std::floor((way - from()) / round);
+}
+
 CrossPlane BallPath::planeAt(double way) const {
     if (guide) return guide->planeAt(way);
     const auto after = std::upper_bound(stops.begin() + 1, stops.end() - 1, way,
@@ -579,13 +607,15 @@ ContactWay MS_contact_way(const BallTask& task, const BallPath& path, int side) 
     ContactWay way;
     way.at = [&task, &path, side](double t) -> std::optional<FacePlace> {
         BallContact contact;
-        if (!path.contactAt(task, t, contact)) return std::nullopt;
+        if (!path.contactAt(task, path.onPath(t), contact)) return std::nullopt;
         return FacePlace{contact.faces[side], {contact.uv[side][0], contact.uv[side][1]}};
     };
     way.surface = [&task, side](int face) { return task.side(side)[face].surface; };
     way.from = path.from(), way.to = path.to();
     way.passes.emplace();
-    for (const BallPath::Change& change : path.changes)
-        if (change.before.faces[side] != change.after.faces[side]) way.passes->push_back(change.way);
+    for (const int round : {0, 1})
+        for (const BallPath::Change& change : path.changes)
+            if (change.before.faces[side] != change.after.faces[side] && (round == 0 || path.isClosed))
+                way.passes->push_back(change.way + round * (path.to() - path.from()));
     return way;
 }

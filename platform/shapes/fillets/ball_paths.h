@@ -28,6 +28,8 @@ class BallPath {
     double length() const { return guide ? guide->length() : stops.back().way; }
     double from() const { return stops.front().way; }
     double to() const { return stops.back().way; }
+    /// The same place within it, for one beyond an end of a ring.
+    double onPath(double way) const;
     /// Across the path.
     CrossPlane planeAt(double way) const;
     /// The ball there: exact, whatever lies between the stops. False where it has no room.

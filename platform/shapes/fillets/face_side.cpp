@@ -8,6 +8,7 @@
 #include "nurbs/evaluate/along.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -163,6 +164,29 @@ double FaceSide::changeOfBend(int face, const double uv[2], const Foot& foot, co
                               acceleration.data(), out))
         return 0;
     return dot(foot.normal, Vector(out + 9));
+}
+
+std::vector<double> FaceSide::leapsBetween(int face, const double from[2], const double to[2], int c,
+                                           const Vector& tangent, double least) const {
+    const Data& data = m_faces[face];
+    const zq_surface::Direction& way = c ? data.face.surface->v : data.face.surface->u;
+    const auto [low, high] = std::minmax(from[c], to[c]);
+    const double period = data.end[c] - data.start[c],
+                 round = data.isClosed[c] ? period * std::floor((low - data.start[c]) / period) : 0;
+    const auto bendBeside = [&](double knot, double step) {
+        const double share = (knot - from[c]) / (to[c] - from[c]);
+        double uv[] = {std::lerp(from[0], to[0], share), std::lerp(from[1], to[1], share)};
+        uv[c] = knot + step * period;
+        Foot foot;
+        return footAt(face, uv, foot) ? foot.bendAlong(tangent) : 0;
+    };
+    std::vector<double> leaps;
+    for (const double knot : nurbs::softKnots(way.knots, way.degree, low - round, high - round)) {
+        constexpr double kBeside = 1e-7;
+        const double at = knot + round;
+        if (std::abs(bendBeside(at, kBeside) - bendBeside(at, -kBeside)) > least) leaps.push_back(at);
+    }
+    return leaps;
 }
 
 std::optional<FaceSide::Place> FaceSide::nearest(const Point& point, double within) const {

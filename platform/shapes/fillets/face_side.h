@@ -52,6 +52,10 @@ class FaceSide {
     /// How the bend along a tangent changes on the way.
     double changeOfBend(int face, const double uv[2], const Foot& foot,
                         const qxLinear::Vector& tangent) const;
+    /// The knots between two places, in u or v, behind which the bend along a tangent is another one by more than `least`: as where a wall
+    /// over a line with rounded corners passes to a round part. Around closed surfaces places go on.
+    std::vector<double> leapsBetween(int face, const double from[2], const double to[2], int direction,
+                                     const qxLinear::Vector& tangent, double least) const;
 
     struct Place {
         int face = -1;

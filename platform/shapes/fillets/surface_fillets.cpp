@@ -110,15 +110,16 @@ class FilletRows {
             for (const int side : {0, 1})
                 for (const int c : {0, 1}) findLeaps(path.stops[i - 1], path.stops[i], side, c);
         std::ranges::sort(m_joints);
+        if (path.isClosed) leaveJoint();
     }
 
-    double from() const { return m_from; }
-    double to() const { return m_to; }
+    /// Of the surface. A ring may begin further on than its path does.
+    double from() const { return m_from + m_further; }
+    double to() const { return m_to + m_further; }
     const std::vector<double>& joints() const { return m_joints; }
 
     bool at(double way, Point* points) const {
-        if (m_path.isClosed && (way < m_from || way > m_to))
-            way = m_from + std::fmod(std::fmod(way - m_from, m_to - m_from) + (m_to - m_from), m_to - m_from);
+        way = m_path.onPath(way);
         for (const Passage& passage : m_passages)
             if (way > passage.from && way < passage.to) {
                 passage.at(way, m_points, points);
@@ -175,38 +176,35 @@ class FilletRows {
         return leap;
     }
 
-    /// The same on one surface, as that of a wall over a line with rounded corners. `c`: along u or v.
+    /// The same on one surface. `c`: along u or v.
     void findLeaps(const BallPath::Stop& from, const BallPath::Stop& to, int side, int c) {
-        const int face = from.contact.faces[side];
-        if (to.contact.faces[side] != face) return;
-        const FaceSide& ground = m_task.side(side);
-        const zq_surface::Direction& way = c ? ground[face].surface->v : ground[face].surface->u;
-        const double first = from.contact.uv[side][c], last = to.contact.uv[side][c],
-                     period = way.end() - way.start(),
-                     round = ground.isClosed(face, c)
-                                 ? period * std::floor((std::min(first, last) - way.start()) / period)
-                                 : 0;
-        for (const double knot : nurbs::softKnots(way.knots, way.degree, std::min(first, last) - round,
-                                                  std::max(first, last) - round)) {
+        for (const double knot : m_task.leapsBetween(from.contact, to.contact, side, c)) {
+            const bool isRising = from.contact.uv[side][c] < to.contact.uv[side][c];
             double low = from.way, high = to.way;
             BallContact contact;
             constexpr int kHalvings = 40;
             for (int i = 0; i < kHalvings; ++i) {
                 const double middle = std::midpoint(low, high);
                 if (!m_path.contactAt(m_task, middle, contact)) return;
-                ((contact.uv[side][c] < knot + round) == (first < last) ? low : high) = middle;
+                ((contact.uv[side][c] < knot) == isRising ? low : high) = middle;
             }
-            double bends[2];
-            for (const int isBehind : {0, 1}) {
-                constexpr double kBeside = 1e-7;
-                double uv[] = {contact.uv[side][0], contact.uv[side][1]};
-                uv[c] = knot + (isBehind ? kBeside : -kBeside) * period;
-                Foot foot;
-                if (!ground.footAt(face, uv, foot)) return;
-                bends[isBehind] = foot.bendAlong(contact.ahead);
-            }
-            if (std::abs(bends[1] - bends[0]) * contact.radius > kLeastLeap) m_joints.push_back(low);
+            m_joints.push_back(low);
         }
+    }
+
+    /// A ring that begins where its way bends otherwise all at once couldn't have a knot for that there. So it begins halfway to the next such
+    /// place.
+    void leaveJoint() {
+        constexpr double kBeside = 1e-3;  // of the radius
+        const double beside = kBeside * m_path.stops.front().contact.radius;
+        BallPath::Change seam;
+        if (!m_path.contactAt(m_task, m_to - beside, seam.before) ||
+            !m_path.contactAt(m_task, m_from + beside, seam.after) ||
+            leapOfBend(seam) * seam.before.radius < kLeastLeap)
+            return;
+        std::erase_if(m_joints, [&](double t) { return t < m_from + beside || t > m_to - beside; });
+        m_further = ((m_joints.empty() ? m_to : m_joints.front()) - m_from) / 2;
+        m_joints.push_back(m_to);
     }
 
     void addJoint(const BallPath::Change& change, double most) {
@@ -247,7 +245,8 @@ class FilletRows {
     const FilletOptions& m_options;
     const BallPath& m_path;
     const int m_points;
-    const double m_from, m_to;
+    const double m_from, m_to;  ///< of the path
+    double m_further = 0;
     std::vector<Passage> m_passages;
     std::vector<SmallStep> m_steps;
     std::vector<double> m_joints;  ///< where the way bends otherwise all at once
@@ -454,6 +453,28 @@ static double turnedAlong(const zq_surface& surface, const Sections& sections) {
     return most;
 }
 
+/// How far the surface lies beside the sections at most. One that only slides along their way makes no difference.
+static double offBeside(const zq_surface& surface, const Sections& sections) {
+    const ZqOwned<zq_spline> section(zq_bs_copy(&sections.section));
+    const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
+    constexpr int kAlong = 8, kAcross = 8;
+    double most = 0;
+    for (int i = 0; i < kAlong * surface.v.spans; ++i) {
+        const int span = i / kAlong;
+        const double v = std::lerp(knots[span], knots[span + 1], double(i % kAlong) / kAlong);
+        if (!(knots[span] < knots[span + 1]) || !sections.at(v, section->cv(0))) continue;
+        for (int k = 0; k <= kAcross; ++k) {
+            const double u = std::lerp(surface.u.start(), surface.u.end(), double(k) / kAcross);
+            double P[4], exact[4];
+            Vector across, along;
+            zq_eval2_1(u, v, &surface, P, across.data(), along.data()), zq_eval_bs_0(u, section.get(), exact);
+            const Vector off = Point(exact) - Point(P);
+            most = std::max(most, along.normalize() ? cross(off, along).length() : off.length());
+        }
+    }
+    return most;
+}
+
 SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& isRough) {
     const auto onEven = [&](int spans) {
         const auto rail = MS_even_rail(sections.from, sections.to, spans);
@@ -478,7 +499,12 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
     for (const double looser : {2., 4., 8., 16.}) {
         const JointDeviation within{looser * tolerances.gap, looser * tolerances.angle,
                                     looser * tolerances.curvature, 0};
-        if (fit = fitSections(sections, within, options.mostSpans); fit.surface) return fit;
+        if (fit = fitSections(sections, within, options.mostSpans); !fit.surface) continue;
+        // The search counts what slides along the way, too, so it may have come near enough all the same.
+        isRough =
+            options.order > SectionOrder::Tangent || offBeside(*fit.surface, sections) > options.gap ||
+            (options.order == SectionOrder::Tangent && turnedAlong(*fit.surface, sections) > options.angle);
+        return fit;
     }
     return onEven(options.mostSpans);
 }
@@ -501,7 +527,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         sections.joints = rows.joints();
         const bool runsOn = options.runsOn > 0 && !isCut(options) && !path.isClosed;
         const auto stretchFor = [&](int side) {
-            std::array stretch{path.from(), path.to()};
+            std::array stretch{rows.from(), rows.to()};
             const bool goesOn = (options.goesOn[0] || options.goesOn[1]) && !options.linesGoOn[side];
             if (!runsOn && (path.isClosed || !goesOn)) return stretch;
             const std::array own = stretchOn(task, path, side);

@@ -223,7 +223,9 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
                 const double wide = std::hypot(there[0] - place[0], there[1] - place[1], there[2] - place[2]);
                 const double way = distance(from, uv);
                 const double turn = (uv[0] - from[0]) * ahead[0] + (uv[1] - from[1]) * ahead[1];
-                if (wide <= gap) targets.push_back({&cutters[j], t, wide, way > 0 ? turn / way : 1});
+                // Across a seam, what is near in space is far in the parameters.
+                if (wide <= gap && way <= reach)
+                    targets.push_back({&cutters[j], t, wide, way > 0 ? turn / way : 1});
             }
             const Target* const target = meantOf(targets);
             if (!target) continue;
