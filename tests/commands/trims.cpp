@@ -169,6 +169,30 @@ class Holes : public FollowedTrims {
     }
 };
 
+/// A corner that two lines cut off stays cut off, and nothing else, when both are turned or mirrored at once.
+TEST_F(Holes, GoAlongWithTheLinesThatCutThemOutTogether) {
+    Dag_node* const lines[] = {line({{{5, 1, 3}}, {{1, 1, 3}}}), line({{{1, 1, 3}}, {{1, 5, 3}}})};
+    auto made = std::make_unique<Project>();
+    made->curves = {on(lines[0]), on(lines[1])};
+    made->surface = sheet;
+    install(std::move(made));
+    discardAt(3, 3);
+    ASSERT_NEAR(area(), 84, 1e-6);
+    const auto place = [&](double turn, double width) {
+        edit([&] {
+            for (Dag_node* its : lines) {
+                DagTransform now = DAG_transform_get(its);
+                now.rotation[2] = turn, now.scale[0] = width;
+                DAG_transform_set(its, now);
+                MSG_send_dag_modified(its);
+            }
+            MSG_send_update();
+        });
+        EXPECT_NEAR(area(), 84, 1e-6) << turn << ' ' << width;
+    };
+    place(180, 1), place(0, 1), place(0, -1), place(90, 1);
+}
+
 /// Whichever way the sheet is turned, and whichever way round the curve runs that takes the place of the window's.
 TEST_F(Holes, KeepTheOffsetsOfTheirRims) {
     const Hole hole = cut(0, 0, 1);

@@ -125,6 +125,14 @@ struct Ways {
     double weight = 0;
 };
 
+/// Arcs and lines meet in full knots as well, and nothing turns there.
+bool turnsAt(const Joint& joint, double share) {
+    constexpr double kStep = 1e-6, kSmooth = 0.01;
+    const auto before = joint.at(std::max(0., share - kStep), JointOrder::Tangent),
+               behind = joint.at(std::min(1., share + kStep), JointOrder::Tangent);
+    return before && behind && (behind->normal - before->normal).length() > kSmooth;
+}
+
 /// Where the ground's bend leaps, it does so in all directions but that of one line: only a surface that runs on along this line can
 /// follow easily. Its tangents across the edge lean over to it, less and less towards the next such line and the corners.
 class Leaning {
@@ -132,8 +140,9 @@ class Leaning {
     Leaning(const JointTask& task, const std::vector<EdgePlace>& places) {
         if (task.order < JointOrder::Curvature || task.manner.leans) return;
         for (const Crossing& crossing : task.joint.breaks) {
-            const bool isCorner = crossing.smooth < 1;  // which tangent planes settle
-            if (isCorner || crossing.smooth >= rowsOf(task.order) || !(crossing.line.length2() > 0)) continue;
+            if (crossing.smooth >= rowsOf(task.order) || !(crossing.line.length2() > 0) ||
+                turnsAt(task.joint, crossing.share))  // tangent planes settle that
+                continue;
             const auto place = std::ranges::lower_bound(places, crossing.share, {}, &EdgePlace::share);
             if (place == places.end()) continue;
             const Vector3d& first = place->across[1];

@@ -415,18 +415,51 @@ bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* su
 
 }  // namespace
 
-static void follow(trim_selector::Edge& edge) {
-    TrimCourse now = MO_trim_course(*edge.curve);
-    const bool isTurned = isTurnedRound(edge.course, now, edge.curve->surfaceNode);
+static double distance(const std::array<double, 2>& a, const std::array<double, 2>& b) {
+    return std::hypot(a[0] - b[0], a[1] - b[1]);
+}
+
+/// To which side of a curve the next one leaves the place where both end: 1 for the left. 0 where they don't meet, or go straight on.
+static int sideOfNext(const TrimCourse& its, const TrimCourse& next) {
+    constexpr double kNear = 1e-3, kStraight = 0.1;
+    const double length = distance(its.start, its.end), nextLength = distance(next.start, next.end);
+    for (const bool atEnd : {false, true})
+        for (const bool atNextEnd : {false, true}) {
+            const std::array<double, 2>&at = atEnd ? its.end : its.start,
+                                     &there = atNextEnd ? next.end : next.start,
+                                     &far = atNextEnd ? next.start : next.end;
+            if (distance(at, there) > kNear * std::min(length, nextLength)) continue;
+            const double left = ((its.end[0] - its.start[0]) * (far[1] - there[1]) -
+                                 (its.end[1] - its.start[1]) * (far[0] - there[0])) /
+                                (length * nextLength);
+            return (left > kStraight) - (left < -kStraight);
+        }
+    return 0;
+}
+
+/// Curves that cut out a bay or a corner together take it along, however they are turned: for each, it stays on the side of the next one.
+/// Nothing for one that stands alone.
+static std::optional<bool> isTurnedAgainstNext(const trim_selector& pick, size_t edge,
+                                               const std::vector<TrimCourse>& now) {
+    for (size_t other = 0; other < now.size(); ++other) {
+        if (other == edge) continue;
+        const int before = sideOfNext(pick.edges[edge].course, pick.edges[other].course),
+                  present = sideOfNext(now[edge], now[other]);
+        if (before != 0 && present != 0) return before != present;
+    }
+    return std::nullopt;
+}
+
+static void follow(trim_selector::Edge& edge, TrimCourse now, std::optional<bool> isTurnedAgainst) {
+    const bool isKnown = edge.course.inside != CosInside::Unknown && now.inside != CosInside::Unknown,
+               isTurned = isTurnedAgainst && !isKnown
+                              ? *isTurnedAgainst
+                              : isTurnedRound(edge.course, now, edge.curve->surfaceNode);
     if (now.inside == CosInside::Unknown)
         now.inside = isTurned ? MO_other_side(edge.course.inside) : edge.course.inside;
     edge.course = now;
     if (!isTurned) return;
     for (TrimEdgeRange& range : edge.ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
-}
-
-static double distance(const std::array<double, 2>& a, const std::array<double, 2>& b) {
-    return std::hypot(a[0] - b[0], a[1] - b[1]);
 }
 
 /// Two rings that begin at the same place may lie on both sides of it.
@@ -519,6 +552,10 @@ void MO_trim_follow(trim_selector& pick) {
         pick = *first;
         pick.asPicked = first;
     } else {
-        std::ranges::for_each(pick.edges, follow);
+        std::vector<TrimCourse> now;
+        for (const trim_selector::Edge& edge : pick.edges) now.push_back(MO_trim_course(*edge.curve));
+        std::vector<std::optional<bool>> areTurned;
+        for (size_t i = 0; i < now.size(); ++i) areTurned.push_back(isTurnedAgainstNext(pick, i, now));
+        for (size_t i = 0; i < now.size(); ++i) follow(pick.edges[i], now[i], areTurned[i]);
     }
 }
