@@ -600,7 +600,7 @@ TEST_F(Rounds, TellWhenTheyComeOnlyNearOnRings) {
     face({}, {ring(0).release()}), face({}, {ring(20).release()});
     show(zq_srf_rule(low.get(), high.get(), 0, 1));
     edge(ring(20).release(), 6);
-    const double rounded = run(Round::HasTooManySpans);
+    const double rounded = run();
     double area = 0;
     constexpr int kSteps = 10000;
     qxLinear::Point last = nurbs::pointAt(*low, low->start());
@@ -609,7 +609,16 @@ TEST_F(Rounds, TellWhenTheyComeOnlyNearOnRings) {
             nurbs::pointAt(*low, std::lerp(low->start(), low->end(), double(i) / kSteps));
         area += (last[0] * next[1] - last[1] * next[0]) / 2, last = next;
     }
-    EXPECT_NEAR(rounded, 20 * area - along(zq_len_bs(low.get(), 1e-6), 6) + around(6), 5);
+    const double wanted = 20 * area - along(zq_len_bs(low.get(), 1e-6), 6) + around(6);
+    EXPECT_NEAR(rounded, wanted, 5);
+    // It is 0.0007 off.
+    MO_cmd_edit(round->command(), [](BaseCommand& command) {
+        static_cast<Round&>(command).tolerance = 1e-4;
+        return true;
+    });
+    MSG_send_update();
+    EXPECT_EQ(round->command()->status, Round::HasTooManySpans);
+    EXPECT_NEAR(volume(), wanted, 5);
 }
 
 /// Along a border that they reach nothing is left of the plate; just before it there would be a strip without width.
