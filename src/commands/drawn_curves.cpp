@@ -15,6 +15,7 @@
 #include "commands/places_on.h"
 #include "commands/standing_results.h"
 #include "construction/dependence.h"
+#include "geometry/trims/cut.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
@@ -390,8 +391,15 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         std::vector<CosSides> itsSides;
         for (; next < curves.size() && ofInputs.inputs[next] == input; ++next)
             its.push_back(curves[next]), itsSides.push_back(sides[next]);
-        // Those that stand come first.
+        // What came with a trim, and has left it for good, comes as if it were new.
+        const auto isFree = [](const auto& output) {
+            return DAG_is_curve_waiting(output) && !MO_has_left_trim(output) && readersOf(output).empty();
+        };
+        if (!own.empty() && !ofInputs.areNew.empty() && std::ranges::all_of(own, isFree))
+            ofInputs.areNew[input] = true;
+        // Those that stand come first, and then those that a trim waits for.
         CurveOutputs resting;
+        std::ranges::stable_partition(own, MO_has_left_trim);
         std::ranges::stable_partition(own, std::not_fn(DAG_is_curve_waiting));
         for (; own.size() > its.size() && DAG_is_curve_waiting(own.back()); own.pop_back())
             resting.push_back(own.back());
@@ -409,11 +417,15 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
                 }
         ordered.insert(ordered.end(), own.begin(), end);
         resting.insert(resting.end(), end, own.end());
-        for (const auto& output : resting)
-            if (readersOf(output).empty())
-                left.push_back(output);
-            else
+        for (const auto& output : resting) {
+            const bool hasTrim = MO_cos_is_trim_boundary(output) || MO_has_left_trim(output);
+            if ((its.empty() && hasTrim) || !readersOf(output).empty()) {
                 ofInputs.waiting.emplace_back(input, output.value);
+                continue;
+            }
+            left.push_back(output);
+            ofInputs.leaving.push_back(input);
+        }
     }
     ordered.insert(ordered.end(), left.begin(), left.end());
     outputs = std::move(ordered);

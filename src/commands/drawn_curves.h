@@ -49,10 +49,13 @@ struct DrawnOfInputs {
     std::vector<size_t> inputs;  ///< of each curve that is to be drawn, its input's number: these never fall
     std::vector<int32_t>& counts;  ///< how many each input made last, which the kind keeps
     size_t inputCount;
-    /// Others have gone on from these, and there is nothing of them now. With their inputs' numbers, which never fall.
+    std::vector<bool> areNew = {};     ///< of the inputs; empty where that isn't known
+    std::vector<size_t> leaving = {};  ///< inputs of those that stand behind the new curves
+    /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.
     std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};
 
     bool areKnown(const CurveOutputs& outputs) const;
+    bool isNew(size_t input) const { return areNew.empty() || areNew[input]; }
     /// Each comes behind what its input has drawn.
     void letWait(CurveOutputs& outputs);
 };

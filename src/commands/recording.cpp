@@ -9,6 +9,8 @@
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/registry.h"
+#include "commands/trim/trim_patchwork.h"
 #include "events/events.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
@@ -498,6 +500,7 @@ bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const Comman
         return object.replace(input, replacement);
     };
     if (!MO_cmd_edit(command, replace)) return false;
+    if (command->row.traits & kDrawsOnSurfaces) MO_msf_source_has_changed(*command, input, replacement);
     command->hasTurnedInputs = true;
     return true;
 }

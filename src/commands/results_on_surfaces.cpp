@@ -6,6 +6,7 @@
 #include <span>
 #include <utility>
 
+#include "bodies/patchworks.h"
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
@@ -190,11 +191,18 @@ bool comesBackToTrim(const MO_Curve_on_Surface* curve) {
     return curve && DAG_is_curve_waiting(curve) && MO_has_left_trim(curve);
 }
 
-/// A trim keeps one of the curves that it was made along while anything is drawn there, unless one comes back to it. Behind the parts stand
-/// those that go.
-void keepTrimmedAlong(const Dag_node* surface, const std::vector<CosSides>& sides, CurveOutputs& outputs) {
-    const std::span staying = std::span(outputs).first(std::min(sides.size(), outputs.size()));
-    for (auto& gone : std::span(outputs).subspan(staying.size())) {
+/// A trim keeps one of the curves that it was made along while its input draws anything there, unless one comes back to it. Behind the parts
+/// stand those that go.
+void keepTrimmedAlong(const Dag_node* surface, const std::vector<CosSides>& sides,
+                      const DrawnOfInputs* ofInputs, CurveOutputs& outputs) {
+    const std::span all = std::span(outputs).first(std::min(sides.size(), outputs.size()));
+    for (auto& gone : std::span(outputs).subspan(all.size())) {
+        const size_t number = &gone - outputs.data() - all.size();
+        std::span staying = all;
+        if (ofInputs && number < ofInputs->leaving.size()) {
+            const auto own = std::ranges::equal_range(ofInputs->inputs, ofInputs->leaving[number]);
+            staying = all.subspan(own.begin() - ofInputs->inputs.begin(), own.size());
+        }
         const auto isPickedBeside = [=](const auto& output) {
             return boundsTrimOf(surface, output) && MO_is_trim_picked_beside(output);
         };
@@ -207,11 +215,11 @@ void keepTrimmedAlong(const Dag_node* surface, const std::vector<CosSides>& side
         if (!isPickedBeside(gone) || std::ranges::any_of(staying, isOfItsTrim)) continue;
         const auto mayGiveWay = [&](const auto& output) { return !isOfTrim(output); };
         const auto isAlike = [&](const auto& output) {
-            return mayGiveWay(output) && sides[&output - staying.data()].areOnWallOf(MO_cos_sides(gone));
+            return mayGiveWay(output) && sides[&output - all.data()].areOnWallOf(MO_cos_sides(gone));
         };
         auto heir = std::ranges::find_if(staying, isAlike);
         if (heir == staying.end()) heir = std::ranges::find_if(staying, mayGiveWay);
-        if (heir == staying.end()) return;
+        if (heir == staying.end()) continue;
         std::swap(*heir, gone);
     }
 }
@@ -325,7 +333,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             MO_follow_drawn(ground, parts.curves, sides, outputs);
     }
     const CurveOutputs waiting = MO_take_read(parts.size(), outputs);
-    if (isFollowed) keepTrimmedAlong(surface, sides, outputs);
+    if (isFollowed) keepTrimmedAlong(surface, sides, ofInputs, outputs);
     isNewBound |= letComeBackToTrims(parts.size(), outputs);  // before others leave these
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
@@ -334,8 +342,15 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
     auto heir = std::ranges::find(outputs, first, &CurveOutputs::value_type::value);
     if (heir == outputs.end()) heir = std::ranges::find_if(outputs, bounds);
-    const MO_Curve_on_Surface* const trimmedAlong = heir == outputs.end() ? first : heir->value;
-    /// Which one's trim a new curve takes part in.
+    const MO_Curve_on_Surface* const trimmedAlong = heir != outputs.end() ? heir->value
+                                                    : ofInputs            ? nullptr
+                                                                          : first;
+    const auto areOfOneInput = [&](size_t i, const auto& output) {
+        return !ofInputs || ofInputs->inputs[i] == ofInputs->inputs[&output - outputs.data()];
+    };
+    const bool isPatch = qxDMD::MultiSurfacePatch::find(surface);  // the trims of the whole know better
+    /// Which one's trim a new curve takes part in. That of another input is none of it, unless they meet, or all that was drawn has been cut out
+    /// when this input came.
     const auto goesOnAs = [&](size_t i) -> const MO_Curve_on_Surface* {
         const auto ring = std::ranges::find_if(
             rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
@@ -344,7 +359,11 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             return ofInputs->inputs[its] == ofInputs->inputs[i] &&
                    parts.sides[its].areOnWallOf(parts.sides[i]);
         });
-        return onItsWall == grown.standing.end() ? trimmedAlong : outputs[*onItsWall].value;
+        if (onItsWall != grown.standing.end()) return outputs[*onItsWall].value;
+        const bool isMeant =
+            heir == outputs.end() || areOfOneInput(i, *heir) ||
+            (!isPatch && ofInputs->isNew(ofInputs->inputs[i]) && MO_does_trim_mean_others(trimmedAlong));
+        return isMeant ? trimmedAlong : nullptr;
     };
     std::vector<MO_Curve_on_Surface*> open;
     for (size_t i = 0; i < parts.size(); ++i) {
@@ -359,8 +378,9 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         }
         if (!isFollowed) continue;
         const auto boundsItsWall = [&](const auto& output) {
-            return bounds(output) && (parts.sides[i].wall == CosWall::Unknown ||
-                                      MO_cos_sides(output).areOnWallOf(parts.sides[i]));
+            return bounds(output) && areOfOneInput(i, output) &&
+                   (parts.sides[i].wall == CosWall::Unknown ||
+                    MO_cos_sides(output).areOnWallOf(parts.sides[i]));
         };
         const MO_Curve_on_Surface* before = goesOnAs(i);
         if (const auto other = std::ranges::find_if(outputs, boundsItsWall);

@@ -160,6 +160,13 @@ void Intersect::forget(const void* record) {
     for (EnclosingSheets* const its : {&firstSheets, &targetSheets}) its->forget(record);
 }
 
+SourceOfCurve Intersect::sourcesOfCurves() const {
+    SourceOfCurve found;
+    MO_find_sources(onTarget, targetCounts, cutTarget, found);
+    MO_find_sources(onFirst, firstCounts, cutFirst, found);
+    return found;
+}
+
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
     const std::vector<SurfaceInWorld> targets = MO_surfaces_below(target.place(), onTarget);
@@ -217,15 +224,19 @@ int Intersect::run() {
                                                      known->inputCount > 1 ? known : nullptr);
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
-    const auto draw = [&](auto& outputs, auto& counts, std::vector<Ground>& grounds, size_t cutterCount) {
-        DrawnOnEach ofCutters{counts, cutterCount};
+    const auto draw = [&](auto& outputs, auto& counts, DrawnSources& sources, std::vector<Ground>& grounds,
+                          const std::vector<SurfaceInWorld>& others) {
+        DrawnSources now;
+        for (const SurfaceInWorld& other : others) now.emplace_back(DagNodeInstance(other.node));
+        const std::vector<bool> areNew = MO_follow_sources(now, sources, counts, outputs);
+        DrawnOnEach ofCutters{counts, sources.size(), areNew};
         CurvesByNode drawn = drawnOn(grounds, ofCutters);
         return MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing);
     };
-    if (!draw(onTarget, targetCounts, below, above.size())) return 1;
+    if (!draw(onTarget, targetCounts, cutTarget, below, cutters)) return 1;
     if (!isOnBoth || plane)
         keepFirst(0, onFirst);
-    else if (!draw(onFirst, firstCounts, above, below.size()))
+    else if (!draw(onFirst, firstCounts, cutFirst, above, targets))
         return 1;
     return areAllMet ? 0 : 1;
 }

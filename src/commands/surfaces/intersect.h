@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/drawn_sources.h"
 #include "commands/hand.h"
 
 /// What lies below a group encloses something together, however each sheet was drawn. Which side of it that is on is told when a command meets
@@ -45,14 +46,15 @@ struct EnclosingSheets {
 };
 
 /// Each may be a group, a patchwork or a subdivision body: then it is all surfaces of that.
-struct Intersect final : WithHand<CommandOf<Intersect>> {
+struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources {
     static constexpr int kNumber = 2;
 
     Input<Dag_node*> first;  ///< none where there is a plane
     Input<Dag_node*> target;
     std::vector<Output<MO_Curve_on_Surface*>> onTarget;
     std::vector<Output<MO_Curve_on_Surface*>> onFirst;
-    std::vector<int32_t> targetCounts, firstCounts;  ///< so many of them come from each surface of the other
+    DrawnSources cutTarget, cutFirst;                ///< the other's surfaces
+    std::vector<int32_t> targetCounts, firstCounts;  ///< so many of them come from each of these
     bool isOnBoth = false;
     double tolerance = 0.01;
     /// Which side of each counts as the one behind it, for a surface that doesn't close: the same one, however its normals turn.
@@ -76,10 +78,13 @@ struct Intersect final : WithHand<CommandOf<Intersect>> {
         io("firstCounts", firstCounts, NotCopied, Since(4));
         io("firstSheets", firstSheets, NotCopied, Since(5));
         io("targetSheets", targetSheets, NotCopied, Since(5));
+        io("cutTarget", cutTarget, NotCopied, Since(5));
+        io("cutFirst", cutFirst, NotCopied, Since(5));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    SourceOfCurve sourcesOfCurves() const override;
     /// A plane takes the place of a surface, and a surface that of the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& now) override;

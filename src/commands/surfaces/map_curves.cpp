@@ -17,6 +17,21 @@ const CommandRow row(MapCurves::kNumber, kDrawsOnSurfaces, makeCommand<MapCurves
 
 template class CommandOf<MapCurves>;
 
+static DrawnSources sourcesOf(const std::vector<Input<MoContact>>& curves) {
+    DrawnSources sources;
+    for (const Input<MoContact>& curve : curves) sources.emplace_back(curve.value);
+    return sources;
+}
+void MapCurves::read(ioReadContext& io) {
+    CommandOf::read(io);
+    MO_name_sources(sourcesOf(curves), drawnFrom);
+}
+SourceOfCurve MapCurves::sourcesOfCurves() const {
+    SourceOfCurve found;
+    MO_find_sources(results, partCounts, drawnFrom, found);
+    return found;
+}
+
 int MapCurves::run() {
     if (!isUsable()) {
         api_error_printf("Geometry mapping: U or V range is too small.");
@@ -25,7 +40,8 @@ int MapCurves::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
     UvCurves all;
     bool areAllMapped = true;
-    DrawnOfInputs ofInputs{{}, partCounts, curves.size()};
+    const std::vector<bool> areNew = MO_follow_sources(sourcesOf(curves), drawnFrom, partCounts, results);
+    DrawnOfInputs ofInputs{{}, partCounts, drawnFrom.size(), areNew};
     for (size_t i = 0; i < curves.size(); ++i) {
         const zq_spline* spline = inWorld ? curves[i]->xyzCurve(true) : nullptr;
         std::optional<UvCurves> mapped;

@@ -3,9 +3,10 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/drawn_sources.h"
 #include "shapes/regions/surface_mapping.h"
 
-struct MapCurves final : CommandOf<MapCurves>, MappedBox {
+struct MapCurves final : CommandOf<MapCurves>, MappedBox, DrawsFromSources {
     static constexpr int kNumber = 4;
 
     std::vector<Input<MoContact>> curves;
@@ -13,7 +14,8 @@ struct MapCurves final : CommandOf<MapCurves>, MappedBox {
     std::vector<Output<MO_Curve_on_Surface*>> results;
     bool byLength = false;  ///< shares of the box are measured by the length of the surface's lines
     double tolerance = 1e-3;
-    std::vector<int32_t> partCounts;  ///< so many of the results come from each curve
+    DrawnSources drawnFrom;           ///< the curves
+    std::vector<int32_t> partCounts;  ///< so many of the results come from each of these
 
     template <class Io>
     void fields(Io& io) {
@@ -29,9 +31,12 @@ struct MapCurves final : CommandOf<MapCurves>, MappedBox {
         io("byLength", byLength);
         io("tolerance", tolerance, FitTolerance);
         io("partCounts", partCounts, NotCopied, Since(2));
+        io("drawnFrom", drawnFrom, NotCopied, Since(3));
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
     int run() override;
+    void read(ioReadContext& io) override;
+    SourceOfCurve sourcesOfCurves() const override;
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };

@@ -27,20 +27,45 @@ template class CommandOf<Project>;
 template class CommandOf<ProjectNormal>;
 
 template <class Kind>
+DrawnSources ProjectionOf<Kind>::sourcesNow() const {
+    DrawnSources sources;
+    for (const Input<MoContact>& curve : curves) sources.emplace_back(curve.value);
+    for (const Input<Dag_node*>& whole : groups)
+        for (const DagNodeInstance& curve : MO_curve_nodes_below(whole.place())) sources.emplace_back(curve);
+    return sources;
+}
+template <class Kind>
+void ProjectionOf<Kind>::read(ioReadContext& io) {
+    CommandOf<Kind>::read(io);
+    MO_name_sources(sourcesNow(), drawnFrom);
+}
+template <class Kind>
+SourceOfCurve ProjectionOf<Kind>::sourcesOfCurves() const {
+    SourceOfCurve found;
+    MO_find_sources(results, partCounts, drawnFrom, found);
+    return found;
+}
+
+template <class Kind>
 int ProjectionOf<Kind>::run() {
     std::vector<std::pair<size_t, const zq_spline*>> splines;  // with the numbers of their inputs
     for (size_t i = 0; i < curves.size(); ++i)
         if (const zq_spline* spline = curves[i]->xyzCurve(true)) splines.emplace_back(i, spline);
     std::vector<ZqOwned<zq_spline>> inGroups;
-    for (size_t i = 0; i < groups.size(); ++i)
-        for (auto& spline : MO_curves_below(groups[i].place())) {
-            splines.emplace_back(curves.size() + i, spline.get());
-            inGroups.push_back(std::move(spline));
+    size_t number = curves.size();
+    for (const Input<Dag_node*>& whole : groups)
+        for (const DagNodeInstance& curve : MO_curve_nodes_below(whole.place())) {
+            if (auto spline = MO_copy_world_spline(curve.node(), curve.path())) {
+                splines.emplace_back(number, spline.get());
+                inGroups.push_back(std::move(spline));
+            }
+            ++number;
         }
+    const std::vector<bool> areNew = MO_follow_sources(sourcesNow(), drawnFrom, partCounts, results);
 
     const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
     CurvesByNode onSurfaces;
-    DrawnOnEach ofInputs{partCounts, curves.size() + groups.size()};
+    DrawnOnEach ofInputs{partCounts, drawnFrom.size(), areNew};
     std::vector<ZqOwned<zq_spline>> inSpace;
     const zq_spline* const first = matchesInput && !splines.empty() ? splines[0].second : nullptr;
     bool areAllKnown = true;

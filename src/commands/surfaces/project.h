@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/drawn_sources.h"
 #include "commands/group_moves.h"
 #include "commands/remembered.h"
 #include "shapes/regions/project.h"
@@ -16,7 +17,7 @@ struct ThrownCurve {
 
 /// What both ways to throw them have in common.
 template <class Kind>
-struct ProjectionOf : CommandOf<Kind> {
+struct ProjectionOf : CommandOf<Kind>, DrawsFromSources {
     std::vector<Input<MoContact>> curves;
     std::vector<Input<Dag_node*>> groups;  ///< all curves below them, as those of an array
     Input<Dag_node*> surface;  ///< or a group, a patchwork or a subdivision body: all surfaces of it
@@ -29,7 +30,8 @@ struct ProjectionOf : CommandOf<Kind> {
     int32_t degree = 3;
     int32_t spans = 0;                ///< so many even ones; 0: as many as the tolerance asks for, and cubic
     bool matchesInput = false;        ///< degree and spans are those of the first curve
-    std::vector<int32_t> partCounts;  ///< so many of the results come from each curve, surface by surface
+    DrawnSources drawnFrom;           ///< the curves, and what lies below the groups
+    std::vector<int32_t> partCounts;  ///< so many of the results come from each of these, surface by surface
     Remembered<ThrownCurve> thrownBefore;
     Remembered<ZqOwned<zq_spline>> drawnBefore;  ///< in space
 
@@ -51,6 +53,11 @@ struct ProjectionOf : CommandOf<Kind> {
         return curves.empty() && groups.empty() ? -2 : CommandOf<Kind>::validate();
     }
     int run() override;
+    void read(ioReadContext& io) override;
+    SourceOfCurve sourcesOfCurves() const override;
+
+ private:
+    DrawnSources sourcesNow() const;
 };
 
 /// Along a direction that stays as it is in the world, unless a construction vector leads it, or curves and surface are moved as one.
@@ -72,6 +79,7 @@ struct Project final : LedByGroups<ProjectionOf<Project>> {
         io("reachAlong", reach.along, Since(5));
         io("reachAgainst", reach.against, Since(5));
         io("group", group, Since(6));
+        io("drawnFrom", drawnFrom, NotCopied, Since(7));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
@@ -98,6 +106,7 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
         io("partCounts", partCounts, NotCopied, Since(2));
         io("groups", groups, Since(3));
         io("group", group, Since(4));
+        io("drawnFrom", drawnFrom, NotCopied, Since(5));
     }
     bool isSameAnywhere() const override { return true; }
     ThrownCurve thrown(const zq_spline& curve, const zq_surface& onto) const;

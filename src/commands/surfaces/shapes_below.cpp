@@ -9,6 +9,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/inputs.h"
 #include "commands/trim/drawers.h"
+#include "commands/trim/trim_patchwork.h"
 #include "geometry/world_copies.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
@@ -74,6 +75,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     };
     std::map<Dag_node*, Standing> standing;
     std::vector<Standing*> inOrder;
+    const std::unordered_set<const MO_Curve_on_Surface*> before(outputs.begin(), outputs.end());
     for (const auto& output : outputs) {
         if (!output.value) continue;
         Standing& its = standing[output->surfaceNode];
@@ -96,8 +98,9 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     };
     for (size_t i = 0; i < curves.size(); ++i) {
         Standing own = standing[curves[i].first];
-        DrawnOfInputs drawn{ofInputs.inputs[i], own.counts, count};
+        DrawnOfInputs drawn{ofInputs.inputs[i], own.counts, count, ofInputs.areNew};
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &drawn)) continue;
+        if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);
         add(own);
     }
@@ -106,6 +109,8 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         drawing.keepFirst(MO_let_all_wait(its.curves, its.counts), its.curves);
         if (!its.curves.empty()) add(its);
     }
+    for (const auto& output : shown)
+        if (!before.contains(output)) MO_msf_gets_curve(output->surfaceNode);
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
     return true;
 }

@@ -36,6 +36,7 @@ struct DrawingOfCommand {
 struct DrawnOnEach {
     std::vector<int32_t>& counts;  ///< surface by surface
     size_t inputCount;
+    std::vector<bool> areNew;
     std::vector<std::vector<size_t>> inputs = {};
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait

@@ -1,6 +1,9 @@
 // Who draws the curves that surfaces are trimmed along, also on the pieces of divided ones.
 #pragma once
 #include <optional>
+#include <unordered_map>
+
+#include "commands/drawn_sources.h"
 
 struct Dag_node;
 struct MO_Command;
@@ -9,7 +12,23 @@ struct MO_Curve_on_Surface;
 /// The command that draws the curve. On a piece of a divide it is a copy, and counts as drawn like its original. Null for curves that
 /// nothing draws.
 const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve);
-/// What the curve is drawn from: the first thing that its command reads beside the ground.
+/// What a command draws from one of its inputs.
+struct CurveDrawing {
+    const MO_Command* drawer = nullptr;
+    const DrawnSource* source = nullptr;  ///< null where there is only one, or nothing tells
+    bool operator==(const CurveDrawing&) const = default;
+};
+/// For who asks often, as long as nobody draws anything.
+class CurveDrawings {
+ public:
+    CurveDrawing of(const MO_Curve_on_Surface* curve);
+    /// One of several inputs, where that is known, or else the first thing that the command reads beside the ground.
+    Dag_node* sourceOf(const MO_Curve_on_Surface* curve);
+
+ private:
+    std::unordered_map<const MO_Command*, SourceOfCurve> m_sources;
+};
+/// The same for a single curve.
 Dag_node* MO_cos_source(const MO_Curve_on_Surface* curve);
 /// The surface that the curve lies on, or what that is a part of: no source of the curve, though its command may read it.
 bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve);

@@ -11,8 +11,9 @@
 
 PatchworkCells::PatchworkCells(Dag_node* whole, int stage, std::span<MO_Curve_on_Surface* const> curves) {
     std::vector<std::pair<Dag_node*, std::vector<MO_Curve_on_Surface*>>> drawings;
+    CurveDrawings known;
     for (MO_Curve_on_Surface* curve : curves) {
-        Dag_node* const source = MO_cos_source(curve);
+        Dag_node* const source = known.sourceOf(curve);
         if (!source || MO_cos_inside(curve) == CosInside::Unknown) m_areKnown = false;
         const auto isIts = [=](const auto& drawing) { return drawing.first == source; };
         auto its = std::ranges::find_if(drawings, isIts);

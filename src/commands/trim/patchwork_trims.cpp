@@ -176,6 +176,7 @@ void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
                              std::span<MO_Curve_on_Surface* const> curves) {
     const std::unordered_set<const MO_Curve_on_Surface*> cutting(curves.begin(), curves.end());
     std::unordered_set<const MO_Curve_on_Surface*> known;
+    CurveDrawings drawings;
     std::unordered_set<const Dag_node*> there;  // sources of those that still tell their sides
     std::unordered_map<const Dag_node*, const trim_selector::Edge*> gone;
     for (const auto& [patch, number] : stage.stageMap)
@@ -183,7 +184,7 @@ void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
             for (const trim_selector& pick : own->picks)
                 for (const trim_selector::Edge& edge : pick.edges) {
                     if (!MO_trim_lies_inside(edge) || !known.insert(edge.curve).second) continue;
-                    const Dag_node* source = MO_cos_source(edge.curve);
+                    const Dag_node* source = drawings.sourceOf(edge.curve);
                     if (cutting.contains(edge.curve))
                         there.insert(source);
                     else if (source)
@@ -195,7 +196,7 @@ void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
     std::unordered_map<const Dag_node*, std::pair<double, MO_Curve_on_Surface*>> nearest;
     for (MO_Curve_on_Surface* curve : curves) {
         if (known.contains(curve) || MO_cos_inside(curve) == CosInside::Unknown) continue;
-        const auto ring = gone.find(MO_cos_source(curve));
+        const auto ring = gone.find(drawings.sourceOf(curve));
         if (ring == gone.end()) continue;
         const double distance = (middleOf(*curve) - middleOf(*ring->second->curve)).length();
         const auto [at, isNew] = nearest.try_emplace(ring->first, distance, curve);
@@ -254,12 +255,12 @@ bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const Patchwork
                 for (const trim_selector& pick : own->picks) pieces.paint(patch, pick);
         paintWhereRingsHaveGone(pieces, trims.stages[stage - 1], curves);
     }
-    if (pieces.painted().empty() && known != PiecesKnownBy::Cells)
+    if (pieces.painted().empty() && known != PiecesKnownBy::Cells && known != PiecesKnownBy::Nothing)
         for (const qxLinear::Point& pick : picks) pieces.paint(pick * instance.worldMatrix());
     std::optional<Wishes> wishes = wishesFor(*whole, side, pieces);
-    if (pieces.painted().empty() && known == PiecesKnownBy::Cells && side == TrimSide::Discard &&
-        !curves.empty())
-        wishes.emplace();  // all of that has gone before
+    const bool hasGoneBefore =
+        pieces.painted().empty() && known == PiecesKnownBy::Cells && side == TrimSide::Discard;
+    if ((hasGoneBefore && !curves.empty()) || known == PiecesKnownBy::Nothing) wishes.emplace();
     if (!wishes) return false;
 
     trims.stages[stage - 1].side = static_cast<int32_t>(side);

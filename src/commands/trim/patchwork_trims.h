@@ -25,8 +25,9 @@ bool MO_msf_trim(Dag_node* whole, TrimSide side, const PatchworkPicks& picks);
 /// What tells the pieces when the curves have moved.
 enum class PiecesKnownBy : uint8_t {
     Picks,
-    Sides,  ///< of the curves that they lay on, as long as one of these is left
-    Cells   ///< in which they lie
+    Sides,   ///< of the curves that they lay on, as long as one of these is left
+    Cells,   ///< in which they lie
+    Nothing  ///< none are drawn for now, and nothing is cut
 };
 /// Makes a stage again, with the curves where they are now: these alone cut. False, with nothing changed, where it would do nothing, or
 /// leave nothing.

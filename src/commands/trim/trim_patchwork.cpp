@@ -254,10 +254,21 @@ void TrimPatchwork::guessCells() {
     if (!areOnePiece || !PatchworkCells(whole, stage, cutting).areKnown() ||
         !MO_msf_is_all_inside_picked(whole, stage, cutting))
         return;
+    CurveDrawings drawings;
     for (const MO_Curve_on_Surface* curve : cutting) {
-        const Cell inside{{MO_cos_source(curve)}, 0};
+        const Cell inside{{drawings.sourceOf(curve)}, 0};
         if (std::ranges::find(cells, inside) == cells.end()) cells.push_back(inside);
     }
+}
+
+/// Behind the known ones. Where something drawn wasn't picked, what comes later isn't, either.
+void TrimPatchwork::noteNewSources(size_t known) {
+    const auto isSpared = [](const Cell& cell) {
+        return !cell.around.empty() && cell.group == Cell::kNotPicked;
+    };
+    if (std::ranges::none_of(cells, isSpared)) return;
+    const int32_t around = groupOfCell({});
+    for (size_t i = known; i < sources.size(); ++i) cells.push_back({{sources[i]}, around});
 }
 
 /// Drawings may overlap by now that didn't, or no longer. Then the cell tells that has most of them in common, and a picked one in doubt.
@@ -275,6 +286,14 @@ int32_t TrimPatchwork::groupOfCell(const std::vector<Dag_node*>& around) const {
             least = others, group = cell.group;
     }
     return group;
+}
+
+/// Their commands draw elsewhere. One that has failed leaves them where they were.
+bool TrimPatchwork::areAllAway() const {
+    return !curves.empty() && std::ranges::all_of(curves, [](const MO_Curve_on_Surface* curve) {
+        const MO_Command* const drawer = MO_cos_drawer(curve);
+        return drawer && drawer->status == 0;
+    });
 }
 
 /// Nothing leads to this command yet from those that drew nothing on a patch, and do now.
@@ -302,7 +321,9 @@ int TrimPatchwork::run() {
 
     Trim its = trimOfWhole();
     const qxDMD::MsfTrimStage& before = stages[stage - 1];
+    const size_t knownSources = sources.size();
     findCurves();
+    noteNewSources(knownSources);
     const std::vector<MO_Curve_on_Surface*> cutting = cuttingCurves();
     const bool isPickedAnew =
         hasLostCurves || before.side != static_cast<int32_t>(its.side) || before.pickPoints != its.picks;
@@ -314,9 +335,10 @@ int TrimPatchwork::run() {
     movePicksOntoPatches();
     its = trimOfWhole();
     // Where all is as it was by then, the points mean what they meant.
-    const auto known = isPickedAnew || (now == pickedIn && cells.size() < 2) ? PiecesKnownBy::Picks
-                       : cells.size() > 1                                    ? PiecesKnownBy::Cells
-                                                                             : PiecesKnownBy::Sides;
+    const auto known = cutting.empty() && areAllAway()                         ? PiecesKnownBy::Nothing
+                       : isPickedAnew || (now == pickedIn && cells.size() < 2) ? PiecesKnownBy::Picks
+                       : cells.size() > 1                                      ? PiecesKnownBy::Cells
+                                                                               : PiecesKnownBy::Sides;
     const auto makeAgain = [&](Dag_node* node, const Trim& trim, std::span<MO_Curve_on_Surface* const> along,
                                std::optional<int32_t> group) {
         if (known != PiecesKnownBy::Cells)
@@ -478,12 +500,32 @@ void eachTrimOf(const Dag_node* whole, Visit visit) {
             visit(*command, *its);
 }
 
+void touchTrimsOf(const Dag_node* whole) {
+    eachTrimOf(whole, [](MO_Command& command, const TrimPatchwork&) { command.touch(); });
+}
 /// There are other patches.
 void onPatchesChanged(int, Dag_node* whole) {
-    eachTrimOf(whole, [](MO_Command& command, const TrimPatchwork&) { command.touch(); });
+    touchTrimsOf(whole);
 }
 
 }  // namespace
+
+void MO_msf_gets_curve(const Dag_node* surface) {
+    const auto* const patch = qxDMD::MultiSurfacePatch::find(surface);
+    if (patch && patch->owner()) touchTrimsOf(patch->owner()->dagNode());
+}
+
+void MO_msf_source_has_changed(const MO_Command& drawer, const CommandThing& from, const CommandThing& to) {
+    if (!from.node || !to.node) return;
+    for (MO_Command* user : MO_cmd_users(from.node, NodeUse::Read)) {
+        const auto* const trim = dynamic_cast<const TrimPatchwork*>(user->object.get());
+        const auto isItsCurve = [&](const MO_Curve_on_Surface* curve) {
+            return MO_cos_drawer(curve) == &drawer;
+        };
+        if (trim && std::ranges::any_of(trim->curves, isItsCurve))
+            MO_cmd_edit(user, [&](BaseCommand& object) { return object.replace(from, to); });
+    }
+}
 
 void MO_msf_transform_picks(Dag_node* whole, const qxLinear::AffineMatrix& matrix) {
     MultiSurface* patchwork = MultiSurface::find(whole);

@@ -111,6 +111,8 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     uint64_t surroundings() const;
     void noteCells();
     void guessCells();
+    bool areAllAway() const;
+    void noteNewSources(size_t known);
     int32_t groupOfCell(const std::vector<Dag_node*>& around) const;
     bool begin();
     void drawFirst();
@@ -143,5 +145,9 @@ void readFormerList(ioReadContext& io, TrimPatchwork& trim);
 MO_Command* MO_msf_trim_command_create(Dag_node* whole, TrimSide side, PatchworkPicks picks);
 /// Of the node's last stages, from this one on.
 void MO_msf_trim_cmd_end(const Dag_node* whole, int stage);
+/// Something new is drawn on the surface: where it is a patch, trims of the whole may have to do with it.
+void MO_msf_gets_curve(const Dag_node* surface);
+/// What the command draws comes from another thing by now.
+void MO_msf_source_has_changed(const MO_Command& drawer, const CommandThing& from, const CommandThing& to);
 /// What the node holds has moved in its space: the picks of all stages go with it.
 void MO_msf_transform_picks(Dag_node* whole, const qxLinear::AffineMatrix& matrix);

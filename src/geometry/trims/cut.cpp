@@ -208,8 +208,9 @@ double farFromPicked(const trim_selector& selector, const Dag_node& surface, con
 }
 
 /// Also of a curve that has gone.
-const MO_Command* drawerOf(const MO_Curve_on_Surface* curve) {
-    return curve->surfaceNode ? MO_cos_drawer(curve) : static_cast<const MO_Command*>(curve->ownerKey);
+CurveDrawing drawingOf(const MO_Curve_on_Surface* curve, CurveDrawings& drawings) {
+    return curve->surfaceNode ? drawings.of(curve)
+                              : CurveDrawing{static_cast<const MO_Command*>(curve->ownerKey)};
 }
 
 /// One of several insides that the same thing encloses on the surface. It may have run into others for a while, and gone on along their
@@ -217,8 +218,8 @@ const MO_Command* drawerOf(const MO_Curve_on_Surface* curve) {
 class OneInside {
  public:
     OneInside(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
-              const MO_Command* drawer)
-        : m_selector(selector), m_curves(curves), m_drawer(drawer) {
+              const CurveDrawing& drawing, CurveDrawings& drawings)
+        : m_selector(selector), m_curves(curves), m_drawing(drawing), m_drawings(drawings) {
         for (const bool isThere : {true, false})
             for (const trim_selector::Edge& edge : selector.edges)
                 if (m_wall == CosWall::Unknown && isIts(edge) && isCutting(edge) == isThere)
@@ -312,13 +313,13 @@ class OneInside {
         return CosWall::Unknown;
     }
     bool isIts(const trim_selector::Edge& edge) const {
-        return liesInside(edge) && drawerOf(edge.curve) == m_drawer;
+        return liesInside(edge) && drawingOf(edge.curve, m_drawings) == m_drawing;
     }
     bool isThere(const MO_Curve_on_Surface* curve) const {
         return std::ranges::find(m_curves, curve) != m_curves.end();
     }
     bool isDrawn(const MO_Curve_on_Surface* curve) const {
-        return MO_cos_drawer(curve) == m_drawer && isThere(curve);
+        return m_drawings.of(curve) == m_drawing && isThere(curve);
     }
     bool isCutting(const trim_selector::Edge& edge) const { return isIts(edge) && isThere(edge.curve); }
     /// A ring that was drawn in parts is one by now, or has fewer, and those that went were the ones beside it.
@@ -331,7 +332,8 @@ class OneInside {
 
     trim_selector& m_selector;
     const std::vector<MO_Curve_on_Surface*>& m_curves;
-    const MO_Command* m_drawer;         ///< others may enclose the same place
+    const CurveDrawing m_drawing;  ///< others may enclose the same place
+    CurveDrawings& m_drawings;
     CosWall m_wall = CosWall::Unknown;  ///< that of its first curve, if possible of one that is there
 };
 
@@ -339,9 +341,9 @@ class OneInside {
 
 /// Where the parts of a ring have gone that lay beside the selector, the others tell.
 static void stayOutside(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
-                        const MO_Command* drawer) {
+                        const CurveDrawing& drawing, CurveDrawings& drawings) {
     const auto isCutting = [&](const trim_selector::Edge& edge) {
-        return MO_cos_drawer(edge.curve) == drawer && std::ranges::find(curves, edge.curve) != curves.end();
+        return drawings.of(edge.curve) == drawing && std::ranges::find(curves, edge.curve) != curves.end();
     };
     if (std::ranges::any_of(selector.edges,
                             [&](const auto& edge) { return !edge.ranges.empty() && isCutting(edge); }))
@@ -350,41 +352,63 @@ static void stayOutside(trim_selector& selector, const std::vector<MO_Curve_on_S
         if (isCutting(edge)) edge = MO_trim_edge_beside(edge.curve, false);
 }
 
-void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
-    std::unordered_map<const MO_Command*, bool> isInside;  // of what the command draws
-    std::vector<const MO_Command*> drawers;
+/// While a region is being picked, all that a command draws is one drawing.
+static void followDrawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
+                          bool isBeingPicked) {
+    CurveDrawings drawings;
+    struct Known {
+        CurveDrawing its;
+        bool isInside;  ///< of what the drawing encloses
+        std::vector<MO_Curve_on_Surface*> open = {};
+    };
+    std::vector<Known> all;
     std::unordered_set<const MO_Curve_on_Surface*> known;
-    const auto note = [&](const trim_selector::Edge& edge, std::optional<bool> its) {
-        if (const MO_Command* drawer = drawerOf(edge.curve); drawer && its)
-            if (isInside.emplace(drawer, *its).second) drawers.push_back(drawer);
+    const auto find = [&](const CurveDrawing& drawing) {
+        return std::ranges::find(all, drawing, &Known::its);
+    };
+    const auto note = [&](const trim_selector::Edge& edge, std::optional<bool> isInside) {
+        const CurveDrawing its = isInside ? drawingOf(edge.curve, drawings) : CurveDrawing();
+        if (its.drawer && find(its) == all.end()) all.push_back({its, *isInside});
     };
     for (const trim_selector::Edge& edge : selector.edges) {
         known.insert(edge.curve);
         note(edge, MO_trim_lies_inside(edge));
     }
-    if (selector.sparesOthers)
+    if (selector.sparesOthers) {
+        const auto& picked = selector.asPicked ? selector.asPicked->edges : selector.edges;
+        const auto wasPicked = [&](const CurveDrawing& drawing) {
+            return !drawing.source || std::ranges::any_of(picked, [&](const trim_selector::Edge& edge) {
+                return !edge.ranges.empty() && drawingOf(edge.curve, drawings) == drawing;
+            });
+        };
         for (const trim_selector::Edge& edge : selector.edges)
-            if (edge.ranges.empty()) note(edge, true);
-    std::unordered_map<const MO_Command*, std::vector<MO_Curve_on_Surface*>> open;
+            if (edge.ranges.empty() && wasPicked(drawingOf(edge.curve, drawings))) note(edge, true);
+    }
     for (MO_Curve_on_Surface* curve : curves) {
         if (MO_cos_inside(curve) == CosInside::Unknown || known.contains(curve)) continue;
-        const auto its = isInside.find(MO_cos_drawer(curve));
-        if (its == isInside.end()) continue;
-        if (selector.sparesOthers && its->second)
-            open[its->first].push_back(curve);
+        const CurveDrawing drawing = drawings.of(curve);
+        auto its = find(drawing);
+        if (its == all.end() && !selector.sparesOthers && (isBeingPicked || MO_cos_is_trim_boundary(curve)))
+            its = std::ranges::find(all, drawing.drawer, [](const Known& each) { return each.its.drawer; });
+        if (its == all.end()) continue;
+        if (selector.sparesOthers && its->isInside)
+            its->open.push_back(curve);
         else
-            selector.edges.push_back(MO_trim_edge_beside(curve, its->second));
+            selector.edges.push_back(MO_trim_edge_beside(curve, its->isInside));
     }
     if (!selector.sparesOthers) return;
-    for (const MO_Command* drawer : drawers) {
-        if (!isInside[drawer]) {
-            stayOutside(selector, curves, drawer);
+    for (Known& each : all) {
+        if (!each.isInside) {
+            stayOutside(selector, curves, each.its, drawings);
             continue;
         }
-        OneInside inside(selector, curves, drawer);
-        inside.follow(std::move(open[drawer]));
+        OneInside inside(selector, curves, each.its, drawings);
+        inside.follow(std::move(each.open));
         inside.keepToNearest();
     }
+}
+void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
+    followDrawers(selector, curves, false);
 }
 
 double MO_trim_gap(const Dag_node* surface) {
@@ -728,7 +752,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     leaveOtherWalls(selector);
     if (!isNew) return;
     const size_t count = selector.edges.size();
-    MO_trim_follow_drawers(selector, curves);
+    followDrawers(selector, curves, true);
     for (size_t i = count; i < selector.edges.size(); ++i) {
         trim_selector::Edge& edge = selector.edges[i];
         const CosSides sides = MO_cos_sides(edge.curve);
@@ -806,6 +830,12 @@ bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve) {
         return its == pick.edges.end() ? !pick.sparesOthers : !its->ranges.empty();
     };
     return stage->picks.empty() || std::ranges::any_of(stage->picks, lies);
+}
+
+bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve) {
+    const TrimStage* const stage =
+        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    return stage && std::ranges::none_of(stage->picks, &trim_selector::sparesOthers);
 }
 
 bool MO_has_left_trim(const MO_Curve_on_Surface* curve) {

@@ -88,12 +88,14 @@ trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInsid
 bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
 
 /// Commands may have drawn further curves since. What the selector stands for lies inside or outside of them like it does of the others
-/// that the command draws.
+/// that the command draws from the same input, or of all of them where these take part in the trim.
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves);
 
 /// A region that was picked lies beside the curve: it isn't only one of those that were drawn with others.
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
-/// The same for one that bounds nothing by now.
+/// All was picked that its command enclosed: what that draws from further inputs is meant, too.
+bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve);
+/// The same as the first for one that bounds nothing by now.
 bool MO_has_left_trim(const MO_Curve_on_Surface* curve);
 
 /// How far the place where somebody picked a region beside the curve lies from another one on the surface, in its own space. 0 where nobody did.

@@ -1,0 +1,130 @@
+#include "commands/drawn_sources.h"
+
+#include <algorithm>
+#include <numeric>
+#include <optional>
+
+#include "commands/inputs.h"
+#include "construction/contacts/contact.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/fingerprint.h"
+
+using Outputs = std::vector<Output<MO_Curve_on_Surface*>>;
+
+DrawnSource::DrawnSource(const DagNodeInstance& its) {
+    if (!its.isValid()) return;
+    node = its.node()->uuid.get();
+    Fingerprint way;
+    if (its.path())
+        for (const Dag_node* above : its.path()->nodes)
+            for (const uint32_t word : above->uuid.get()) way.add(word);
+    place = way.value();
+}
+DrawnSource::DrawnSource(const MoContact& contact) : DrawnSource(contact.instance()) {
+    const MO_CmdContact& its = contact.contact();
+    place = Fingerprint::of(place, its.type, static_cast<const void*>(its.curve),
+                            static_cast<const void*>(its.edge), its.curveNumber, its.value, its.min, its.max);
+}
+
+namespace {
+
+struct OnSurface {
+    const Dag_node* surface;
+    Outputs curves;
+};
+std::vector<OnSurface> bySurface(const Outputs& outputs) {
+    std::vector<OnSurface> all;
+    std::unordered_map<const Dag_node*, size_t> numbers;
+    for (const auto& output : outputs) {
+        if (!output.value) continue;
+        const auto [its, isNew] = numbers.try_emplace(output->surfaceNode, all.size());
+        if (isNew) all.push_back({output->surfaceNode, {}});
+        all[its->second].curves.push_back(output);
+    }
+    return all;
+}
+
+/// So many curves come from each source, surface by surface.
+bool areKnown(const std::vector<OnSurface>& surfaces, const std::vector<int32_t>& counts,
+              size_t sourceCount) {
+    if (counts.size() != surfaces.size() * sourceCount) return false;
+    auto first = counts.begin();
+    return std::ranges::all_of(surfaces, [&](const OnSurface& its) {
+        const auto end = first + ptrdiff_t(sourceCount);
+        return std::accumulate(std::exchange(first, end), end, size_t{0}) == its.curves.size();
+    });
+}
+
+/// For each of these the number that it had before.
+std::vector<std::optional<size_t>> formerNumbers(const DrawnSources& now, const DrawnSources& before) {
+    std::vector<std::optional<size_t>> former(now.size());
+    std::vector<bool> isTaken(before.size(), false);
+    const auto take = [&](size_t i, size_t j) { former[i] = j, isTaken[j] = true; };
+    for (size_t i = 0; i < std::min(now.size(), before.size()); ++i)
+        if (now[i].isSame(before[i])) take(i, i);
+    for (size_t i = 0; i < now.size(); ++i)
+        for (size_t j = 0; j < before.size() && !former[i]; ++j)
+            if (!isTaken[j] && now[i].isSame(before[j])) take(i, j);
+    if (size_t(std::ranges::count(before, true, &DrawnSource::isListed)) == now.size())
+        for (size_t i = 0; i < now.size(); ++i)
+            if (!former[i] && !isTaken[i]) take(i, i);
+    return former;
+}
+
+}  // namespace
+
+std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sources,
+                                    std::vector<int32_t>& counts, Outputs& outputs) {
+    const DrawnSources before = sources.empty() ? now : sources;
+    sources = now;
+    const std::vector<OnSurface> surfaces = bySurface(outputs);
+    if (!areKnown(surfaces, counts, before.size())) {
+        counts.clear();
+        return {};
+    }
+    if (before == now) return std::vector<bool>(now.size(), false);
+
+    std::vector<std::optional<size_t>> former = formerNumbers(now, before);
+    for (size_t j = 0; j < before.size(); ++j) {
+        bool isAny = false;
+        for (size_t k = 0; k < surfaces.size(); ++k) isAny |= counts[k * before.size() + j] > 0;
+        if (!isAny || std::ranges::find(former, j) != former.end()) continue;
+        former.emplace_back(j);
+        sources.push_back(before[j]);
+        sources.back().isListed = false;
+    }
+    Outputs ordered;
+    std::vector<int32_t> orderedCounts;
+    for (size_t k = 0; k < surfaces.size(); ++k) {
+        const auto own = counts.begin() + ptrdiff_t(k * before.size());
+        for (const std::optional<size_t>& j : former) {
+            orderedCounts.push_back(j ? own[ptrdiff_t(*j)] : 0);
+            if (!j) continue;
+            const auto first = surfaces[k].curves.begin() + std::accumulate(own, own + ptrdiff_t(*j), 0);
+            ordered.insert(ordered.end(), first, first + orderedCounts.back());
+        }
+    }
+    outputs = std::move(ordered), counts = std::move(orderedCounts);
+    std::vector<bool> areNew;
+    for (const std::optional<size_t>& j : former) areNew.push_back(!j);
+    return areNew;
+}
+
+void MO_name_sources(const DrawnSources& now, DrawnSources& sources) {
+    if (sources.empty()) sources = now;
+    const auto listed = std::ranges::count(sources, true, &DrawnSource::isListed);
+    if (listed == std::ssize(now)) std::ranges::copy(now, sources.begin());
+}
+
+void MO_find_sources(const Outputs& outputs, const std::vector<int32_t>& counts, const DrawnSources& sources,
+                     SourceOfCurve& found) {
+    const std::vector<OnSurface> surfaces = bySurface(outputs);
+    if (sources.size() < 2 || !areKnown(surfaces, counts, sources.size())) return;
+    auto count = counts.begin();
+    for (const OnSurface& its : surfaces) {
+        auto curve = its.curves.begin();
+        for (const DrawnSource& source : sources)
+            for (int32_t left = *count++; left > 0; --left) found.emplace((*curve++).value, &source);
+    }
+}

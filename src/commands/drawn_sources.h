@@ -1,0 +1,57 @@
+// Which of a command's inputs its curves on surfaces are drawn from, also while one of these is out of the list. What was trimmed along a curve
+// is its input's own, and never goes over to another one.
+#pragma once
+#include <array>
+#include <cstdint>
+#include <unordered_map>
+#include <vector>
+
+#include "base/fields.h"
+
+class DagNodeInstance;
+class MoContact;
+struct MO_Curve_on_Surface;
+template <class T>
+struct Output;
+
+struct DrawnSource {
+    std::array<uint32_t, 4> node{};  ///< its identifier
+    uint64_t place = 0;              ///< which of its appearances, and what on it
+    bool isListed = true;            ///< else something of it waits for its return
+
+    DrawnSource() = default;
+    explicit DrawnSource(const DagNodeInstance& node);
+    explicit DrawnSource(const MoContact& contact);
+    bool isSame(const DrawnSource& other) const { return node == other.node && place == other.place; }
+    bool operator==(const DrawnSource&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("node", node);
+        io("place", place);
+        io("isListed", isListed);
+    }
+};
+using DrawnSources = std::vector<DrawnSource>;
+
+/// The list of inputs may have changed. Brings the outputs into its order, surface by surface, and their counts (see `DrawnOnEach`). Behind it
+/// stand those that have left it, while there is something of them. What has taken another one's place goes on as that. Answers which ones are
+/// new; all may be where it is empty.
+std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sources,
+                                    std::vector<int32_t>& counts,
+                                    std::vector<Output<MO_Curve_on_Surface*>>& outputs);
+/// Once a file was read: it has no names for what lies on surfaces, and older ones have none at all.
+void MO_name_sources(const DrawnSources& now, DrawnSources& sources);
+
+using SourceOfCurve = std::unordered_map<const MO_Curve_on_Surface*, const DrawnSource*>;
+/// Nothing where the counts don't tell.
+void MO_find_sources(const std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+                     const std::vector<int32_t>& counts, const DrawnSources& sources, SourceOfCurve& found);
+
+/// A kind that draws from several inputs.
+class DrawsFromSources {
+ public:
+    virtual SourceOfCurve sourcesOfCurves() const = 0;
+
+ protected:
+    ~DrawsFromSources() = default;
+};
