@@ -403,6 +403,12 @@ bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* su
         const auto [less, more] = std::minmax({std::abs(before.bulge), std::abs(now.bulge)});
         return before.bulge * now.bulge < 0 && less > 0.25 * more;
     }
+    // A corner that is turned as a whole still bends to that side, and takes along what lies in it.
+    constexpr double kBent = 0.1;  // of the way from its start to its end
+    const auto isBent = [](const TrimCourse& its) {
+        return std::abs(its.bulge) > kBent * std::hypot(its.end[0] - its.start[0], its.end[1] - its.start[1]);
+    };
+    if (before.bulge * now.bulge > 0 && isBent(before) && isBent(now)) return false;
     // A right angle isn't round, and on a bent surface both ends of a round corner are a little more apart. Around a pipe a line leads back
     // in space without having been turned, and far from where it was its parameters may run elsewhere.
     constexpr double kAcross = 0.1;
