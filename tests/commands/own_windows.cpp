@@ -186,4 +186,31 @@ TEST_F(OwnWindows, GoOnAsWhatTheyReplace) {
         }
 }
 
+TEST_F(OwnWindows, KeepTheirHolesInFilesWhileOneIsAway) {
+    for (const bool isPatchwork : {false, true}) {
+        SCOPED_TRACE(isPatchwork);
+        lay(isPatchwork);
+        draw<Project>("ab");
+        cut("a");
+        edit([&] { moveTo(rings[0], 9, 0.5); });
+        EXPECT_EQ(holes(), "");
+        std::vector<Dag_node**> nodes = {&ground, &rings[0]};
+        for (Dag_node*& square : squares) nodes.push_back(&square);
+        std::vector<std::string> names;
+        for (Dag_node** const node : nodes) names.emplace_back(DAG_get_name(*node));
+        while (Dag_node* const first = DAG_get_first_child(VO_getWorld()))
+            DAG_insert_beside(VO_getWorld(), first);  // files have no others
+        VO_Universe* read = nullptr;
+        commands_test::readBack(read);
+        for (size_t i = 0; i < nodes.size(); ++i)
+            ASSERT_TRUE(*nodes[i] = commands_test::findNamed(names[i])) << names[i];
+        EXPECT_EQ(holes(), "");
+        edit([&] { moveTo(rings[0], 1.5, 0.5); });
+        EXPECT_EQ(holes(), "a");
+        qxUndo::getInstalledManager()->clear();
+        VO_freeUniverse(&read, false);
+        VO_setUniverse(m_universe);
+    }
+}
+
 }  // namespace
