@@ -220,6 +220,28 @@ TEST(SkinnedDrawings, PairCornersHoweverTheirSidesAreDrawn) {
         }
 }
 
+/// Also where others have none.
+TEST(SkinnedDrawings, LeadEvenlyFromSharpRingsToRoundOnes) {
+    double area = 0;
+    for (const double cut : {0., 25., -40.}) {
+        const Spline owned[] = {Spline(cut == 0 ? square(50, 0)
+                                                : polyline({{50, -50, 0},
+                                                            {50, cut, 0},
+                                                            {50, 50, 0},
+                                                            {-50, 50, 0},
+                                                            {-50, -50, 0},
+                                                            {50, -50, 0}})),
+                                Spline(circle({0, 0, 50}, 40, {0, 0, 1})),
+                                Spline(circle({0, 0, 100}, 30, {0, 0, 1}))};
+        zq_spline* const sections[] = {owned[0].get(), owned[1].get(), owned[2].get()};
+        MC_turn_alike(sections);
+        const auto skin = MO_skin_surface(sections, {});
+        ASSERT_TRUE(skin);
+        if (area == 0) area = zq_area_srf(skin.get(), 1e-4);
+        EXPECT_NEAR(zq_area_srf(skin.get(), 1e-4), area, 1e-6 * area) << cut;
+    }
+}
+
 /// Where smooth rings begin, nobody sees it in the surface.
 TEST(SkinnedDrawings, AreSmoothWhereTheirRingsBegin) {
     for (const double width : {10., 12., 15.})

@@ -90,15 +90,14 @@ class Pieces {
     size_t m_corners = 0;
 };
 
-/// None where they go together as they are, or don't have as many corners.
+/// None where they go together as they are, or none of them has a corner.
 std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections) {
     std::vector<Pieces> all;
-    for (const zq_spline* section : sections) {
-        all.emplace_back(*section);
-        if (all.back().corners() == 0 || all.back().corners() != all[0].corners()) return {};
-    }
-    const bool goTogether = std::ranges::all_of(all, [&](const Pieces& its) { return its.goesWith(all[0]); });
-    return goTogether ? std::vector<Pieces>() : all;
+    for (const zq_spline* section : sections) all.emplace_back(*section);
+    const auto isSmooth = [](const Pieces& its) { return its.corners() == 0; };
+    const auto goesWithFirst = [&](const Pieces& its) { return its.goesWith(all[0]); };
+    if (std::ranges::all_of(all, isSmooth) || std::ranges::all_of(all, goesWithFirst)) return {};
+    return all;
 }
 
 }  // namespace
@@ -116,6 +115,8 @@ void MC_pass_evenly(std::span<zq_spline* const> sections) {
 
 void MC_pair_corners(std::span<zq_spline* const> sections) {
     const std::vector<Pieces> all = piecesOf(sections);
+    if (std::ranges::any_of(all, [&](const Pieces& its) { return its.corners() != all[0].corners(); }))
+        return;
     std::vector<double> corners;  // in the middle of where they all have them
     for (size_t i = 0; i < all.size(); ++i) {
         const std::vector<double> ways = all[i].waysToCorners(*sections[i]);

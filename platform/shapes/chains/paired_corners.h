@@ -4,10 +4,10 @@
 
 #include "nurbs/fwd.h"
 
-/// In how many pieces a side was drawn says nothing: where all sections have as many corners, each piece takes as much of the parameters as it
-/// does of the way, and shapes stay. So does all where pieces go together already. These may still begin at any of their corners.
+/// In how many pieces a side was drawn says nothing: where there are corners, each piece takes as much of the parameters as it does of the
+/// way, and shapes stay. So does all where pieces go together already. These may still begin at any of their corners.
 void MC_pass_evenly(std::span<zq_spline* const> sections);
-/// Sections that begin alike also get their corners at the same parameters.
+/// Sections that begin alike also get their corners at the same parameters, if all have as many.
 void MC_pair_corners(std::span<zq_spline* const> sections);
 
 /// A closed one.
