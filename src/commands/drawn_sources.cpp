@@ -27,6 +27,12 @@ DrawnSource::DrawnSource(const MoContact& contact) : DrawnSource(contact.instanc
                             static_cast<const void*>(its.edge), its.curveNumber, its.value, its.min, its.max);
 }
 
+DrawnSources MO_sources_of(const std::vector<Input<MoContact>>& curves) {
+    DrawnSources sources;
+    for (const Input<MoContact>& curve : curves) sources.emplace_back(curve.value);
+    return sources;
+}
+
 namespace {
 
 struct OnSurface {

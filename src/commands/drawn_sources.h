@@ -12,6 +12,8 @@ class DagNodeInstance;
 class MoContact;
 struct MO_Curve_on_Surface;
 template <class T>
+struct Input;
+template <class T>
 struct Output;
 
 struct DrawnSource {
@@ -32,6 +34,7 @@ struct DrawnSource {
     }
 };
 using DrawnSources = std::vector<DrawnSource>;
+DrawnSources MO_sources_of(const std::vector<Input<MoContact>>& curves);
 
 /// The list of inputs may have changed. Brings the outputs into its order, surface by surface, and their counts (see `DrawnOnEach`). Behind it
 /// stand those that have left it, while there is something of them. What has taken another one's place goes on as that. Answers which ones are

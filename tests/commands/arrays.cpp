@@ -51,6 +51,19 @@ namespace {
 
 class Arrays : public WithCommands {
  protected:
+    struct CopiedSheet {
+        Dag_node *original, *copy;
+    };
+    /// Alone, or in a copied group.
+    static CopiedSheet copiedSheet(bool isInGroup) {
+        Dag_node* const original = sheet({0, 0, 0}, {9, 0, 0}, {0, 5, 0});
+        Dag_node* const group = isInGroup ? show(DAG_new_node("group")) : nullptr;
+        if (group) DAG_group_general(group, original, true, true);
+        auto made = std::make_unique<GridArray>();
+        made->sources = {group ? group : original}, made->count[0] = 2;
+        const GridArray& array = install(std::move(made));
+        return {original, group ? DAG_get_first_child(array.copies.at(0)) : array.copies.at(0).value};
+    }
     static Dag_node* show(Dag_node* node, Dag_node* group = nullptr) {
         DAG_insert_below(group ? group : VO_getWorld(), node);
         return node;
@@ -759,13 +772,7 @@ TEST_F(Arrays, KnowARingFromALine) {
 TEST_F(Arrays, KeepCopiesThatUsersHaveTurnedRound) {
     for (const bool isInGroup : {false, true})
         for (const UvChange change : {UvChange::ReverseU, UvChange::Swap}) {
-            Dag_node* const original = sheet({0, 0, 0}, {9, 0, 0}, {0, 5, 0});
-            Dag_node* const group = isInGroup ? show(DAG_new_node("group")) : nullptr;
-            if (group) DAG_group_general(group, original, true, true);
-            auto made = std::make_unique<GridArray>();
-            made->sources = {group ? group : original}, made->count[0] = 2;
-            const GridArray& array = install(std::move(made));
-            Dag_node* const copy = group ? DAG_get_first_child(array.copies.at(0)) : array.copies.at(0).value;
+            const auto [original, copy] = copiedSheet(isInGroup);
             auto offset = std::make_unique<Offset>();
             offset->surfaces = {copy};
             const Offset& beside = install(std::move(offset));
@@ -793,13 +800,7 @@ TEST_F(Arrays, KeepCopiesThatUsersHaveTurnedRound) {
 /// The trim also makes what is left of the copy, and the turn is the array's all the same.
 TEST_F(Arrays, TurnTrimmedCopiesWithTheirOriginal) {
     for (const bool isInGroup : {false, true}) {
-        Dag_node* const original = sheet({0, 0, 0}, {9, 0, 0}, {0, 5, 0});
-        Dag_node* const group = isInGroup ? show(DAG_new_node("group")) : nullptr;
-        if (group) DAG_group_general(group, original, true, true);
-        auto made = std::make_unique<GridArray>();
-        made->sources = {group ? group : original}, made->count[0] = 2;
-        const GridArray& array = install(std::move(made));
-        Dag_node* const copy = group ? DAG_get_first_child(array.copies.at(0)) : array.copies.at(0).value;
+        const auto [original, copy] = copiedSheet(isInGroup);
         auto drawn = std::make_unique<Project>();
         drawn->curves = {on(line({{24, -1, 3}, {24, 6, 3}}))}, drawn->surface = copy;
         install(std::move(drawn));

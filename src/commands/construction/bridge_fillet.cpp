@@ -104,11 +104,12 @@ int BridgeFillet::build() {
 
     const bool isCut = trim != EndTrim::None && from <= 0 && to >= 1;
     bool areCut = true;
-    for (const int i : {0, 1})
-        showEnds(
-            i ? onSecond : onFirst,
-            isCut ? endsOn(sides[i], made.contacts[i], *whole, i, trim, tolerances, areCut) : SurfaceEnds(),
-            trim);
+    SurfaceEnds ends[2];
+    for (int i = 0; isCut && i < 2; ++i)
+        ends[i] = endsOn(sides[i], made.contacts[i], *whole, i, trim, tolerances, areCut);
+    ends[1] = MO_without_doubles(ends[0], std::move(ends[1]), tolerances.together);
+    showEnds(onFirst, std::move(ends[0]), trim);
+    showEnds(onSecond, std::move(ends[1]), trim);
     areCut &= !MO_leave_uncut(onFirst, tolerances) && !MO_leave_uncut(onSecond, tolerances);
     if (isCut && made.isRough) return HasTooManySpans;
     return trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : 0;

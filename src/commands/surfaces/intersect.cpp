@@ -82,18 +82,22 @@ EnclosingSheets enclosingAmong(const std::vector<Ground>& sheets, const Enclosin
     std::vector<std::optional<bool>> areKnown;
     std::vector<size_t> firsts;
     for (const Ground& sheet : sheets) {
-        const EnclosingSheets::Sheet* const its = known.find(sheet.its.node);
+        const std::optional<bool> isInwards =
+            known.has(sheet.its.node) ? std::optional(known.turned.has(sheet.its.node) != sheet.isTurned)
+                                      : std::nullopt;
         firsts.push_back(faces.size());
         for (ZqOwnedFaces& face : facesInWorld(sheet)) {
             faces.push_back(owned.emplace_back(std::move(face)).get());
-            areKnown.push_back(its ? std::optional(its->isTurned != sheet.isTurned) : std::nullopt);
+            areKnown.push_back(isInwards);
         }
     }
     constexpr double kWide = 100;  // what users take for joined
     const std::vector<bool> areInwards = MS_sheets_facing_inwards(faces, areKnown, kWide * tolerance);
     EnclosingSheets all;
-    for (size_t i = 0; i < sheets.size(); ++i)
-        all.sheets.push_back({sheets[i].its.node, areInwards[firsts[i]] != sheets[i].isTurned});
+    for (size_t i = 0; i < sheets.size(); ++i) {
+        all.sheets.push_back(sheets[i].its.node);
+        all.turned.set(sheets[i].its.node, areInwards[firsts[i]] != sheets[i].isTurned);
+    }
     return all;
 }
 
@@ -101,10 +105,10 @@ EnclosingSheets enclosingAmong(const std::vector<Ground>& sheets, const Enclosin
 void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known,
                   const std::vector<Output<MO_Curve_on_Surface*>>& drawn, double tolerance) {
     if (known.sheets.empty() && !drawn.empty()) return;
-    const auto isKnown = [&](const Ground& sheet) { return known.find(sheet.its.node) != nullptr; };
+    const auto isKnown = [&](const Ground& sheet) { return known.has(sheet.its.node); };
     if (sheets.size() != known.sheets.size() || !std::ranges::all_of(sheets, isKnown))
         known = enclosingAmong(sheets, known, tolerance);
-    for (Ground& sheet : sheets) sheet.isTurned ^= known.find(sheet.its.node)->isTurned;
+    for (Ground& sheet : sheets) sheet.isTurned ^= known.turned.has(sheet.its.node);
 }
 
 CurvesByNode drawnOn(std::vector<Ground>& grounds, DrawnOnEach& ofInputs) {

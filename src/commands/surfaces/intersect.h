@@ -7,41 +7,26 @@
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
 #include "commands/hand.h"
+#include "commands/turned_grounds.h"
 
 /// What lies below a group encloses something together, however each sheet was drawn. Which side of it that is on is told when a command meets
 /// them, and holds from then on: they are moved apart, and turned round.
 struct EnclosingSheets {
-    struct Sheet {
-        Dag_node* node = nullptr;
-        bool isTurned = false;  ///< that side isn't the one behind it
+    std::vector<Dag_node*> sheets;
+    TurnedGrounds turned;  ///< those of which that side isn't the one behind them
 
-        bool operator==(const Sheet&) const = default;
-        template <class Io>
-        void fields(Io& io) {
-            io("node", node);
-            io("isTurned", isTurned);
-        }
-    };
-    std::vector<Sheet> sheets;
-
-    const Sheet* find(const Dag_node* node) const {
-        const auto its = std::ranges::find(sheets, node, &Sheet::node);
-        return its == sheets.end() ? nullptr : &*its;
-    }
-    bool follow(const Dag_node* node, const NewParameters& now) {
-        const auto its = std::ranges::find(sheets, node, &Sheet::node);
-        if (its == sheets.end() || !now.turnsNormal()) return false;
-        its->isTurned = !its->isTurned;
-        return true;
-    }
+    bool has(const Dag_node* node) const { return std::ranges::find(sheets, node) != sheets.end(); }
+    bool follow(Dag_node* node, const NewParameters& now) { return has(node) && turned.follow(node, now); }
     void forget(const void* record) {
-        std::erase_if(sheets, [=](const Sheet& its) { return its.node == record; });
+        std::erase_if(sheets, [=](const Dag_node* node) { return node == record; });
+        turned.forget(record);
     }
 
     bool operator==(const EnclosingSheets&) const = default;
     template <class Io>
     void fields(Io& io) {
         io("sheets", sheets);
+        io("turned", turned);
     }
 };
 

@@ -17,14 +17,9 @@ const CommandRow row(MapCurves::kNumber, kDrawsOnSurfaces, makeCommand<MapCurves
 
 template class CommandOf<MapCurves>;
 
-static DrawnSources sourcesOf(const std::vector<Input<MoContact>>& curves) {
-    DrawnSources sources;
-    for (const Input<MoContact>& curve : curves) sources.emplace_back(curve.value);
-    return sources;
-}
 void MapCurves::read(ioReadContext& io) {
     CommandOf::read(io);
-    MO_name_sources(sourcesOf(curves), drawnFrom);
+    MO_name_sources(MO_sources_of(curves), drawnFrom);
 }
 SourceOfCurve MapCurves::sourcesOfCurves() const {
     SourceOfCurve found;
@@ -40,7 +35,7 @@ int MapCurves::run() {
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
     UvCurves all;
     bool areAllMapped = true;
-    const std::vector<bool> areNew = MO_follow_sources(sourcesOf(curves), drawnFrom, partCounts, results);
+    const std::vector<bool> areNew = MO_follow_sources(MO_sources_of(curves), drawnFrom, partCounts, results);
     DrawnOfInputs ofInputs{{}, partCounts, drawnFrom.size(), areNew};
     for (size_t i = 0; i < curves.size(); ++i) {
         const zq_spline* spline = inWorld ? curves[i]->xyzCurve(true) : nullptr;

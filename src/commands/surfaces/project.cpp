@@ -28,8 +28,7 @@ template class CommandOf<ProjectNormal>;
 
 template <class Kind>
 DrawnSources ProjectionOf<Kind>::sourcesNow() const {
-    DrawnSources sources;
-    for (const Input<MoContact>& curve : curves) sources.emplace_back(curve.value);
+    DrawnSources sources = MO_sources_of(curves);
     for (const Input<Dag_node*>& whole : groups)
         for (const DagNodeInstance& curve : MO_curve_nodes_below(whole.place())) sources.emplace_back(curve);
     return sources;

@@ -329,8 +329,12 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
     });
 }
 
+static double distance(const std::array<double, 2>& a, const std::array<double, 2>& b) {
+    return std::hypot(a[0] - b[0], a[1] - b[1]);
+}
+
 bool TrimCourse::isClosed() const {
-    return std::hypot(end[0] - start[0], end[1] - start[1]) <= 1e-3 * std::abs(bulge);
+    return distance(start, end) <= 1e-3 * std::abs(bulge);
 }
 
 namespace {
@@ -406,7 +410,7 @@ bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* su
     // A corner that is turned as a whole still bends to that side, and takes along what lies in it.
     constexpr double kBent = 0.1;  // of the way from its start to its end
     const auto isBent = [](const TrimCourse& its) {
-        return std::abs(its.bulge) > kBent * std::hypot(its.end[0] - its.start[0], its.end[1] - its.start[1]);
+        return std::abs(its.bulge) > kBent * distance(its.start, its.end);
     };
     if (before.bulge * now.bulge > 0 && isBent(before) && isBent(now)) return false;
     // A right angle isn't round, and on a bent surface both ends of a round corner are a little more apart. Around a pipe a line leads back
@@ -420,10 +424,6 @@ bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* su
 }
 
 }  // namespace
-
-static double distance(const std::array<double, 2>& a, const std::array<double, 2>& b) {
-    return std::hypot(a[0] - b[0], a[1] - b[1]);
-}
 
 /// To which side of a curve the next one leaves the place where both end: 1 for the left. 0 where they don't meet, or go straight on.
 static int sideOfNext(const TrimCourse& its, const TrimCourse& next) {
