@@ -271,6 +271,34 @@ TEST_F(Blends, CurvesLeadAwayFromWhatEndsThere) {
             }
 }
 
+// Between halves that are each other's mirror image, however far the ends reach, and from corner to corner.
+TEST_F(Blends, CurvesAreAsSymmetricAsWhatTheyJoin) {
+    const auto wall = [](double x) {
+        const double P[] = {x, 0, 0}, Q[] = {x, 10, 0}, R[] = {x, 0, -10};
+        Dag_node* node = DAG_new_surface_node(zq_srf_pln(P, Q, R), "wall");
+        DAG_insert_below(VO_getWorld(), node);
+        return MoContact(DagNodeInstance(node), MO_CmdContact::AtV, DAG_get_zq_surface(node)->v.start());
+    };
+    const MoContact left = wall(-5), right = wall(5);
+    using Way = BlendEndSettings::Way;
+    for (const Way way : {Way::Across, Way::Free})
+        for (const double place : {0., 0.5, 1.})
+            for (const double reach : {-0.5, 0., 1.}) {
+                SCOPED_TRACE(testing::Message() << int(way) << ' ' << place << ' ' << reach);
+                auto made = std::make_unique<CurveBlend>();
+                made->first = left, made->second = right;
+                for (BlendEndSettings& its : made->ends)
+                    its.way = way, its.place = place, its.reach = reach, its.continuity = 1;
+                const zq_spline& s = *DAG_get_zq_spline(install(std::move(made)).curve);
+                expectAt(qxLinear::Normal(nurbs::wayAt(s, s.start())), {0, 0, 1});
+                for (const double share : {0.1, 0.3, 0.5}) {
+                    const auto at = nurbs::pointAt(s, std::lerp(s.start(), s.end(), share)),
+                               other = nurbs::pointAt(s, std::lerp(s.end(), s.start(), share));
+                    expectAt(Vector(-at.x(), at.y(), at.z()), Vector(other.data()));
+                }
+            }
+}
+
 // A classic corner between two lines: rounded, cut back, bent freely; and edited as the arc that it is.
 TEST_F(Blends, CornersAreRoundedAndEditedAsArcs) {
     for (const bool isRational : {true, false}) {

@@ -6,6 +6,7 @@
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "shapes/blends/blend_curve.h"
 
 using qxLinear::Vector;
@@ -14,9 +15,20 @@ namespace {
 
 const CommandRow row(CurveBlend::kNumber, kPlainCommand, makeCommand<CurveBlend>);
 
-/// Null where the contact has no such place, or no surface for the way.
+std::optional<Vector> placeOf(const MoContact& contact, const BlendEndSettings& end) {
+    const zq_spline* along = contact.xyzCurve(true);
+    if (!along) return std::nullopt;
+    return Vector(nurbs::pointAt(*along, std::lerp(along->start(), along->end(), end.place)).data());
+}
+
+/// It leads straight away from the surface: along that, no way is nearer to it than others.
+bool isUpright(const Vector& chord, const Vector& normal) {
+    return cross(chord, normal).length() < 1e-3 * chord.length() * normal.length();
+}
+
+/// Null where the contact has no such place, or no surface for the way. `chord` leads to the other end.
 std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const BlendEndSettings& end,
-                                           const LineGround& ground, bool isLast) {
+                                           const LineGround& ground, const Vector& chord, bool isLast) {
     const zq_spline* along = contact.xyzCurve(true);
     if (!along || (end.needsSurface() && !contact.isOnSurface())) return std::nullopt;
     const double t = std::lerp(along->start(), along->end(), end.place);
@@ -24,6 +36,8 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
     Vector way;
     if (zq_eval_bs_1(t, along, point.location.data(), way.data()) != 0) return std::nullopt;
     for (double& shift : point.derivativeShifts) shift = end.reach;
+    if (isLast)
+        point.derivativeShifts[1] *= -1;  // it slows down towards its end as it gathers speed at its start
     if (end.continuity == 0) return point;
     point.constraint = MO_Blend_Geom_Point::Continuity;
     point.continuity = end.continuity;
@@ -42,12 +56,13 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
     if (!line || zq_eval_bs_0(std::lerp(line->start(), line->end(), end.place), line, uv) != 0)
         return std::nullopt;
     point.surface = contact.surface(true), point.u = uv[0], point.v = uv[1];
-    if (end.way == BlendEndSettings::Way::Free) return point;
     const ChainLines lines({contact}, {}, ground);
     const auto place = lines.part(0).at(end.place, JointOrder::Tangent);
     if (!place) return std::nullopt;
     const int side = lines.side();  // on which the surface ends there
-    const double degrees = end.way == BlendEndSettings::Way::Across ? 90 : end.angle;
+    const bool isFree = end.way == BlendEndSettings::Way::Free;
+    if (isFree && (side == 0 || !isUpright(chord, place->normal))) return point;
+    const double degrees = end.way == BlendEndSettings::Way::AtAngle ? end.angle : 90;
     const bool isMirrored = (side == 0 && end.isTurned) != place->isMirrored;
     point.direction =
         rotate(way, qxLinear::Normal(place->normal), qxLinear::toRadians(isMirrored ? -degrees : degrees));
@@ -68,8 +83,10 @@ int CurveBlend::run() {
     const auto groundOf = [&](const MoContact& contact, Hand hand) {
         return LineGround{turnedGrounds.has(contact.node()), hand == Hand::AsSeen};
     };
-    const auto start = pointOf(*first, ends[0], groundOf(*first, hands[0]), false),
-               end = pointOf(*second, ends[1], groundOf(*second, hands[1]), true);
+    const auto from = placeOf(*first, ends[0]), to = placeOf(*second, ends[1]);
+    if (!from || !to) return NoCurve;
+    const auto start = pointOf(*first, ends[0], groundOf(*first, hands[0]), *to - *from, false),
+               end = pointOf(*second, ends[1], groundOf(*second, hands[1]), *from - *to, true);
     if (!start || !end) return NoCurve;
     MO_Blend_Geom_Curve blend;
     blend.degree = degree;
