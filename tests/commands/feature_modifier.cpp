@@ -3,6 +3,7 @@
 #include "application/change.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
@@ -54,6 +55,16 @@ TEST_F(ModifiedFeatures, FollowTheirReferencesAndStayJoined) {
         for (int i = 0; i <= 50; ++i) {
             const auto onA = at(a, a.u.end(), std::lerp(a.v.start(), a.v.end(), i / 50.));
             EXPECT_LT(distanceTo(modifier.results()[1], onA.data()), 2e-3) << "they still meet";
+        }
+        // Though they were flat
+        for (const Dag_node* its : modifier.results()) {
+            const auto& u = DAG_get_zq_surface(its)->u;
+            for (int span = 1; span < u.spans; ++span) {
+                const double t = u.knots[span + u.degree - 1], v = DAG_get_zq_surface(its)->v.end() / 2;
+                const auto before = nurbs::normalAt(*DAG_get_zq_surface(its), t - 1e-9, v),
+                           behind = nurbs::normalAt(*DAG_get_zq_surface(its), t + 1e-9, v);
+                EXPECT_LT(cross(before, behind).length(), 1e-5) << "smooth inside";
+            }
         }
     };
     expectFollows(0);
