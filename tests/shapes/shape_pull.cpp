@@ -193,6 +193,22 @@ TEST(ShapePull, ClosedCurvesKeepTheirCurvatureAtTheSeam) {
     }
 }
 
+TEST(ShapePull, BothSidesOfAPlaceInTheMiddleFollowAlike) {
+    const auto curve = wave(8);
+    for (int i = 0; i < curve->cvCount(); ++i) curve->cv(i)[1] = curve->cv(i)[2] = 0;
+    for (const double t : {4., 3.5})  // on a knot, and between two
+        for (const int reach : {0, 1, 2, 3, 4}) {
+            SCOPED_TRACE(testing::Message() << t << ' ' << reach);
+            const PullPlace place{.u = t, .reachU = reach};
+            ShapePull pull(*curve, {&place, 1});
+            ASSERT_EQ(pull.status(), PullStatus::Ready);
+            pull.setPoint(0, (nurbs::pointAt(*curve, t) + Vector(0, 0, 1)).data());
+            for (const double beside : {0.3, 1., 1.7})
+                EXPECT_NEAR(nurbs::pointAt(pull.curve(), t - beside).z(),
+                            nurbs::pointAt(pull.curve(), t + beside).z(), 1e-9);
+        }
+}
+
 TEST(ShapePull, RefusesWhatContradicts) {
     const auto curve = wave(12);
     const PullPlace twice[] = {{.u = 3}, {.u = 3}}, outside[] = {{.u = 13}};

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
@@ -28,7 +29,24 @@ struct PointRange {
     int first, last;
 };
 
-/// The control points that have a say at a place, as far as they are wanted.
+/// So many of the range's points that lie nearest to a place, and whether only these do.
+std::pair<PointRange, bool> nearestOf(const Direction& row, double t, const PointRange& range, int wanted) {
+    const double same = 1e-9 * (row.end() - row.start());
+    PointRange nearest{};
+    double least = HUGE_VAL;
+    bool isOnlyOne = true;
+    for (int first = range.first; first + wanted <= range.last + 1; ++first) {
+        double middle = 0;
+        for (int i = first; i < first + wanted; ++i) middle += middleOf(row, i) / wanted;
+        const double off = std::abs(middle - t);
+        if (off > least + same) continue;
+        isOnlyOne = off < least - same;
+        nearest = {first, first + wanted - 1}, least = off;
+    }
+    return {nearest, isOnlyOne};
+}
+
+/// The control points that have a say at a place, as far as they are wanted. Where as many lie on either side, neither side is pulled more.
 PointRange deciding(const Direction& row, double t, int reach, bool hasTangents) {
     int span = row.spans - 1;  // the last one that begins before t, or there
     while (span > 0 && (row.knots[span + row.degree - 1] > t ||
@@ -45,15 +63,8 @@ PointRange deciding(const Direction& row, double t, int reach, bool hasTangents)
         t < row.end() ? ++range.last : --range.first;
     } else if (reach > 0 && std::max(reach, least) < size) {
         const int wanted = std::max(reach, least);
-        const auto off = [&](int first) {
-            double middle = 0;
-            for (int i = first; i < first + wanted; ++i) middle += middleOf(row, i) / wanted;
-            return std::abs(middle - t);
-        };
-        int best = range.first;
-        for (int first = range.first; first + wanted <= range.last + 1; ++first)
-            if (off(first) < off(best)) best = first;
-        range = {best, best + wanted - 1};
+        const auto [nearest, isOnlyOne] = nearestOf(row, t, range, wanted);
+        return isOnlyOne ? nearest : nearestOf(row, t, range, wanted > least ? wanted - 1 : wanted + 1).first;
     }
     return range;
 }
