@@ -160,6 +160,42 @@ TEST_F(ShapeEditors, FollowNewParameters) {
         ASSERT_NEAR(curveNow->cvs[i], curveBefore->cvs[i], 1e-9) << i;
 }
 
+/// Whatever range the parameters of the other one have.
+TEST_F(ShapeEditors, EditsGoOnWhereAnotherShapeTakesThePlace) {
+    Dag_node *const curve = wave(), *const other = wave();
+    auto made = std::make_unique<ShapeEditor>();
+    made->node.emplace(curve);
+    made->addPoint(4).position = {3, 0, 5};
+    ShapeEditor& editor = install(std::move(made));
+    edit([&] {
+        ASSERT_TRUE(DAG_edit_zq_spline(DAG_get_spline_surface(other), Vertices::Keep,
+                                       [](zq_spline* its) { return zq_bs_chv_ln(its, 10, 12) == 0; }));
+    });
+    ASSERT_TRUE(MO_cmd_replace(editor.command(), CommandThing(curve), CommandThing(other)));
+    MSG_send_update();
+    EXPECT_LT(distance(at(other, 11), Point(3, 0, 5)), 1e-9);
+}
+
+TEST_F(ShapeEditors, MovedCurvesComeBackWithTheirLength) {
+    Dag_node* const curve = line({{{0, 0, 0}}, {{10, 0, 0}}});
+    auto made = std::make_unique<ShapeEditor>();
+    made->node.emplace(curve);
+    made->way = ShapeEditWay::Move;
+    const zq_spline& shape = *DAG_get_zq_spline(curve);
+    made->addPoint(shape.start());
+    made->addPoint(shape.end()).position = {10, 0, -3};
+    install(std::move(made));
+    for (const double length : {10, 7, 10}) {
+        edit([&] {
+            DAG_replace_zq_spline(curve, zq_bs_line_2pt(Point().data(), Point(length, 0, 0).data()));
+        });
+        MSG_send_update();
+        const zq_spline& now = *DAG_get_zq_spline(curve);
+        EXPECT_LT(distance(at(curve, now.end()), Point(10, 0, -3)), 1e-9);
+    }
+    EXPECT_LT(distance(at(curve, DAG_get_zq_spline(curve)->start()), Point(0, 0, -3)), 1e-9);
+}
+
 TEST_F(ShapeEditors, CurvesOnSurfacesKeepToThem) {
     const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}};
     Dag_node* const sheet = DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "sheet");

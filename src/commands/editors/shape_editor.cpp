@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/linear/shapes.h"
+#include "commands/former_ways.h"
 #include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "display/entities/displayables.h"
@@ -51,6 +52,14 @@ const zq_spline* ShapeEditor::curve() const {
 }
 const zq_surface* ShapeEditor::surface() const {
     return node ? DAG_get_zq_surface(*node) : nullptr;
+}
+
+/// As `NewParameters` has them.
+std::array<double, 4> ShapeEditor::ranges() const {
+    if (const zq_surface* its = surface())
+        return {its->u.start(), its->v.start(), its->u.end(), its->v.end()};
+    const zq_spline* its = curve();
+    return its ? std::array{its->start(), 0., its->end(), 1.} : std::array{0., 0., 1., 1.};
 }
 
 int ShapeEditor::validate() const {
@@ -144,7 +153,6 @@ bool ShapeEditor::moveAll(zq_spline& curve) {
         double* cv = curve.cv(i);
         for (int c = 0; c < std::min(curve.dim, 3); ++c) cv[c] += longest[c] * curve.weightOf(cv);
     }
-    for (size_t i = 0; i < from.size() && isRigid; ++i) points[i].position = from[i] + longest;
     return true;
 }
 
@@ -213,6 +221,18 @@ int ShapeEditor::run() {
     followGuides();
     if (onSurface) return editCurve(curvesOnSurfaces.of(*onSurface));
     return surface() ? editSurface() : editCurve(curves.of(*node));
+}
+
+/// What stands in its place is led where the former one was: at the same shares of its parameters.
+bool ShapeEditor::replace(const CommandThing& input, const CommandThing& replacement) {
+    const std::array<double, 4> before = ranges();
+    if (!CommandOf::replace(input, replacement)) return false;
+    if (onSurface || input.node == replacement.node) return true;
+    onNewParameters(*node, {.before = before});
+    MO_follow_in_place(*this, DagNodeInstance(input.node, input.path()),
+                       DagNodeInstance(replacement.node, replacement.path()));
+    onNewParameters(*node, {.now = ranges()});
+    return true;
 }
 
 bool ShapeEditor::onNewParameters(Dag_node* changed, const NewParameters& parameters) {

@@ -1,5 +1,6 @@
 // A curve or surface that is changed in place: it goes through points, and follows what leads them.
 #pragma once
+#include <array>
 #include <memory>
 #include <vector>
 
@@ -83,11 +84,13 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
 
     int validate() const override;
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* changed, const NewParameters& parameters) override;
 
  private:
     const zq_spline* curve() const;
     const zq_surface* surface() const;
+    std::array<double, 4> ranges() const;
     void followGuides();
     void spreadByChords(const zq_spline& from);
     bool moveAll(zq_spline& curve);
