@@ -137,11 +137,9 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix
     std::vector<SurfaceChain> chains;
     const SortedMesh second{drawn.mesh, tree};
     std::vector<MeshChain> all = meetMeshes(mesh, second, place, 0);
-    if (all.empty()) {
-        // It may lie on a flat side, or one may end on the other.
-        const double lying = tolerance / 10 * std::cbrt(std::abs(toMesh->det3x3()));
-        all = meetMeshesEitherWay(mesh, second, place, lying);
-    }
+    const double inMesh = tolerance * std::cbrt(std::abs(toMesh->det3x3()));
+    // It may lie on a flat side, or one may end on the other.
+    if (all.empty()) all = meetMeshesEitherWay(mesh, second, place, inMesh / 10);
     for (const MeshChain& found : all) {
         const size_t last = found.points.size() - 1;
         std::vector<SurfaceChain::Point> points(last + 1);
@@ -169,10 +167,16 @@ std::vector<SurfaceChain> meetSurface(const SortedMesh& mesh, const AffineMatrix
                 settler.settle(point.isOnSideOfFirst, along, at);
         });
         SurfaceChain chain{{}, found.isClosed};
+        // Where a side meets a side, two points may be one place: the way between them would be rounding.
+        const auto wayTo = [&](size_t i) {
+            Vector way;
+            for (size_t k = i; k > 0 && way.length() < 1e-3 * inMesh; --k)
+                way = Point(found.points[i].first.point) - Point(found.points[k - 1].first.point);
+            return way;
+        };
         // Sides that run nearly along the chain let a point slide far: some come to lie behind the one before.
         const auto isBehind = [&](const SurfaceChain::Point& before, size_t i) {
-            const Vector step = Point(points[i].onMesh.point) - Point(before.onMesh.point),
-                         along = Point(found.points[i].first.point) - Point(found.points[i - 1].first.point);
+            const Vector step = Point(points[i].onMesh.point) - Point(before.onMesh.point), along = wayTo(i);
             constexpr double kAhead = 0.5;
             return dot(step, along) < kAhead * step.length() * along.length();
         };

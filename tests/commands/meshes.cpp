@@ -374,6 +374,25 @@ TEST_F(MeshCommands, BoxesAreCutByPlanesAlongTheirMiddleAndThroughTheirEdges) {
         }
 }
 
+TEST_F(MeshCommands, APinWhoseSeamLiesOnTheSidesOfTrianglesLeavesTwoRings) {
+    for (const double radius : {5., 10., 20.}) {
+        Dag_node* const box = add(boxMesh(1, {-30, -30, -30}, {30, 30, 30}));
+        const double way = radius / std::sqrt(2), up[] = {0, 0, 1};
+        for (const double side : {way, -way}) {
+            const Point foot(0, 0, -50), start(way, side, -50);
+            const ZqOwned<zq_spline> ring(zq_bs_carc_ang(foot.data(), up, radius, start.data(), 0, 2 * M_PI));
+            Dag_node* const pin = DAG_new_surface_node(zq_srf_extr_bs(ring.get(), up, 100, 0, 1));
+            DAG_insert_below(VO_getWorld(), pin);
+            auto made = std::make_unique<IntersectMeshSurface>();
+            made->mesh = box, made->surface = pin;
+            const IntersectMeshSurface& meeting = install(std::move(made));
+            ASSERT_EQ(meeting.results.size(), 2u);
+            for (Dag_node* ring : meeting.results)
+                EXPECT_NEAR(zq_len_bs(DAG_get_zq_spline(ring), 1e-6), 2 * M_PI * radius, 0.05);
+        }
+    }
+}
+
 TEST_F(MeshCommands, CylindersAreCutAcrossTheirSeam) {
     // Where the seam closes, sines are a rounding apart.
     Dag_node* cylinder = add(sheetMesh(64, 10, [](double u, double v) {
