@@ -41,6 +41,19 @@ class Squares : public testing::Test {
         EXPECT_TRUE(patch.closed);
         return patch;
     }
+    /// Four bows: those above the first and the third side rise to 20, the others to 10.
+    void bows(int spans) {
+        const Point corners[] = {{0, 0, 0}, {100, 0, 0}, {100, 80, 0}, {0, 80, 0}};
+        for (int i = 0; i < 4; ++i) {
+            const Point &from = corners[i], &to = corners[(i + 1) % 4];
+            m_curves[i].reset(zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1));
+            const double points[] = {
+                from[0], from[1], 0, (from[0] + to[0]) / 2, (from[1] + to[1]) / 2, i % 2 ? 20. : 40.,
+                to[0],   to[1],   0};
+            std::copy_n(points, 9, m_curves[i]->cvs.begin());
+            for (int k = 1; k < spans; ++k) zq_bs_add_knot(double(k) / spans, 1, m_curves[i].get(), 1e-9);
+        }
+    }
     static double heightAt(const CornerPatch& patch, double u) {
         const zq_surface& s = *patch.surface;
         Point P;
@@ -87,6 +100,22 @@ TEST_F(Squares, ReachAsFarAsTold) {
     EXPECT_GT(heightAt(make(shape, beside), 0.3), 1.1 * plain);
 }
 
+/// The same sides make the same face, however many knots they have.
+TEST_F(Squares, ReachAsFarWithFewKnotsAsWithMany) {
+    for (const std::array weights : {std::array{1., 1.}, {1., 0.}, {0.5, 0.5}})
+        for (const double reach : {0.5, 1., 1.5})
+            for (const int spans : {1, 4, 8}) {
+                SCOPED_TRACE(testing::Message() << weights[0] << ' ' << reach << ' ' << spans);
+                SquareShape shape;
+                shape.isFromSides = true, shape.weights = weights, shape.reaches.fill(reach);
+                bows(spans);
+                const CornerPatch patch = make(shape);
+                double highest = 0;
+                for (int i = 0; i <= 50; ++i) highest = std::max(highest, heightAt(patch, i / 100.));
+                EXPECT_LT(highest - heightAt(patch, 0.5), 1) << "no ditch beside the sides";
+            }
+}
+
 /// Opposite sides with knots in different places: the surface has all of them, or few.
 TEST_F(Squares, MayHaveFewerKnots) {
     for (const int i : {0, 2}) {
@@ -100,5 +129,7 @@ TEST_F(Squares, MayHaveFewerKnots) {
     shape.mayChange = {true, false, false, false};
     EXPECT_EQ(make(shape).surface->u.spans, 9);
     shape.mayChange = {true, false, true, false};
+    EXPECT_EQ(make(shape).surface->u.spans, 1);
+    bows(1);  // both have the same already
     EXPECT_EQ(make(shape).surface->u.spans, 1);
 }

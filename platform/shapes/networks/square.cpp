@@ -6,7 +6,9 @@
 #include <vector>
 
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -23,7 +25,19 @@ using qxLinear::Vector;
 using Spline = ZqOwned<zq_spline>;
 using Surface = ZqOwned<zq_surface>;
 
-/// Opposite sides get the same knots, where both can have them within the tolerance.
+/// The spans of a surface between both.
+int spansBetween(const zq_spline& a, const zq_spline& b) {
+    std::vector<double> knots;
+    for (const zq_spline* its : {&a, &b})
+        for (const double t : nurbs::innerKnots(nurbs::polygonOf(*its), ZQ_tol_knot))
+            knots.push_back((t - its->start()) / (its->end() - its->start()));
+    std::ranges::sort(knots);
+    const auto same = [](double s, double t) { return t - s <= ZQ_tol_knot; };
+    knots.erase(std::ranges::unique(knots, same).begin(), knots.end());
+    return static_cast<int>(knots.size()) + 1;
+}
+
+/// Opposite sides get the same knots, where both can have them within the tolerance and the surface has fewer by that.
 void makeAlike(const zq_spline* sides[4], std::vector<Spline>& made, const PatchTask& task,
                const SquareShape& shape) {
     for (const int i : {0, 1}) {
@@ -35,7 +49,7 @@ void makeAlike(const zq_spline* sides[4], std::vector<Spline>& made, const Patch
         how.tolerance = task.tolerances.gap / 2, how.mostSpans = task.mostSpans;
         CurvesOnKnots alike =
             MC_make_alike(*sides[i], !shape.mayChange[i], *turned, !shape.mayChange[i + 2], how);
-        if (alike.curves.size() != 2) continue;
+        if (alike.curves.size() != 2 || alike.curves[0]->spans >= spansBetween(*sides[i], *turned)) continue;
         for (const int k : {0, 1}) sides[i + 2 * k] = made.emplace_back(std::move(alike.curves[k])).get();
     }
 }
@@ -46,6 +60,24 @@ Spline blendFor(double halfway) {
     blend->knots = {0, 0, 0, 1, 1, 1};
     blend->cvs = {0, slope / 3, 1 - 1 / (3 * slope), 1};
     return blend;
+}
+
+/// Where each control point counts.
+std::vector<double> placesOf(const zq_surface::Direction& way) {
+    std::vector<double> places;
+    for (int i = 0; i < way.cvCount(); ++i)
+        places.push_back(std::accumulate(&way.knots[i], &way.knots[i] + way.degree, 0.) / way.degree);
+    return places;
+}
+
+/// How much of a change counts at each control point: it fades out towards both ends, wherever the knots lie.
+std::vector<double> fading(const zq_surface::Direction& way) {
+    std::vector<double> shares = placesOf(way);
+    for (double& t : shares) {
+        t = (t - way.start()) / (way.end() - way.start());
+        t = 4 * t * (1 - t);
+    }
+    return shares;
 }
 
 /// What the sides tell of the inside. Rows beside them stay as smooth as they are.
@@ -61,21 +93,17 @@ Surface fromSides(const zq_surface& patch, const PatchTask& task, const SquareSh
     if (!plain || !made || MS_make_compatible_U(plain.get(), made.get()) != 0 ||
         MS_make_compatible_V(plain.get(), made.get()) != 0)
         return plain;
+    const std::vector<double> alongU = fading(made->u), alongV = fading(made->v);
     const int columns = made->u.cvCount(), rows = made->v.cvCount();
     const auto kept = [&](int side) { return static_cast<int>(task.neighbours[side].order) + 1; };
     for (int j = 0; j < rows; ++j)
-        for (int i = 0; i < columns; ++i)
-            if (j < kept(0) || i >= columns - kept(1) || j >= rows - kept(2) || i < kept(3))
-                std::copy_n(plain->cv(i, j), plain->stride(), made->cv(i, j));
+        for (int i = 0; i < columns; ++i) {
+            const bool stays = j < kept(0) || i >= columns - kept(1) || j >= rows - kept(2) || i < kept(3);
+            const double share = stays ? 0 : alongU[i] * alongV[j];
+            for (int c = 0; c < made->stride(); ++c)
+                made->cv(i, j)[c] = std::lerp(plain->cv(i, j)[c], made->cv(i, j)[c], share);
+        }
     return made;
-}
-
-/// Where each control point counts.
-std::vector<double> placesOf(const zq_surface::Direction& way) {
-    std::vector<double> places;
-    for (int i = 0; i < way.cvCount(); ++i)
-        places.push_back(std::accumulate(&way.knots[i], &way.knots[i] + way.degree, 0.) / way.degree);
-    return places;
 }
 
 /// The same sides, and an inside that keeps away from them: between neighbours its lines share what room there is, as flow lines do. Null
