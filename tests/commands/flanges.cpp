@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "../shapes/drawn_curves.h"
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/fillets/draft.h"
@@ -317,6 +318,31 @@ TEST_F(Flanges, LeaveLinesToTheAskedSide) {
     MSG_send_update();
     const auto after = sides();
     for (int i = 0; i < 3; ++i) EXPECT_NEAR(after[i], -before[i], 1e-3) << i;
+}
+
+/// A slot has joints where its lines and arcs meet: no span is as short as a rounding, or it would take ages to show.
+TEST_F(Flanges, RunRoundSlotsInSpansOfSomeLength) {
+    for (const double width : {20., 50., 60.}) {
+        Dag_node* const plate = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+        const double r = width / 4;
+        const auto side = [&](double turn) {
+            return shapes_test::joined(
+                {shapes_test::polyline({{-turn * r, -turn * r, 0}, {turn * r, -turn * r, 0}}),
+                 shapes_test::arc({turn * r, -turn * r, 0}, {turn * 2 * r, 0, 0}, {turn * r, turn * r, 0})});
+        };
+        zq_spline* const slot = shapes_test::joined({side(1), side(-1)});
+        for (int i = 0; i < slot->cvCount(); ++i)
+            for (const int c : {0, 1})
+                slot->cv(i)[c] = slot->cv(i)[c] / 100 + 0.5 * slot->weightOf(slot->cv(i));
+        auto made = std::make_unique<FilletFlange>();
+        made->edges = {MoContact(DagNodeInstance(plate), DAG_create_curve_on_surface(plate, slot))};
+        made->settings.radius = 2, made->length.add(0, 5);
+        const FilletFlange& flange = install(std::move(made));
+        ASSERT_TRUE(flange.fillet.value);
+        const auto& knots = DAG_get_zq_surface(flange.fillet)->v.knots;
+        for (size_t i = 1; i < knots.size(); ++i)
+            EXPECT_TRUE(knots[i] == knots[i - 1] || knots[i] - knots[i - 1] > 1e-3) << width << ' ' << i;
+    }
 }
 
 /// The flange leans over more and more towards one end.

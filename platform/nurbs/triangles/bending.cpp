@@ -67,6 +67,7 @@ std::vector<double> steepLines(const Direction& d, int span) {
 /// meet less than twice smoothly are both seen at their joint.
 std::vector<Station> stationsOf(const Direction& d, double from, double to, int least) {
     const double period = d.end() - d.start();
+    const double none = 1e-12 * period;  // a span of that length is rounding, however steep it is
     const int turns = d.periodic ? static_cast<int>(std::floor((from - d.start()) / period)) : 0;
     std::vector<std::pair<double, int>> spans;  // its shift in whole periods, its number
     for (int turn = turns; turn == turns || (d.periodic && d.start() + turn * period < to); ++turn)
@@ -74,7 +75,7 @@ std::vector<Station> stationsOf(const Direction& d, double from, double to, int 
             const double a = d.knots[d.degree - 1 + i] + turn * period,
                          b = d.knots[d.degree + i] + turn * period;
             const bool first = i == 0 && !d.periodic, last = i == d.spans - 1 && !d.periodic;
-            if (a < b && (a < to || last) && (b > from || first)) spans.push_back({turn * period, i});
+            if (b - a > none && (a < to || last) && (b > from || first)) spans.push_back({turn * period, i});
         }
     const int needed = d.rational || d.degree > 3 ? 4 : d.degree;
     const int steps =
