@@ -605,6 +605,22 @@ TEST_F(Arrays, EndTheirRowsWhereTheSurfaceIsTrimmed) {
     }
 }
 
+/// Those that would stand beyond the path are left out.
+TEST_F(Arrays, StaggerEveryOtherCopyOfARow) {
+    const double corners[][3] = {{0, 0, 0}, {20, 0, 0}, {0, 60, 0}};
+    Dag_node* const plate =
+        show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "plate"));
+    auto made = std::make_unique<SurfaceArray>();
+    made->sources = {curve()};
+    made->path = {MoContact(DagNodeInstance(plate), MO_CmdContact::AtU, 0)};
+    made->rows.count = 4, made->across.count = 3, made->across.stagger = 5;
+    made->across.direction = SurfacePlaces::AlongU, made->across.extent[0] = 1;
+    std::vector<double> found;
+    for (const Dag_node* copy : install(std::move(made)).copies) found.push_back(startOf(copy)[1]);
+    EXPECT_THAT(found, testing::Pointwise(testing::DoubleNear(1e-4),
+                                          {0., 5., 0., 20., 25., 20., 40., 45., 40., 60., 60.}));
+}
+
 TEST_F(Arrays, RunRoundPipesAndAlongBorders) {
     const double from[] = {0, 0, 0}, to[] = {0, 0, 100};
     for (const double turn : {0., 1.}) {

@@ -6,6 +6,7 @@
 #include "base/linear.h"
 #include "base/rounding.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -195,6 +196,17 @@ struct Row {
     std::vector<Section> sides;
 };
 
+/// The parameter that lies so far on along the path. None beyond the ends of an open one.
+std::optional<double> furtherOn(const zq_spline& path, double t, double way) {
+    if (way == 0) return t;
+    const double whole = zq_crvd_fs_bs(&path, path.end(), ZQ_tol_dist);
+    double at = zq_crvd_fs_bs(&path, t, ZQ_tol_dist) + way;
+    if (zq_q_bs_clsd(&path)) at -= whole * std::floor(at / whole);
+    if (at < -ZQ_tol_dist || at > whole + ZQ_tol_dist) return {};
+    zq_crvp_fs_bs(&path, at, ZQ_tol_dist, nullptr, &t);
+    return t;
+}
+
 struct Column {
     int number = 0;
     double way = 0;
@@ -243,16 +255,14 @@ std::vector<AffineMatrix> MS_surface_places(const SurfaceTrack& track, const Pat
     for (size_t r = 0; r < stations.size(); ++r) {
         const Row row(track, stations[r], across.direction);
         if (!row.start) continue;
-        double besides = stations[r];
-        if (across.stagger != 0) {
-            const double way = zq_crvd_fs_bs(&track.path, stations[r], ZQ_tol_dist) + across.stagger;
-            zq_crvp_fs_bs(&track.path, way, ZQ_tol_dist, nullptr, &besides);
-        }
-        const Row staggered(track, besides, across.direction);
+        const std::optional<double> beside = furtherOn(track.path, stations[r], across.stagger);
+        const Row staggered(track, beside.value_or(stations[r]), across.direction);
         const std::vector<Column> columns = columnsOf(track, row, across);
         const double shift = across.shift * (across.shiftsEveryOther ? r % 2 : r);
         for (const Column& column : columns) {
-            const Row& own = column.number % 2 != 0 && staggered.start ? staggered : row;
+            const bool isStaggered = column.number % 2 != 0;
+            if (isStaggered && !beside) continue;
+            const Row& own = isStaggered && staggered.start ? staggered : row;
             const auto spot = own.at(column.way + shift);
             if (!spot || (!across.keepsOutside && track.isInFace && !track.isInFace(*spot))) continue;
             const Ground ground = groundAt(track, *spot);
