@@ -23,7 +23,7 @@ struct FilletOptions {
     /// How sharply the middle of a section bends where it meets curvatures: its radius by the ball's. Up to 0.78, or 0.7 for
     /// changes of curvature.
     double form = 0.7;
-    double bias = 0;     ///< such a section bends more beside the first side for -1, beside the second for 1
+    double bias = 0;  ///< such a section runs on less far from the first side for -1, from the second for 1
     SectionCrown crown;  ///< of sections without tangents
     double gap = kCloseJoint.gap;
     double angle = kCloseJoint.angle;

@@ -77,7 +77,7 @@ struct FilletSettings {
     double clipStartB = 0, clipEndB = 1;  ///< of a blend's second side
     int evenSpans = 0;       ///< exactly so many along it, under explicit control; 0 for as few as it takes
     bool isInSpans = false;  ///< each span along it is a surface of its own
-    /// Sections that meet curvatures bend more beside the first side for -1, beside the second for 1.
+    /// Sections that meet curvatures run on less far from the first side for -1, from the second for 1, and bend most beside the other one.
     double bias = 0;
     Tolerances tolerances;
     bool blendsByForm = false;  ///< the form factor counts for blends, too, with the same order on both sides
