@@ -22,6 +22,7 @@
 #include "with_commands.h"
 
 using namespace scene_test;
+using qxLinear::Point;
 
 namespace {
 
@@ -97,6 +98,42 @@ TEST_F(ChainCommands, SkinsPassTheirSectionsHoweverTheyLeaveASheet) {
             EXPECT_NEAR(off, 0, 1e-9) << "order " << int(order) << ", y " << y;
         }
     }
+}
+
+/// Two plates end before the corner in which they would meet: what closes the gap bends evenly, not beside the plates alone.
+TEST_F(ChainCommands, SkinsBetweenTwoEdgesBendAllTheWay) {
+    for (const double degrees : {60., 90., 120.})
+        for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature})
+            for (const bool isAtBoth : {true, false}) {
+                SCOPED_TRACE(testing::Message() << degrees << ' ' << int(order) << ' ' << isAtBoth);
+                const double turn = degrees * M_PI / 180, y = std::cos(turn), z = std::sin(turn);
+                const auto edge = [](double y, double z) { return line({{{0, y, z}}, {{40, y, z}}}); };
+                Dag_node *const lying = sheetOf(edge(50, 0), edge(10, 0)), *const leaning =
+                                                                               sheetOf(edge(50 * y, 50 * z),
+                                                                                       edge(10 * y, 10 * z));
+                auto made = std::make_unique<SkinTool>();
+                made->sections = {edgeOf(lying, true), edgeOf(leaning, true)};
+                made->atFirst = order, made->atLast = isAtBoth ? order : JointOrder::Position;
+                const SkinTool& skin = install(std::move(made));
+                ASSERT_EQ(skin.surfaces.size(), 1U);
+                EXPECT_EQ(skin.command()->status, 0);
+                const zq_surface& s = *DAG_get_zq_surface(skin.surfaces[0]);
+                const double u = std::midpoint(s.u.start(), s.u.end());
+                constexpr int kPlaces = 40;
+                std::vector<Point> section;
+                for (int i = 0; i <= kPlaces; ++i)
+                    section.push_back(
+                        nurbs::pointAt(s, u, std::lerp(s.v.start(), s.v.end(), double(i) / kPlaces)));
+                const double width = distance(section.front(), section.back());
+                double most = 0;
+                for (int i = 1; i < kPlaces; ++i) {
+                    const auto before = section[i] - section[i - 1], behind = section[i + 1] - section[i];
+                    const double bend = cross(before, behind)[0] / (before.length() * behind.length());
+                    EXPECT_LE(bend, 1e-6) << i << " bends to one side";
+                    most = std::max(most, -bend / before.length() * width);
+                }
+                EXPECT_LT(most, 10) << "nowhere like an edge";
+            }
 }
 
 /// Wherever rings were begun, and whichever way round they were drawn.

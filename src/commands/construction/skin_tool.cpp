@@ -87,6 +87,22 @@ Joint besideEdge(const MoMultiContact& chain, const ChainWays& ways, const zq_su
     return nearest;
 }
 
+/// In place of a ruled skin: its lines leave what both sections lie on smoothly, and bend all the way.
+SurfaceBlend bridgeOver(const zq_surface& ruled, const std::vector<MoMultiContact>& chains,
+                        BlendOptions options) {
+    Joint sides[2];
+    for (const bool atEnd : {false, true}) {
+        const SurfaceEdge edge{true, atEnd};
+        const bool isFree = options.orders[atEnd] == JointOrder::Position;
+        sides[atEnd] = isFree ? jointOnEdge(ruled, edge)
+                              : besideEdge(chains[atEnd], ChainWays(chains[atEnd]), ruled, edge);
+    }
+    options.isShownRough = options.staysInWedge = true;
+    SurfaceBlend made = MS_blend_joints(sides[0], sides[1], options);
+    if (made.surface) zq_srf_trns(made.surface.get());
+    return made;
+}
+
 /// Between two rings, smooth with what they lie on.
 SurfaceBlend funnelBetween(const MoMultiContact& first, const MoMultiContact& second, BlendOptions options) {
     const ChainWays ways[] = {ChainWays(first), ChainWays(second)};
@@ -120,22 +136,25 @@ int SkinTool::run() {
     };
     const std::array orders{orderAt(0, atFirst), orderAt(chains.size() - 1, atLast)};
     const bool isFree = orders == std::array{JointOrder::Position, JointOrder::Position};
-    const auto isRing = [&](int i) { return chains[i].isClosed() && !MO_is_point(*all[i]); };
     gap = angle = curvature = 0;
     bool isFolded = false;
     ZqOwned<zq_surface> made;
-    if (!isFree && chains.size() == 2 && isRing(0) && isRing(1)) {
-        BlendOptions options;
-        std::ranges::copy(orders, options.orders), options.tolerances = tolerances.joint();
-        SurfaceBlend funnel = funnelBetween(chains[0], chains[1], options);
-        gap = funnel.deviation, angle = funnel.turned, isFolded = funnel.isPinched;
-        made = std::move(funnel.surface);
-        if (made) MO_subdivide_skin(*made, subdivisions);
-    }
-    if (!made) {
+    const auto take = [&](SurfaceBlend blend) {
+        if (!blend.surface) return false;
+        gap = blend.deviation, angle = blend.turned, isFolded = blend.isPinched;
+        made = std::move(blend.surface);
+        MO_subdivide_skin(*made, subdivisions);
+        return true;
+    };
+    BlendOptions options;
+    std::ranges::copy(orders, options.orders), options.tolerances = tolerances.joint();
+    const bool isBlend = !isFree && chains.size() == 2 && !MO_is_point(*all[0]) && !MO_is_point(*all[1]);
+    if (!isBlend || !chains[0].isClosed() || !chains[1].isClosed() ||
+        !take(funnelBetween(chains[0], chains[1], options))) {
         MC_turn_alike(all);
         made = MO_skin_surface({all.begin(), all.end()}, *this);
-        if (made && !isFree) meetEnds(*made, chains, all, orders);
+        if (made && !isFree && (!isBlend || !take(bridgeOver(*made, chains, options))))
+            meetEnds(*made, chains, all, orders);
     }
     if (!made) return NoSurface;
     showAll(surfaces, MS_parts_between_creases(std::move(made), tolerances.angle), "skin");
