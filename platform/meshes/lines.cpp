@@ -253,7 +253,8 @@ std::vector<Point> inShortSteps(std::span<const Point> line) {
 
 struct Foot {
     MeshCoordinate place;
-    Vector normal;
+    Vector normal;          ///< turns evenly, over sharp edges too
+    Vector upright;         ///< leads to the point
     bool isBeyond = false;  ///< the mesh ends before its normal leads to the point
 };
 
@@ -268,19 +269,25 @@ class Feet {
         foot.normal.normalize();
         return foot;
     }
-    /// The nearest place of triangles has their normal. The smooth one leads to a place nearby.
+    /// The nearest place of triangles has their normal. The upright one leads to a place nearby.
     std::optional<Foot> underNormal(const Point& point) const {
         constexpr int kSteps = 12;
-        std::optional<Foot> foot = nearest(point);
+        const auto footAt = [this](const Point& at) {
+            std::optional<Foot> foot = nearest(at);
+            if (foot)
+                foot->upright = meshUpright(m_mesh.mesh, m_places, foot->place), foot->upright.normalize();
+            return foot;
+        };
+        std::optional<Foot> foot = footAt(point);
         const auto asideOf = [&](const Foot& from) {
             const Vector away = point - Point(from.place.point);
-            return away - from.normal * dot(away, from.normal);
+            return away - from.upright * dot(away, from.upright);
         };
         // Over a bend the foot has less far to go than the point lies aside, the less the higher that is.
         double share = 1;
         for (int i = 0; foot && i < kSteps; ++i) {
             const Vector aside = asideOf(*foot);
-            const std::optional<Foot> next = nearest(Point(foot->place.point) + aside * share);
+            const std::optional<Foot> next = footAt(Point(foot->place.point) + aside * share);
             if (!next) break;
             if (asideOf(*next).length() < 0.7 * aside.length())
                 foot = next;
@@ -289,7 +296,7 @@ class Feet {
         }
         if (foot && meshIsOnBorder(m_places, foot->place)) {
             const Vector away = point - Point(foot->place.point);
-            foot->isBeyond = cross(away, foot->normal).length() > 1e-3 * away.length() + 1e-6;
+            foot->isBeyond = cross(away, foot->upright).length() > 1e-3 * away.length() + 1e-6;
         }
         return foot;
     }

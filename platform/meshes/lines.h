@@ -14,7 +14,7 @@ std::vector<MeshLine> meshLinesAlong(const SortedMesh& mesh, std::span<const qxL
                                      const qxLinear::Vector& direction, double aside = 0);
 
 /// The places whose normals lead to the line; of several, the nearest ones. Where the mesh ends before that, a part is missing.
-/// Normals turn evenly over each triangle.
+/// Normals turn evenly over each triangle, but for sharp edges.
 std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlaces& places,
                                          std::span<const qxLinear::Point> line);
 

@@ -82,6 +82,41 @@ Vector normalOf(const CompactMesh& mesh, const Triangle& t) {
     return length > 0 ? normal / length : Vector();
 }
 
+/// How much of a round the triangle takes up at its corner.
+double angleAt(const CompactMesh& mesh, const Triangle& t, int corner) {
+    const Point at(mesh.vertices[t[corner]].data());
+    const Vector a = Point(mesh.vertices[t[(corner + 1) % 3]].data()) - at,
+                 b = Point(mesh.vertices[t[(corner + 2) % 3]].data()) - at;
+    return std::atan2(cross(a, b).length(), dot(a, b));
+}
+
+/// The mean around a triangle's corner, as far as no sharp edge ends that: a plate's normals stay upright up to its edges.
+Vector smoothNormalAt(const CompactMesh& mesh, const MeshPlaces& places, int32_t triangle, int corner) {
+    constexpr double kSharp = 0.77;  // about 40 degrees
+    constexpr int kMost = 1000;      // sides with more than two triangles lead round and round
+    const int32_t place = places.first[mesh.triangles[triangle][corner]];
+    Vector sum = normalOf(mesh, mesh.triangles[triangle]) * angleAt(mesh, mesh.triangles[triangle], corner);
+    for (const int start : {corner, (corner + 2) % 3}) {
+        int32_t last = triangle;
+        Vector lastNormal = normalOf(mesh, mesh.triangles[last]);
+        for (int side = start, passed = 0; passed < kMost; ++passed) {
+            const int32_t next = places.across[last][side];
+            if (next == triangle) return sum;  // all the way round
+            if (next < 0) break;
+            const Triangle& its = mesh.triangles[next];
+            const Vector normal = normalOf(mesh, its);
+            if (normal.length2() > 0 && lastNormal.length2() > 0 && dot(normal, lastNormal) < kSharp) break;
+            int at = 0;
+            while (at < 2 && places.first[its[at]] != place) ++at;
+            sum += normal * angleAt(mesh, its, at);
+            side = places.across[next][at] == last ? (at + 2) % 3 : at;
+            last = next;
+            if (normal.length2() > 0) lastNormal = normal;
+        }
+    }
+    return sum;
+}
+
 }  // namespace
 
 MeshPlaces::MeshPlaces(const CompactMesh& mesh)
@@ -89,12 +124,7 @@ MeshPlaces::MeshPlaces(const CompactMesh& mesh)
     std::vector<Vector> sums(mesh.vertices.size());
     for (const Triangle& t : mesh.triangles) {
         const Vector normal = normalOf(mesh, t);
-        for (int k = 0; k < 3; ++k) {
-            const Point at(mesh.vertices[t[k]].data());
-            const Vector a = Point(mesh.vertices[t[(k + 1) % 3]].data()) - at,
-                         b = Point(mesh.vertices[t[(k + 2) % 3]].data()) - at;
-            sums[first[t[k]]] += normal * std::atan2(cross(a, b).length(), dot(a, b));
-        }
+        for (int k = 0; k < 3; ++k) sums[first[t[k]]] += normal * angleAt(mesh, t, k);
     }
     for (size_t i = 0; i < sums.size(); ++i) {
         const double length = sums[i].length();
@@ -121,6 +151,15 @@ bool meshIsOnBorder(const MeshPlaces& places, const MeshCoordinate& place) {
     for (int k = 0; k < 3; ++k)
         if (place.weights[k] < qx::kNothing && places.across[place.triangle][(k + 1) % 3] < 0) return true;
     return false;
+}
+
+Vector meshUpright(const CompactMesh& mesh, const MeshPlaces& places, const MeshCoordinate& place) {
+    Vector sum;
+    for (int k = 0; k < 3; ++k) {
+        Vector normal = smoothNormalAt(mesh, places, place.triangle, k);
+        if (normal.normalize()) sum += normal * place.weights[k];
+    }
+    return sum;
 }
 
 Vector meshOutward(const CompactMesh& mesh, const MeshPlaces& places, const MeshCoordinate& place,

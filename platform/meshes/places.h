@@ -28,6 +28,8 @@ CompactMesh meshJoined(const CompactMesh& mesh, const MeshPlaces& places);
 /// on which side of the mesh a point lies whose nearest place it is. Else it turns evenly over each triangle.
 qxLinear::Vector meshOutward(const CompactMesh& mesh, const MeshPlaces& places, const MeshCoordinate& place,
                              bool isSmooth);
+/// As the mesh is shown: upright all over a flat side, and with a leap at sharp edges.
+qxLinear::Vector meshUpright(const CompactMesh& mesh, const MeshPlaces& places, const MeshCoordinate& place);
 /// It lies on a side that has no neighbour.
 bool meshIsOnBorder(const MeshPlaces& places, const MeshCoordinate& place);
 

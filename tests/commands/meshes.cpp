@@ -408,6 +408,20 @@ TEST_F(MeshCommands, CylindersAreCutAcrossTheirSeam) {
     EXPECT_NEAR(areaOf(cylinder), whole / 2, 0.01 * whole);
 }
 
+/// However few triangles a flat side has, and however high the curve was drawn above it.
+TEST_F(MeshCommands, NormalsOfFlatSidesStandUpright) {
+    for (const int squares : {1, 2, 4})
+        for (const double height : {10., 50.}) {
+            SCOPED_TRACE(testing::Message() << squares << ' ' << height);
+            auto made = std::make_unique<ProjectOnMeshNormal>();
+            made->mesh = add(boxMesh(squares, {-50, -50, -50}, {50, 50, 50}));
+            made->curves.push_back(MoContact(DagNodeInstance(circle({0, 0, 50 + height}, 25))));
+            const ProjectOnMeshNormal& projection = install(std::move(made));
+            ASSERT_EQ(projection.curves[0].results.size(), 1u);
+            EXPECT_NEAR(radiusOf(projection.curves[0].results[0]), 25, 0.01);
+        }
+}
+
 TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
     Dag_node* sheet =
         add(sheetMesh(40, 40, [](double x, double y) { return Point(10 * x, 10 * y, std::sin(3 * x + 1)); }));
