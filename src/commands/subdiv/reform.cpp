@@ -47,7 +47,6 @@ Dag_node* Reform::showToolCurve(size_t number, const char* name) {
         return nullptr;
     MO_Blend_Curve* blend = MO_blend_curve_create();
     if (!blend) return nullptr;
-    change(blend, &MO_Blend_Curve::degree, 3);
     for (const ToolPoint& point : toolCurves[number].points) MO_blend_curve_append(blend, point.position);
     MSG_send_update();
     Dag_node* node = blend->node;
@@ -57,6 +56,9 @@ Dag_node* Reform::showToolCurve(size_t number, const char* name) {
         DAG_prune_node(node);
         DAG_insert_beside(source, node);
     }
+    // It goes through its points in the world, wherever it stands by now.
+    change(blend, &MO_Blend_Curve::degree, 3);
+    MSG_send_update();
     const auto follow = [=](BaseCommand& object) {
         static_cast<Reform&>(object).toolCurves[number].followed = node;
         return true;
