@@ -74,7 +74,9 @@ std::vector<Station> stationsOf(const Direction& d, double from, double to, int 
             const double a = d.knots[d.degree - 1 + i] + turn * period,
                          b = d.knots[d.degree + i] + turn * period;
             const bool first = i == 0 && !d.periodic, last = i == d.spans - 1 && !d.periodic;
-            if (a < b && (a < to || last) && (b > from || first)) spans.push_back({turn * period, i});
+            // One that rounding has left between knots of one place would count as immensely bent.
+            const bool isAny = b - a > kLastDigit * std::max(std::abs(a), std::abs(b));
+            if (isAny && (a < to || last) && (b > from || first)) spans.push_back({turn * period, i});
         }
     const int needed = d.rational || d.degree > 3 ? 4 : d.degree;
     const int steps =
