@@ -7,6 +7,8 @@
 //
 // The nodes that are handed over stay the caller's, and have to live as long as the tool has them. The results are the
 // tool's, until it is reset, works again or ends. Copies of a tool share both.
+//
+// A node below instances, or on a symmetric layer, is one node that shows at several places. What is made of it shows there, too.
 #pragma once
 #include <list>
 #include <memory>

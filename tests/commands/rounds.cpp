@@ -277,19 +277,22 @@ TEST_F(Rounds, LeaveOutThoseInTheWay) {
     EXPECT_NEAR(run(Round::HasNoRoom), 240000 - along(320, 20) + 4 * around(20) / pi, 50);
     EXPECT_EQ(round->fillets.size(), 4u);
 }
-/// Two rims meet in the middle of the walls, and nothing of these is left. They come back when there is room again.
+/// Two rims meet in the middle of the walls, or pass each other by what others join, and nothing of these is left. They come back when there
+/// is room again.
 TEST_F(Rounds, TakeAwayWhatIsBetweenThem) {
     const Outline foot = rectangle(0, 0, 100, 60, 0);
     prism(foot, 40);
     rim(foot, 15), rim(lifted(foot, 40), 15);
     const auto wanted = [](double r) { return 240000 - 2 * along(320, r) + 8 * around(r) / pi; };
     EXPECT_NEAR(run(), wanted(15), 10);
-    for (const double radius : {20., 19.95, 20., 12.}) {
+    for (const double radius : {20., 19.95, 20.004, 19.996, 20., 12.}) {
         setRadius(radius);
         EXPECT_EQ(round->command()->status, 0);
         EXPECT_NEAR(volume(), wanted(radius), 15) << radius;
-        for (size_t i = 2; i < faces.size(); ++i) EXPECT_EQ(DAG_is_trimmed_away(faces[i]), radius == 20);
+        for (size_t i = 2; i < faces.size(); ++i) EXPECT_EQ(DAG_is_trimmed_away(faces[i]), radius >= 20);
     }
+    setRadius(20.006);
+    EXPECT_EQ(round->command()->status, Round::HasNoRoom);
     setRadius(20);
     lift(faces[1], 5);  // the upper rim has parted
     EXPECT_FALSE(DAG_is_trimmed_away(faces[2]));
@@ -305,7 +308,8 @@ TEST_F(Rounds, RollRoundWiderOnes) {
     };
     EXPECT_NEAR(run(), wanted(20, 3), 5);
     EXPECT_EQ(round->fillets.size(), 6u);
-    for (const auto& [wide, r] : {std::pair(30., 3.), {30, 10}, {30, 9.9}, {11, 10}, {29.95, 3}}) {
+    for (const auto& [wide, r] :
+         {std::pair(30., 3.), {30, 10}, {30, 9.9}, {11, 10}, {29.95, 3}, {20, 9.996}, {20, 10.004}}) {
         std::vector<std::pair<double, double>> radii(12, {r, r});
         std::fill_n(radii.begin(), 4, std::pair(wide, wide));
         setRadii(radii);

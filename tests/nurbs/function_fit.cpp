@@ -72,6 +72,31 @@ TEST(FunctionFit, JointsSideBySideMakeNoCorner) {
     EXPECT_EQ(std::ranges::adjacent_find(inner), inner.end());
 }
 
+/// Halves of a straight part may end a rounding before the next joint. What lies between them is no span.
+TEST(FunctionFit, RoundingMakesNoSpan) {
+    constexpr double kRadius = 20, kArc = std::numbers::pi * kRadius;
+    for (int i = 0; i < 300; ++i) {
+        const double length = 60 + 0.37 * i, all = 2 * (length + kArc);
+        nurbs::FittedFunction f;
+        f.value = [=](double t, double* out) {  // a slot, from the middle of an arc
+            t = std::fmod(t + kArc / 2, all);
+            const double side = t < all / 2 ? 1 : -1, along = t < all / 2 ? t : t - all / 2;
+            const double angle = std::min(along, kArc) / kRadius, beyond = std::max(along - kArc, 0.0);
+            out[0] = side * (kRadius * std::sin(angle) + length / 2 - beyond);
+            out[1] = -side * kRadius * std::cos(angle), out[2] = 0;
+            return true;
+        };
+        f.to = all, f.degree = 5, f.periodic = true;
+        f.joints = {kArc / 2, kArc / 2 + length, 1.5 * kArc + length, 1.5 * kArc + 2 * length};
+        const std::optional<Polygon> made = nurbs::fitFunction(f, 1e-3);
+        ASSERT_TRUE(made);
+        for (int k = 1; k < static_cast<int>(made->knots.size()); ++k) {
+            const double span = made->knots[k] - made->knots[k - 1];
+            ASSERT_TRUE(span == 0 || span > 1e-3) << length << ": " << span;
+        }
+    }
+}
+
 /// However steep it is, it can be followed, but not from one place to another in no time.
 TEST(FunctionFit, ALeapHasNoSpline) {
     nurbs::FittedFunction f;

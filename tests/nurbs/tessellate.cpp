@@ -476,6 +476,18 @@ TEST(Tessellate, RowsMayNearlyCoincide) {
     expectWithin(*sheet, 0.1, 100'000);
 }
 
+TEST(Tessellate, KnotsMayMissEachOtherByARounding) {
+    // Four knots are one place but for the last digit, and the rows that meet there differ by less than the tolerance.
+    const Surface sheet =
+        makeSheet(9, 100, [](double x, double y) { return 4 * std::sin(0.1 * x + 0.1 * y); });
+    std::vector<double>& knots = sheet->u.knots;
+    knots[5] = knots[6] = knots[7], knots[8] = std::nextafter(knots[7], HUGE_VAL);
+    for (int j = 0; j < sheet->v.cvCount(); ++j)
+        for (int c = 0; c < 3; ++c)
+            sheet->cv(6, j)[c] = sheet->cv(5, j)[c] + 1e-3 * std::sin(5.0 * j + 2 * c);
+    expectWithin(*sheet, 0.1, 10'000);
+}
+
 TEST(Tessellate, LongStripsMayBendTightlyInPlaces) {
     // A hump that takes thousandths of the length, on a strip that hardly bends across.
     const Surface strip = makeSheet(300, 1000, [](double x, double y) {

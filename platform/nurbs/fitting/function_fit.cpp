@@ -178,8 +178,8 @@ class FunctionSearch {
             if (here >= kSeveral && length <= shortest() && !m_f.mayLeap && leaps(from, from + length))
                 return false;
             if (here < kSeveral || length <= shortest()) {
-                // What is left of less than that is rounding, and would look over the break that ends it.
-                places.push_back(length + shortest() < left ? from + length : to);
+                // What rounding leaves is no span of its own.
+                places.push_back(left - length > shortest() ? from + length : to);
                 spans.push_back(spans.back() + here);
             }
             length = std::min(length, left) / std::clamp(here, 0.5, 20.0);

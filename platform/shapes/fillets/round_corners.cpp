@@ -109,7 +109,8 @@ bool Rounding::takes(const Strip& strip, const Point& place, bool withEdge) cons
         !nurbs::CurveSearch(strip.rim.get()).closest(onEdge, across) ||
         zq_eval_bs_0(across.t, strip.rim.get(), onRim) != 0)
         return false;
-    return near.distance < across.distance - reach() &&
+    const double nothing = reach() / 2;  // fillets that overlap by more are no neighbours
+    return near.distance < across.distance - nothing &&
            dot(place - Point(onEdge), Point(onRim) - Point(onEdge)) >
                (withEdge ? -1 : 1) * reach() * across.distance;
 }
@@ -503,9 +504,10 @@ bool Rounding::cut(size_t number) {
     FilletEnd start = ends.start.value_or(FilletEnd::straight(whole, from[0], from[1])),
               end = ends.end.value_or(FilletEnd::straight(whole, to[0], to[1]));
     const auto left = leftBetween(number, start, end);
-    // Others take less for gone than would be left.
-    const double least = std::min(reach() / 2, 0.01 * m_tasks[number].radius);
-    if (std::max(std::abs(left[0]), std::abs(left[1])) < least) {
+    // Faces beside it keep as narrow strips, and go where others pass each other by as much.
+    const double little = 0.01 * m_tasks[number].radius;
+    if (std::max(left[0], left[1]) < std::min(reach() / 4, little) &&
+        std::min(left[0], left[1]) > -std::min(reach() / 2, little)) {
         vanish(number, start, end);
         return true;
     }

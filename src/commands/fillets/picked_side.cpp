@@ -421,13 +421,16 @@ std::optional<std::pair<double, double>> FilletEnds::placeBehind(
     zq_eval_bs_0(std::lerp(own.curve->start(), own.curve->end(), along), own.curve.get(), from);
     zq_eval_srf_0(from[0], from[1], &ground, P);
     double room = 1e300;  // until another line
+    const Line* next = nullptr;
     for (const size_t i : m_onFace.at(own.face)) {
         const Line& line = m_lines[i];
         nurbs::CurvePoint near;
-        if (&line != &own && line.near && line.near->closest(P, near, room))
-            room = std::min(room, near.distance);
+        if (&line != &own && line.near && line.near->closest(P, near, room) && near.distance < room)
+            room = near.distance, next = &line;
     }
-    if (room < least) return std::nullopt;
+    // Two fillets may take a little more than there is between their edges.
+    if (room < least || (room < m_tolerances.together && isTakenBy(*next, {from[0], from[1]})))
+        return std::nullopt;
     room *= 0.9;  // on that line there is no telling
     const zq_mmbox& box = *zq_box(own.rim.get());
     room = std::min(

@@ -11,6 +11,7 @@
 
 #include "application/tolerances.h"
 #include "application/undo.h"
+#include "geometry/places_to_take.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
 #include "nurbs/faces/face_edit.h"
@@ -30,9 +31,10 @@
 
 namespace {
 
-zq_face* facesOf(const Dag_node* node) {
-    if (DAG_get_first_trim_region(node)) return MO_copy_world_node_geometry(node).release();
-    const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
+zq_face* facesOf(const DagNodeInstance& its) {
+    if (DAG_get_first_trim_region(its.node()))
+        return MO_copy_world_node_geometry(its.node(), true, true, its.path()).release();
+    const ZqOwned<zq_surface> surface = MO_copy_world_surface(its.node(), its.path());
     return surface ? zq_face_srf(surface.get()) : nullptr;
 }
 
@@ -90,12 +92,14 @@ std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, c
     std::unordered_set<Dag_node*> taken;
     for (Dag_node* node : nodes) {
         if (!DAG_get_zq_surface(node) || !taken.insert(node).second) continue;
-        zq_face* ring = facesOf(node);
-        const bool isFlipped = DagNodeInstance(node).isFlipped();
-        zq_empty_ring(ring, [&](zq_face* face) {
-            faces.push_back(face);
-            isSeenFlipped[face] = (face->flipNormal != 0) != isFlipped;
-        });
+        for (const DagNodeInstance& its : MO_places_to_take(node)) {
+            zq_face* ring = facesOf(its);
+            const bool isFlipped = its.isFlipped();
+            zq_empty_ring(ring, [&](zq_face* face) {
+                faces.push_back(face);
+                isSeenFlipped[face] = (face->flipNormal != 0) != isFlipped;
+            });
+        }
     }
     if (faces.empty()) return {};
     const double tolerance = options.useConstructionGap ? get_max_continuity_gap() : options.tolerance;

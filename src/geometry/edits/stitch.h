@@ -15,8 +15,8 @@ struct StitchOptions {
 
 namespace qxDMA {
 
-/// A new shell at the top level for all faces that hang together, where the surfaces are in the world. Other nodes don't count. The
-/// surfaces go unless they are kept. It can be undone.
+/// A new shell at the top level for all faces that hang together, where the surfaces are in the world: below instanced groups
+/// at each place. Other nodes don't count. The surfaces go unless they are kept. It can be undone.
 ///
 /// With the environment variable VOREL_STITCH_FIX_POLES set, sides of surfaces that nearly shrink to a point are poles first.
 /// With the environment variable VOREL_STITCH_DEBUG_FILE set, the shells before and after are written to files that begin with its value.

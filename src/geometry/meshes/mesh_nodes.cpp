@@ -7,6 +7,7 @@
 #include "events/events.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
+#include "geometry/places_to_take.h"
 #include "scene/asks.h"
 #include "scene/edits.h"
 #include "scene/look/render_info.h"
@@ -23,6 +24,11 @@ void qxDMA::wearLooksOf(const Dag_node* surface, Dag_node* triangles) {
     DAG_set_render_info(triangles, own);
 }
 
+static qxGeom::CompactMesh moved(qxGeom::CompactMesh mesh, const qxLinear::AffineMatrix& matrix) {
+    meshTransform(mesh, qxLinear::AffineMatrixFlt(matrix));
+    return mesh;
+}
+
 std::vector<Dag_node*> qxDMA::makeMeshNodes(std::span<Dag_node* const> nodes, const MeshFromNurbs& how) {
     std::vector<Dag_node*> sources, made(nodes.size());
     std::vector<size_t> places;
@@ -36,8 +42,10 @@ std::vector<Dag_node*> qxDMA::makeMeshNodes(std::span<Dag_node* const> nodes, co
         qxGeom::CompactMesh& mesh = *meshes[i];
         if (how.isBare) mesh.normals.clear(), mesh.uvs.clear();
         meshCompact(mesh);
-        meshTransform(mesh, DagNodeInstance(sources[i]).worldMatrixFlt());
-        MO_Mesh* record = MO_meshCreate(std::move(mesh));
+        const std::vector<DagNodeInstance> shown = MO_places_to_take(sources[i]);
+        qxGeom::CompactMesh all = moved(mesh, shown[0].worldMatrix());
+        for (size_t k = 1; k < shown.size(); ++k) meshAppend(all, moved(mesh, shown[k].worldMatrix()));
+        MO_Mesh* record = MO_meshCreate(std::move(all));
         MO_meshEnsureNormals(record);
         Dag_node* const node = made[places[i]] = DAG_new_mesh(record, "fromNurbs");
         DAG_insert_beside(VO_getWorld(), node);
@@ -85,9 +93,9 @@ bool qxDMA::mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources) {
         if (!other) continue;
         isAny = true;
         qxGeom::CompactMesh mesh = other->mesh;
-        meshTransform(mesh, qxLinear::AffineMatrixFlt(DagNodeInstance(source).worldMatrix() * toTarget));
         if (DAG_get_surface_orientation(source) != DAG_get_surface_orientation(target)) meshReverse(mesh);
-        meshAppend(all, mesh);
+        for (const DagNodeInstance& its : MO_places_to_take(source, target))
+            meshAppend(all, moved(mesh, its.worldMatrix() * toTarget));
     }
     if (isAny) replaceTriangles(target, std::move(all));
     return isAny;

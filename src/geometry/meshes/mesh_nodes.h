@@ -15,13 +15,14 @@ struct MeshFromNurbs {
     bool isBare = false;  ///< without normals of the surfaces and texture coordinates
 };
 /// New nodes at the top level, called "fromNurbs", that look like the surfaces and shells they were made from and lie where
-/// those are in the world: one for each. Null for what can't be tessellated, and for shells unless the parameters allow them.
+/// those are in the world, below instanced groups at each place: one for each. Null for what can't be tessellated, and for shells
+/// unless the parameters allow them.
 std::vector<Dag_node*> makeMeshNodes(std::span<Dag_node* const> nodes, const MeshFromNurbs& how);
 
 /// Triangles made from a surface are as it is shown: they wear a copy of its looks, with their outer sides outside.
 void wearLooksOf(const Dag_node* surface, Dag_node* triangles);
 
-/// Adds other meshes to a node's, where they are in the world, with their outer sides outside. Undoably. They stay
+/// Adds other meshes to a node's, wherever they are in the world, with their outer sides outside. Undoably. They stay
 /// themselves. False without meshes.
 bool mergeMeshes(Dag_node* target, std::span<Dag_node* const> sources);
 

@@ -4,6 +4,12 @@
 #include <numbers>
 
 #include "../surfaces.h"
+#include "geometry/meshes/meshes.h"
+#include "geometry/meshes/tessellation.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/polysets.h"
+#include "vorel/VoGroupNode.h"
+#include "vorel/VoLayer.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshNode.h"
 #include "vorel/VoModelTool.h"
@@ -134,6 +140,79 @@ TEST_F(ModelTools, SurfacesAreStitched) {
     EXPECT_TRUE(VoIsValid(copy.getShells().front())) << "it became no mesh";
     copy.reset();
     EXPECT_TRUE(stitch.getResult().empty());
+}
+
+/// Half a plate lies beside the plane x = 0, and its other half is shown, too. Nothing of that goes with the surfaces or comes twice.
+TEST_F(ModelTools, HalvesTakeTheirOtherHalfAlong) {
+    enum class Other { Instance, OnLayer, OnLayerOfAllNew };
+    const auto shownArea = [] {
+        const auto isShape = [](const Dag_node* node) {
+            return DAG_get_mesh(node) || MO_shown_geometry(node);
+        };
+        double area = 0;
+        for (const DagNodeInstance& its : MO_shown_appearances(nullptr, isShape)) {
+            const auto made = MO_tessellate_nodes(std::array{its.node()}, VODTessParams());
+            const qxGeom::CompactMesh& mesh = its.hasMesh() ? DAG_get_mesh(its.node())->mesh : *made[0];
+            for (const auto& [a, b, c] : mesh.triangles) {
+                const auto &p = mesh.vertices[a], &q = mesh.vertices[b], &r = mesh.vertices[c];
+                area += std::abs((q[0] - p[0]) * (r[1] - p[1]) - (q[1] - p[1]) * (r[0] - p[0])) / 2;
+            }
+        }
+        return area;
+    };
+    for (const Other other : {Other::Instance, Other::OnLayer, Other::OnLayerOfAllNew})
+        for (const bool isStitched : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "other half " << int(other) << ", stitched " << isStitched);
+            VoUniverse::deleteAll();
+            const std::unique_ptr<VoLayer> usual(VoUniverse::creationLayer());
+            VoLayer layer;
+            ASSERT_EQ(layer.create(), kSuccess);
+            const double up[] = {0, 0, 1};
+            layer.setSymmetric(true);
+            layer.setSymmetricNormal(1, 0, 0);
+            VoUniverse::setCreationLayer(other == Other::Instance ? usual.get() : &layer);
+            VoGroupNode group;
+            ASSERT_EQ(group.create(), kSuccess);
+            std::vector<std::unique_ptr<VoSurfaceNode>> plates;
+            for (const double y : {0., 1.}) {
+                const double low[] = {0, y, 0}, high[] = {1, y + 1, 0};
+                const std::unique_ptr<VoSurface> plate(VoSurfaceExt::createPlane(low, up, low, high));
+                plates.push_back(std::make_unique<VoSurfaceNode>());
+                ASSERT_EQ(plates.back()->create(plate.get()), kSuccess);
+                ASSERT_EQ(group.addChildNode(plates.back().get()), kSuccess);
+            }
+            VoDagNode::VoCopyOptions mirrored;
+            mirrored.setInstanceCopy(true);
+            mirrored.setScale(-1, 1, 1);
+            if (other == Other::Instance) delete group.copyObject(&mirrored);
+            if (other != Other::OnLayerOfAllNew) VoUniverse::setCreationLayer(usual.get());
+            ASSERT_NEAR(shownArea(), 4, 1e-6);
+
+            VoToolStitch stitch(false, false, false, 1e-3);
+            VoToolMeshFromNurbs meshes(params, false, false, false, false);
+            VoModelTool& tool = isStitched ? static_cast<VoModelTool&>(stitch) : meshes;
+            for (const auto& plate : plates) tool.addNode(plate.get());
+            EXPECT_EQ(tool.execute(), kSuccess);
+            EXPECT_FALSE(VoIsValid(plates[0].get()));
+            EXPECT_EQ(tool.getResult().size(), isStitched ? 1 : 2);
+            EXPECT_NEAR(shownArea(), 4, 1e-6);
+            VoUniverse::setCreationLayer(usual.get());
+            if (isStitched) continue;
+
+            VoGroupNode shownTwice;
+            ASSERT_EQ(shownTwice.create(), kSuccess);
+            ASSERT_EQ(shownTwice.addChildNode(meshes.getResult().back()), kSuccess);
+            VoDagNode::VoCopyOptions beside;
+            beside.setInstanceCopy(true);
+            beside.setTranslation(0, 5, 0);
+            delete shownTwice.copyObject(&beside);
+            ASSERT_NEAR(shownArea(), 6, 1e-6);
+            VoToolMeshMerge merge(false);
+            merge.setNodes(meshes.getResult());
+            EXPECT_EQ(merge.execute(), kSuccess);
+            EXPECT_EQ(merge.getResult().size(), 1);
+            EXPECT_NEAR(shownArea(), 6, 1e-6);
+        }
 }
 
 }  // namespace
