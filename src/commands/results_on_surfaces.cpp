@@ -1,5 +1,6 @@
 // Curves that commands show on surfaces. Whoever reads one, or trims along it, goes on with what takes its place.
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <numeric>
 #include <set>
@@ -19,6 +20,7 @@
 #include "geometry/trims/cut.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
@@ -120,6 +122,101 @@ void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, cons
 
 bool boundsTrimOf(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
     return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve);
+}
+
+using Line = std::vector<MO_Curve_on_Surface*>;
+
+/// Those of the others that hang together with the line, one after the other.
+Line goOnFrom(const zq_surface& ground, Line line, Line others) {
+    const size_t count = line.size();
+    for (size_t i = 0; i < line.size(); ++i)
+        std::erase_if(others, [&](MO_Curve_on_Surface* its) {
+            const bool goesOn = goOnAsEachOther(ground, *line[i]->spline, *its->spline);
+            if (goesOn) line.push_back(its);
+            return goesOn;
+        });
+    return {line.begin() + ptrdiff_t(count), line.end()};
+}
+
+/// A side of a window that lay on the border, or beyond it, had no edge that anybody could pick. Who goes along all the rest of the window goes
+/// along it, too, once it has one.
+void goOnAlongSides(Dag_node* surface, const CurveOutputs& outputs, Line come) {
+    const auto hasEdge = [=](MO_Curve_on_Surface* its) {
+        return boundsTrimOf(surface, its) && !zq_q_bs_clsd(its->spline) && !DAG_is_curve_waiting(its) &&
+               !MO_runs_along_border(its);
+    };
+    const auto isRead = [](MO_Curve_on_Surface* its) {
+        return std::ranges::any_of(MO_cmd_users(its, NodeUse::Read), MO_cmd_is_history_type);
+    };
+    std::erase_if(come, std::not_fn(hasEdge));
+    if (come.empty() || std::ranges::none_of(outputs, isRead, &CurveOutputs::value_type::value)) return;
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
+    Line others;
+    for (MO_Curve_on_Surface* its : outputs)
+        if (hasEdge(its) && std::ranges::find(come, its) == come.end()) others.push_back(its);
+    while (!come.empty()) {
+        const Line first{come.back()};
+        come.pop_back();
+        Line sides = goOnFrom(ground, first, come);
+        sides.push_back(first[0]);
+        std::erase_if(come, [&](auto* its) { return std::ranges::find(sides, its) != sides.end(); });
+        const Line rest = goOnFrom(ground, sides, others);
+        if (rest.empty()) continue;
+        for (MO_Command* reader : MO_cmd_users(rest[0], NodeUse::Read))
+            if (std::ranges::all_of(rest, [=](auto* its) { return MO_cmd_is_constructor(reader, its); }))
+                for (MO_Curve_on_Surface* its : sides) MO_go_on_along(*reader, rest[0], rest[0], its);
+    }
+}
+
+/// The parts, each with all that goes on from it.
+std::vector<Line> linesOf(const zq_surface& ground, Line parts, const Line& others) {
+    std::vector<Line> lines;
+    while (!parts.empty()) {
+        Line line{parts.back()}, rest = others;
+        parts.pop_back();
+        rest.insert(rest.end(), parts.begin(), parts.end());
+        const Line further = goOnFrom(ground, line, std::move(rest));
+        std::erase_if(parts, [&](auto* its) { return std::ranges::find(further, its) != further.end(); });
+        line.insert(line.end(), further.begin(), further.end());
+        lines.push_back(std::move(line));
+    }
+    return lines;
+}
+
+/// What an input makes may have come apart, as where a panel's corner leaves two arcs of a round window. Who can go along several lines goes
+/// along all of it, and others along the longest.
+void goOnWhereParted(const zq_surface& ground, const std::vector<size_t>& inputs, const CurveOutputs& outputs,
+                     const Grown& grown) {
+    const auto isThere = [](MO_Curve_on_Surface* its) {
+        return its && !DAG_is_curve_waiting(its) && !MO_runs_along_border(its);
+    };
+    const auto look = [&](MO_Command* reader, const std::vector<size_t>& wall) {
+        const auto isAlong = [=](MO_Curve_on_Surface* its) { return MO_cmd_is_constructor(reader, its); };
+        Line parts, others;
+        for (const size_t i : wall)
+            if (isAlong(outputs[i]) || (grown.isNew[i] && grown.isOn[i])) parts.push_back(outputs[i]);
+        const auto standing = std::ranges::find_if(parts, isAlong);
+        if (parts.size() < 2 || standing == parts.end()) return;
+        for (MO_Curve_on_Surface* its : outputs)
+            if (isThere(its) && isAlong(its) && std::ranges::find(parts, its) == parts.end())
+                others.push_back(its);
+        const std::vector<Line> lines = linesOf(ground, parts, others);
+        if (lines.size() > 1) MO_go_on_along_lines(*reader, *standing, lines);
+    };
+    for (size_t first = 0, end = 0; first < inputs.size(); first = end) {
+        while (end < inputs.size() && inputs[end] == inputs[first]) ++end;
+        for (const CosWall wall : {CosWall::Unknown, CosWall::Against, CosWall::Along}) {
+            std::vector<size_t> its;
+            for (size_t i = first; i < end && end - first > 1; ++i)
+                if (isThere(outputs[i]) && MO_cos_sides(outputs[i]).wall == wall) its.push_back(i);
+            if (its.size() < 2) continue;
+            std::set<MO_Command*> readers;
+            for (const size_t i : its)
+                for (MO_Command* reader : MO_cmd_users(outputs[i].value, NodeUse::Read))
+                    if (MO_cmd_is_history_type(reader)) readers.insert(reader);
+            for (MO_Command* reader : readers) look(reader, its);
+        }
+    }
 }
 
 /// Those of an input whose place another one has taken.
@@ -316,6 +413,16 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         partsOn(surface, first ? nullptr : MO_faces_to_draw_with(surface, outputs).get(), curves, ofInputs);
     if (parts.size() == 0) return false;
 
+    const auto isStill = [](const auto& output, zq_spline* shape) {
+        DAG_prepare_zq_spline(shape);
+        return output.value && MO_is_same_line(*output->spline, *shape);
+    };
+    if (isFollowed && !std::ranges::equal(outputs, parts.curves, isStill)) {
+        MO_leave_trim_edges(surface);
+        for (const auto& output : outputs)
+            if (bounds(output)) MO_go_along_whole_rim(output);
+    }
+
     const auto stands = [&](const auto& output) { return !isBack(output); };
     bool isNewBound = isFollowed && std::ranges::count_if(outputs, stands) < std::ssize(parts.curves);
     const zq_surface& ground = *DAG_get_zq_surface(surface);
@@ -365,16 +472,22 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             (!isPatch && ofInputs->isNew(ofInputs->inputs[i]) && MO_does_trim_mean_others(trimmedAlong));
         return isMeant ? trimmedAlong : nullptr;
     };
-    std::vector<MO_Curve_on_Surface*> open;
+    Line open, come;
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
+            const bool hadNoEdge = isFollowed && !bounds(standing) && !MO_has_left_trim(standing) &&
+                                   MO_runs_along_border(standing);
             redraw(standing, parts.curves[i], parts.sides[i]);
+            if (hadNoEdge && !MO_runs_along_border(standing))
+                open.push_back(standing), come.push_back(standing);
             if (!isBack(standing)) continue;
         } else {
             outputs[i].value = DAG_create_curve_on_surface(surface, parts.curves[i]);
             if (!outputs[i]) continue;
             outputs[i]->ownerKey = command();
             MO_cos_set_sides(outputs[i], parts.sides[i]);
+            if (MO_runs_along_border(outputs[i])) continue;  // it cuts nothing
+            if (isFollowed && grown.isOn[i]) come.push_back(outputs[i]);
         }
         if (!isFollowed) continue;
         const auto boundsItsWall = [&](const auto& output) {
@@ -395,6 +508,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
         goOnAlongParts(surface, *ofInputs, outputs, choices, grown);
+        goOnAlongSides(surface, outputs, std::move(come));
+        goOnWhereParted(ground, ofInputs->inputs, outputs, grown);
         ofInputs->letWait(outputs);
     }
     for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);

@@ -18,10 +18,12 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "with_commands.h"
 
 using namespace scene_test;
 using qxLinear::Point;
+using qxLinear::Vector;
 
 namespace {
 
@@ -348,11 +350,15 @@ struct WindowsOverSeams : WaitingCurves {
         Dag_node* ring;
         const MO_Command* command;
     };
-    static Built build(const Case& reader, bool onTrimEdges, double aside) {
+    static Dag_node* pipeAlongY() {
         const double start[] = {0, -100, 0}, centre[] = {0, -100, -150}, way[] = {0, 1, 0};
         const ZqOwned<zq_spline> end(zq_bs_carc_ang(centre, way, 150, start, 0, 2 * M_PI));
         Dag_node* const pipe = DAG_new_surface_node(zq_srf_extr_bs(end.get(), way, 200, 0, 1), "pipe");
         DAG_insert_below(VO_getWorld(), pipe);
+        return pipe;
+    }
+    static Built build(const Case& reader, bool onTrimEdges, double aside) {
+        Dag_node* const pipe = pipeAlongY();
         Dag_node* const ring = circle(40, 50);
         DAG_set_name(ring, "ring");
         moveAside(ring, aside);
@@ -470,14 +476,111 @@ TEST_F(WindowsOverSeams, AreFollowedOverBordersAndCorners) {
             std::map<Place, Extents> fresh;
             for (const Place& place : {middle, border, further, other})
                 fresh[place] = extentsOf(build(reader, pieces, place, ring));
+            // It leaves two arcs. Offsets of the shorter one lie beyond it, and rounds don't know its wall.
+            const std::string_view name = reader.name;
+            const bool lacksArc = name == "Offset" || name == "Round";
             const MO_Command* const command = build(reader, pieces, middle, ring);
             for (const Place& to :
-                 {border, middle, further, border, corner, other, further, corner, middle}) {
+                 {border, middle, further, border, corner, other, further, corner, other, corner, middle}) {
                 edit([&] { moveTo(ring, to); });
-                EXPECT_TRUE(to == corner || command->status == 0) << to.first << ' ' << to.second;
-                EXPECT_TRUE(to == corner || reachesAsFar(command, fresh[to])) << to.first << ' ' << to.second;
+                if (to == corner && !fresh.contains(corner)) fresh[corner] = extentsOf(command);
+                EXPECT_EQ(command->status, to == corner && lacksArc) << to.first << ' ' << to.second;
+                EXPECT_TRUE(reachesAsFar(command, fresh[to])) << to.first << ' ' << to.second;
             }
         }
+}
+
+/// People draw on a grid: a side of a window comes to lie exactly on the panel's border, where there is no rim, or on a pipe's seam, where there is
+/// one. It may also begin there.
+TEST_F(WindowsOverSeams, AreFollowedWithSidesOnBordersAndSeams) {
+    constexpr double kHalfWidth = 30, kHalfHeight = 20, kWall = 5;
+    const auto rimOnPanel = [=](const Place& at) {
+        const auto sides = [](double across, double halfWay, double along, double half) {
+            const double length = std::min(along + half, 100.) - std::max(along - half, -100.);
+            return length * ((std::abs(across - halfWay) < 100) + (std::abs(across + halfWay) < 100));
+        };
+        return sides(at.first, kHalfWidth, at.second, kHalfHeight) +
+               sides(at.second, kHalfHeight, at.first, kHalfWidth);
+    };
+    const Place middle{0, 0}, side{70, 0}, top{10, 80}, corner{70, -80}, over{90, 80}, seam{30, 0},
+        otherSeam{-30, 10}, beside{60, 0};
+    struct Row {
+        const char* name;
+        bool onPipe;
+        std::vector<Place> places;
+    };
+    const Row rows[] = {
+        {"from the middle", false, {middle, side, middle, top, corner, over, side, middle}},
+        {"from a border", false, {side, middle, side, top, middle}},
+        {"from a border to a corner", false, {{-70, 0}, {90, 30}, {-70, 0}, {100, -80}, middle}},
+        {"from a corner", false, {corner, over, middle, corner, top}},
+        {"from beside a seam", true, {beside, seam, otherSeam, middle, seam, beside}},
+        {"from a seam", true, {otherSeam, beside, seam, middle, otherSeam}},
+    };
+    const auto draw = [](bool inPieces) {
+        const std::array<double, 3> a{-kHalfWidth, -kHalfHeight, 50}, b{kHalfWidth, -kHalfHeight, 50},
+            c{kHalfWidth, kHalfHeight, 50}, d{-kHalfWidth, kHalfHeight, 50};
+        if (!inPieces) return std::vector{line({a, b, c, d, a})};
+        return std::vector{line({a, b}), line({b, c}), line({c, d}), line({d, a})};
+    };
+    for (const Row& row : rows)
+        for (const bool inPieces : {false, true})
+            for (const bool onTrimEdges : {false, true}) {
+                SCOPED_TRACE(testing::Message() << row.name << (inPieces ? " in pieces" : "")
+                                                << (onTrimEdges ? " on edges" : ""));
+                Dag_node* const ground =
+                    row.onPipe ? pipeAlongY() : sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+                const std::vector<Dag_node*> window = draw(inPieces);
+                const auto& [x, y] = row.places[0];
+                moveTo(window, {x, y});
+                project<Project>(ground, window);
+                const double turn = std::asin(x / 150);
+                const std::pair<double, double> inside[] = {
+                    {row.onPipe ? turn + (turn < 0 ? 2 * M_PI : 0) : (100 + x) / 200, (100 + y) / 200}};
+                ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+                std::vector<Input<MoContact>> rim;
+                zq_for_ring_edges(DAG_get_first_trim_region(ground), [&](zq_tedge* edge) {
+                    const MoContact its(DagNodeInstance(ground), edge);
+                    MoContact along = its;
+                    if (!along.leaveTrimEdge() || !along.contact().curve) return;
+                    const MoContact whole(DagNodeInstance(ground), along.contact().curve);
+                    if (onTrimEdges || std::ranges::find(rim, whole, &Input<MoContact>::value) == rim.end())
+                        rim.emplace_back(onTrimEdges ? its : whole);
+                });
+                auto walls = std::make_unique<Draft>();
+                walls->curves = rim, walls->angle = law(0), walls->height = law(kWall);
+                const MO_Command* const command = install(std::move(walls)).command();
+                for (const Place& place : row.places) {
+                    edit([&] { moveTo(window, place); });
+                    double area = 0;
+                    for (const MO_CmdReference* made = command->targets; made; made = made->next)
+                        if (const zq_surface* wall = DAG_get_zq_surface(made->node))
+                            area += zq_area_srf(wall, 1e-4);
+                    // On the pipe they are as long as they look from above.
+                    const double rim = row.onPipe ? 4 * (kHalfWidth + kHalfHeight) : rimOnPanel(place);
+                    EXPECT_EQ(command->status, 0);
+                    EXPECT_NEAR(area, kWall * rim, 1e-3 * area) << place.first << ' ' << place.second;
+                }
+            }
+}
+
+/// Where it touches the border, nothing is left on either side of its rim.
+TEST_F(WindowsOverSeams, KeepTheSideOfTheirFlangesWhereTheyTouchABorder) {
+    for (const double from : {M_PI / 2, 3 * M_PI / 2}) {
+        Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+        const std::vector<Dag_node*> halves = partsOfRing(false, 2, from);
+        const Drawn& drawn = project<Project>(panel, halves);
+        ASSERT_TRUE(cutWindow(panel));
+        std::vector<Input<MoContact>> rim;
+        for (MO_Curve_on_Surface* curve : drawn) rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
+        const MO_Command* const flange = kCases[0].make(rim);
+        const Extents before = extentsOf(flange);
+        for (const double aside : {80., -80.}) {
+            edit([&] { moveAside(halves, aside); });
+            const Vector way(aside, 0, 0);
+            EXPECT_TRUE(reachesAsFar(flange, {before[0] + way, before[1] + way})) << from << ' ' << aside;
+        }
+    }
 }
 
 /// What is left of a half there leads another way than what was left of it here.

@@ -1,6 +1,8 @@
 #include "commands/fillets/parted_edges.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "commands/commands.h"
@@ -18,7 +20,16 @@
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/set_face.h"
 #include "commands/surfaces/tube_surface.h"
+#include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/stages.h"
+#include "geometry/trims/trim_matching.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+#include "shapes/regions/curves_on_surface.h"
 
 namespace {
 
@@ -59,14 +70,14 @@ void eachLine(BaseCommand& object, Visit visit) {
             if (!areBuiltOn(chain)) visit(chain.curves);
 }
 
-MoContact& contactOf(Input<MoContact>& edge) {
-    return edge.value;
-}
-MoContact& contactOf(CurveToOffset& its) {
-    return its.curve.value;
-}
-MoContact& contactOf(RoundedEdge& its) {
-    return its.edge.value;
+template <class Edge>
+auto& contactOf(Edge& its) {
+    if constexpr (requires { its.curve; })
+        return its.curve.value;
+    else if constexpr (requires { its.edge; })
+        return its.edge.value;
+    else
+        return its.value;
 }
 
 template <class Line>
@@ -103,6 +114,46 @@ void passResults(const CurveToOffset& part, CurveToOffset& whole) {
 
 }  // namespace
 
+void MO_go_along_whole_rim(MO_Curve_on_Surface* curve) {
+    const auto isPart = [=](auto& its) {
+        const MO_CmdContact& place = contactOf(its).contact();
+        return place.curve == curve && place.max > place.min;
+    };
+    std::vector<double> edges;  // their middles, in shares of the curve
+    const auto findEdges = [&] {
+        const double start = curve->spline->start(), length = curve->spline->end() - start;
+        zq_face* const faces = DAG_get_first_trim_region(curve->surfaceNode);
+        for (const TrimMatch& edge : MO_cos_trim_edge_matches(faces, curve->spline))
+            edges.push_back((std::midpoint(edge.from, edge.to) - start) / length);
+    };
+    const auto join = [&]<class Edge>(std::vector<Edge>& line) {
+        const auto first = std::ranges::find_if(line, isPart);
+        if (std::is_same_v<Edge, CurveToOffset> || first == line.end())
+            return false;  // offsets have one for each
+        if (edges.empty()) findEdges();
+        const auto isPicked = [&](double share) {
+            return std::ranges::any_of(line, [&](auto& its) {
+                const MO_CmdContact& place = contactOf(its).contact();
+                return isPart(its) && share >= place.min && share <= place.max;
+            });
+        };
+        if (edges.empty() || !std::ranges::all_of(edges, isPicked)) return false;
+        contactOf(*first) = allOf(curve, contactOf(*first));
+        line.erase(std::remove_if(first + 1, line.end(), isPart), line.end());
+        return true;
+    };
+    for (MO_Command* reader : MO_cmd_users(curve, NodeUse::Read)) {
+        bool isAny = false;
+        eachLine(*reader->object, [&](auto& line) { isAny |= std::ranges::any_of(line, isPart); });
+        if (!isAny) continue;
+        MO_cmd_edit(reader, [&](BaseCommand& object) {
+            bool isJoined = false;
+            eachLine(object, [&](auto& line) { isJoined |= join(line); });
+            return isJoined;
+        });
+    }
+}
+
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
                     const MO_Curve_on_Surface* neighbour, MO_Curve_on_Surface* part) {
     return MO_cmd_edit(&reader, [=](BaseCommand& object) {
@@ -114,6 +165,36 @@ bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
             isAny = true;
         });
         return isAny;
+    });
+}
+
+void MO_go_on_along_lines(MO_Command& reader, const MO_Curve_on_Surface* standing,
+                          const std::vector<std::vector<MO_Curve_on_Surface*>>& lines) {
+    const BaseCommand* const object = reader.object.get();
+    const bool alongAll = dynamic_cast<const Draft*>(object) || dynamic_cast<const TubularOffset*>(object) ||
+                          dynamic_cast<const Offset*>(object) || dynamic_cast<const Round*>(object) ||
+                          dynamic_cast<const Round90*>(object);
+    const auto lengthOf = [](const auto& line) {
+        double length = 0;
+        for (const MO_Curve_on_Surface* curve : line) length += MO_cos_length(curve);
+        return length;
+    };
+    const auto longest = std::ranges::max_element(lines, {}, lengthOf);
+    for (const auto& line : lines)
+        if (alongAll || &line == &*longest)
+            for (MO_Curve_on_Surface* curve : line) MO_go_on_along(reader, standing, standing, curve);
+    if (alongAll) return;
+    MO_cmd_edit(&reader, [&](BaseCommand& its) {
+        size_t left = 0;
+        eachLine(its, [&](auto& along) {
+            left += std::erase_if(along, [&](auto& edge) {
+                const MO_Curve_on_Surface* const curve = contactOf(edge).contact().curve;
+                return std::ranges::any_of(lines, [&](const auto& line) {
+                    return &line != &*longest && std::ranges::find(line, curve) != line.end();
+                });
+            });
+        });
+        return left > 0;
     });
 }
 
@@ -143,9 +224,39 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
     }
 }
 
+bool MO_runs_along_border(const MO_Curve_on_Surface* curve) {
+    const zq_surface* const ground = DAG_get_zq_surface(curve->surfaceNode);
+    if (!ground) return false;
+    const int open = (ground->u.form == ZQ_FORM_OPEN ? UV_LOW_U | UV_HIGH_U : 0) |
+                     (ground->v.form == ZQ_FORM_OPEN ? UV_LOW_V | UV_HIGH_V : 0);
+    const double size = std::min(ground->u.end() - ground->u.start(), ground->v.end() - ground->v.start());
+    constexpr double kNext = 1e-6;
+    return MO_cos_on_domain_side(curve, kNext * size) & open;
+}
+
+/// A window that ends on the border has no rim there.
+static bool isAnythingBeside(const MoContact& edge) {
+    const MO_Curve_on_Surface* const curve = edge.contact().curve;
+    const auto left = trimFacesAt(edge.node(), edge.trimStage());
+    if (!left) return true;
+    const zq_surface& ground = *DAG_get_zq_surface(edge.node());
+    double uv[4] = {};
+    zq_eval_bs_0(std::midpoint(curve->spline->start(), curve->spline->end()), curve->spline, uv);
+    constexpr double kInwards = 1e-3;
+    const auto inwards = [](double t, const zq_surface::Direction& d) {
+        return std::lerp(t, std::midpoint(d.start(), d.end()), kInwards);
+    };
+    const double u = inwards(uv[0], ground.u), v = inwards(uv[1], ground.v);
+    bool isAny = false;
+    zq_for_ring(left->ring.get(),
+                [&](const zq_face* face) { isAny |= nurbs::Region(face).contains(u, v, 0); });
+    return isAny;
+}
+
 bool MO_is_edge_away(const MoContact& edge) {
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
-    return curve && DAG_is_curve_waiting(curve);
+    if (!curve) return false;
+    return DAG_is_curve_waiting(curve) || (MO_runs_along_border(curve) && !isAnythingBeside(edge));
 }
 
 EdgesThere::EdgesThere(BaseCommand& object) {

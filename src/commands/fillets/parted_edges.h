@@ -9,15 +9,22 @@ class BaseCommand;
 struct MO_Command;
 struct MO_Curve_on_Surface;
 
+/// Whoever has picked each edge along a window's curve goes along all of it from then on, whatever is left of it on the panel.
+void MO_go_along_whole_rim(MO_Curve_on_Surface* curve);
 /// The part comes from the same input as the standing curve, and goes on as its neighbour: a flange, a pipe, an offset or another that goes
 /// along both of these goes on along it, too. False for who doesn't.
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
                     const MO_Curve_on_Surface* neighbour, MO_Curve_on_Surface* part);
+/// What the command goes along has come apart into these lines. Who can go along several does so, and others go along the longest.
+void MO_go_on_along_lines(MO_Command& reader, const MO_Curve_on_Surface* standing,
+                          const std::vector<std::vector<MO_Curve_on_Surface*>>& lines);
 /// The part has become one with others again. Who goes along several of them goes on along the whole, and so does who goes along the part
 /// alone, if nobody of its kind does.
 void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole);
 
-/// It lies on a curve that waits on its surface.
+/// All of it does, and none of it along a seam.
+bool MO_runs_along_border(const MO_Curve_on_Surface* curve);
+/// It lies on a curve that waits on its surface, or on the border, and nothing is left beside it.
 bool MO_is_edge_away(const MoContact& edge);
 /// For the time of a run, flanges, pipes and others do without such edges. Who has results or numbers of each sees to that itself.
 class EdgesThere {
