@@ -425,34 +425,38 @@ bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* su
 
 }  // namespace
 
-/// To which side of a curve the next one leaves the place where both end: 1 for the left. 0 where they don't meet, or go straight on.
-static int sideOfNext(const TrimCourse& its, const TrimCourse& next) {
+/// Of two curves, the ends that meet: their first ones, or last ones.
+struct Joint {
+    bool atEnd, atNextEnd;
+};
+
+/// To which side of a curve the next one leaves that place: 1 for the left. 0 where they don't meet there, or go straight on.
+static int sideOfNext(const TrimCourse& its, const TrimCourse& next, Joint joint) {
     constexpr double kNear = 1e-3, kStraight = 0.1;
     const double length = distance(its.start, its.end), nextLength = distance(next.start, next.end);
-    for (const bool atEnd : {false, true})
-        for (const bool atNextEnd : {false, true}) {
-            const std::array<double, 2>&at = atEnd ? its.end : its.start,
-                                     &there = atNextEnd ? next.end : next.start,
-                                     &far = atNextEnd ? next.start : next.end;
-            if (distance(at, there) > kNear * std::min(length, nextLength)) continue;
-            const double left = ((its.end[0] - its.start[0]) * (far[1] - there[1]) -
-                                 (its.end[1] - its.start[1]) * (far[0] - there[0])) /
-                                (length * nextLength);
-            return (left > kStraight) - (left < -kStraight);
-        }
-    return 0;
+    const std::array<double, 2>&at = joint.atEnd ? its.end : its.start,
+                             &there = joint.atNextEnd ? next.end : next.start,
+                             &far = joint.atNextEnd ? next.start : next.end;
+    if (distance(at, there) > kNear * std::min(length, nextLength)) return 0;
+    const double left = ((its.end[0] - its.start[0]) * (far[1] - there[1]) -
+                         (its.end[1] - its.start[1]) * (far[0] - there[0])) /
+                        (length * nextLength);
+    return (left > kStraight) - (left < -kStraight);
 }
 
 /// Curves that cut out a bay or a corner together take it along, however they are turned: for each, it stays on the side of the next one.
-/// Nothing for one that stands alone.
+/// Nothing for one that stands alone. They have to meet at the ends where they did: what isn't drawn for now still lies where it was, and others
+/// may come to end there.
 static std::optional<bool> isTurnedAgainstNext(const trim_selector& pick, size_t edge,
                                                const std::vector<TrimCourse>& now) {
-    for (size_t other = 0; other < now.size(); ++other) {
-        if (other == edge) continue;
-        const int before = sideOfNext(pick.edges[edge].course, pick.edges[other].course),
-                  present = sideOfNext(now[edge], now[other]);
-        if (before != 0 && present != 0) return before != present;
-    }
+    constexpr Joint kJoints[] = {{false, false}, {false, true}, {true, false}, {true, true}};
+    for (size_t other = 0; other < now.size(); ++other)
+        for (const Joint& joint : kJoints) {
+            if (other == edge) continue;
+            const int before = sideOfNext(pick.edges[edge].course, pick.edges[other].course, joint),
+                      present = sideOfNext(now[edge], now[other], joint);
+            if (before != 0 && present != 0) return before != present;
+        }
     return std::nullopt;
 }
 
@@ -554,9 +558,13 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
 }
 
 void MO_trim_follow(trim_selector& pick) {
-    if (const auto first = pick.asPicked; first && std::ranges::all_of(first->edges, runsAsBefore)) {
+    const auto boundsAsBefore = [](const trim_selector::Edge& edge) {
+        return edge.ranges.empty() || runsAsBefore(edge);
+    };
+    if (const auto first = pick.asPicked; first && std::ranges::all_of(first->edges, boundsAsBefore)) {
         pick = *first;
         pick.asPicked = first;
+        std::erase_if(pick.edges, [](const trim_selector::Edge& edge) { return !edge.curve; });  // of a file
     } else {
         std::vector<TrimCourse> now;
         for (const trim_selector::Edge& edge : pick.edges) now.push_back(MO_trim_course(*edge.curve));
