@@ -478,7 +478,7 @@ bool TrimReplay::cutAgain(int stage) {
     else
         curves = cuttersOf(stage);
     for (trim_selector& pick : its.picks) {
-        MO_trim_follow(pick);
+        MO_trim_follow(pick, faces());
         MO_trim_follow_drawers(pick, curves);
     }
     // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
@@ -523,7 +523,7 @@ bool TrimReplay::cutAgain(int stage) {
             std::erase_if(first.edges, [&](const trim_selector::Edge& edge) {
                 return std::ranges::find(cut.curves, edge.curve) == cut.curves.end();
             });
-            MO_trim_follow(first);
+            MO_trim_follow(first, faces());
             const std::vector<size_t> found = cut.regionsOf(first);
             return first.edges.empty() || found.empty() ||
                    std::ranges::any_of(found, [&](size_t number) { return regions.contains(number); });
