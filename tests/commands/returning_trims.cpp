@@ -367,6 +367,63 @@ TEST_F(ReturningTrims, KnowWhatWasPicked) {
             }
 }
 
+/// A window in four lines, one of which lies along a border and cuts nothing there. Moved off it, it closes the window.
+TEST_F(ReturningTrims, KnowTheLineThatLayAlongABorder) {
+    using Outline = std::vector<std::array<double, 2>>;
+    const Outline square = {{4, 5}, {4, 7}, {6, 7}, {6, 5}, {4, 5}};
+    const struct {
+        const char* name;
+        Outline other;  ///< is cut out before, if there is one
+        std::array<double, 3> inOther;
+        Outline window;
+        std::array<double, 3> inWindow;
+        double area;
+    } borders[] = {
+        {"the panel's", {}, {}, {{4, 8}, {4, 10}, {6, 10}, {6, 8}, {4, 8}}, {5, 9, 0}, 96},
+        {"an edge", {{-1, 7}, {11, 7}}, {5, 8, 0}, square, {5, 6, 0}, 66},
+        {"a slanted one",
+         {{-2, 6}, {6, 14}},
+         {0.5, 9.5, 0},
+         {{0.5, 8.5}, {1.5, 9.5}, {2.5, 8.5}, {1.5, 7.5}, {0.5, 8.5}},
+         {1.5, 8.5, 0},
+         96},
+        {"another window", {{4, 7}, {6, 7}, {6, 9}, {4, 9}, {4, 7}}, {5, 8, 0}, square, {5, 6, 0}, 92}};
+    for (const bool isStored : {false, true})
+        for (const auto& its : borders) {
+            SCOPED_TRACE(testing::Message() << its.name << (isStored ? ", read from a file" : ""));
+            Dag_node* ground = showAs("ground", DAG_new_surface_node(panel(), "ground"));
+            const auto cut = [&](const char* name, const Outline& outline, const std::array<double, 3>& at) {
+                auto made = std::make_unique<Project>();
+                made->groups = {put(DAG_new_node(name))};
+                for (size_t i = 1; i < outline.size(); ++i) {
+                    const double from[] = {outline[i - 1][0], outline[i - 1][1], 20},
+                                 to[] = {outline[i][0], outline[i][1], 20};
+                    DAG_insert_below(made->groups[0], DAG_new_spline_node(zq_bs_line_2pt(from, to), "line"));
+                }
+                made->surface = ground, made->tolerance = 1e-4;
+                install(std::move(made));
+                const auto pick = nearestTo(ground, at);
+                ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
+                MSG_send_update();
+            };
+            if (!its.other.empty()) cut("other", its.other, its.inOther);
+            cut("window", its.window, its.inWindow);
+            EXPECT_NEAR(areaOf(ground), its.area, 1e-3);
+            if (isStored) storeAndRead();
+            ground = findNamed("ground");
+            Dag_node *const other = findNamed("other"), *const window = findNamed("window");
+            ASSERT_TRUE(ground && window);
+            for (Dag_node* const moved : {window, window, other ? other : window, window})
+                for (const std::array<double, 3>& by : {std::array{0.5, -1., 0.}, {0, 0, 0}}) {
+                    edit([&] { moveTo(moved, by); });
+                    const double left = areaOf(ground);
+                    EXPECT_NEAR(left, moved == window || by[0] == 0 ? its.area : left, 1e-3) << by[0];
+                }
+            TearDown();
+            SetUp();
+        }
+}
+
 /// One command draws three lines. The one that bounded nothing is away as well, and the last to come back.
 TEST_F(ReturningTrims, AreThereOnceAllThatIsDrawnIs) {
     Dag_node* const ground = put(DAG_new_surface_node(panel(), "ground"));

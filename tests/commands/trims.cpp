@@ -169,28 +169,63 @@ class Holes : public FollowedTrims {
     }
 };
 
-/// A corner that two lines cut off stays cut off, and nothing else, when both are turned or mirrored at once.
+/// A corner that is cut off stays cut off, and nothing else, when its curves are turned or mirrored at once. So it does on what is left of a
+/// sheet.
 TEST_F(Holes, GoAlongWithTheLinesThatCutThemOutTogether) {
-    Dag_node* const lines[] = {line({{{5, 1, 3}}, {{1, 1, 3}}}), line({{{1, 1, 3}}, {{1, 5, 3}}})};
-    auto made = std::make_unique<Project>();
-    made->curves = {on(lines[0]), on(lines[1])};
-    made->surface = sheet;
-    install(std::move(made));
-    discardAt(3, 3);
-    ASSERT_NEAR(area(), 84, 1e-6);
-    const auto place = [&](double turn, double width) {
-        edit([&] {
-            for (Dag_node* its : lines) {
-                DagTransform now = DAG_transform_get(its);
-                now.rotation[2] = turn, now.scale[0] = width;
-                DAG_transform_set(its, now);
-                MSG_send_dag_modified(its);
+    using Drawing = std::vector<Dag_node*>;
+    const std::pair<Drawing (*)(), double> corners[] = {
+        {[] {
+             return Drawing{line({{{6, 1, 3}}, {{1, 1, 3}}}), line({{{1, 1, 3}}, {{1, 6, 3}}})};
+         },
+         16},
+        {[] {
+             return Drawing{line({{{6, 1, 3}}, {{1, 1, 3}}, {{1, 6, 3}}})};
+         },
+         16},
+        {[] {
+             return Drawing{line({{{6, 1, 3}}, {{1, 6, 3}}})};
+         },
+         4.5},
+        {[] {
+             return Drawing{line({{{3, 6, 3}}, {{6, -3, 3}}})};
+         },
+         25 / 6.}};
+    for (const bool isPart : {false, true})
+        for (const auto& [draw, corner] : corners) {
+            SCOPED_TRACE(testing::Message() << corner << (isPart ? " of a part" : " of the sheet"));
+            TearDown(), SetUp();
+            const auto project = [&](const Drawing& lines) {
+                auto made = std::make_unique<Project>();
+                for (Dag_node* its : lines) made->curves.push_back(on(its));
+                made->surface = sheet;
+                install(std::move(made));
+            };
+            if (isPart) project({line({{{1, -6, 3}}, {{1, 6, 3}}})}), discardAt(3, 0);
+            const Drawing lines = draw();
+            const auto place = [&](double turn, double width) {  // about the middle of what is there
+                const bool isAsDrawn = turn == 0 && width == 1;
+                edit([&] {
+                    for (Dag_node* its : lines) {
+                        DagTransform now = DAG_transform_get(its);
+                        now.rotation[2] = turn, now.scale[0] = width;
+                        now.translation[0] = isPart && isAsDrawn ? -4 : 0;
+                        DAG_transform_set(its, now);
+                        MSG_send_dag_modified(its);
+                    }
+                    MSG_send_update();
+                });
+            };
+            place(0, 1);
+            project(lines);
+            discardAt(isPart ? 0.9 : 4.9, 4.9);
+            const double left = (isPart ? 60 : 100) - corner;
+            EXPECT_NEAR(area(), left, 1e-6);
+            for (const auto& [turn, width] :
+                 {std::pair(180., 1.), {0, 1}, {0, -1}, {180, 1}, {0, -1}, {0, 1}}) {
+                place(turn, width);
+                EXPECT_NEAR(area(), left, 1e-6) << turn << ' ' << width;
             }
-            MSG_send_update();
-        });
-        EXPECT_NEAR(area(), 84, 1e-6) << turn << ' ' << width;
-    };
-    place(180, 1), place(0, 1), place(0, -1), place(90, 1);
+        }
 }
 
 /// Whichever way the sheet is turned, and whichever way round the curve runs that takes the place of the window's.

@@ -17,6 +17,7 @@
 #include "base/linear/points.h"
 #include "commands/trim/drawers.h"
 #include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/trim_stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -422,7 +423,8 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     const double size = sizeOf(ground);
     if (!(gap > 0) && size > 0) gap = MO_trim_gap(surface) / size;
     std::vector<const zq_spline*> splines;
-    for (const MO_Curve_on_Surface* curve : curves) splines.push_back(curve->spline);
+    for (const MO_Curve_on_Surface* curve : curves)
+        splines.push_back(MO_runs_along_side(*curve, *ground) ? nullptr : curve->spline);
     ZqOwnedFaces whole;
     if (!faces) whole.reset(zq_face_srf(ground));
     double domain[4] = {};
@@ -717,6 +719,16 @@ static void leaveOtherWalls(trim_selector& selector) {
     }
 }
 
+void MO_trim_pick_among(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& idle) {
+    std::unordered_set<const MO_Command*> drawers;
+    for (const trim_selector::Edge& edge : selector.edges) drawers.insert(MO_cos_drawer(edge.curve));
+    drawers.erase(nullptr);
+    for (MO_Curve_on_Surface* curve : idle)
+        if (drawers.contains(MO_cos_drawer(curve)) &&
+            std::ranges::find(selector.edges, curve, &trim_selector::Edge::curve) == selector.edges.end())
+            selector.edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
+}
+
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
     if (std::ranges::none_of(numbers, [&](size_t i) { return holds(i, selector.u, selector.v, m_near); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
@@ -768,6 +780,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         edge.ranges.clear();
     }
     selector.sparesOthers = sparesOthers(selector, isMeant);
+    MO_trim_pick_among(selector, idleCurves());
 
     std::vector<bool> isIsland = isMeant;
     isIsland.flip();

@@ -91,6 +91,10 @@ bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surfac
 /// that the command draws from the same input, or of all of them where these take part in the trim.
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves);
 
+/// These curves cut nothing off, as they run along a border or beyond it. They may do so once they are moved, together with the others of their
+/// drawing.
+void MO_trim_pick_among(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& idle);
+
 /// A region that was picked lies beside the curve: it isn't only one of those that were drawn with others.
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
 /// All was picked that its command enclosed: what that draws from further inputs is meant, too.

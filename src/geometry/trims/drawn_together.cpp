@@ -158,7 +158,7 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
         mayBe = leavesLines(*MO_trim_record_stage(trims, stage));
     const auto present = mayBe ? trimFacesAt(surface, last) : nullptr;
     if (!present || !present->ring) return std::nullopt;
-    const TrimCut others(surface, present->ring.get(), MO_curves_cutting_at_stage(surface, last + 1));
+    const TrimCut others(surface, present->ring.get(), MO_curves_active_at_stage(surface, last + 1));
     std::optional<MeantStages> meant;
     for (const auto& point : wish.points) {
         auto its = findMeant(surface, others, point);

@@ -397,70 +397,122 @@ std::array<double, 2> middleOf(const TrimCourse& course) {
     return {std::midpoint(course.start[0], course.end[0]), std::midpoint(course.start[1], course.end[1])};
 }
 
+/// Of the angle between both, as far as they lie apart there.
+double cosineBetween(const Vector& a, const Vector& b) {
+    return dot(a, b) / (a.length() * b.length());
+}
+
+/// What is cut, in the surface's parameters.
+struct Ground {
+    zq_mmbox box;
+
+    Ground(const Dag_node* surface, const zq_face* faces) {
+        zq_set_box_init(&box, 2);
+        zq_for_ring(faces, [&](const zq_face* face) {
+            zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+                zq_box_box_join(&box, zq_box(boundary), &box, 2);
+            });
+        });
+        const zq_surface* const whole = DAG_get_zq_surface(surface);
+        if (faces || !whole) return;
+        box.min[0] = whole->u.start(), box.max[0] = whole->u.end();
+        box.min[1] = whole->v.start(), box.max[1] = whole->v.end();
+    }
+    /// The direction, seen as on a square of 1 by 1.
+    Vector wayOf(const TrimCourse& line) const {
+        Vector way((line.end[0] - line.start[0]) / (box.max[0] - box.min[0]),
+                   (line.end[1] - line.start[1]) / (box.max[1] - box.min[1]), 0);
+        way.normalize();
+        return way;
+    }
+    /// How far its middle lies to the left of the line.
+    double middleBeside(const TrimCourse& line) const {
+        const Vector way = wayOf(line);
+        const double u = 0.5 - (line.start[0] - box.min[0]) / (box.max[0] - box.min[0]),
+                     v = 0.5 - (line.start[1] - box.min[1]) / (box.max[1] - box.min[1]);
+        return way[0] * v - way[1] * u;
+    }
+};
+
 /// Whoever draws a curve may know its inside. Else one that was closed bulges to the other side now, and one that leads across the
 /// surface leads the other way, however far it was moved. The surface takes the half that was left of it along when it is turned or mirrored
 /// itself.
-bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* surface) {
+bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* surface, const zq_face* faces) {
     if (before.inside != CosInside::Unknown && now.inside != CosInside::Unknown)
         return before.inside != now.inside;
     if (before.isClosed() || now.isClosed()) {
         const auto [less, more] = std::minmax({std::abs(before.bulge), std::abs(now.bulge)});
         return before.bulge * now.bulge < 0 && less > 0.25 * more;
     }
-    // A corner that is turned as a whole still bends to that side, and takes along what lies in it.
+    const Ground ground(surface, faces);
+    const Vector leads = ground.wayOf(before), leadsNow = ground.wayOf(now);
+    constexpr double kAlike = 0.95;  // else it was only moved, or bent
+    const bool leadsElsewhere = dot(leads, leadsNow) < kAlike;
+    // A corner that is turned as a whole still bends to that side, and takes along what lies in it. Mirrored, it bends to the other one.
     constexpr double kBent = 0.1;  // of the way from its start to its end
     const auto isBent = [](const TrimCourse& its) {
         return std::abs(its.bulge) > kBent * distance(its.start, its.end);
     };
-    if (before.bulge * now.bulge > 0 && isBent(before) && isBent(now)) return false;
+    if (isBent(before) && isBent(now)) return before.bulge * now.bulge < 0 && leadsElsewhere;
     // A right angle isn't round, and on a bent surface both ends of a round corner are a little more apart. Around a pipe a line leads back
     // in space without having been turned, and far from where it was its parameters may run elsewhere.
     constexpr double kAcross = 0.1;
     const Vector way = wayOf(now, surface, middleOf(now));
-    return std::ranges::all_of(std::array{middleOf(now), middleOf(before)}, [&](const auto& place) {
-        const Vector former = wayOf(before, surface, place);
-        return dot(former, way) < -kAcross * former.length() * way.length();
-    });
+    const bool leadsBack = std::ranges::all_of(
+        std::array{middleOf(now), middleOf(before)},
+        [&](const auto& at) { return cosineBetween(wayOf(before, surface, at), way) < -kAcross; });
+    // What a line cuts off beside the middle goes along when it is turned about that, or mirrored.
+    constexpr double kHalves = 0.1, kSame = 0.01;
+    const double beside = ground.middleBeside(before), besideNow = ground.middleBeside(now);
+    if (!(std::min(std::abs(beside), std::abs(besideNow)) >= kHalves)) return leadsBack;
+    const bool isMirrored = leadsElsewhere && std::abs(beside + besideNow) < kSame &&
+                            std::abs(std::abs(leads[0]) - std::abs(leadsNow[0])) < kSame;
+    return beside * besideNow < 0 && (leadsBack || isMirrored);
 }
 
 }  // namespace
 
-/// To which side of a curve the next one leaves the place where both end: 1 for the left. 0 where they don't meet, or go straight on.
-static int sideOfNext(const TrimCourse& its, const TrimCourse& next) {
+/// Of two curves, the ends that meet: their first ones, or last ones.
+struct Joint {
+    bool atEnd, atNextEnd;
+};
+
+/// To which side of a curve the next one leaves that place: 1 for the left. 0 where they don't meet there, or go straight on.
+static int sideOfNext(const TrimCourse& its, const TrimCourse& next, Joint joint) {
     constexpr double kNear = 1e-3, kStraight = 0.1;
     const double length = distance(its.start, its.end), nextLength = distance(next.start, next.end);
-    for (const bool atEnd : {false, true})
-        for (const bool atNextEnd : {false, true}) {
-            const std::array<double, 2>&at = atEnd ? its.end : its.start,
-                                     &there = atNextEnd ? next.end : next.start,
-                                     &far = atNextEnd ? next.start : next.end;
-            if (distance(at, there) > kNear * std::min(length, nextLength)) continue;
-            const double left = ((its.end[0] - its.start[0]) * (far[1] - there[1]) -
-                                 (its.end[1] - its.start[1]) * (far[0] - there[0])) /
-                                (length * nextLength);
-            return (left > kStraight) - (left < -kStraight);
-        }
-    return 0;
+    const std::array<double, 2>&at = joint.atEnd ? its.end : its.start,
+                             &there = joint.atNextEnd ? next.end : next.start,
+                             &far = joint.atNextEnd ? next.start : next.end;
+    if (distance(at, there) > kNear * std::min(length, nextLength)) return 0;
+    const double left = ((its.end[0] - its.start[0]) * (far[1] - there[1]) -
+                         (its.end[1] - its.start[1]) * (far[0] - there[0])) /
+                        (length * nextLength);
+    return (left > kStraight) - (left < -kStraight);
 }
 
 /// Curves that cut out a bay or a corner together take it along, however they are turned: for each, it stays on the side of the next one.
-/// Nothing for one that stands alone.
+/// Nothing for one that stands alone. They have to meet at the ends where they did: what isn't drawn for now still lies where it was, and others
+/// may come to end there.
 static std::optional<bool> isTurnedAgainstNext(const trim_selector& pick, size_t edge,
                                                const std::vector<TrimCourse>& now) {
-    for (size_t other = 0; other < now.size(); ++other) {
-        if (other == edge) continue;
-        const int before = sideOfNext(pick.edges[edge].course, pick.edges[other].course),
-                  present = sideOfNext(now[edge], now[other]);
-        if (before != 0 && present != 0) return before != present;
-    }
+    constexpr Joint kJoints[] = {{false, false}, {false, true}, {true, false}, {true, true}};
+    for (size_t other = 0; other < now.size(); ++other)
+        for (const Joint& joint : kJoints) {
+            if (other == edge) continue;
+            const int before = sideOfNext(pick.edges[edge].course, pick.edges[other].course, joint),
+                      present = sideOfNext(now[edge], now[other], joint);
+            if (before != 0 && present != 0) return before != present;
+        }
     return std::nullopt;
 }
 
-static void follow(trim_selector::Edge& edge, TrimCourse now, std::optional<bool> isTurnedAgainst) {
+static void follow(trim_selector::Edge& edge, TrimCourse now, std::optional<bool> isTurnedAgainst,
+                   const zq_face* faces) {
     const bool isKnown = edge.course.inside != CosInside::Unknown && now.inside != CosInside::Unknown,
                isTurned = isTurnedAgainst && !isKnown
                               ? *isTurnedAgainst
-                              : isTurnedRound(edge.course, now, edge.curve->surfaceNode);
+                              : isTurnedRound(edge.course, now, edge.curve->surfaceNode, faces);
     if (now.inside == CosInside::Unknown)
         now.inside = isTurned ? MO_other_side(edge.course.inside) : edge.course.inside;
     edge.course = now;
@@ -553,15 +605,19 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
     return false;
 }
 
-void MO_trim_follow(trim_selector& pick) {
-    if (const auto first = pick.asPicked; first && std::ranges::all_of(first->edges, runsAsBefore)) {
+void MO_trim_follow(trim_selector& pick, const zq_face* faces) {
+    const auto boundsAsBefore = [](const trim_selector::Edge& edge) {
+        return edge.ranges.empty() || runsAsBefore(edge);
+    };
+    if (const auto first = pick.asPicked; first && std::ranges::all_of(first->edges, boundsAsBefore)) {
         pick = *first;
         pick.asPicked = first;
+        std::erase_if(pick.edges, [](const trim_selector::Edge& edge) { return !edge.curve; });  // of a file
     } else {
         std::vector<TrimCourse> now;
         for (const trim_selector::Edge& edge : pick.edges) now.push_back(MO_trim_course(*edge.curve));
         std::vector<std::optional<bool>> areTurned;
         for (size_t i = 0; i < now.size(); ++i) areTurned.push_back(isTurnedAgainstNext(pick, i, now));
-        for (size_t i = 0; i < now.size(); ++i) follow(pick.edges[i], now[i], areTurned[i]);
+        for (size_t i = 0; i < now.size(); ++i) follow(pick.edges[i], now[i], areTurned[i], faces);
     }
 }

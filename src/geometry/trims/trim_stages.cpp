@@ -39,34 +39,25 @@ std::vector<MO_Curve_on_Surface*> MO_curves_active_at_stage(const Dag_node* surf
     return curves;
 }
 
-std::vector<MO_Curve_on_Surface*> MO_curves_cutting_at_stage(const Dag_node* surface, int stage,
-                                                             std::vector<MO_Curve_on_Surface*>* alongSides) {
+bool MO_runs_along_side(const MO_Curve_on_Surface& curve, const zq_surface& ground) {
     constexpr double kNear = 0.01;  // of the surface: no others are looked at
-    const zq_surface* const ground = DAG_get_zq_surface(surface);
-    std::vector<MO_Curve_on_Surface*> curves = MO_curves_active_at_stage(surface, stage);
-    int forms[2] = {};
-    if (!ground) return curves;
-    zq_q_srfp(ground, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    const auto runsAlong = [&](const MO_Curve_on_Surface* curve, bool v, double side) {
-        const zq_surface::Direction& d = nurbs::directionOf(*ground, v);
+    const zq_mmbox& box = *zq_box(curve.spline);
+    const auto isAlong = [&](bool v, double side) {
+        const zq_surface::Direction& d = nurbs::directionOf(ground, v);
         const double near = kNear * (d.end() - d.start());
-        const zq_mmbox& box = *zq_box(curve->spline);
         if (box.min[v] < side - near || box.max[v] > side + near) return false;
-        const ZqOwned<zq_spline> line(v ? zq_bs_srf_v(side, ground) : zq_bs_srf_u(side, ground));
+        int forms[2] = {};
+        zq_q_srfp(&ground, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+        if (forms[v] != ZQ_FORM_OPEN) return false;  // a seam is no side
+        const ZqOwned<zq_spline> line(v ? zq_bs_srf_v(side, &ground) : zq_bs_srf_u(side, &ground));
         const zq_spline* const sides[] = {line.get()};
-        return MO_uv_curve_near_boundary_curves(curve->spline, ground, MO_trim_crv_fit_tolerance(surface),
-                                                sides);
+        return MO_uv_curve_near_boundary_curves(curve.spline, &ground,
+                                                MO_trim_crv_fit_tolerance(curve.surfaceNode), sides);
     };
-    const auto others = std::ranges::stable_partition(curves, [&](const MO_Curve_on_Surface* curve) {
-        return std::ranges::none_of(std::array{false, true}, [&](bool v) {
-            const zq_surface::Direction& d = nurbs::directionOf(*ground, v);
-            return forms[v] == ZQ_FORM_OPEN &&  // a seam is no side
-                   (runsAlong(curve, v, d.start()) || runsAlong(curve, v, d.end()));
-        });
+    return std::ranges::any_of(std::array{false, true}, [&](bool v) {
+        const zq_surface::Direction& d = nurbs::directionOf(ground, v);
+        return isAlong(v, d.start()) || isAlong(v, d.end());
     });
-    if (alongSides) alongSides->assign(others.begin(), others.end());
-    curves.erase(others.begin(), others.end());
-    return curves;
 }
 
 int MO_cos_count_bounding_at_stage(const Dag_node* surface, uint32_t stage) {

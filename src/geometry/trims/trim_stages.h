@@ -12,9 +12,8 @@
 /// Whether the surface can be cut along the curve at a stage, which counts from 1.
 bool MO_cos_active_at_stage(const MO_Curve_on_Surface* curve, int stage);
 std::vector<MO_Curve_on_Surface*> MO_curves_active_at_stage(const Dag_node* surface, int stage);
-/// The same without those that run along a side of the surface: they would cut slivers off. Tells which ones these are.
-std::vector<MO_Curve_on_Surface*> MO_curves_cutting_at_stage(
-    const Dag_node* surface, int stage, std::vector<MO_Curve_on_Surface*>* alongSides = nullptr);
+/// It would only cut slivers off, and part that side.
+bool MO_runs_along_side(const MO_Curve_on_Surface& curve, const zq_surface& ground);
 /// How many trim boundaries came with the stage.
 int MO_cos_count_bounding_at_stage(const Dag_node* surface, uint32_t stage);
 /// The earliest stage of an owner's curves.
