@@ -256,7 +256,8 @@ void TrimPatchwork::guessCells() {
         return;
     CurveDrawings drawings;
     for (const MO_Curve_on_Surface* curve : cutting) {
-        const Cell inside{{drawings.sourceOf(curve)}, 0};
+        const std::vector<Dag_node*> sources = drawings.sourcesOf(curve);
+        const Cell inside{{sources.begin(), sources.end()}, 0};
         if (std::ranges::find(cells, inside) == cells.end()) cells.push_back(inside);
     }
 }
