@@ -38,6 +38,8 @@ struct DrawnOnEach {
     size_t inputCount;
     std::vector<bool> areNew;
     std::vector<std::vector<size_t>> inputs = {};
+    /// Of each input, the first of those that close a ring with it. Without any, each is alone.
+    std::vector<size_t> rings = {};
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all.
