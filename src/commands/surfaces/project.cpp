@@ -87,11 +87,11 @@ int ProjectionOf<Kind>::run() {
     const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
     CurvesByNode onSurfaces;
     DrawnOnEach ofInputs{partCounts, drawnFrom.size(), areNew};
-    ofInputs.rings.resize(drawnFrom.size());
-    std::iota(ofInputs.rings.begin(), ofInputs.rings.end(), size_t{0});
+    ofInputs.windows.resize(drawnFrom.size());
+    std::iota(ofInputs.windows.begin(), ofInputs.windows.end(), size_t{0});
     for (const RingInPieces& ring : rings)
         for (const size_t piece : ring.pieces)
-            ofInputs.rings[drawn.sources[piece]] = drawn.sources[ring.pieces[0]];
+            ofInputs.windows[drawn.sources[piece]] = drawn.sources[ring.pieces[0]];
     std::vector<ZqOwned<zq_spline>> inSpace;
     const zq_spline* const first = matchesInput && !drawn.splines.empty() ? drawn.splines[0] : nullptr;
     bool areAllKnown = true;

@@ -78,17 +78,23 @@ struct DrawnOnOne {
 
 void addWindows(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs, DrawnWindows& windows) {
     auto curve = drawn.curves.begin();
-    for (size_t input = 0; input < drawn.counts.size(); ++input)
-        for (int32_t left = drawn.counts[input]; left > 0 && curve != drawn.curves.end(); --left)
-            windows.push_back({*curve++, ofInputs.rings.empty() ? input : ofInputs.rings[input]});
+    for (size_t input = 0; input < drawn.counts.size(); ++input) {
+        const size_t window = ofInputs.windows.empty() ? input : ofInputs.windows[input];
+        const bool isNew = input < ofInputs.areNew.size() && ofInputs.areNew[input];
+        for (int32_t left = drawn.counts[input]; left > 0 && curve != drawn.curves.end(); --left, ++curve)
+            if (window != DrawnOnEach::kNoWindow && MO_cos_inside(*curve) != CosInside::Unknown)
+                windows.push_back({*curve, window, isNew});
+    }
 }
 
-/// The trims along them go on without them, until they come back.
-void letLeavePlate(const DrawingOfCommand::Outputs& curves) {
-    for (const auto& curve : curves)
-        if (!qxDMD::MultiSurfacePatch::isMultiSurfacePatch(curve->surfaceNode) &&
-            MO_cos_is_trim_boundary(curve))
-            DAG_let_curve_leave_trims(curve);
+/// The trims along its windows go on without them, until they come back.
+void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
+    DrawnWindows windows;
+    addWindows(drawn, ofInputs, windows);
+    for (const DrawnWindow& its : windows)
+        if (!qxDMD::MultiSurfacePatch::isMultiSurfacePatch(its.curve->surfaceNode) &&
+            MO_cos_is_trim_boundary(its.curve))
+            DAG_let_curve_leave_trims(its.curve);
 }
 
 }  // namespace
@@ -133,7 +139,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     }
     if (shown.empty()) return false;
     for (auto& [surface, its] : standing) {
-        letLeavePlate(its.curves);
+        letLeavePlate(its, ofInputs);
         drawing.keepFirst(MO_let_all_wait(its.curves, its.counts), its.curves);
         if (!its.curves.empty()) add(its);
     }

@@ -78,12 +78,21 @@ const WindowsOnPlates::Former* WindowsOnPlates::formerOf(const DrawnWindows& its
     return nearest;
 }
 
+/// One that was left whole, and has gone since, counts as well.
 bool WindowsOnPlates::areAllCutOut() const {
-    const auto isCutOut = [](const Former& its) {
-        return its.isWaiting || (its.stage && its.stage->side == TrimSide::Discard);
+    const auto isCutOut = [this](const trim_selector::Edge& edge) {
+        return !edge.ranges.empty() || std::ranges::any_of(m_former, [&](const Former& its) {
+            return its.curve == edge.curve && its.stage;
+        });
+    };
+    const auto sparesNone = [&](const trim_selector& pick) {
+        return std::ranges::all_of((pick.asPicked ? *pick.asPicked : pick).edges, isCutOut);
     };
     return std::ranges::any_of(m_former, std::not_fn(&Former::isWaiting)) &&
-           std::ranges::all_of(m_former, isCutOut);
+           std::ranges::all_of(m_former, [&](const Former& its) {
+               return its.isWaiting || (its.stage && its.stage->side == TrimSide::Discard &&
+                                        std::ranges::all_of(its.stage->picks, sparesNone));
+           });
 }
 
 /// Each lies on the same sides of these windows.
@@ -130,7 +139,7 @@ void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
                 continue;
             if (const Former* const former = formerOf(its)) {
                 if (former->stage) arrived[former->stage].insert(window);
-            } else if (areAllCutOut()) {
+            } else if (its[0].isNew && areAllCutOut()) {
                 trim_selector& inside = further.emplace_back();
                 for (const DrawnWindow& each : its)
                     if (MO_cos_inside(each.curve) != CosInside::Unknown)

@@ -12,7 +12,8 @@
 
 struct DrawnWindow {
     MO_Curve_on_Surface* curve;
-    size_t window;  ///< its number: what one input draws, or several that close a ring
+    size_t window;       ///< its number: what one input draws, or several that close a ring
+    bool isNew = false;  ///< its input is
 };
 using DrawnWindows = std::vector<DrawnWindow>;
 
