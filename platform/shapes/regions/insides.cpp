@@ -137,11 +137,13 @@ std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> c
     std::vector<size_t> open;
     std::vector<MC_CurveEnds> ends;
     for (size_t i = 0; i < curves.size(); ++i) {
-        if (zq_q_bs_clsd(curves[i])) continue;
+        MC_CurveEnds its = MC_ends_of(curves[i]);
+        for (Point& end : its) end = end - way * dot(Vector(end), way);
+        const double length = distance(its[0], its[1]);
+        if (length <= ZQ_tol_dist) continue;  // closed by itself, or seen end-on
+        near = std::min(near, kShare * length);
         open.push_back(i);
-        ends.push_back(MC_ends_of(curves[i]));
-        for (Point& end : ends.back()) end = end - way * dot(Vector(end), way);
-        near = std::min(near, kShare * distance(ends.back()[0], ends.back()[1]));
+        ends.push_back(its);
     }
     std::vector<RingInPieces> rings;
     for (const MC_Chain& chain : MC_find_chains(ends, near, true)) {

@@ -78,13 +78,15 @@ ProjectionOf<Kind>::Drawn ProjectionOf<Kind>::drawn() const {
 template <class Kind>
 int ProjectionOf<Kind>::run() {
     const Drawn drawn = this->drawn();
-    const std::vector<RingInPieces> rings = this->self().ringsOf(drawn.splines);
-    std::vector<const zq_spline*> ringOf(drawn.splines.size());
-    for (const RingInPieces& ring : rings)
-        for (const size_t piece : ring.pieces) ringOf[piece] = ring.whole.get();
     const std::vector<bool> areNew = MO_follow_sources(sourcesNow(), drawnFrom, partCounts, results);
 
     const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
+    // On one surface the sides of the pieces tell enough, and sooner.
+    const std::vector<RingInPieces> rings =
+        grounds.size() > 1 ? this->self().ringsOf(drawn.splines) : std::vector<RingInPieces>();
+    std::vector<const zq_spline*> ringOf(drawn.splines.size());
+    for (const RingInPieces& ring : rings)
+        for (const size_t piece : ring.pieces) ringOf[piece] = ring.whole.get();
     CurvesByNode onSurfaces;
     DrawnOnEach ofInputs{partCounts, drawnFrom.size(), areNew};
     ofInputs.windows.resize(drawnFrom.size());

@@ -62,9 +62,6 @@ CurveDrawing CurveDrawings::of(const MO_Curve_on_Surface* curve) {
     return {drawer, found == its->second.end() ? nullptr : found->second};
 }
 
-Dag_node* MO_cos_source(const MO_Curve_on_Surface* curve) {
-    return CurveDrawings().sourceOf(curve);
-}
 Dag_node* CurveDrawings::sourceOf(const MO_Curve_on_Surface* curve) {
     const std::vector<Dag_node*> sources = sourcesOf(curve);
     return sources.empty() ? nullptr : sources[0];

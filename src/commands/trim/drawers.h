@@ -33,8 +33,6 @@ class CurveDrawings {
     std::unordered_map<const MO_Command*, SourceOfCurve> m_sources;
     std::unordered_map<const MO_Command*, std::vector<std::vector<const DrawnSource*>>> m_rings;
 };
-/// The same for a single curve.
-Dag_node* MO_cos_source(const MO_Curve_on_Surface* curve);
 /// The surface that the curve lies on, or what that is a part of: no source of the curve, though its command may read it.
 bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve);
 /// The command draws something that the patchwork is trimmed along, wherever its curves are now. Answers how many of the patch's own trims

@@ -102,7 +102,8 @@ static std::unordered_set<const MO_Curve_on_Surface*> leftInPlace(
     std::span<const Input<MO_Curve_on_Surface*>> curves) {
     std::unordered_set<const MO_Curve_on_Surface*> left;
     for (const MO_Curve_on_Surface* curve : curves)
-        if (!DAG_is_curve_waiting(curve) && MSF_is_waiting(*curve)) left.insert(curve);
+        if (DAG_get_zq_surface(curve->surfaceNode) && !DAG_is_curve_waiting(curve) && MSF_is_waiting(*curve))
+            left.insert(curve);
     if (left.empty()) return left;
     CurveDrawings drawings;
     std::unordered_set<const Dag_node*> drawn;

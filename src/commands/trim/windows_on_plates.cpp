@@ -23,11 +23,13 @@ bool isOnPlate(const DrawnWindow& its) {
     return !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(its.curve->surfaceNode);
 }
 
+/// There may be thousands of windows: who needs it asks later whether the stage was picked beside this one.
 std::shared_ptr<const TrimStage> usersStage(const MO_Curve_on_Surface* curve) {
-    const Dag_node* const plate = curve->surfaceNode;
-    const Trim_info* const trims = DAG_get_trim_face(plate);
-    if (!trims || curve->trimStage >= trims->stages.size() || !MO_trim_cmd_find(plate)) return nullptr;
-    if (!MO_is_trim_picked_beside(curve) && !MO_has_left_trim(curve)) return nullptr;
+    if (!MO_cos_is_trim_boundary(curve) && !(DAG_is_curve_waiting(curve) && MO_has_left_trim(curve)))
+        return nullptr;
+    const Trim_info* const trims = DAG_get_trim_face(curve->surfaceNode);
+    if (!trims || curve->trimStage >= trims->stages.size() || !MO_trim_cmd_find(curve->surfaceNode))
+        return nullptr;
     const std::shared_ptr<const TrimStage>& stage = trims->stages[curve->trimStage];
     return stage->owner == 0 && !stage->picks.empty() ? stage : nullptr;
 }
@@ -80,19 +82,18 @@ const WindowsOnPlates::Former* WindowsOnPlates::formerOf(const DrawnWindows& its
 
 /// One that was left whole, and has gone since, counts as well.
 bool WindowsOnPlates::areAllCutOut() const {
-    const auto isCutOut = [this](const trim_selector::Edge& edge) {
-        return !edge.ranges.empty() || std::ranges::any_of(m_former, [&](const Former& its) {
-            return its.curve == edge.curve && its.stage;
-        });
-    };
-    const auto sparesNone = [&](const trim_selector& pick) {
-        return std::ranges::all_of((pick.asPicked ? *pick.asPicked : pick).edges, isCutOut);
-    };
-    return std::ranges::any_of(m_former, std::not_fn(&Former::isWaiting)) &&
-           std::ranges::all_of(m_former, [&](const Former& its) {
-               return its.isWaiting || (its.stage && its.stage->side == TrimSide::Discard &&
-                                        std::ranges::all_of(its.stage->picks, sparesNone));
-           });
+    std::unordered_set<const TrimStage*> stages;
+    std::unordered_set<const MO_Curve_on_Surface*> cutOut, known;
+    for (const Former& its : m_former) {
+        if (!its.isWaiting) known.insert(its.curve);
+        if (!its.stage || its.stage->side != TrimSide::Discard || !stages.insert(its.stage.get()).second)
+            continue;
+        for (const trim_selector& pick : its.stage->picks)
+            for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges)
+                (edge.ranges.empty() ? known : cutOut).insert(edge.curve);
+    }
+    return !known.empty() &&
+           std::ranges::all_of(known, [&](const auto* curve) { return cutOut.contains(curve); });
 }
 
 /// Each lies on the same sides of these windows.
