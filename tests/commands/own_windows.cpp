@@ -348,6 +348,35 @@ TEST_F(WindowsOnPlates, AreCutOutAtOnceWhereAllOthersAre) {
         }
 }
 
+TEST_F(WindowsOnPlates, GoWithPipesThatLeaveTheirGroup) {
+    constexpr double kHole = 4 * kHalf * kHalf;
+    for (const Ground kind : {Ground::One, Ground::Apart, Ground::EdgeToEdge, Ground::Patchwork}) {
+        SCOPED_TRACE(int(kind));
+        lay(kind);
+        auto made = std::make_unique<Intersect>();
+        made->first = make("pipes"), made->target = ground;
+        std::vector<Dag_node*> pipes;
+        for (const int square : {0, 1}) {
+            const double up[] = {0, 0, 1};
+            pipes.push_back(
+                DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(box(1)[0]), up, 2, -1, 1), "pipe"));
+            DAG_insert_below(made->first, pipes.back());
+            moveTo(pipes.back(), placeOf(square) + 0.5, 0.5);
+        }
+        Dag_node* const group = made->first;
+        MO_Command* const command = install(std::move(made)).command();
+        cut({placeOf(0) + 0.5, placeOf(1) + 0.5});
+        for (const int holes : {1, 2, 1}) {
+            edit([&] {
+                DAG_insert_below(holes == 1 ? VO_getWorld() : group, pipes[1]);
+                command->touch();
+                MSG_send_update();
+            });
+            EXPECT_NEAR(area(), 3 - holes * kHole, 1e-4);
+        }
+    }
+}
+
 /// One that lies beside all of the patches stays where it was, as on one surface.
 TEST_F(WindowsOnPlates, StayWhereTheyWereWhileTheyLieBesideAll) {
     for (const Ground kind : {Ground::One, Ground::Patchwork}) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -113,13 +114,14 @@ void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known,
     for (Ground& sheet : sheets) sheet.isTurned ^= known.turned.has(sheet.its.node);
 }
 
-/// Pipes cut windows. Sheets and planes only part what they meet.
+/// Pipes cut windows. Sheets and planes only part what they meet. Behind the cutters stand those that have left the group.
 std::vector<size_t> windowsOf(const std::vector<SurfaceInWorld>& cutters, size_t count) {
-    std::vector<size_t> windows(count, DrawnOnEach::kNoWindow);
-    for (size_t i = 0; i < std::min(cutters.size(), count); ++i) {
+    std::vector<size_t> windows(count);
+    std::iota(windows.begin(), windows.end(), size_t{0});
+    for (size_t i = 0; i < cutters.size(); ++i) {
         int forms[2] = {};
         zq_q_srfp(cutters[i].surface.get(), ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-        if (forms[0] != ZQ_FORM_OPEN || forms[1] != ZQ_FORM_OPEN) windows[i] = i;
+        if (forms[0] == ZQ_FORM_OPEN && forms[1] == ZQ_FORM_OPEN) windows[i] = DrawnOnEach::kNoWindow;
     }
     return windows;
 }
