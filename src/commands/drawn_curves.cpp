@@ -460,7 +460,8 @@ size_t MO_let_wait(size_t count, CurveOutputs& outputs) {
 bool MO_are_built_on(const CurveOutputs& outputs) {
     return std::ranges::any_of(outputs, [](const auto& output) {
         return output.value &&
-               (MO_cos_is_trim_boundary(output) || !MO_cmd_users(output.value, NodeUse::Read).empty());
+               (MO_cos_is_trim_boundary(output) || MO_has_left_trim(output) ||
+                !MO_cmd_users(output.value, NodeUse::Read).empty());
     });
 }
 

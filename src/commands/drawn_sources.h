@@ -54,6 +54,8 @@ void MO_find_sources(const std::vector<Output<MO_Curve_on_Surface*>>& outputs,
 class DrawsFromSources {
  public:
     virtual SourceOfCurve sourcesOfCurves() const = 0;
+    /// Those that close a ring together, which is one window.
+    virtual std::vector<std::vector<const DrawnSource*>> ringsOfSources() const { return {}; }
 
  protected:
     ~DrawsFromSources() = default;

@@ -408,9 +408,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     };
     const auto bound = std::ranges::find_if(outputs, bounds);
     const MO_Curve_on_Surface* const first = bound == outputs.end() ? nullptr : bound->value;
-    const bool isFollowed = MO_is_trimmed_along(surface, first);
-    const DrawnParts parts =
-        partsOn(surface, first ? nullptr : MO_faces_to_draw_with(surface, outputs).get(), curves, ofInputs);
+    bool isFollowed = MO_is_trimmed_along(surface, first);
+    const bool isDrawnWhole = first || std::ranges::any_of(outputs, comesBackToTrim);
+    const DrawnParts parts = partsOn(
+        surface, isDrawnWhole ? nullptr : MO_faces_to_draw_with(surface, outputs).get(), curves, ofInputs);
     if (parts.size() == 0) return false;
 
     const auto isStill = [](const auto& output, zq_spline* shape) {
@@ -441,13 +442,14 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     }
     const CurveOutputs waiting = MO_take_read(parts.size(), outputs);
     if (isFollowed) keepTrimmedAlong(surface, sides, ofInputs, outputs);
-    isNewBound |= letComeBackToTrims(parts.size(), outputs);  // before others leave these
+    if (letComeBackToTrims(parts.size(), outputs))
+        isNewBound = isFollowed = true;  // before others leave these
     keepFirst(parts.size(), outputs);
     outputs.resize(parts.size());
 
     if (isFollowed) keepToPicked(surface, parts, ofInputs, outputs);
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
-    auto heir = std::ranges::find(outputs, first, &CurveOutputs::value_type::value);
+    auto heir = first ? std::ranges::find(outputs, first, &CurveOutputs::value_type::value) : outputs.end();
     if (heir == outputs.end()) heir = std::ranges::find_if(outputs, bounds);
     const MO_Curve_on_Surface* const trimmedAlong = heir != outputs.end() ? heir->value
                                                     : ofInputs            ? nullptr

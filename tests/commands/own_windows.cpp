@@ -213,4 +213,183 @@ TEST_F(OwnWindows, KeepTheirHolesInFilesWhileOneIsAway) {
     }
 }
 
+/// Three squares: one plate, plates of a group that lie apart or edge to edge, or a patchwork. A window in one curve or several, or a pipe.
+struct WindowsOnPlates : PatchworkTrims {
+    enum class Ground { One, Apart, EdgeToEdge, Patchwork };
+    static constexpr double kHalf = 0.2, kGap = 0.5;
+
+    void lay(Ground kind) {
+        TearDown(), SetUp();
+        squares.clear();
+        its = kind;
+        if (kind == Ground::One) {
+            squares.push_back(sheet({0, 0, 0}, {3, 0, 0}, {0, 1, 0}));
+            ground = squares[0];
+        } else if (kind == Ground::Patchwork) {
+            makeSheet(3, 1);
+            ground = whole;
+        } else {
+            ground = make("plates");
+            for (int i = 0; i < 3; ++i) {
+                squares.push_back(sheet({placeOf(i), 0, 0}, {1, 0, 0}, {0, 1, 0}));
+                DAG_insert_below(ground, squares.back());
+            }
+        }
+    }
+    double placeOf(int square) const { return square * (its == Ground::Apart ? 1 + kGap : 1); }
+
+    static std::vector<Dag_node*> box(int pieces) {
+        constexpr double k = kHalf;
+        if (pieces == 1) return {line({{-k, -k, 0}, {k, -k, 0}, {k, k, 0}, {-k, k, 0}, {-k, -k, 0}})};
+        if (pieces == 2)
+            return {line({{-k, k, 0}, {-k, -k, 0}, {k, -k, 0}}), line({{-k, k, 0}, {k, k, 0}, {k, -k, 0}})};
+        return {line({{-k, -k, 0}, {k, -k, 0}}), line({{k, k, 0}, {k, -k, 0}}), line({{k, k, 0}, {-k, k, 0}}),
+                line({{-k, k, 0}, {-k, -k, 0}})};
+    }
+    static void put(const std::vector<Dag_node*>& window, double x) {
+        for (Dag_node* piece : window) moveTo(piece, x, 0.5);
+    }
+    MO_Command* throwOnto(const std::vector<Dag_node*>& curves) {
+        auto made = std::make_unique<Project>();
+        for (Dag_node* curve : curves) made->curves.emplace_back(on(curve));
+        made->surface = ground;
+        made->tolerance = 1e-4;
+        return install(std::move(made)).command();
+    }
+    /// All that these places lie in at once.
+    void cut(const std::vector<double>& places) {
+        PatchworkPicks picks;
+        for (const double x : places) picks.push_back({x, 0.51, 0});
+        edit([&] {
+            if (ground == whole && whole) {
+                EXPECT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, picks));
+            } else {
+                for (size_t i = 0; i < squares.size(); ++i) {
+                    std::vector<std::pair<double, double>> uv;
+                    const double width = its == Ground::One ? 3 : 1;
+                    for (const double x : places)
+                        if (const double u = (x - placeOf(int(i))) / width; u > 0 && u < 1)
+                            uv.emplace_back(u, 0.51);
+                    EXPECT_TRUE(uv.empty() || mo_trim_node_with_picks(squares[i], TrimSide::Discard, uv));
+                }
+            }
+            MSG_send_update();
+        });
+    }
+
+    Ground its = Ground::One;
+    Dag_node* ground = nullptr;
+};
+
+TEST_F(WindowsOnPlates, HaveTheirHolesWhereverTheyAre) {
+    constexpr double kHole = 4 * kHalf * kHalf;
+    for (const Ground kind : {Ground::One, Ground::Apart, Ground::EdgeToEdge, Ground::Patchwork})
+        for (const int pieces : {0, 1, 2, 4}) {
+            SCOPED_TRACE(testing::Message() << "ground " << int(kind) << ", pieces " << pieces);
+            lay(kind);
+            std::vector<Dag_node*> window;
+            if (pieces > 0) {
+                window = box(pieces);
+                put(window, placeOf(0) + 0.5);
+                throwOnto(window);
+            } else {
+                const double up[] = {0, 0, 1};
+                window = {
+                    DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(box(1)[0]), up, 2, -1, 1), "pipe")};
+                DAG_insert_below(VO_getWorld(), window[0]);
+                put(window, placeOf(0) + 0.5);
+                auto made = std::make_unique<Intersect>();
+                made->first = window[0], made->target = ground;
+                install(std::move(made));
+            }
+            cut({placeOf(0) + 0.5});
+            const auto areaBeside = [&](double x) {  // of what lies beside all squares
+                double covered = 0;
+                for (size_t i = 0; i < 3; ++i)
+                    covered += std::max(
+                        0., std::min(x + kHalf, placeOf(int(i)) + 1) - std::max(x - kHalf, placeOf(int(i))));
+                return covered * 2 * kHalf;
+            };
+            EXPECT_NEAR(area(), 3 - kHole, 1e-4);
+            for (const double x : {placeOf(1) + 0.5, placeOf(2) + 0.4, placeOf(2) + 0.1, placeOf(0) + 0.9,
+                                   placeOf(1) + 0.9, placeOf(0) + 0.5}) {
+                edit([&] { put(window, x); });
+                EXPECT_NEAR(area(), 3 - areaBeside(x), 1e-4) << x;
+                undo(), redo();
+                MSG_send_update();
+                EXPECT_NEAR(area(), 3 - areaBeside(x), 1e-4) << x << " again";
+            }
+        }
+}
+
+/// Only where nobody has left one whole.
+TEST_F(WindowsOnPlates, AreCutOutAtOnceWhereAllOthersAre) {
+    constexpr double kHole = 4 * kHalf * kHalf;
+    for (const Ground kind : {Ground::One, Ground::Apart, Ground::EdgeToEdge, Ground::Patchwork})
+        for (const bool areAllCut : {true, false}) {
+            SCOPED_TRACE(testing::Message() << "ground " << int(kind) << ", all cut " << areAllCut);
+            lay(kind);
+            std::vector<Dag_node*> windows;
+            for (const double x : {placeOf(0) + 0.25, placeOf(0) + 0.75, placeOf(1) + 0.5}) {
+                windows.push_back(box(1)[0]);
+                put({windows.back()}, x);
+            }
+            MO_Command* const project = throwOnto({windows[0], windows[1]});
+            cut({placeOf(0) + 0.25});
+            if (areAllCut) cut({placeOf(0) + 0.75});
+            edit([&] {
+                MO_cmd_edit(project, [&](BaseCommand& object) {
+                    static_cast<Project&>(object).curves.emplace_back(on(windows[2]));
+                    return true;
+                });
+                MSG_send_update();
+            });
+            EXPECT_NEAR(area(), 3 - (areAllCut ? 3 : 1) * kHole, 1e-4);
+        }
+}
+
+TEST_F(WindowsOnPlates, GoWithPipesThatLeaveTheirGroup) {
+    constexpr double kHole = 4 * kHalf * kHalf;
+    for (const Ground kind : {Ground::One, Ground::Apart, Ground::EdgeToEdge, Ground::Patchwork}) {
+        SCOPED_TRACE(int(kind));
+        lay(kind);
+        auto made = std::make_unique<Intersect>();
+        made->first = make("pipes"), made->target = ground;
+        std::vector<Dag_node*> pipes;
+        for (const int square : {0, 1}) {
+            const double up[] = {0, 0, 1};
+            pipes.push_back(
+                DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(box(1)[0]), up, 2, -1, 1), "pipe"));
+            DAG_insert_below(made->first, pipes.back());
+            moveTo(pipes.back(), placeOf(square) + 0.5, 0.5);
+        }
+        Dag_node* const group = made->first;
+        MO_Command* const command = install(std::move(made)).command();
+        cut({placeOf(0) + 0.5, placeOf(1) + 0.5});
+        for (const int holes : {1, 2, 1}) {
+            edit([&] {
+                DAG_insert_below(holes == 1 ? VO_getWorld() : group, pipes[1]);
+                command->touch();
+                MSG_send_update();
+            });
+            EXPECT_NEAR(area(), 3 - holes * kHole, 1e-4);
+        }
+    }
+}
+
+/// One that lies beside all of the patches stays where it was, as on one surface.
+TEST_F(WindowsOnPlates, StayWhereTheyWereWhileTheyLieBesideAll) {
+    for (const Ground kind : {Ground::One, Ground::Patchwork}) {
+        lay(kind);
+        const std::vector<Dag_node*> first = box(1), other = box(1);
+        put(first, 0.5), put(other, 1.5);
+        throwOnto(first), throwOnto(other);
+        cut({0.5, 1.5});
+        for (const double x : {9., 2.5, 9., 0.5}) {
+            edit([&] { put(first, x); });
+            EXPECT_NEAR(area(), 3 - 8 * kHalf * kHalf, 1e-4) << int(kind) << " at " << x;
+        }
+    }
+}
+
 }  // namespace

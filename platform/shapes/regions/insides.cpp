@@ -12,6 +12,8 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "shapes/chains/curve_ends.h"
+#include "shapes/chains/pieces.h"
 #include "shapes/regions/loops.h"
 #include "shapes/splines.h"
 
@@ -127,6 +129,40 @@ ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const Vector& way) 
     for (const zq_ccxd& meeting : meetings ? *meetings : std::vector<zq_ccxd>())
         if (!meeting.overlap && meeting.t2 - meeting.t1 > to - from) from = meeting.t1, to = meeting.t2;
     return ZqOwned<zq_spline>(to > from ? zq_bs_trim(from, to, &curve) : nullptr);
+}
+
+std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> curves, const Vector& way,
+                                             double near) {
+    constexpr double kShare = 0.01;  // of the shortest one: others lie beside it
+    std::vector<size_t> open;
+    std::vector<MC_CurveEnds> ends;
+    for (size_t i = 0; i < curves.size(); ++i) {
+        MC_CurveEnds its = MC_ends_of(curves[i]);
+        for (Point& end : its) end = end - way * dot(Vector(end), way);
+        const double length = distance(its[0], its[1]);
+        if (length <= ZQ_tol_dist) continue;  // closed by itself, or seen end-on
+        near = std::min(near, kShare * length);
+        open.push_back(i);
+        ends.push_back(its);
+    }
+    std::vector<RingInPieces> rings;
+    for (const MC_Chain& chain : MC_find_chains(ends, near, true)) {
+        const MC_Link &first = chain.front(), &last = chain.back();
+        if (chain.size() < 2 ||
+            distance(ends[first.piece][first.reversed], ends[last.piece][!last.reversed]) > near)
+            continue;
+        RingInPieces& ring = rings.emplace_back();
+        DT_Pieces loop;
+        for (const MC_Link& link : chain) {
+            ring.pieces.push_back(open[link.piece]);
+            loop.emplace_back(zq_bs_copy(curves[open[link.piece]]));
+            if (link.reversed) zq_bs_rev_dir(loop.back().get());
+        }
+        const ZqOwned<zq_curve> closed = DT_closeLoop(std::move(loop));
+        ring.whole.reset(closed ? MC_merge_to_single_bspline(closed.get()) : nullptr);
+        if (!ring.whole) rings.pop_back();
+    }
+    return rings;
 }
 
 CosInside MO_inside_of_curve(const zq_spline& curve, const Vector& way, const zq_surface& surface,

@@ -1,5 +1,8 @@
 // What encloses a part of a surface when it is drawn there keeps doing so, whichever way it runs by then.
 #pragma once
+#include <span>
+#include <vector>
+
 #include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "shapes/regions/uv_curve.h"
@@ -7,6 +10,14 @@
 /// What of the curve encloses something where it is looked at along the direction: all of one that closes there, though its ends may lie one
 /// above the other, or that turns round a bay, as one half of a ring does, and the largest loop of one that crosses itself. Null for others.
 ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const qxLinear::Vector& way);
+
+/// One that is drawn in several curves: they close end to end, looked at along the direction. Without one they do so in space.
+struct RingInPieces {
+    std::vector<size_t> pieces;  ///< by their numbers
+    ZqOwned<zq_spline> whole;
+};
+std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> curves,
+                                             const qxLinear::Vector& way, double near);
 
 /// Of the image that such a part has on a surface, looked at along the same direction.
 CosInside MO_inside_of_curve(const zq_spline& curve, const qxLinear::Vector& way, const zq_surface& surface,

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 #include <optional>
 #include <utility>
 
@@ -16,9 +17,11 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "shapes/faces.h"
 #include "shapes/patchworks/enclosing_sheets.h"
 #include "shapes/regions/insides.h"
@@ -109,6 +112,18 @@ void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known,
     if (sheets.size() != known.sheets.size() || !std::ranges::all_of(sheets, isKnown))
         known = enclosingAmong(sheets, known, tolerance);
     for (Ground& sheet : sheets) sheet.isTurned ^= known.turned.has(sheet.its.node);
+}
+
+/// Pipes cut windows. Sheets and planes only part what they meet. Behind the cutters stand those that have left the group.
+std::vector<size_t> windowsOf(const std::vector<SurfaceInWorld>& cutters, size_t count) {
+    std::vector<size_t> windows(count);
+    std::iota(windows.begin(), windows.end(), size_t{0});
+    for (size_t i = 0; i < cutters.size(); ++i) {
+        int forms[2] = {};
+        zq_q_srfp(cutters[i].surface.get(), ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+        if (forms[0] == ZQ_FORM_OPEN && forms[1] == ZQ_FORM_OPEN) windows[i] = DrawnOnEach::kNoWindow;
+    }
+    return windows;
 }
 
 CurvesByNode drawnOn(std::vector<Ground>& grounds, DrawnOnEach& ofInputs) {
@@ -234,6 +249,7 @@ int Intersect::run() {
         for (const SurfaceInWorld& other : others) now.emplace_back(DagNodeInstance(other.node));
         const std::vector<bool> areNew = MO_follow_sources(now, sources, counts, outputs);
         DrawnOnEach ofCutters{counts, sources.size(), areNew};
+        ofCutters.windows = windowsOf(others, sources.size());
         CurvesByNode drawn = drawnOn(grounds, ofCutters);
         return MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing);
     };

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <iterator>
+#include <numeric>
 #include <utility>
 
+#include "application/tolerances.h"
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
@@ -46,27 +48,54 @@ SourceOfCurve ProjectionOf<Kind>::sourcesOfCurves() const {
 }
 
 template <class Kind>
-int ProjectionOf<Kind>::run() {
-    std::vector<std::pair<size_t, const zq_spline*>> splines;  // with the numbers of their inputs
-    for (size_t i = 0; i < curves.size(); ++i)
-        if (const zq_spline* spline = curves[i]->xyzCurve(true)) splines.emplace_back(i, spline);
-    std::vector<ZqOwned<zq_spline>> inGroups;
+std::vector<std::vector<const DrawnSource*>> ProjectionOf<Kind>::ringsOfSources() const {
+    std::vector<std::vector<const DrawnSource*>> all;
+    const Drawn its = drawn();
+    for (const RingInPieces& ring : this->self().ringsOf(its.splines)) {
+        all.emplace_back();
+        for (const size_t piece : ring.pieces)
+            if (its.sources[piece] < drawnFrom.size()) all.back().push_back(&drawnFrom[its.sources[piece]]);
+    }
+    return all;
+}
+
+template <class Kind>
+ProjectionOf<Kind>::Drawn ProjectionOf<Kind>::drawn() const {
+    Drawn all;
+    const auto add = [&](size_t number, const zq_spline* spline) {
+        if (spline) all.sources.push_back(number), all.splines.push_back(spline);
+    };
+    for (size_t i = 0; i < curves.size(); ++i) add(i, curves[i]->xyzCurve(true));
     size_t number = curves.size();
     for (const Input<Dag_node*>& whole : groups)
         for (const DagNodeInstance& curve : MO_curve_nodes_below(whole.place())) {
-            if (auto spline = MO_copy_world_spline(curve.node(), curve.path())) {
-                splines.emplace_back(number, spline.get());
-                inGroups.push_back(std::move(spline));
-            }
-            ++number;
+            all.owned.push_back(MO_copy_world_spline(curve.node(), curve.path()));
+            add(number++, all.owned.back().get());
         }
+    return all;
+}
+
+template <class Kind>
+int ProjectionOf<Kind>::run() {
+    const Drawn drawn = this->drawn();
     const std::vector<bool> areNew = MO_follow_sources(sourcesNow(), drawnFrom, partCounts, results);
 
     const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
+    // On one surface the sides of the pieces tell enough, and sooner.
+    const std::vector<RingInPieces> rings =
+        grounds.size() > 1 ? this->self().ringsOf(drawn.splines) : std::vector<RingInPieces>();
+    std::vector<const zq_spline*> ringOf(drawn.splines.size());
+    for (const RingInPieces& ring : rings)
+        for (const size_t piece : ring.pieces) ringOf[piece] = ring.whole.get();
     CurvesByNode onSurfaces;
     DrawnOnEach ofInputs{partCounts, drawnFrom.size(), areNew};
+    ofInputs.windows.resize(drawnFrom.size());
+    std::iota(ofInputs.windows.begin(), ofInputs.windows.end(), size_t{0});
+    for (const RingInPieces& ring : rings)
+        for (const size_t piece : ring.pieces)
+            ofInputs.windows[drawn.sources[piece]] = drawn.sources[ring.pieces[0]];
     std::vector<ZqOwned<zq_spline>> inSpace;
-    const zq_spline* const first = matchesInput && !splines.empty() ? splines[0].second : nullptr;
+    const zq_spline* const first = matchesInput && !drawn.splines.empty() ? drawn.splines[0] : nullptr;
     bool areAllKnown = true;
     const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
     for (const auto& [node, inWorld] : grounds) {
@@ -74,14 +103,17 @@ int ProjectionOf<Kind>::run() {
         std::vector<size_t> inputs;
         const bool isMirrored = DagNodeInstance(node).isMirrored();  // its normals lead to its other side
         const uint64_t ground = Fingerprint::of(inWorld.get(), tolerance, this->self().way());
-        for (const auto& [input, spline] : splines) {
+        for (size_t i = 0; i < drawn.splines.size(); ++i) {
+            const zq_spline* const spline = drawn.splines[i];
             const auto made = thrownBefore.get(Fingerprint::of(ground, spline),
                                                [&] { return this->self().thrown(*spline, *inWorld); });
             areAllKnown = areAllKnown && made->isKnown;
             for (const auto& [part, sides] : made->parts) {
                 const CosWall wall = isMirrored ? MO_other_wall(sides.wall) : sides.wall;
-                its.push_back({ZqOwned<zq_spline>(zq_copy(part.get())), {sides.inside, wall}});
-                inputs.push_back(input);
+                const CosInside inside =
+                    ringOf[i] ? this->self().insideOf(*ringOf[i], *inWorld, *part) : sides.inside;
+                its.push_back({ZqOwned<zq_spline>(zq_copy(part.get())), {inside, wall}});
+                inputs.push_back(drawn.sources[i]);
             }
         }
         if (its.empty()) continue;
@@ -156,8 +188,26 @@ ThrownCurve Project::thrown(const zq_spline& curve, const zq_surface& onto) cons
                                  way, reach);
     return made;
 }
+CosInside Project::insideOf(const zq_spline& ring, const zq_surface& onto, const zq_spline& image) const {
+    qxLinear::Vector way(direction);
+    way.normalize();
+    return MO_inside_of_curve(ring, way, onto, image);
+}
+std::vector<RingInPieces> Project::ringsOf(std::span<const zq_spline* const> pieces) const {
+    qxLinear::Vector way(direction);
+    way.normalize();
+    return MO_rings_in_pieces(pieces, way, get_cos_gap());
+}
 ThrownCurve ProjectNormal::thrown(const zq_spline& curve, const zq_surface& onto) const {
     return {MO_project_normal(curve, onto, tolerance)};
+}
+
+CosInside ProjectNormal::insideOf(const zq_spline& ring, const zq_surface& onto,
+                                  const zq_spline& image) const {
+    return MO_inside_of_curve(ring, onto, image);
+}
+std::vector<RingInPieces> ProjectNormal::ringsOf(std::span<const zq_spline* const> pieces) const {
+    return MO_rings_in_pieces(pieces, {}, get_cos_gap());
 }
 
 template struct ProjectionOf<Project>;

@@ -1,12 +1,14 @@
 // Curves that are thrown onto a surface and stay there while it or they change.
 #pragma once
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
 #include "commands/group_moves.h"
 #include "commands/remembered.h"
+#include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
 
 /// What one of them comes to on one surface, where that can be told.
@@ -55,8 +57,16 @@ struct ProjectionOf : CommandOf<Kind>, DrawsFromSources {
     int run() override;
     void read(ioReadContext& io) override;
     SourceOfCurve sourcesOfCurves() const override;
+    std::vector<std::vector<const DrawnSource*>> ringsOfSources() const override;
 
  private:
+    /// In the world, with their sources' numbers
+    struct Drawn {
+        std::vector<const zq_spline*> splines;
+        std::vector<size_t> sources;
+        std::vector<ZqOwned<zq_spline>> owned;
+    };
+    Drawn drawn() const;
     DrawnSources sourcesNow() const;
 };
 
@@ -88,6 +98,9 @@ struct Project final : LedByGroups<ProjectionOf<Project>> {
     /// It goes on in the last direction.
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
     ThrownCurve thrown(const zq_spline& curve, const zq_surface& onto) const;
+    /// Where what the ring encloses lies beside the image of one of its pieces.
+    CosInside insideOf(const zq_spline& ring, const zq_surface& onto, const zq_spline& image) const;
+    std::vector<RingInPieces> ringsOf(std::span<const zq_spline* const> curves) const;
     /// Of what else that depends on.
     uint64_t way() const;
 
@@ -110,6 +123,8 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
     }
     bool isSameAnywhere() const override { return true; }
     ThrownCurve thrown(const zq_spline& curve, const zq_surface& onto) const;
+    CosInside insideOf(const zq_spline& ring, const zq_surface& onto, const zq_spline& image) const;
+    std::vector<RingInPieces> ringsOf(std::span<const zq_spline* const> curves) const;
     uint64_t way() const { return 0; }
 };
 extern template class CommandOf<ProjectNormal>;

@@ -10,10 +10,12 @@
 #include "commands/inputs.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_patchwork.h"
+#include "commands/trim/windows_on_plates.h"
 #include "geometry/world_copies.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "scene/walks/walkers.h"
 
 /// Where a walk that has begun at the whole has met it.
@@ -67,37 +69,68 @@ std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole) {
     return found;
 }
 
+namespace {
+
+struct DrawnOnOne {
+    DrawingOfCommand::Outputs curves;
+    std::vector<int32_t> counts;  ///< of each input; none where they aren't known
+};
+
+void addWindows(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs, DrawnWindows& windows) {
+    auto curve = drawn.curves.begin();
+    for (size_t input = 0; input < drawn.counts.size(); ++input) {
+        const size_t window = ofInputs.windows.empty() ? input : ofInputs.windows[input];
+        const bool isNew = input < ofInputs.areNew.size() && ofInputs.areNew[input];
+        for (int32_t left = drawn.counts[input]; left > 0 && curve != drawn.curves.end(); --left, ++curve)
+            if (window != DrawnOnEach::kNoWindow && MO_cos_inside(*curve) != CosInside::Unknown)
+                windows.push_back({*curve, window, isNew});
+    }
+}
+
+/// The trims along its windows go on without them, until they come back.
+void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
+    DrawnWindows windows;
+    addWindows(drawn, ofInputs, windows);
+    for (const DrawnWindow& its : windows)
+        if (!qxDMD::MultiSurfacePatch::isMultiSurfacePatch(its.curve->surfaceNode) &&
+            MO_cos_is_trim_boundary(its.curve))
+            DAG_let_curve_leave_trims(its.curve);
+}
+
+}  // namespace
+
 bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves,
                      const DrawnOnEach& ofInputs, const DrawingOfCommand& drawing) {
-    struct Standing {
-        DrawingOfCommand::Outputs curves;
-        std::vector<int32_t> counts;
-    };
-    std::map<Dag_node*, Standing> standing;
-    std::vector<Standing*> inOrder;
+    std::map<Dag_node*, DrawnOnOne> standing;
+    std::vector<DrawnOnOne*> inOrder;
     const std::unordered_set<const MO_Curve_on_Surface*> before(outputs.begin(), outputs.end());
     for (const auto& output : outputs) {
         if (!output.value) continue;
-        Standing& its = standing[output->surfaceNode];
+        DrawnOnOne& its = standing[output->surfaceNode];
         if (its.curves.empty()) inOrder.push_back(&its);
         its.curves.push_back(output);
     }
     const size_t count = ofInputs.inputCount;
     const bool areKnown = ofInputs.counts.size() == count * inOrder.size();
+    DrawnWindows windows;
     for (size_t i = 0; i < inOrder.size(); ++i) {
         inOrder[i]->counts.resize(count);
         if (areKnown)
             std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
+        addWindows(*inOrder[i], ofInputs, windows);
     }
+    const WindowsOnPlates former(windows);
 
     DrawingOfCommand::Outputs shown;
     std::vector<int32_t> counts;
-    const auto add = [&](const Standing& its) {
+    windows.clear();
+    const auto add = [&](const DrawnOnOne& its) {
+        addWindows(its, ofInputs, windows);
         shown.insert(shown.end(), its.curves.begin(), its.curves.end());
         counts.insert(counts.end(), its.counts.begin(), its.counts.end());
     };
     for (size_t i = 0; i < curves.size(); ++i) {
-        Standing own = standing[curves[i].first];
+        DrawnOnOne own = standing[curves[i].first];
         DrawnOfInputs drawn{ofInputs.inputs[i], own.counts, count, ofInputs.areNew};
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &drawn)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
@@ -106,11 +139,13 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     }
     if (shown.empty()) return false;
     for (auto& [surface, its] : standing) {
+        letLeavePlate(its, ofInputs);
         drawing.keepFirst(MO_let_all_wait(its.curves, its.counts), its.curves);
         if (!its.curves.empty()) add(its);
     }
     for (const auto& output : shown)
         if (!before.contains(output)) MO_msf_gets_curve(output->surfaceNode);
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
+    if (areKnown) former.cutOut(windows);
     return true;
 }

@@ -38,6 +38,9 @@ struct DrawnOnEach {
     size_t inputCount;
     std::vector<bool> areNew;
     std::vector<std::vector<size_t>> inputs = {};
+    /// Of each input, the first of those that close a window with it. Without any, each is one of its own.
+    std::vector<size_t> windows = {};
+    static constexpr size_t kNoWindow = SIZE_MAX;
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all.

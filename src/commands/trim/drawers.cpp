@@ -62,19 +62,36 @@ CurveDrawing CurveDrawings::of(const MO_Curve_on_Surface* curve) {
     return {drawer, found == its->second.end() ? nullptr : found->second};
 }
 
-Dag_node* MO_cos_source(const MO_Curve_on_Surface* curve) {
-    return CurveDrawings().sourceOf(curve);
-}
 Dag_node* CurveDrawings::sourceOf(const MO_Curve_on_Surface* curve) {
+    const std::vector<Dag_node*> sources = sourcesOf(curve);
+    return sources.empty() ? nullptr : sources[0];
+}
+std::vector<Dag_node*> CurveDrawings::sourcesOf(const MO_Curve_on_Surface* curve) {
     const CurveDrawing drawing = of(curve);
     const MO_CmdReference* const inputs = drawing.drawer ? drawing.drawer->constructors : nullptr;
-    for (const MO_CmdReference* input = inputs; input && drawing.source; input = input->next)
-        if (input->node && input->node->uuid.get() == drawing.source->node) return input->node;
-    for (const MO_CmdReference* input = inputs; input; input = input->next)
+    std::vector<const DrawnSource*> ring;
+    if (drawing.source) {
+        const auto [its, isNew] = m_rings.try_emplace(drawing.drawer);
+        if (isNew)
+            its->second = dynamic_cast<const DrawsFromSources&>(*drawing.drawer->object).ringsOfSources();
+        const auto holds = [&](const auto& all) {
+            return std::ranges::find(all, drawing.source) != all.end();
+        };
+        const auto found = std::ranges::find_if(its->second, holds);
+        ring = found == its->second.end() ? std::vector{drawing.source} : *found;
+    }
+    std::vector<Dag_node*> sources;
+    for (const DrawnSource* source : ring)
+        for (const MO_CmdReference* input = inputs; input; input = input->next)
+            if (input->node && input->node->uuid.get() == source->node) {
+                sources.push_back(input->node);
+                break;
+            }
+    for (const MO_CmdReference* input = inputs; input && sources.empty(); input = input->next)
         if (input->node && !qxDMD::MultiSurfacePatch::find(input->node) &&
             !MO_is_ground_of(input->node, curve))
-            return input->node;
-    return nullptr;
+            sources.push_back(input->node);
+    return sources;
 }
 
 bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve) {

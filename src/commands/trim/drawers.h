@@ -2,6 +2,7 @@
 #pragma once
 #include <optional>
 #include <unordered_map>
+#include <vector>
 
 #include "commands/drawn_sources.h"
 
@@ -22,14 +23,16 @@ struct CurveDrawing {
 class CurveDrawings {
  public:
     CurveDrawing of(const MO_Curve_on_Surface* curve);
-    /// One of several inputs, where that is known, or else the first thing that the command reads beside the ground.
+    /// One of several inputs, where that is known, and those that close a ring with it. Or else the first thing that the command reads beside the
+    /// ground.
+    std::vector<Dag_node*> sourcesOf(const MO_Curve_on_Surface* curve);
+    /// The first of these, or null.
     Dag_node* sourceOf(const MO_Curve_on_Surface* curve);
 
  private:
     std::unordered_map<const MO_Command*, SourceOfCurve> m_sources;
+    std::unordered_map<const MO_Command*, std::vector<std::vector<const DrawnSource*>>> m_rings;
 };
-/// The same for a single curve.
-Dag_node* MO_cos_source(const MO_Curve_on_Surface* curve);
 /// The surface that the curve lies on, or what that is a part of: no source of the curve, though its command may read it.
 bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve);
 /// The command draws something that the patchwork is trimmed along, wherever its curves are now. Answers how many of the patch's own trims

@@ -1,6 +1,7 @@
 #include "commands/trim/patchwork_cells.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "bodies/patchworks.h"
@@ -10,21 +11,22 @@
 #include "scene/shapes/surface_curves.h"
 
 PatchworkCells::PatchworkCells(Dag_node* whole, int stage, std::span<MO_Curve_on_Surface* const> curves) {
-    std::vector<std::pair<Dag_node*, std::vector<MO_Curve_on_Surface*>>> drawings;
+    std::vector<std::pair<std::vector<Dag_node*>, std::vector<MO_Curve_on_Surface*>>> drawings;
     CurveDrawings known;
     for (MO_Curve_on_Surface* curve : curves) {
-        Dag_node* const source = known.sourceOf(curve);
-        if (!source || MO_cos_inside(curve) == CosInside::Unknown) m_areKnown = false;
-        const auto isIts = [=](const auto& drawing) { return drawing.first == source; };
+        const std::vector<Dag_node*> sources = known.sourcesOf(curve);
+        if (sources.empty() || MO_cos_inside(curve) == CosInside::Unknown) m_areKnown = false;
+        const auto isIts = [&](const auto& drawing) { return drawing.first == sources; };
         auto its = std::ranges::find_if(drawings, isIts);
-        if (its == drawings.end()) its = drawings.insert(its, {source, {}});
+        if (its == drawings.end()) its = drawings.insert(its, {sources, {}});
         its->second.push_back(curve);
     }
     if (!m_areKnown) return;
     // Earlier trims may have covered some of a curve: it ends at them.
     const auto& patchwork = *qxDMD::MultiSurface::find(whole);
-    for (const auto& [source, its] : drawings) {
-        Drawing& drawing = m_drawings.emplace_back(source, whole, MO_msf_before_stage(patchwork, stage, its));
+    for (const auto& [sources, its] : drawings) {
+        Drawing& drawing =
+            m_drawings.emplace_back(sources, whole, MO_msf_before_stage(patchwork, stage, its));
         for (const MO_Curve_on_Surface* curve : its) drawing.inside.paintEnclosed(curve->surfaceNode);
     }
 }
@@ -32,6 +34,7 @@ PatchworkCells::PatchworkCells(Dag_node* whole, int stage, std::span<MO_Curve_on
 std::vector<Dag_node*> PatchworkCells::around(Dag_node* patch, double u, double v) {
     std::vector<Dag_node*> all;
     for (Drawing& drawing : m_drawings)
-        if (drawing.inside.isPainted(patch, u, v)) all.push_back(drawing.source);
+        if (drawing.inside.isPainted(patch, u, v))
+            std::ranges::copy(drawing.sources, std::back_inserter(all));
     return all;
 }

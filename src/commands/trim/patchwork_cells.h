@@ -23,9 +23,9 @@ class PatchworkCells {
 
  private:
     struct Drawing {
-        Drawing(Dag_node* source, Dag_node* whole, MsfBefore alone)
-            : source(source), inside(DagNodeInstance(whole), std::move(alone)) {}
-        Dag_node* source;
+        Drawing(std::vector<Dag_node*> its, Dag_node* whole, MsfBefore alone)
+            : sources(std::move(its)), inside(DagNodeInstance(whole), std::move(alone)) {}
+        std::vector<Dag_node*> sources;
         MsfPaintRegions inside;
     };
     std::list<Drawing> m_drawings;

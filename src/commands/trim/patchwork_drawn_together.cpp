@@ -109,12 +109,13 @@ std::optional<TrimPatchwork::EarlierStages> TrimPatchwork::findEarlier(Dag_node*
     const auto take = [&](int stage) {
         if (stage > 0) found.first = std::min(found.first, stage), found.last = std::max(found.last, stage);
     };
+    CurveDrawings drawings;
     for (MO_Curve_on_Surface* curve : between) {
         take(stageOf(curve));
         if (stageOf(curve) > 0) continue;
         found.curves.push_back(curve);
-        const auto isOfDrawing = [source = MO_cos_source(curve)](const MO_Curve_on_Surface* other) {
-            return source && MO_cos_source(other) == source;
+        const auto isOfDrawing = [&, source = drawings.sourceOf(curve)](const MO_Curve_on_Surface* other) {
+            return source && drawings.sourceOf(other) == source;
         };
         for (const MO_Curve_on_Surface* line : lines)  // the rest of a ring, on other patches
             if (stageOf(line) > 0 && isOfDrawing(line)) take(stageOf(line));

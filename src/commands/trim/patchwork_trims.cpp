@@ -14,6 +14,7 @@
 #include "commands/history.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_patchwork.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
@@ -162,14 +163,6 @@ bool isAsWished(const Dag_node* patch, const TrimStage& own, const TrimWish& wis
     return false;
 }
 
-qxLinear::Point middleOf(const MO_Curve_on_Surface& curve) {
-    const zq_mmbox& box = *zq_box(curve.spline);
-    double at[4] = {};
-    zq_eval_srf_0(std::midpoint(box.min[0], box.max[0]), std::midpoint(box.min[1], box.max[1]),
-                  DAG_get_zq_surface(curve.surfaceNode), at);
-    return qxLinear::Point(at) * DagNodeInstance(curve.surfaceNode).worldMatrix();
-}
-
 /// A ring may have left all patches that it lay on, for others that knew nothing of it: there its inside is meant, if that was it before.
 /// Where it is thrown onto several places, the nearest one counts.
 void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
@@ -198,9 +191,9 @@ void paintWhereRingsHaveGone(MsfPaintRegions& pieces, const MsfTrimStage& stage,
         if (known.contains(curve) || MO_cos_inside(curve) == CosInside::Unknown) continue;
         const auto ring = gone.find(drawings.sourceOf(curve));
         if (ring == gone.end()) continue;
-        const double distance = (middleOf(*curve) - middleOf(*ring->second->curve)).length();
-        const auto [at, isNew] = nearest.try_emplace(ring->first, distance, curve);
-        if (!isNew && distance < at->second.first) at->second = {distance, curve};
+        const double far = distance(MO_middle_in_world(curve), MO_middle_in_world(ring->second->curve));
+        const auto [at, isNew] = nearest.try_emplace(ring->first, far, curve);
+        if (!isNew && far < at->second.first) at->second = {far, curve};
     }
     for (const auto& [source, found] : nearest) {
         trim_selector pick;

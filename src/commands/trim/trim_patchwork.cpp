@@ -21,6 +21,7 @@
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 using qxDMD::MultiSurface;
 
@@ -95,6 +96,23 @@ void TrimPatchwork::findCurvesAlongJoints() {
     }
 }
 
+/// Of curves whose command finds nowhere to draw them, those that nobody else draws on other patches: they stay where they were, as on single
+/// surfaces.
+static std::unordered_set<const MO_Curve_on_Surface*> leftInPlace(
+    std::span<const Input<MO_Curve_on_Surface*>> curves) {
+    std::unordered_set<const MO_Curve_on_Surface*> left;
+    for (const MO_Curve_on_Surface* curve : curves)
+        if (DAG_get_zq_surface(curve->surfaceNode) && !DAG_is_curve_waiting(curve) && MSF_is_waiting(*curve))
+            left.insert(curve);
+    if (left.empty()) return left;
+    CurveDrawings drawings;
+    std::unordered_set<const Dag_node*> drawn;
+    for (const MO_Curve_on_Surface* curve : curves)
+        if (!MSF_is_waiting(*curve)) drawn.insert(drawings.sourceOf(curve));
+    std::erase_if(left, [&](const auto* curve) { return drawn.contains(drawings.sourceOf(curve)); });
+    return left;
+}
+
 /// Without those that wait, those along which another stage has been cut since, and those of a patch that a program has deleted during the
 /// run.
 std::vector<MO_Curve_on_Surface*> TrimPatchwork::cuttingCurves() const {
@@ -106,8 +124,10 @@ std::vector<MO_Curve_on_Surface*> TrimPatchwork::cuttingCurves() const {
         return own == stages[stage - 1].stageMap.end() || static_cast<int>(curve->trimStage) != own->second;
     };
     std::vector<MO_Curve_on_Surface*> cutting;
+    const std::unordered_set<const MO_Curve_on_Surface*> left = leftInPlace(curves);
     for (MO_Curve_on_Surface* curve : curves)
-        if (DAG_get_zq_surface(curve->surfaceNode) && !MSF_is_waiting(*curve) && !isOfOther(curve))
+        if (DAG_get_zq_surface(curve->surfaceNode) && (!MSF_is_waiting(*curve) || left.contains(curve)) &&
+            !isOfOther(curve))
             cutting.push_back(curve);
     return cutting;
 }
@@ -256,7 +276,8 @@ void TrimPatchwork::guessCells() {
         return;
     CurveDrawings drawings;
     for (const MO_Curve_on_Surface* curve : cutting) {
-        const Cell inside{{drawings.sourceOf(curve)}, 0};
+        const std::vector<Dag_node*> sources = drawings.sourcesOf(curve);
+        const Cell inside{{sources.begin(), sources.end()}, 0};
         if (std::ranges::find(cells, inside) == cells.end()) cells.push_back(inside);
     }
 }
@@ -325,8 +346,8 @@ int TrimPatchwork::run() {
     findCurves();
     noteNewSources(knownSources);
     const std::vector<MO_Curve_on_Surface*> cutting = cuttingCurves();
-    const bool isPickedAnew =
-        hasLostCurves || before.side != static_cast<int32_t>(its.side) || before.pickPoints != its.picks;
+    const bool isPickedAnew = (hasLostCurves && cells.size() < 2) ||
+                              before.side != static_cast<int32_t>(its.side) || before.pickPoints != its.picks;
     const uint64_t now = surroundings();
     if (!isPickedAnew && now == madeIn) return command()->status;
     if (cells.empty()) guessCells();

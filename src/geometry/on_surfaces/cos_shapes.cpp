@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 
 #include "application/tolerances.h"
 #include "geometry/transforms.h"
@@ -18,6 +19,7 @@
 #include "nurbs/rings.h"
 #include "scene/asks.h"
 #include "scene/described/curve_attributes.h"
+#include "scene/places/instance.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -121,6 +123,13 @@ std::optional<MO_CurveFrame> MO_cos_frame_at(const MO_Curve_on_Surface* curve, d
     return MO_CurveFrame{qxLinear::Point(P), normal, tangent, cross(tangent, normal)};
 }
 
+qxLinear::Point MO_middle_in_world(const MO_Curve_on_Surface* curve) {
+    const zq_mmbox& box = *zq_box(curve->spline);
+    double at[4] = {};
+    zq_eval_srf_0(std::midpoint(box.min[0], box.max[0]), std::midpoint(box.min[1], box.max[1]),
+                  DAG_get_zq_surface(curve->surfaceNode), at);
+    return qxLinear::Point(at) * DagNodeInstance(curve->surfaceNode).worldMatrix();
+}
 double MO_cos_length(const MO_Curve_on_Surface* curve, const Dag_path* path) {
     if (!surfaceOf(curve) || !nurbs::isSound(curve->spline)) return 0;
     const auto surface = MO_copy_world_surface(curve->surfaceNode, path);

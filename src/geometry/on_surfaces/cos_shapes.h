@@ -37,6 +37,8 @@ struct MO_CurveFrame {
 /// or the curve stands still.
 std::optional<MO_CurveFrame> MO_cos_frame_at(const MO_Curve_on_Surface* curve, double t,
                                              const zq_surface* surface = nullptr);
+/// Of the box round it, in the parameters: where what it encloses lies in the world.
+qxLinear::Point MO_middle_in_world(const MO_Curve_on_Surface* curve);
 /// In the world.
 double MO_cos_length(const MO_Curve_on_Surface* curve, const Dag_path* path = nullptr);
 

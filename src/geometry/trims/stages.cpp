@@ -280,6 +280,29 @@ TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<
     return isWhole ? TrimStatus::Done : TrimStatus::PartlyDone;
 }
 
+/// Where windows overlap, an earlier stage may go on with it.
+static TrimStatus addUsersStage(Dag_node* surface, const TrimWish& wish) {
+    const auto goesOn = MO_stage_that_goes_on(surface, wish);
+    return goesOn ? replaceTrimStages(surface, goesOn->number, goesOn->count, {&goesOn->wish, 1})
+                  : replaceTrimStages(surface, DAG_get_trim_face_list(surface) + 1, 0, {&wish, 1});
+}
+
+TrimStatus trimBeside(Dag_node* surface, TrimSide side, std::span<const trim_selector> picks) {
+    if (picks.empty()) return TrimStatus::NothingPicked;
+    MO_record_trim_selectors_from_faces(surface);
+    const int last = DAG_get_trim_face_list(surface);
+    TrimReplay replay(surface);
+    replay.cutTo(last);
+    if (replay.leavesNothing()) return TrimStatus::NothingCutOff;
+    const TrimCut cut(surface, replay.faces(), MO_curves_cutting_at_stage(surface, last + 1));
+    TrimWish wish{side, {}};
+    for (const trim_selector& pick : picks)
+        for (const size_t region : cut.regionsOf(pick))
+            if (double u, v; zq_uv_f_act(cut.regions[region].get(), &u, &v, 100 * ZQ_tol_knot))
+                wish.points.emplace_back(u, v);
+    return addUsersStage(surface, wish);
+}
+
 static bool isOwnerThere(uint64_t owner) {
     for (const MO_Command* command : MO_commands())
         if (command->trimOwner == owner) return true;
@@ -342,10 +365,7 @@ bool mo_trim_node_with_picks(Dag_node* surface, TrimSide side, UvPoints points) 
     if (!canTrim(surface, points)) return false;
     MO_record_trim_selectors_from_faces(surface);
     const TrimWish wish{side, {points.begin(), points.end()}};
-    const auto goesOn = MO_stage_that_goes_on(surface, wish);
-    const TrimStatus status =
-        goesOn ? replaceTrimStages(surface, goesOn->number, goesOn->count, {&goesOn->wish, 1})
-               : replaceTrimStages(surface, DAG_get_trim_face_list(surface) + 1, 0, {&wish, 1});
+    const TrimStatus status = addUsersStage(surface, wish);
     return status == TrimStatus::Done || status == TrimStatus::PartlyDone || reportNoRegions();
 }
 

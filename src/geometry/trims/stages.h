@@ -57,6 +57,8 @@ std::shared_ptr<const TrimFaces> trimFacesAt(const Dag_node* surface, int stage)
 /// whoever it belongs to can fill it again. One undo step, one event; the surface shows the last stage then. Nothing changes unless it
 /// is done.
 TrimStatus replaceTrimStages(Dag_node* surface, int first, int count, std::span<const TrimWish> by);
+/// A further stage, as if somebody had picked all regions that lie on the sides of the curves which these tell.
+TrimStatus trimBeside(Dag_node* surface, TrimSide side, std::span<const trim_selector> picks);
 /// For whoever would add one: the number of the next, or of one that has lost all its curves, as have all behind it. An earlier one would
 /// be cut out of more than was there.
 int vacantTrimStage(Dag_node* surface);

@@ -1,0 +1,153 @@
+#include "commands/trim/windows_on_plates.h"
+
+#include <algorithm>
+#include <cmath>
+#include <iterator>
+#include <map>
+#include <optional>
+
+#include "bodies/patchworks.h"
+#include "commands/commands.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/cut.h"
+#include "geometry/trims/stages.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+namespace {
+
+/// Patchworks are trimmed as one, and see to that themselves.
+bool isOnPlate(const DrawnWindow& its) {
+    return !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(its.curve->surfaceNode);
+}
+
+/// There may be thousands of windows: who needs it asks later whether the stage was picked beside this one.
+std::shared_ptr<const TrimStage> usersStage(const MO_Curve_on_Surface* curve) {
+    if (!MO_cos_is_trim_boundary(curve) && !(DAG_is_curve_waiting(curve) && MO_has_left_trim(curve)))
+        return nullptr;
+    const Trim_info* const trims = DAG_get_trim_face(curve->surfaceNode);
+    if (!trims || curve->trimStage >= trims->stages.size() || !MO_trim_cmd_find(curve->surfaceNode))
+        return nullptr;
+    const std::shared_ptr<const TrimStage>& stage = trims->stages[curve->trimStage];
+    return stage->owner == 0 && !stage->picks.empty() ? stage : nullptr;
+}
+
+}  // namespace
+
+WindowsOnPlates::WindowsOnPlates(const DrawnWindows& drawn) {
+    for (const DrawnWindow& its : drawn) {
+        if (!isOnPlate(its)) continue;
+        const bool isWaiting = DAG_is_curve_waiting(its.curve);
+        m_windows.emplace(its.curve, its.window);
+        m_former.push_back(
+            {its.curve, its.window, MO_middle_in_world(its.curve), isWaiting, usersStage(its.curve)});
+    }
+    forgetPieces();
+    for (const Former& its : m_former)
+        if (!its.isWaiting || its.stage) m_there[its.curve->surfaceNode].insert(its.window);
+}
+
+/// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to.
+void WindowsOnPlates::forgetPieces() {
+    std::map<std::pair<size_t, const Dag_node*>, std::vector<MO_Curve_on_Surface*>> whole;
+    Windows cutOut;
+    for (const Former& its : m_former)
+        if (its.stage)
+            cutOut.insert(its.window);
+        else if (!its.isWaiting)
+            whole[{its.window, its.curve->surfaceNode}].push_back(its.curve);
+    for (const auto& [its, curves] : whole)
+        if (cutOut.contains(its.first) && TrimCut(its.second, nullptr, curves).regions.size() < 2)
+            std::erase_if(m_former, [&](const Former& former) {
+                return std::ranges::find(curves, former.curve) != curves.end();
+            });
+}
+
+/// Where it is thrown through several plates, one above the other, each goes on as the one next to it.
+const WindowsOnPlates::Former* WindowsOnPlates::formerOf(const DrawnWindows& its) const {
+    const Former* nearest = nullptr;
+    double least = HUGE_VAL;
+    for (const bool isWaiting : {false, true})
+        for (const Former& former : m_former) {
+            if (former.window != its[0].window || former.isWaiting != isWaiting) continue;
+            if (nearest && nearest->isWaiting != isWaiting) break;
+            for (const DrawnWindow& each : its)
+                if (const double far = distance(former.middle, MO_middle_in_world(each.curve)); far < least)
+                    nearest = &former, least = far;
+        }
+    return nearest;
+}
+
+/// One that was left whole, and has gone since, counts as well.
+bool WindowsOnPlates::areAllCutOut() const {
+    std::unordered_set<const TrimStage*> stages;
+    std::unordered_set<const MO_Curve_on_Surface*> cutOut, known;
+    for (const Former& its : m_former) {
+        if (!its.isWaiting) known.insert(its.curve);
+        if (!its.stage || its.stage->side != TrimSide::Discard || !stages.insert(its.stage.get()).second)
+            continue;
+        for (const trim_selector& pick : its.stage->picks)
+            for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges)
+                (edge.ranges.empty() ? known : cutOut).insert(edge.curve);
+    }
+    return !known.empty() &&
+           std::ranges::all_of(known, [&](const auto* curve) { return cutOut.contains(curve); });
+}
+
+/// Each lies on the same sides of these windows.
+std::vector<trim_selector> WindowsOnPlates::picksAs(const TrimStage& stage, const DrawnWindows& there,
+                                                    const Windows& arrived) const {
+    std::vector<trim_selector> picks;
+    for (const trim_selector& pick : stage.picks) {
+        std::map<size_t, bool> areInside;
+        for (const trim_selector* its : {pick.asPicked.get(), &pick})
+            for (const trim_selector::Edge& edge : its ? its->edges : std::vector<trim_selector::Edge>()) {
+                const auto window = m_windows.find(edge.curve);
+                const std::optional<bool> isInside = MO_trim_lies_inside(edge);
+                if (window != m_windows.end() && isInside) areInside.emplace(window->second, *isInside);
+            }
+        trim_selector its;
+        bool isNew = false, isInside = false;
+        for (const DrawnWindow& each : there) {
+            const auto side = areInside.find(each.window);
+            if (side == areInside.end() || MO_cos_inside(each.curve) == CosInside::Unknown) continue;
+            its.edges.push_back(MO_trim_edge_beside(each.curve, side->second));
+            isNew |= arrived.contains(each.window), isInside |= side->second;
+        }
+        const bool wasInside = std::ranges::any_of(areInside, [](const auto& side) { return side.second; });
+        if (isNew && isInside == wasInside) picks.push_back(std::move(its));
+    }
+    return picks;
+}
+
+void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
+    std::map<Dag_node*, std::map<size_t, DrawnWindows>> plates;
+    for (const DrawnWindow& its : drawn)
+        if (isOnPlate(its) && !DAG_is_curve_waiting(its.curve))
+            plates[its.curve->surfaceNode][its.window].push_back(its);
+    for (const auto& [plate, windows] : plates) {
+        const auto before = m_there.find(plate);
+        std::map<std::shared_ptr<const TrimStage>, Windows> arrived;
+        std::vector<trim_selector> further;
+        DrawnWindows there;
+        for (const auto& [window, its] : windows) {
+            std::ranges::copy(its, std::back_inserter(there));
+            const auto isCut = [](const DrawnWindow& each) { return MO_cos_is_trim_boundary(each.curve); };
+            if ((before != m_there.end() && before->second.contains(window)) ||
+                std::ranges::any_of(its, isCut))
+                continue;
+            if (const Former* const former = formerOf(its)) {
+                if (former->stage) arrived[former->stage].insert(window);
+            } else if (its[0].isNew && areAllCutOut()) {
+                trim_selector& inside = further.emplace_back();
+                for (const DrawnWindow& each : its)
+                    if (MO_cos_inside(each.curve) != CosInside::Unknown)
+                        inside.edges.push_back(MO_trim_edge_beside(each.curve, true));
+            }
+        }
+        for (const auto& [stage, its] : arrived) trimBeside(plate, stage->side, picksAs(*stage, there, its));
+        trimBeside(plate, TrimSide::Discard, further);
+    }
+}

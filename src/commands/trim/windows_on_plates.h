@@ -1,0 +1,46 @@
+// Windows that one command draws on several surfaces, as on the plates of a group. Who cuts one out means it wherever it goes: also on a plate
+// that it has never come to.
+#pragma once
+#include <memory>
+#include <span>
+#include <unordered_map>
+#include <unordered_set>
+#include <vector>
+
+#include "base/linear/points.h"
+#include "geometry/trims/trim_records.h"
+
+struct DrawnWindow {
+    MO_Curve_on_Surface* curve;
+    size_t window;       ///< its number: what one input draws, or several that close a ring
+    bool isNew = false;  ///< its input is
+};
+using DrawnWindows = std::vector<DrawnWindow>;
+
+class WindowsOnPlates {
+ public:
+    /// As they are before the command draws them anew.
+    explicit WindowsOnPlates(const DrawnWindows& drawn);
+    /// Those that have come to other plates are cut out there as they were before, and new ones where all others are.
+    void cutOut(const DrawnWindows& drawn) const;
+
+ private:
+    struct Former {
+        MO_Curve_on_Surface* curve;
+        size_t window;
+        qxLinear::Point middle;
+        bool isWaiting;
+        std::shared_ptr<const TrimStage> stage;  ///< null unless users have cut it out
+    };
+    using Windows = std::unordered_set<size_t>;
+    void forgetPieces();
+    const Former* formerOf(const DrawnWindows& its) const;
+    bool areAllCutOut() const;
+    std::vector<trim_selector> picksAs(const TrimStage& stage, const DrawnWindows& there,
+                                       const Windows& arrived) const;
+
+    std::vector<Former> m_former;
+    std::unordered_map<const MO_Curve_on_Surface*, size_t> m_windows;
+    std::unordered_map<const Dag_node*, Windows>
+        m_there;  ///< on each plate, also those that may come back to it
+};
