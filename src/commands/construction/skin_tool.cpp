@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <ranges>
 
 #include "commands/fillets/chain_ways.h"
 #include "commands/registry.h"
@@ -87,17 +88,24 @@ Joint besideEdge(const MoMultiContact& chain, const ChainWays& ways, const zq_su
     return nearest;
 }
 
-/// Between two rings, smooth with what they lie on.
-SurfaceBlend funnelBetween(const MoMultiContact& first, const MoMultiContact& second, BlendOptions options) {
-    const ChainWays ways[] = {ChainWays(first), ChainWays(second)};
-    Joint rings[] = {ways[0].byLength(contactsOf(first)), ways[1].byLength(contactsOf(second))};
-    const RingPair pair = MS_pair_rings(rings[0], rings[1]);
-    MS_bring_together(rings, pair);
-    const ZqOwned<zq_spline> line = first.spaceCurve();
-    MC_begin_at(*line, ways[0].fractionAt(pair.first));
-    options.leavesStraight = pair.mayLeaveStraight, options.isShownRough = true;
+/// Through rings, smooth with what the first and the last one lie on.
+SurfaceBlend funnelThrough(const std::vector<MoMultiContact>& chains, BlendOptions options, bool isEven) {
+    const std::vector<ChainWays> ways(chains.begin(), chains.end());
+    std::vector<Joint> rings;
+    for (size_t i = 0; i < chains.size(); ++i) {
+        // What lies beside the others says nothing about the way through them.
+        const bool isEnd = i == 0 || i + 1 == chains.size();
+        const ZqOwned<zq_spline> line = chains[i].spaceCurve();
+        rings.push_back(ways[i].byLength(isEnd ? contactsOf(chains[i])
+                                               : jointOnCurve(*line, line->start(), line->end())));
+    }
+    const RingRow row = MS_bring_in_row(rings);
+    const ZqOwned<zq_spline> line = chains[0].spaceCurve();
+    MC_begin_at(*line, ways[0].fractionAt(row.start));
+    options.leavesStraight = row.mayLeaveStraight, options.isShownRough = true;
     options.firstLine = line.get();
-    SurfaceBlend made = MS_blend_joints(rings[0], rings[1], options, {}, true);
+    SurfaceBlend made = rings.size() == 2 ? MS_blend_joints(rings[0], rings[1], options, {}, true)
+                                          : MS_blend_rings(rings, options, isEven);
     if (made.surface) zq_srf_trns(made.surface.get());
     return made;
 }
@@ -120,14 +128,17 @@ int SkinTool::run() {
     };
     const std::array orders{orderAt(0, atFirst), orderAt(chains.size() - 1, atLast)};
     const bool isFree = orders == std::array{JointOrder::Position, JointOrder::Position};
-    const auto isRing = [&](int i) { return chains[i].isClosed() && !MO_is_point(*all[i]); };
+    const auto isRing = [&](size_t i) { return chains[i].isClosed() && !MO_is_point(*all[i]); };
+    const bool isFunnel = !isFree &&
+                          std::ranges::all_of(std::views::iota(size_t(0), chains.size()), isRing) &&
+                          (chains.size() == 2 || (!isLinear && !(tolerance > 0)));
     gap = angle = curvature = 0;
     bool isFolded = false;
     ZqOwned<zq_surface> made;
-    if (!isFree && chains.size() == 2 && isRing(0) && isRing(1)) {
+    if (isFunnel) {
         BlendOptions options;
         std::ranges::copy(orders, options.orders), options.tolerances = tolerances.joint();
-        SurfaceBlend funnel = funnelBetween(chains[0], chains[1], options);
+        SurfaceBlend funnel = funnelThrough(chains, options, isEven);
         gap = funnel.deviation, angle = funnel.turned, isFolded = funnel.isPinched;
         made = std::move(funnel.surface);
         if (made) MO_subdivide_skin(*made, subdivisions);
