@@ -190,15 +190,24 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
         const char* name;
         std::function<zq_spline*(double size, double z)> low, high;
         double turn;  ///< about their axis, which changes nothing
-    } cases[] = {{"two pipes", round, round, 0.3},
-                 {"a pipe and a square one", round, square(15), M_PI / 2},
-                 {"a pipe and one with tight corners", round, square(3), M_PI / 2},
-                 {"a pipe and a duct", round, sharp, M_PI / 2},
-                 {"two square ones", square(10), square(4), M_PI / 2},
-                 {"unlike ones, begun at joints", begun(1, square(25)), begun(5, square(6)), M_PI / 2},
-                 {"a square one begun at a joint, and a duct", begun(1, square(10)), sharp, M_PI / 2}};
+        std::function<zq_spline*(double size, double z)> between = nullptr;
+        size_t sides = 0;
+    } cases[] = {
+        {"two pipes", round, round, 0.3},
+        {"a pipe and a square one", round, square(15), M_PI / 2},
+        {"a pipe and one with tight corners", round, square(3), M_PI / 2},
+        {"a pipe and a duct", round, sharp, M_PI / 2},
+        {"two square ones", square(10), square(4), M_PI / 2},
+        {"unlike ones, begun at joints", begun(1, square(25)), begun(5, square(6)), M_PI / 2},
+        {"a square one begun at a joint, and a duct", begun(1, square(10)), sharp, M_PI / 2},
+        {"pipes through a ring", round, round, 0.3, round, 1},
+        {"square ones through one that begins at a joint", square(10), square(4), M_PI / 2,
+         begun(3, square(7)), 1},
+        {"unlike ones through a ring", begun(1, square(25)), begun(5, square(6)), M_PI / 2, round, 1},
+        {"ducts through a sharp ring", sharp, begun(2, sharp), M_PI / 2, begun(1, sharp), 4},
+        {"a duct and a pipe through a square", sharp, round, M_PI / 2, begun(1, square(10)), 4}};
     using enum JointOrder;
-    for (const auto& [name, low, high, turn] : cases)
+    for (const auto& [name, low, high, turn, between, sides] : cases)
         for (const auto& orders :
              {std::array{Tangent, Tangent}, {Tangent, Position}, {Position, Curvature}}) {
             SCOPED_TRACE(testing::Message() << name << ", orders " << int(orders[0]) << int(orders[1]));
@@ -206,6 +215,7 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
                                                 ZqOwned<zq_spline>(high(30, 100))};
             auto made = std::make_unique<SkinTool>();
             for (const int i : {0, 1}) {
+                if (i && between) made->sections.emplace_back(on(add(between(35, 50))));
                 const double away[] = {0, 0, i ? 1. : -1.};
                 Dag_node* const wall =
                     DAG_new_surface_node(zq_srf_extr_bs(rings[i].get(), away, 20, 0, 1), "wall");
@@ -214,6 +224,10 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
             }
             made->atFirst = orders[0], made->atLast = orders[1];
             const SkinTool& funnel = install(std::move(made));
+            EXPECT_EQ(funnel.command()->status, 0);
+            if (between) {
+                EXPECT_EQ(funnel.surfaces.size(), sides);
+            }
             const auto nearest = [&](const qxLinear::Point& place, double* normal) {
                 double least = HUGE_VAL;
                 for (Dag_node* part : funnel.surfaces) {

@@ -13,8 +13,10 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/fillets/ring_pairs.h"
 
 namespace {
 
@@ -151,6 +153,49 @@ TEST(SurfaceBlends, PassOverTheEndOfTheWedge) {
     ASSERT_TRUE(blend.surface);
     EXPECT_FALSE(blend.isPinched);
     EXPECT_LE(blend.surface->v.spans, 6);
+}
+
+/// From one ball to another, through a ring beside the way.
+TEST(SurfaceBlends, PassRingsOnTheirWay) {
+    const double low[] = {0, 0, 0}, high[] = {15, 0, 150}, middle[] = {20, 5, 80}, up[] = {0, 0, 1},
+                 start[] = {50, 5, 80};
+    const Surface balls[] = {Surface(zq_srf_sph(low, 50)), Surface(zq_srf_sph(high, 40))};
+    const ZqOwned<zq_spline> ring(zq_bs_carc_ang(middle, up, 30, start, 0, 2 * std::numbers::pi));
+    const auto parallel = [](const Surface& ball, double height) {
+        return jointOn(*ball, [&, height](double share, double* uv) {
+            uv[0] = std::lerp(ball->u.start(), ball->u.end(), share);
+            uv[1] = std::lerp(ball->v.start(), ball->v.end(), height);
+        });
+    };
+    for (const JointOrder a :
+         {JointOrder::Position, JointOrder::Tangent, JointOrder::Curvature, JointOrder::Change})
+        for (const JointOrder b : {JointOrder::Tangent, JointOrder::Curvature, JointOrder::Change}) {
+            SCOPED_TRACE(testing::Message() << int(a) << int(b));
+            Joint rings[] = {parallel(balls[0], 0.7), jointOnCurve(*ring, ring->start(), ring->end()),
+                             parallel(balls[1], 0.3)};
+            BlendOptions options;
+            options.orders[0] = a, options.orders[1] = b;
+            options.leavesStraight = MS_bring_in_row(rings).mayLeaveStraight;
+            const SurfaceBlend blend = MS_blend_rings(rings, options);
+            ASSERT_TRUE(blend.surface);
+            EXPECT_FALSE(blend.isPinched);
+            const JointOrder orders[] = {a, b};
+            for (const bool atEnd : {false, true}) {
+                const JointDeviation left =
+                    measureJoint(*blend.surface, {false, atEnd}, rings[atEnd ? 2 : 0]);
+                EXPECT_LT(left.gap, 2e-3);
+                EXPECT_TRUE(orders[atEnd] < JointOrder::Tangent || left.angle < 3.5e-4) << left.angle;
+                EXPECT_TRUE(orders[atEnd] < JointOrder::Curvature || left.curvature < 0.02) << left.curvature;
+                EXPECT_TRUE(orders[atEnd] < JointOrder::Change || left.change < 0.1) << left.change;
+            }
+            const nurbs::SurfaceSearch search(blend.surface.get());
+            for (int i = 0; i < 20; ++i) {
+                nurbs::SurfacePoint nearest;
+                const double t = std::lerp(ring->start(), ring->end(), i / 20.);
+                ASSERT_TRUE(search.closest(nurbs::pointAt(*ring, t).data(), nearest));
+                EXPECT_LT(nearest.distance, 2e-3);
+            }
+        }
 }
 
 TEST(SurfaceBlends, FollowProfiles) {

@@ -118,7 +118,8 @@ double strain(const Ring::Place& a, const Ring::Place& b, bool isOpposite, doubl
 
 class Pairing {
  public:
-    Pairing(const Joint& first, const Joint& second) : m_first(first), m_second(second) {}
+    Pairing(const Joint& first, const Joint& second, bool goesByLeaps)
+        : m_first(first), m_second(second), m_goesByLeaps(goesByLeaps) {}
 
     RingPair best() const {
         RingPair best;
@@ -245,7 +246,7 @@ class Pairing {
         const std::vector<double> from = waysTo(m_first.leaps(), pair.first, 1),
                                   to = waysTo(m_second.leaps(), pair.second, side);
         const int count = static_cast<int>(from.size());
-        if (count < 2 || to.size() != from.size()) return pair;
+        if (!m_goesByLeaps || count < 2 || to.size() != from.size()) return pair;
         const auto there = [&](int i) { return to[(i + count) % count] + (i < 0 ? -1 : i < count ? 0 : 1); };
         int shift = 0;
         double least = HUGE_VAL;
@@ -260,6 +261,7 @@ class Pairing {
     }
 
     const Ring m_first, m_second;
+    const bool m_goesByLeaps;
 };
 
 }  // namespace
@@ -292,5 +294,37 @@ void MS_bring_together(Joint (&rings)[2], const RingPair& pair) {
 }
 
 RingPair MS_pair_rings(const Joint& first, const Joint& second) {
-    return Pairing(first, second).best();
+    return Pairing(first, second, true).best();
+}
+
+RingRow MS_bring_in_row(std::span<Joint> rings) {
+    std::vector<size_t> corners, leaps;
+    for (const Joint& joint : rings) {
+        const Ring ring(joint);
+        corners.push_back(ring.corners().size()), leaps.push_back(ring.leaps().size());
+    }
+    // A ring that goes by its leaps runs faster on one side of each than on the other. Where others don't, the surface would have an edge.
+    const bool goesByLeaps = std::ranges::count(corners, 0) == std::ssize(corners) &&
+                             std::ranges::count(leaps, leaps[0]) == std::ssize(leaps);
+    RingRow row;
+    for (size_t i = 1; i < rings.size(); ++i) {
+        // Corners go by those of the last ring that has some.
+        size_t beside = i - 1;
+        while (corners[i] > 0 && beside > 0 && corners[beside] == 0) --beside;
+        if (corners[beside] == 0) beside = i - 1;
+        const RingPair pair = Pairing(rings[beside], rings[i], goesByLeaps).best();
+        row.mayLeaveStraight &= pair.mayLeaveStraight;
+        Joint first = ringFrom(rings[beside], pair.first, false),
+              second = ringFrom(rings[i], pair.second, pair.isOpposite);
+        if (goesByLeaps || corners[i] > 0) second = MS_corners_together(first, std::move(second));
+        if (i == 1) rings[0] = std::move(first), row.start = pair.first;
+        rings[i] = i == 1 ? std::move(second) : ringFrom(second, -pair.first, false);
+    }
+    const auto sharp = std::ranges::find_if(corners, [](size_t count) { return count > 0; });
+    if (sharp == corners.end()) return row;
+    const double start = Ring(rings[sharp - corners.begin()]).corners()[0];
+    if (start > 0)
+        for (Joint& ring : rings) ring = ringFrom(ring, start, false);
+    row.start = inTurn(row.start + start);
+    return row;
 }

@@ -1,5 +1,7 @@
-// Two closed lines that a surface is to join without a twist.
+// Closed lines that a surface is to join without a twist.
 #pragma once
+#include <span>
+
 #include "shapes/joints/joints.h"
 
 /// Places that belong together, as shares of each ring: one begins a corner where there is any. From there on the second ring runs beside
@@ -16,3 +18,10 @@ void MS_bring_together(Joint (&rings)[2], const RingPair& pair);
 /// Rings that begin together, each at a corner if it has any: where both have as many, the others come together as well.
 /// `back` leads from the second ring's own shares to those that it has from then on, and is left alone where they are the same.
 Joint MS_corners_together(const Joint& first, Joint second, std::function<double(double)>* back = nullptr);
+
+/// A whole row of rings, as a surface through all of them meets them. Where any of them has corners, all begin at one.
+struct RingRow {
+    double start = 0;  ///< a share of the first ring: there it begins from then on
+    bool mayLeaveStraight = true;
+};
+RingRow MS_bring_in_row(std::span<Joint> rings);

@@ -12,6 +12,7 @@
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/blend_ways.h"
+#include "shapes/fillets/ring_sections.h"
 #include "shapes/fillets/surface_fillets.h"
 #include "shapes/joints/joint_shares.h"
 #include "shapes/reading/pinches.h"
@@ -456,17 +457,16 @@ static bool hasWidth(const zq_surface& surface) {
     return false;
 }
 
-SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
-                             std::span<const zq_spline* const> profiles, bool isClosed) {
-    if (!first || !second) return {};
-    const BlendRows rows(first, second, options, isClosed);
-    isClosed = isClosed && !hasCornerAtSeam(first) && !hasCornerAtSeam(second);
-    const ProfileMoves moves(rows, profiles);
-    const auto section = MS_empty_section(moves.degree());
+/// Through sections that are known wherever the lines are, which begin together.
+static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spline& section,
+                               const std::function<bool(double share, double* points)>& at,
+                               const BlendOptions& options, bool isRing) {
+    const bool isClosed =
+        isRing && std::ranges::none_of(lines, [](const Joint* line) { return hasCornerAtSeam(*line); });
     std::vector<double> joints;
-    for (const Joint* side : {&first, &second})
-        for (const Crossing& turn : side->breaks)
-            if (turn.smooth < 2 && !runsOnAt(*side, turn.share)) joints.push_back(turn.share);
+    for (const Joint* line : lines)
+        for (const Crossing& turn : line->breaks)
+            if (turn.smooth < 2 && !runsOnAt(*line, turn.share)) joints.push_back(turn.share);
     std::ranges::sort(joints);
     constexpr double kOne = 1e-5;  // both lines bend there, and a span between them would be a sliver
     joints.erase(std::ranges::unique(joints, [](double a, double b) { return b - a < kOne; }).begin(),
@@ -477,17 +477,12 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
         const auto next = std::ranges::lower_bound(joints, share - kBehind);
         return next != joints.end() && *next <= share + kBehind ? *next + kBehind : share;
     };
-    Sections sections{*section, [&](double share, double* points) {
-                          Row row;
+    Sections sections{section, [&](double share, double* points) {
                           if (isClosed) share -= std::floor(share);
-                          share = offCorners(share);
-                          if (!rows.at(std::clamp(share, 0., 1.), row.data())) return false;
-                          moves.apply(rows, share, row);
-                          for (int i = 0; i <= moves.degree(); ++i)
-                              std::copy_n(row[i].data(), 3, points + 3 * i);
-                          return true;
+                          return at(std::clamp(offCorners(share), 0., 1.), points);
                       }};
     sections.closed = isClosed, sections.joints = joints;
+    sections.leavesJointsExactly = isRing;
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;
@@ -506,8 +501,8 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     // An edge that is near enough may still sway, and turn the joint.
     const auto turnedBy = [&](const SectionFit& made) {
         return made.surface && tolerances.angle > 0
-                   ? std::max(turnedAlong(*made.surface, first, false, options),
-                              turnedAlong(*made.surface, second, true, options))
+                   ? std::max(turnedAlong(*made.surface, *lines.front(), false, options),
+                              turnedAlong(*made.surface, *lines.back(), true, options))
                    : 0;
     };
     double turned = turnedBy(fit);
@@ -530,4 +525,30 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
     if (fit.surface && !hasWidth(*fit.surface)) return {};
     const bool isPinched = fit.surface && MS_is_pinched(*fit.surface);
     return {std::move(fit.surface), fit.deviation, turned, isRough, isPinched};
+}
+
+SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
+                             std::span<const zq_spline* const> profiles, bool isClosed) {
+    if (!first || !second) return {};
+    const BlendRows rows(first, second, options, isClosed);
+    const ProfileMoves moves(rows, profiles);
+    const auto section = MS_empty_section(moves.degree());
+    const auto at = [&](double share, double* points) {
+        Row row;
+        if (!rows.at(share, row.data())) return false;
+        moves.apply(rows, share, row);
+        for (int i = 0; i <= moves.degree(); ++i) std::copy_n(row[i].data(), 3, points + 3 * i);
+        return true;
+    };
+    const Joint* const lines[] = {&first, &second};
+    return blendAlong(lines, *section, at, options, isClosed);
+}
+
+SurfaceBlend MS_blend_rings(std::span<const Joint> rings, const BlendOptions& options, bool isEven) {
+    const RingSections sections(rings, options, isEven);
+    if (!sections) return {};
+    std::vector<const Joint*> lines;
+    for (const Joint& ring : rings) lines.push_back(&ring);
+    const auto at = [&](double share, double* points) { return sections.at(share, points); };
+    return blendAlong(lines, sections.section(), at, options, true);
 }

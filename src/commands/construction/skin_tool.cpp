@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <ranges>
 
 #include "commands/fillets/chain_ways.h"
 #include "commands/registry.h"
@@ -103,17 +104,24 @@ SurfaceBlend bridgeOver(const zq_surface& ruled, const std::vector<MoMultiContac
     return made;
 }
 
-/// Between two rings, smooth with what they lie on.
-SurfaceBlend funnelBetween(const MoMultiContact& first, const MoMultiContact& second, BlendOptions options) {
-    const ChainWays ways[] = {ChainWays(first), ChainWays(second)};
-    Joint rings[] = {ways[0].byLength(contactsOf(first)), ways[1].byLength(contactsOf(second))};
-    const RingPair pair = MS_pair_rings(rings[0], rings[1]);
-    MS_bring_together(rings, pair);
-    const ZqOwned<zq_spline> line = first.spaceCurve();
-    MC_begin_at(*line, ways[0].fractionAt(pair.first));
-    options.leavesStraight = pair.mayLeaveStraight, options.isShownRough = true;
+/// Through rings, smooth with what the first and the last one lie on.
+SurfaceBlend funnelThrough(const std::vector<MoMultiContact>& chains, BlendOptions options, bool isEven) {
+    const std::vector<ChainWays> ways(chains.begin(), chains.end());
+    std::vector<Joint> rings;
+    for (size_t i = 0; i < chains.size(); ++i) {
+        // What lies beside the others says nothing about the way through them.
+        const bool isEnd = i == 0 || i + 1 == chains.size();
+        const ZqOwned<zq_spline> line = chains[i].spaceCurve();
+        rings.push_back(ways[i].byLength(isEnd ? contactsOf(chains[i])
+                                               : jointOnCurve(*line, line->start(), line->end())));
+    }
+    const RingRow row = MS_bring_in_row(rings);
+    const ZqOwned<zq_spline> line = chains[0].spaceCurve();
+    MC_begin_at(*line, ways[0].fractionAt(row.start));
+    options.leavesStraight = row.mayLeaveStraight, options.isShownRough = true;
     options.firstLine = line.get();
-    SurfaceBlend made = MS_blend_joints(rings[0], rings[1], options, {}, true);
+    SurfaceBlend made = rings.size() == 2 ? MS_blend_joints(rings[0], rings[1], options, {}, true)
+                                          : MS_blend_rings(rings, options, isEven);
     if (made.surface) zq_srf_trns(made.surface.get());
     return made;
 }
@@ -136,6 +144,11 @@ int SkinTool::run() {
     };
     const std::array orders{orderAt(0, atFirst), orderAt(chains.size() - 1, atLast)};
     const bool isFree = orders == std::array{JointOrder::Position, JointOrder::Position};
+    const auto isPoint = [](const zq_spline* section) { return MO_is_point(*section); };
+    const auto isRing = [](const MoMultiContact& chain) { return chain.isClosed(); };
+    const bool isBlend = !isFree && std::ranges::none_of(all, isPoint);
+    const bool isFunnel = isBlend && std::ranges::all_of(chains, isRing) &&
+                          (chains.size() == 2 || (!isLinear && !(tolerance > 0)));
     gap = angle = curvature = 0;
     bool isFolded = false;
     ZqOwned<zq_surface> made;
@@ -148,12 +161,11 @@ int SkinTool::run() {
     };
     BlendOptions options;
     std::ranges::copy(orders, options.orders), options.tolerances = tolerances.joint();
-    const bool isBlend = !isFree && chains.size() == 2 && !MO_is_point(*all[0]) && !MO_is_point(*all[1]);
-    if (!isBlend || !chains[0].isClosed() || !chains[1].isClosed() ||
-        !take(funnelBetween(chains[0], chains[1], options))) {
+    if (!isFunnel || !take(funnelThrough(chains, options, isEven))) {
         MC_turn_alike(all);
         made = MO_skin_surface({all.begin(), all.end()}, *this);
-        if (made && !isFree && (!isBlend || !take(bridgeOver(*made, chains, options))))
+        const bool isBridge = isBlend && chains.size() == 2;
+        if (made && !isFree && (!isBridge || !take(bridgeOver(*made, chains, options))))
             meetEnds(*made, chains, all, orders);
     }
     if (!made) return NoSurface;

@@ -294,7 +294,7 @@ TrimStatus trimBeside(Dag_node* surface, TrimSide side, std::span<const trim_sel
     TrimReplay replay(surface);
     replay.cutTo(last);
     if (replay.leavesNothing()) return TrimStatus::NothingCutOff;
-    const TrimCut cut(surface, replay.faces(), MO_curves_cutting_at_stage(surface, last + 1));
+    const TrimCut cut(surface, replay.faces(), MO_curves_active_at_stage(surface, last + 1));
     TrimWish wish{side, {}};
     for (const trim_selector& pick : picks)
         for (const size_t region : cut.regionsOf(pick))
