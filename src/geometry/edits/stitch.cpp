@@ -14,6 +14,7 @@
 #include "geometry/places_to_take.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/numbers/vectors.h"
@@ -83,23 +84,44 @@ void write(const char* state, const Objects& objects) {
     for (const auto& object : objects) zq_write(&*object, file.get());
 }
 
+/// The same surface, whichever way it runs.
+bool isSameAs(const zq_surface& a, const zq_surface& b) {
+    constexpr double kSame = 1e-6;
+    const auto middleOf = [](const zq_surface& its) {
+        return nurbs::pointAt(its, std::midpoint(its.u.start(), its.u.end()),
+                              std::midpoint(its.v.start(), its.v.end()));
+    };
+    const zq_mmbox &one = *zq_box(&a), &other = *zq_box(&b);
+    return zq_v_dist(one.min, other.min, 3) < kSame && zq_v_dist(one.max, other.max, 3) < kSame &&
+           distance(middleOf(a), middleOf(b)) < kSame;
+}
+
 }  // namespace
 
 std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, const StitchOptions& options) {
     const qxHearthBase::RecordsStay stay;  // whoever hears of a shell may delete it, or the surfaces
     std::vector<zq_face*> faces;
     std::unordered_map<const zq_face*, bool> isSeenFlipped;  // as `flipNormal` would have it
+    const auto take = [&](const DagNodeInstance& its, zq_face* ring) {
+        const bool isFlipped = its.isFlipped();
+        zq_empty_ring(ring, [&](zq_face* face) {
+            faces.push_back(face);
+            isSeenFlipped[face] = (face->flipNormal != 0) != isFlipped;
+        });
+    };
     std::unordered_set<Dag_node*> taken;
+    std::vector<DagNodeInstance> others;
     for (Dag_node* node : nodes) {
         if (!DAG_get_zq_surface(node) || !taken.insert(node).second) continue;
-        for (const DagNodeInstance& its : MO_places_to_take(node)) {
-            zq_face* ring = facesOf(its);
-            const bool isFlipped = its.isFlipped();
-            zq_empty_ring(ring, [&](zq_face* face) {
-                faces.push_back(face);
-                isSeenFlipped[face] = (face->flipNormal != 0) != isFlipped;
-            });
-        }
+        const std::vector<DagNodeInstance> shown = MO_places_to_take(node);
+        take(shown[0], facesOf(shown[0]));
+        others.insert(others.end(), shown.begin() + 1, shown.end());
+    }
+    // Users may have made a reflection into a surface of its own, which now lies where the layer shows the other one.
+    for (const DagNodeInstance& its : others) {
+        ZqOwnedFaces ring(facesOf(its));
+        const auto isThere = [&](const zq_face* face) { return isSameAs(*face->surface, *ring->surface); };
+        if (ring && std::ranges::none_of(faces, isThere)) take(its, ring.release());
     }
     if (faces.empty()) return {};
     const double tolerance = options.useConstructionGap ? get_max_continuity_gap() : options.tolerance;

@@ -473,17 +473,17 @@ bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* su
 }  // namespace
 
 /// Of two curves, the ends that meet: their first ones, or last ones.
-struct Joint {
+struct MeetingEnds {
     bool atEnd, atNextEnd;
 };
 
 /// To which side of a curve the next one leaves that place: 1 for the left. 0 where they don't meet there, or go straight on.
-static int sideOfNext(const TrimCourse& its, const TrimCourse& next, Joint joint) {
+static int sideOfNext(const TrimCourse& its, const TrimCourse& next, MeetingEnds ends) {
     constexpr double kNear = 1e-3, kStraight = 0.1;
     const double length = distance(its.start, its.end), nextLength = distance(next.start, next.end);
-    const std::array<double, 2>&at = joint.atEnd ? its.end : its.start,
-                             &there = joint.atNextEnd ? next.end : next.start,
-                             &far = joint.atNextEnd ? next.start : next.end;
+    const std::array<double, 2>&at = ends.atEnd ? its.end : its.start,
+                             &there = ends.atNextEnd ? next.end : next.start,
+                             &far = ends.atNextEnd ? next.start : next.end;
     if (distance(at, there) > kNear * std::min(length, nextLength)) return 0;
     const double left = ((its.end[0] - its.start[0]) * (far[1] - there[1]) -
                          (its.end[1] - its.start[1]) * (far[0] - there[0])) /
@@ -496,12 +496,12 @@ static int sideOfNext(const TrimCourse& its, const TrimCourse& next, Joint joint
 /// may come to end there.
 static std::optional<bool> isTurnedAgainstNext(const trim_selector& pick, size_t edge,
                                                const std::vector<TrimCourse>& now) {
-    constexpr Joint kJoints[] = {{false, false}, {false, true}, {true, false}, {true, true}};
+    constexpr MeetingEnds kWays[] = {{false, false}, {false, true}, {true, false}, {true, true}};
     for (size_t other = 0; other < now.size(); ++other)
-        for (const Joint& joint : kJoints) {
+        for (const MeetingEnds& ends : kWays) {
             if (other == edge) continue;
-            const int before = sideOfNext(pick.edges[edge].course, pick.edges[other].course, joint),
-                      present = sideOfNext(now[edge], now[other], joint);
+            const int before = sideOfNext(pick.edges[edge].course, pick.edges[other].course, ends),
+                      present = sideOfNext(now[edge], now[other], ends);
             if (before != 0 && present != 0) return before != present;
         }
     return std::nullopt;
