@@ -8,6 +8,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
 
 std::optional<std::vector<NewParameters>> MO_parameters_in_place(const DagNodeInstance& input,
                                                                  const DagNodeInstance& other) {
@@ -33,6 +34,13 @@ bool MO_follow_in_place(BaseCommand& command, const DagNodeInstance& former, con
     if (!steps) return false;
     for (const NewParameters& step : *steps) command.onNewParameters(now.node(), step);
     return true;
+}
+
+std::array<double, 4> MO_parameter_ranges(const Dag_node* node) {
+    if (const zq_surface* its = DAG_get_zq_surface(node))
+        return {its->u.start(), its->v.start(), its->u.end(), its->v.end()};
+    const zq_spline* its = DAG_get_zq_spline(node);
+    return its ? std::array{its->start(), 0., its->end(), 1.} : std::array{0., 0., 1., 1.};
 }
 
 void FormerWays::follow(const NewParameters& now) {

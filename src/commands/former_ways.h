@@ -17,6 +17,9 @@ std::optional<std::vector<NewParameters>> MO_parameters_in_place(const DagNodeIn
 /// What the command keeps in these follows, once the other one has taken the place. False where it lies elsewhere.
 bool MO_follow_in_place(BaseCommand& command, const DagNodeInstance& former, const DagNodeInstance& now);
 
+/// From where to where they run, as `NewParameters` has them.
+std::array<double, 4> MO_parameter_ranges(const Dag_node* node);
+
 struct FormerWays {
     bool isUReversed = false, isVReversed = false, areSwapped = false;
 

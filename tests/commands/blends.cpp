@@ -8,6 +8,7 @@
 #include "commands/fillets/fillet.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
@@ -17,6 +18,7 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/spline_edits.h"
 #include "universe/universe.h"
 #include "with_commands.h"
 
@@ -297,6 +299,31 @@ TEST_F(Blends, CurvesAreAsSymmetricAsWhatTheyJoin) {
                     expectAt(Vector(-at.x(), at.y(), at.z()), Vector(other.data()));
                 }
             }
+}
+
+// Whatever range its parameters have.
+TEST_F(Blends, FreeFilletsLeaveAnotherLineWhereTheyLeftTheFormerOne) {
+    for (const double range : {1., 5., 100.}) {
+        Dag_node *const former = line({0, 0, 0}, {100, 0, 0}), *const other = line({0, 0, 0}, {100, 0, 0});
+        auto made = std::make_unique<Fillet>();
+        made->first = MoContact(DagNodeInstance(former)),
+        made->second = MoContact(DagNodeInstance(line({0, 0, 0}, {0, 100, 0})));
+        made->kind = Fillet::Kind::Freeform, made->trims = true;
+        for (const int i : {0, 1}) {
+            const zq_spline& its = *DAG_get_zq_spline(i ? made->second->node() : former);
+            made->places[i] = std::lerp(its.start(), its.end(), 0.3);
+        }
+        Fillet& fillet = install(std::move(made));
+        expectAt(end(fillet.curve, false), {30, 0, 0});
+        edit([&] {
+            ASSERT_TRUE(DAG_edit_zq_spline(DAG_get_spline_surface(other), Vertices::Keep,
+                                           [=](zq_spline* its) { return zq_bs_chv_ln(its, 0, range) == 0; }));
+        });
+        ASSERT_TRUE(MO_cmd_replace(fillet.command(), CommandThing(MoContact(DagNodeInstance(former))),
+                                   CommandThing(MoContact(DagNodeInstance(other)))));
+        MSG_send_update();
+        expectAt(end(fillet.curve, false), {30, 0, 0});
+    }
 }
 
 // A classic corner between two lines: rounded, cut back, bent freely; and edited as the arc that it is.

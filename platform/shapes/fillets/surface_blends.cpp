@@ -482,7 +482,7 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
                           return at(std::clamp(offCorners(share), 0., 1.), points);
                       }};
     sections.closed = isClosed, sections.joints = joints;
-    sections.leavesJointsExactly = isRing;
+    sections.leavesJointsExactly = lines.size() > 2;
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "commands/commands.h"
+#include "commands/former_ways.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
 #include "geometry/edits/reshape.h"
@@ -88,7 +89,13 @@ std::optional<Vector> ProjectTangent::tangentOf(const Vector& now, const zq_surf
 bool ProjectTangent::replace(const CommandThing& input, const CommandThing& replacement) {
     const DagNodeInstance former = surface;
     const ZqOwned<zq_surface> before = MO_copy_world_surface(former.node(), former.path());
+    const Dag_node* const formerCurve = curve->node();
+    const NewParameters step{.before = MO_parameter_ranges(formerCurve)};
     if (!CommandOf::replace(input, replacement)) return false;
+    if (curve->node() != formerCurve) {
+        const std::array<double, 4> now = MO_parameter_ranges(curve->node());
+        t = std::lerp(now[0], now[2], step.place(t)[0]);
+    }
     if (contact && (*contact)->node() != surface->node()) {
         if (surface.value == former)
             surface.value = (*contact)->instance();

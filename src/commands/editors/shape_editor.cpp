@@ -54,14 +54,6 @@ const zq_surface* ShapeEditor::surface() const {
     return node ? DAG_get_zq_surface(*node) : nullptr;
 }
 
-/// As `NewParameters` has them.
-std::array<double, 4> ShapeEditor::ranges() const {
-    if (const zq_surface* its = surface())
-        return {its->u.start(), its->v.start(), its->u.end(), its->v.end()};
-    const zq_spline* its = curve();
-    return its ? std::array{its->start(), 0., its->end(), 1.} : std::array{0., 0., 1., 1.};
-}
-
 int ShapeEditor::validate() const {
     return node.has_value() != onSurface.has_value() && (curve() || surface()) ? CommandOf::validate() : -1;
 }
@@ -225,13 +217,13 @@ int ShapeEditor::run() {
 
 /// What stands in its place is led where the former one was: at the same shares of its parameters.
 bool ShapeEditor::replace(const CommandThing& input, const CommandThing& replacement) {
-    const std::array<double, 4> before = ranges();
+    const std::array<double, 4> before = MO_parameter_ranges(input.node);
     if (!CommandOf::replace(input, replacement)) return false;
     if (onSurface || input.node == replacement.node) return true;
     onNewParameters(*node, {.before = before});
     MO_follow_in_place(*this, DagNodeInstance(input.node, input.path()),
                        DagNodeInstance(replacement.node, replacement.path()));
-    onNewParameters(*node, {.now = ranges()});
+    onNewParameters(*node, {.now = MO_parameter_ranges(*node)});
     return true;
 }
 

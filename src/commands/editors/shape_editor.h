@@ -1,6 +1,5 @@
 // A curve or surface that is changed in place: it goes through points, and follows what leads them.
 #pragma once
-#include <array>
 #include <memory>
 #include <vector>
 
@@ -90,7 +89,6 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
  private:
     const zq_spline* curve() const;
     const zq_surface* surface() const;
-    std::array<double, 4> ranges() const;
     void followGuides();
     void spreadByChords(const zq_spline& from);
     bool moveAll(zq_spline& curve);

@@ -168,6 +168,25 @@ int Fillet::run() {
     return 0;
 }
 
+/// It leaves another curve at the same share of that.
+bool Fillet::replace(const CommandThing& input, const CommandThing& replacement) {
+    const MoContact former[] = {*first, *second};
+    double shares[2] = {};
+    for (const int i : {0, 1}) {
+        const ShortenedCurve* last = shortened.find(former[i], i);
+        const zq_spline* whole = last ? last->whole() : DAG_get_zq_spline(former[i].node());
+        if (whole) shares[i] = (places[i] - whole->start()) / (whole->end() - whole->start());
+    }
+    if (!CommandOf::replace(input, replacement)) return false;
+    for (const int i : {0, 1}) {
+        const MoContact& now = i ? *second : *first;
+        const zq_spline* its = now.isFreeCurve() ? DAG_get_zq_spline(now.node()) : nullptr;
+        if (its && former[i].isFreeCurve() && former[i].node() != now.node())
+            places[i] = std::lerp(its->start(), its->end(), shares[i]);
+    }
+    return true;
+}
+
 /// The places run the contacts' way, which stays when a curve is turned round: only their range can be another one. Of a curve that has been
 /// cut, it is that of the whole one.
 bool Fillet::onNewParameters(Dag_node* node, const NewParameters& parameters) {

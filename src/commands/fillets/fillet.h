@@ -50,6 +50,7 @@ struct Fillet final : CommandOf<Fillet> {
     }
     int validate() const override;
     int run() override;
+    bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
 extern template class CommandOf<Fillet>;

@@ -123,8 +123,14 @@ void MO_go_along_whole_rim(MO_Curve_on_Surface* curve) {
     const auto findEdges = [&] {
         const double start = curve->spline->start(), length = curve->spline->end() - start;
         zq_face* const faces = DAG_get_first_trim_region(curve->surfaceNode);
-        for (const TrimMatch& edge : MO_cos_trim_edge_matches(faces, curve->spline))
+        double covered = 0;
+        for (const TrimMatch& edge : MO_cos_trim_edge_matches(faces, curve->spline)) {
             edges.push_back((std::midpoint(edge.from, edge.to) - start) / length);
+            covered += std::abs(edge.to - edge.from) / length;
+        }
+        constexpr double kAll =
+            0.99;  // of a window that hangs over the border, the rest may be all that is left
+        if (covered < kAll) edges.clear();
     };
     const auto join = [&]<class Edge>(std::vector<Edge>& line) {
         const auto first = std::ranges::find_if(line, isPart);
