@@ -136,6 +136,23 @@ TEST_F(ChainCommands, SkinsBetweenTwoEdgesBendAllTheWay) {
             }
 }
 
+/// As beside a panel that runs out.
+TEST_F(ChainCommands, SkinsBetweenEdgesThatMeetInAPointTakeFewSpans) {
+    const double wide = 1000, aside = wide * std::tan(20 * M_PI / 180);
+    Dag_node* const straight =
+        sheetOf(line({{{0, -100, 0}}, {{wide, -100, 0}}}), line({{{0, 0, 0}}, {{wide, 0, 0}}}));
+    const auto bent = [&](double y) {
+        return line({{{0, y, 0}}, {{wide / 2, y + 0.4 * aside, 0}}, {{wide, y + aside, 0}}});
+    };
+    Dag_node* const other = sheetOf(bent(100), bent(0));
+    auto made = std::make_unique<SkinTool>();
+    made->sections = {edgeOf(straight, true), edgeOf(other, true)};
+    made->atFirst = made->atLast = JointOrder::Tangent;
+    const SkinTool& skin = install(std::move(made));
+    EXPECT_EQ(skin.command()->status, 0);
+    for (Dag_node* const part : skin.surfaces) EXPECT_LE(DAG_get_zq_surface(part)->u.spans, 10);
+}
+
 /// Wherever rings were begun, and whichever way round they were drawn.
 TEST_F(ChainCommands, TubesThroughRingsHaveNoTwist) {
     const auto ring = [](double height, double from, double up) {

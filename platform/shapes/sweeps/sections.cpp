@@ -474,10 +474,11 @@ class EdgeRows {
     /// The shortest first leg, and the least bend: what is nearly straight is held like an arc over ten lengths of its own.
     void look(std::vector<double>& points, bool atEnd, double& nearest, double& bend) const {
         const auto point = [&](int row) { return Point(at(points.data(), row, atEnd)); };
-        const double leg = distance(point(0), point(std::min(1, m_count - 1)));
+        const double leg = distance(point(0), point(std::min(1, m_count - 1))),
+                     length = distance(point(0), point(m_count - 1));
+        if (!(leg > 0) || !(length > 0)) return;  // lines may touch where they end
         nearest = std::min(nearest, leg);
-        const double length = distance(point(0), point(m_count - 1));
-        if (m_rows < 2 || !(leg > 0) || !(length > 0)) return;
+        if (m_rows < 2) return;
         const double turn = cross(point(1) - point(0), point(2) - point(1)).length() / (leg * leg * leg);
         bend = std::min(bend, std::max(turn, 0.1 / length));
     }
