@@ -391,12 +391,6 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         std::vector<CosSides> itsSides;
         for (; next < curves.size() && ofInputs.inputs[next] == input; ++next)
             its.push_back(curves[next]), itsSides.push_back(sides[next]);
-        // What came with a trim, and has left it for good, comes as if it were new.
-        const auto isFree = [](const auto& output) {
-            return DAG_is_curve_waiting(output) && !MO_has_left_trim(output) && readersOf(output).empty();
-        };
-        if (!own.empty() && !ofInputs.areNew.empty() && std::ranges::all_of(own, isFree))
-            ofInputs.areNew[input] = true;
         // Those that stand come first, and then those that a trim waits for.
         CurveOutputs resting;
         std::ranges::stable_partition(own, MO_has_left_trim);

@@ -8,6 +8,7 @@
 #include "construction/contacts/contact.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/fingerprint.h"
 
 using Outputs = std::vector<Output<MO_Curve_on_Surface*>>;
@@ -62,6 +63,18 @@ bool areKnown(const std::vector<OnSurface>& surfaces, const std::vector<int32_t>
     });
 }
 
+/// With the number of its source.
+template <class Visit>
+void forEachDrawn(const std::vector<OnSurface>& surfaces, const std::vector<int32_t>& counts,
+                  size_t sourceCount, Visit visit) {
+    auto count = counts.begin();
+    for (const OnSurface& its : surfaces) {
+        auto curve = its.curves.begin();
+        for (size_t source = 0; source < sourceCount; ++source)
+            for (int32_t left = *count++; left > 0; --left) visit((*curve++).value, source);
+    }
+}
+
 /// For each of these the number that it had before.
 std::vector<std::optional<size_t>> formerNumbers(const DrawnSources& now, const DrawnSources& before) {
     std::vector<std::optional<size_t>> former(now.size());
@@ -82,20 +95,31 @@ std::vector<std::optional<size_t>> formerNumbers(const DrawnSources& now, const 
 
 std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sources,
                                     std::vector<int32_t>& counts, Outputs& outputs) {
-    const DrawnSources before = sources.empty() ? now : sources;
+    DrawnSources before = sources.empty() ? now : sources;
     sources = now;
     const std::vector<OnSurface> surfaces = bySurface(outputs);
     if (!areKnown(surfaces, counts, before.size())) {
         counts.clear();
         return {};
     }
-    if (before == now) return std::vector<bool>(now.size(), false);
+    std::vector<bool> areLeft(before.size(), false), areThere = areLeft, areCutOut = areLeft;
+    forEachDrawn(surfaces, counts, before.size(), [&](const MO_Curve_on_Surface* curve, size_t source) {
+        areLeft[source] = true;
+        if (DAG_is_curve_waiting(curve)) return;
+        areThere[source] = true;
+        if (MO_cos_is_trim_boundary(curve)) areCutOut[source] = true;
+    });
+    for (size_t j = 0; j < before.size(); ++j)
+        if (areThere[j]) before[j].isSpared = !areCutOut[j];
 
     std::vector<std::optional<size_t>> former = formerNumbers(now, before);
+    for (size_t i = 0; i < now.size(); ++i) {
+        if (!former[i]) continue;
+        sources[i].isSpared = before[*former[i]].isSpared;
+        areLeft[*former[i]] = false;
+    }
     for (size_t j = 0; j < before.size(); ++j) {
-        bool isAny = false;
-        for (size_t k = 0; k < surfaces.size(); ++k) isAny |= counts[k * before.size() + j] > 0;
-        if (!isAny || std::ranges::find(former, j) != former.end()) continue;
+        if (!areLeft[j]) continue;
         former.emplace_back(j);
         sources.push_back(before[j]);
         sources.back().isListed = false;
@@ -104,33 +128,34 @@ std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sourc
     std::vector<int32_t> orderedCounts;
     for (size_t k = 0; k < surfaces.size(); ++k) {
         const auto own = counts.begin() + ptrdiff_t(k * before.size());
+        std::vector<int32_t> behind(before.size());
+        std::exclusive_scan(own, own + std::ssize(before), behind.begin(), 0);
         for (const std::optional<size_t>& j : former) {
             orderedCounts.push_back(j ? own[ptrdiff_t(*j)] : 0);
             if (!j) continue;
-            const auto first = surfaces[k].curves.begin() + std::accumulate(own, own + ptrdiff_t(*j), 0);
+            const auto first = surfaces[k].curves.begin() + behind[*j];
             ordered.insert(ordered.end(), first, first + orderedCounts.back());
         }
     }
     outputs = std::move(ordered), counts = std::move(orderedCounts);
     std::vector<bool> areNew;
-    for (const std::optional<size_t>& j : former) areNew.push_back(!j);
+    for (const std::optional<size_t>& j : former)
+        areNew.push_back(!j || !(areThere[*j] || before[*j].isSpared));
     return areNew;
 }
 
 void MO_name_sources(const DrawnSources& now, DrawnSources& sources) {
     if (sources.empty()) sources = now;
     const auto listed = std::ranges::count(sources, true, &DrawnSource::isListed);
-    if (listed == std::ssize(now)) std::ranges::copy(now, sources.begin());
+    if (listed != std::ssize(now)) return;
+    for (size_t i = 0; i < now.size(); ++i) sources[i].node = now[i].node, sources[i].place = now[i].place;
 }
 
 void MO_find_sources(const Outputs& outputs, const std::vector<int32_t>& counts, const DrawnSources& sources,
                      SourceOfCurve& found) {
     const std::vector<OnSurface> surfaces = bySurface(outputs);
     if (sources.size() < 2 || !areKnown(surfaces, counts, sources.size())) return;
-    auto count = counts.begin();
-    for (const OnSurface& its : surfaces) {
-        auto curve = its.curves.begin();
-        for (const DrawnSource& source : sources)
-            for (int32_t left = *count++; left > 0; --left) found.emplace((*curve++).value, &source);
-    }
+    forEachDrawn(surfaces, counts, sources.size(), [&](const MO_Curve_on_Surface* curve, size_t source) {
+        found.emplace(curve, &sources[source]);
+    });
 }

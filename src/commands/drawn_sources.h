@@ -20,6 +20,7 @@ struct DrawnSource {
     std::array<uint32_t, 4> node{};  ///< its identifier
     uint64_t place = 0;              ///< which of its appearances, and what on it
     bool isListed = true;            ///< else something of it waits for its return
+    bool isSpared = false;           ///< while it was last drawn, no trim was cut along it
 
     DrawnSource() = default;
     explicit DrawnSource(const DagNodeInstance& node);
@@ -31,6 +32,7 @@ struct DrawnSource {
         io("node", node);
         io("place", place);
         io("isListed", isListed);
+        io("isSpared", isSpared, Since(2));
     }
 };
 using DrawnSources = std::vector<DrawnSource>;
@@ -38,7 +40,7 @@ DrawnSources MO_sources_of(const std::vector<Input<MoContact>>& curves);
 
 /// The list of inputs may have changed. Brings the outputs into its order, surface by surface, and their counts (see `DrawnOnEach`). Behind it
 /// stand those that have left it, while there is something of them. What has taken another one's place goes on as that. Answers which ones are
-/// new; all may be where it is empty.
+/// new: there is nothing of them for now, and nobody has left them whole. All may be where it is empty.
 std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sources,
                                     std::vector<int32_t>& counts,
                                     std::vector<Output<MO_Curve_on_Surface*>>& outputs);

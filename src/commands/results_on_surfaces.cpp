@@ -451,9 +451,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
     auto heir = first ? std::ranges::find(outputs, first, &CurveOutputs::value_type::value) : outputs.end();
     if (heir == outputs.end()) heir = std::ranges::find_if(outputs, bounds);
-    const MO_Curve_on_Surface* const trimmedAlong = heir != outputs.end() ? heir->value
-                                                    : ofInputs            ? nullptr
-                                                                          : first;
+    const MO_Curve_on_Surface* const trimmedAlong = heir != outputs.end() ? heir->value : first;
     const auto areOfOneInput = [&](size_t i, const auto& output) {
         return !ofInputs || ofInputs->inputs[i] == ofInputs->inputs[&output - outputs.data()];
     };
@@ -465,13 +463,13 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
         if (ring != rings.end() && !ring->standing.empty()) return ring->standing[0];
         const auto onItsWall = std::ranges::find_if(grown.standing, [&](size_t its) {
-            return ofInputs->inputs[its] == ofInputs->inputs[i] &&
+            return ofInputs->inputs[its] == ofInputs->inputs[i] && !isBack(outputs[its]) &&
                    parts.sides[its].areOnWallOf(parts.sides[i]);
         });
         if (onItsWall != grown.standing.end()) return outputs[*onItsWall].value;
-        const bool isMeant =
-            heir == outputs.end() || areOfOneInput(i, *heir) ||
-            (!isPatch && ofInputs->isNew(ofInputs->inputs[i]) && MO_does_trim_mean_others(trimmedAlong));
+        const bool isMeant = !ofInputs || (heir != outputs.end() && areOfOneInput(i, *heir)) ||
+                             (!isPatch && ofInputs->isNew(ofInputs->inputs[i]) && bounds(trimmedAlong) &&
+                              MO_does_trim_mean_others(trimmedAlong));
         return isMeant ? trimmedAlong : nullptr;
     };
     Line open, come;

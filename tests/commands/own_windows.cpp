@@ -130,6 +130,21 @@ TEST_F(OwnWindows, StayWholeWhereACutOneLeaves) {
     }
 }
 
+/// Who cuts out all that there is means what comes later, but for what somebody has left whole.
+TEST_F(OwnWindows, AreMeantWhereTheyAreNew) {
+    for (const bool wasThere : {false, true}) {
+        lay(false);
+        if (!wasThere) moveTo(rings[1], 9, 0.5);
+        draw<Project>("ab");
+        edit([&] { moveTo(rings[1], 9, 0.5); });
+        cut("a");
+        for (const double x : {2., 9., 2.}) {
+            edit([&] { moveTo(rings[1], x, 0.5); });
+            EXPECT_EQ(holes(), wasThere || x > 4 ? "a" : "ab") << wasThere << ", at " << x;
+        }
+    }
+}
+
 TEST_F(OwnWindows, StayWholeWhereACutOneGoesToTheNextPatch) {
     lay(true);
     draw<Project>("ab");

@@ -814,6 +814,10 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         selector.sparesIslands = isIsland[i] && mayLieThere(i) && liesIn(i, whole, meant);
 }
 
+void TrimCut::meanOthersWith(trim_selector& selector, const std::vector<bool>& arePicked) const {
+    selector.sparesOthers = selector.sparesOthers && sparesOthers(selector, arePicked);
+}
+
 bool TrimCut::sparesOthers(const trim_selector& selector, const std::vector<bool>& areMeant) const {
     return std::ranges::any_of(selector.edges, [&](const trim_selector::Edge& edge) {
         const CosInside inside = MO_cos_inside(edge.curve);

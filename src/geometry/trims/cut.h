@@ -43,8 +43,8 @@ struct TrimCut {
     bool liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const;
     /// The selector stands for these from now on, and its point lies there.
     void remember(trim_selector& selector, const std::vector<size_t>& numbers) const;
-    /// Some of what was drawn with its curves encloses something else than these regions.
-    bool sparesOthers(const trim_selector& selector, const std::vector<bool>& areMeant) const;
+    /// All regions that were picked with it are known. Who picks everything that curves enclose means what they will enclose, too.
+    void meanOthersWith(trim_selector& selector, const std::vector<bool>& arePicked) const;
 
     std::vector<MO_Curve_on_Surface*> curves;
     std::vector<UvRegion> regions;
@@ -62,6 +62,8 @@ struct TrimCut {
     std::vector<Edges> ringsOf(const Edges& edges) const;
     /// The region lies on the ring's side that the edges tell, whether it comes to it or not. Nothing where the ring encloses nothing.
     std::optional<bool> liesBeside(size_t number, const Edges& ring) const;
+    /// Some of what was drawn with its curves encloses something else than these regions.
+    bool sparesOthers(const trim_selector& selector, const std::vector<bool>& areMeant) const;
 
     const Dag_node* m_surface;
     double m_near;  ///< in the parameters

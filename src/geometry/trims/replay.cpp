@@ -574,6 +574,7 @@ bool TrimReplay::cutAgain(int stage) {
         if (!picked[i].empty()) cut.remember(its.picks[i], picked[i]);
     if (isPickedAgain)
         for (trim_selector& pick : its.picks) {
+            cut.meanOthersWith(pick, isPicked);
             MO_trim_pick_among(pick, idle);
             if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
             MO_trim_follow_drawers(pick, drawn);  // one that is idle may be all that is left for a while

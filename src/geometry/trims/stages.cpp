@@ -41,9 +41,8 @@ struct Picks {
                 areSomeOnCut = areSomeOnCut || cut.isOnCut(u, v);
             }
         }
-        for (auto& [pick, region] :
-             all) {  // who picks all that curves enclose means what they will enclose, too
-            pick.sparesOthers = pick.sparesOthers && cut.sparesOthers(pick, isPicked);
+        for (auto& [pick, region] : all) {
+            cut.meanOthersWith(pick, isPicked);
             keep(pick);
         }
     }

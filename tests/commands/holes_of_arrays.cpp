@@ -1,0 +1,150 @@
+// Holes along the copies of an array: there are as many as copies over the ground, however their number goes up and down.
+#include <functional>
+
+#include "commands/commands.h"
+#include "commands/construction/arrays.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/project.h"
+#include "commands/trim/absent.h"
+#include "edited_inputs.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/curves/curves.h"
+#include "patchwork_sheet.h"
+#include "scene/places/world_matrices.h"
+
+using namespace scene_test;
+
+namespace {
+
+struct HolesOfArrays : PatchworkTrims {
+    static constexpr double kSize = 10, kHole = M_PI * 0.04;
+
+    /// There is one of each kind, another one once a file was read.
+    template <class Kind>
+    static Kind& the() {
+        for (MO_Command* command : MO_commands())
+            if (command->row.number == Kind::kNumber) return static_cast<Kind&>(*command->object);
+        throw std::runtime_error("no such command");
+    }
+    static Dag_node* ground() { return commands_test::findNamed("ground"); }
+    static void moveGround(double x) {
+        DagTransform transform = DAG_transform_get(ground());
+        transform.translation[0] = x;
+        DAG_transform_set(ground(), transform);
+        MSG_send_dag_modified(ground());
+    }
+    /// In the ground's parameters.
+    template <class Array>
+    static std::vector<std::pair<double, double>> placesOver() {
+        std::vector<std::pair<double, double>> places;
+        const double left = DAG_transform_get(ground()).translation[0];
+        for (const ArrayCopy& copy : the<Array>().copies) {
+            const auto at = DagNodeInstance(copy.value).worldMatrix().translation();
+            if (!MO_is_absent(copy) && at[0] > left && at[0] < left + kSize)
+                places.emplace_back((at[0] - left) / kSize, at[1] / kSize);
+        }
+        return places;
+    }
+    template <class Array>
+    static void setCount(int count) {
+        MO_cmd_edit(the<Array>().command(), [=](BaseCommand& object) {
+            if constexpr (std::is_same_v<Array, PathArray>)
+                static_cast<PathArray&>(object).PathStretch::count = count;
+            else
+                static_cast<GridArray&>(object).count[1] = count;
+            return true;
+        });
+    }
+};
+
+TEST_F(HolesOfArrays, AreAsManyAsTheirCopies) {
+    struct Kind {
+        const char* name;
+        std::function<Dag_node*(Dag_node* source)> make;  ///< answers the group of the copies
+        std::function<void(int)> setCount;
+        std::function<std::vector<std::pair<double, double>>()> places;
+    };
+    const auto grid = [](GridPlaces::Type type, double spacing) {
+        return [=](Dag_node* source) {
+            auto made = std::make_unique<GridArray>();
+            made->sources = {source}, made->type = type;
+            made->count[0] = type == GridPlaces::Polar ? 2 : 1, made->count[1] = 3;
+            made->spacing[0] = 3, made->spacing[1] = spacing;
+            return install(std::move(made)).group.value;
+        };
+    };
+    const Kind kinds[] = {
+        {"row", grid(GridPlaces::Grid, 1), setCount<GridArray>, placesOver<GridArray>},
+        {"ring", grid(GridPlaces::Polar, 40), setCount<GridArray>, placesOver<GridArray>},
+        {"path",
+         [](Dag_node* source) {
+             auto made = std::make_unique<PathArray>();
+             made->sources = {source}, made->path = {on(line({{1, 1, 0}, {9, 8, 0}}))};
+             made->isByCount = true, made->PathStretch::count = 3, made->turn = CopyTurn::None;
+             return install(std::move(made)).group.value;
+         },
+         setCount<PathArray>, placesOver<PathArray>},
+    };
+    struct Step {
+        int count;
+        double ground;
+        bool isStored = false;
+    };
+    const std::vector<Step> stories[] = {
+        {{2, 0}, {3, 0}, {4, 0}},                                // as many as were picked, and then more
+        {{5, 3.3}, {5, 0}, {2, 0}, {5, 0, true}, {6, 0}},        // they come to be beside the ground
+        {{4, 0}, {4, 3.3}, {2, 3.3, true}, {6, 3.3}, {6, 0}},    // those that came later leave it
+        {{3, 30}, {6, 30}, {6, 0}, {2, 30}, {5, 30}, {4, 3.3}},  // all are beside it meanwhile
+    };
+    for (const Kind& kind : kinds)
+        for (const bool isThrown : {true, false})
+            for (const std::vector<Step>& story : stories) {
+                SCOPED_TRACE(testing::Message()
+                             << kind.name << ", thrown " << isThrown << ", story " << &story - stories);
+                TearDown(), SetUp();
+                Dag_node* const panel = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0});
+                DAG_set_name(panel, "ground");
+                Dag_node* source = circle(0.2, isThrown ? 0 : -5);
+                if (!isThrown) {
+                    const double up[] = {0, 0, 1};
+                    source =
+                        DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(source), up, 10, 0, 1), "pipe");
+                    DAG_insert_below(VO_getWorld(), source);
+                }
+                moveTo(source, 5, 4.5);
+                Dag_node* const copies = kind.make(source);
+                if (isThrown) {
+                    auto made = std::make_unique<Project>();
+                    made->groups = {copies}, made->surface = panel, made->tolerance = 1e-4;
+                    install(std::move(made));
+                } else {
+                    auto made = std::make_unique<Intersect>();
+                    made->first = copies, made->target = panel, made->tolerance = 1e-4;
+                    install(std::move(made));
+                }
+                edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, kind.places())); });
+                VO_Universe* read = nullptr;
+                for (const auto& [count, x, isStored] : story) {
+                    edit([&, count = count, x = x] {
+                        kind.setCount(count), moveGround(x);
+                        MSG_send_update();
+                    });
+                    undo(), redo();
+                    MSG_send_update();
+                    if (isStored) {
+                        while (Dag_node* const first = DAG_get_first_child(VO_getWorld()))
+                            DAG_insert_beside(VO_getWorld(), first);  // files have no others
+                        commands_test::readBack(read);
+                    }
+                    const size_t wanted = kind.places().size();
+                    if (wanted == 0) continue;  // the last holes stay
+                    EXPECT_NEAR((kSize * kSize - areaOf(ground())) / kHole, double(wanted), 0.01)
+                        << count << " copies, ground at " << x;
+                }
+                qxUndo::getInstalledManager()->clear();
+                if (read) VO_freeUniverse(&read, false);
+                VO_setUniverse(m_universe);
+            }
+}
+
+}  // namespace
