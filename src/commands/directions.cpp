@@ -1,12 +1,20 @@
 #include "commands/directions.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 #include "commands/history.h"
 #include "commands/moved_results.h"
 #include "geometry/edits/parameter_edits.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/hanging/hung_values.h"
@@ -31,6 +39,26 @@ void addTurn(Dag_node* node, UvChange change) {
     MO_hang_value(node, HL_REVERSED_SURFACE, turns != Turns() ? std::optional(turns) : std::nullopt);
 }
 
+bool runsRound(const zq_surface& surface) {
+    int formU = ZQ_FORM_OPEN, formV = ZQ_FORM_OPEN;
+    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &formU, &formV);
+    return formU != ZQ_FORM_OPEN || formV != ZQ_FORM_OPEN;
+}
+
+bool liesOn(const zq_surface& surface, const zq_surface& other) {
+    constexpr double kNear = 1e-3;
+    const zq_mmbox& box = *zq_box(&surface);
+    const double near = kNear * zq_v_dist(box.min, box.max, 3);
+    const nurbs::SurfaceSearch search(&other);
+    return std::ranges::all_of(std::array{0.1, 0.4, 0.8}, [&](double share) {
+        const qxLinear::Point place =
+            nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), share),
+                           std::lerp(surface.v.start(), surface.v.end(), share));
+        nurbs::SurfacePoint next;
+        return search.closest(place.data(), next) && next.distance <= near;
+    });
+}
+
 void turnSurface(Dag_node* node, const Turns& turns) {
     if (turns.swap) mo_srf_node_reverse_dir(node, UvChange::Swap);
     if (turns.reverseU) mo_srf_node_reverse_dir(node, UvChange::ReverseU);
@@ -42,7 +70,11 @@ void turnSurface(Dag_node* node, const Turns& turns) {
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
     const zq_surface* shown = DAG_get_zq_surface(node);
     if (!nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
-    turnSurface(node, PlacesOver(*shown).turnsTo(PlacesOver(made), nullptr));
+    Turns turns = PlacesOver(*shown).turnsTo(PlacesOver(made), nullptr);
+    // A ring may begin elsewhere now.
+    if (turns == Turns() && runsRound(made) && liesOn(*shown, made))
+        turns = MO_turns_in_place(*shown, made).value_or(Turns());
+    turnSurface(node, turns);
 }
 
 void MO_cmd_turn_like(Dag_node* node, const zq_spline& made) {

@@ -2,6 +2,7 @@
 // is so again after each run.
 #pragma once
 #include "commands/places_over.h"
+#include "shapes/regions/uv_curve.h"
 
 struct Dag_node;
 struct MO_Curve_on_Surface;
@@ -26,8 +27,11 @@ void MO_cmd_turn_like(Dag_node* node, const zq_surface& made);
 void MO_cmd_turn_like(Dag_node* node, const zq_spline& made);
 /// The same for what a user draws anew in the place of a surface, where something lies on that: curves and trims stay where they are.
 void MO_cmd_turn_ground_like(Dag_node* node, const zq_surface& drawn);
-/// A curve on a surface is about to get another shape. That may be the same one turned round: what reads it runs on as it did.
-void MO_cmd_follow_new_shape(MO_Curve_on_Surface* curve, const zq_spline& next);
+/// A curve on a surface is about to get another shape. That may be the same one turned round, or run round what it encloses the other way: what
+/// reads it runs on as it did.
+void MO_cmd_follow_new_shape(MO_Curve_on_Surface* curve, const zq_spline& next, CosSides sides);
+/// For who has found that itself.
+void MO_cmd_turn_readers(MO_Curve_on_Surface* curve, const zq_spline& next);
 /// Some kinds have their normals outside, or run clockwise, in a mirror as well: `turns` makes the result run as what was made anew. That runs on
 /// as the result does instead, now and after later runs, so nobody who reads it has to know. False where it stays.
 bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_surface& made);

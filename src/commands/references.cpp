@@ -70,6 +70,9 @@ CommandThing::CommandThing(const qxDMD::PickItem& item) {
 }
 
 bool CommandThing::operator==(const CommandThing& other) const {
+    // Parts of one curve are the same thing, but for who moves each along it.
+    const bool isPartMeant = (isSameInput || other.isSameInput) && contact && other.contact;
+    if (curve && curve == other.curve && isPartMeant) return contact->sameRecord(other.contact.get());
     if (curve || other.curve) return curve == other.curve;
     if (cage || other.cage) return cage == other.cage;
     const auto isOnFreeCurve = [](const CommandThing& t) { return t.contact && t.contact->isFreeCurve(); };

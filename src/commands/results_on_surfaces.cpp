@@ -10,6 +10,7 @@
 #include "bodies/patchworks.h"
 #include "commands/command.h"
 #include "commands/commands.h"
+#include "commands/directions.h"
 #include "commands/drawn_curves.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
@@ -28,6 +29,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+#include "shapes/regions/rings_in_parameters.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/same.h"
 
@@ -386,6 +388,28 @@ void takePartWhereTheyMeet(const Dag_node* surface, const CurveOutputs& outputs,
         });
 }
 
+/// A ring in pieces may run round what it encloses the other way now. Whose inside is known tells that itself.
+void turnReadersOfPieces(const DrawnParts& parts, const CurveOutputs& outputs) {
+    std::vector<size_t> standing;
+    std::vector<const zq_spline*> before;
+    const auto isAsked = [&](size_t i) {
+        return parts.sides[i].inside == CosInside::Unknown &&
+               !MO_cmd_users(outputs[i].value, NodeUse::Read).empty();
+    };
+    for (size_t i = 0; i < parts.size(); ++i)
+        if (outputs[i] && !DAG_is_curve_waiting(outputs[i]))
+            standing.push_back(i), before.push_back(outputs[i]->spline);
+    if (std::ranges::none_of(standing, isAsked)) return;
+    const std::vector<const zq_spline*> now(parts.curves.begin(), parts.curves.end());
+    const std::vector<CosInside> former = MO_insides_in_parameters(before),
+                                 insides = MO_insides_in_parameters(now);
+    for (size_t i = 0; i < standing.size(); ++i) {
+        const size_t part = standing[i];
+        if (isAsked(part) && former[i] != CosInside::Unknown && insides[part] == MO_other_side(former[i]))
+            MO_cmd_turn_readers(outputs[part], *parts.curves[part]);
+    }
+}
+
 void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides) {
     if (sides.wall == CosWall::Unknown) sides.wall = MO_cos_sides(curve).wall;  // it goes over both for now
     DAG_prepare_zq_spline(shape);
@@ -455,6 +479,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const auto areOfOneInput = [&](size_t i, const auto& output) {
         return !ofInputs || ofInputs->inputs[i] == ofInputs->inputs[&output - outputs.data()];
     };
+    turnReadersOfPieces(parts, outputs);
     const bool isPatch = qxDMD::MultiSurfacePatch::find(surface);  // the trims of the whole know better
     /// Which one's trim a new curve takes part in. That of another input is none of it, unless they meet, or all that was drawn has been cut out
     /// when this input came.

@@ -365,32 +365,84 @@ TEST_F(Offsets, StayWhereCurvesOnSurfacesAreTurnedAndDrawnAnew) {
     Dag_node* const ground = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
     const double from[] = {0.1, 0.3, 0}, to[] = {0.9, 0.5, 0};
     MO_Curve_on_Surface* const drawn = DAG_create_curve_on_surface(ground, zq_bs_line_2pt(from, to));
-    const MoContact whole(DagNodeInstance(ground), drawn);
-    MO_CmdContact part = whole.contact();
-    part.min = 0.1, part.max = 0.4;
-    const Offset* offsets[2];
-    for (const int i : {0, 1}) {
-        auto made = std::make_unique<Offset>();
-        made->curves = {i ? MoContact(PickRecord{part, DagNodeInstance(ground)}) : whole};
-        made->distance = 0.5;
-        offsets[i] = &install(std::move(made));
-    }
-    const auto middleOf = [&](int i) {
-        const zq_spline& its = *offsets[i]->curves[0].onSurface.at(0)->spline;
-        return nurbs::pointAt(its, std::midpoint(its.start(), its.end()));
+    const auto partOf = [&](double min, double max) {
+        MO_CmdContact part = MoContact(DagNodeInstance(ground), drawn).contact();
+        part.min = min, part.max = max;
+        return MoContact(PickRecord{part, DagNodeInstance(ground)});
     };
-    const qxLinear::Point middles[] = {middleOf(0), middleOf(1)};
-    EXPECT_GT(distance(middles[0], middles[1]), 0.1);
+    const std::vector<MoContact> inputs[] = {
+        {partOf(0, 0)}, {partOf(0.1, 0.4)}, {partOf(0.1, 0.4), partOf(0.6, 0.9)}};
+    std::vector<const Offset*> offsets;
+    for (const auto& curves : inputs) {
+        auto made = std::make_unique<Offset>();
+        made->curves.assign(curves.begin(), curves.end());
+        made->distance = 0.5;
+        offsets.push_back(&install(std::move(made)));
+    }
+    const auto middles = [&] {
+        std::vector<qxLinear::Point> all;
+        for (const Offset* offset : offsets)
+            for (const CurveToOffset& curve : offset->curves) {
+                const zq_spline& its = *curve.onSurface.at(0)->spline;
+                all.push_back(nurbs::pointAt(its, std::midpoint(its.start(), its.end())));
+            }
+        return all;
+    };
+    const std::vector<qxLinear::Point> before = middles();
+    EXPECT_GT(distance(before[0], before[1]), 0.1);
+    const auto expectStay = [&](const char* when) {
+        for (size_t i = 0; i < before.size(); ++i)
+            EXPECT_NEAR(distance(middles()[i], before[i]), 0, 1e-6) << i << when;
+    };
     for (const bool isTurned : {true, false, true, true}) {
         edit([&] {
             DAG_replace_curve_on_surface(drawn,
                                          isTurned ? zq_bs_line_2pt(to, from) : zq_bs_line_2pt(from, to));
             MSG_send_update();
         });
-        for (const int i : {0, 1}) EXPECT_NEAR(distance(middleOf(i), middles[i]), 0, 1e-6) << i;
+        expectStay("");
     }
     undo(), undo(), undo(), undo();
-    for (const int i : {0, 1}) EXPECT_NEAR(distance(middleOf(i), middles[i]), 0, 1e-6) << i << ", undone";
+    expectStay(", undone");
+}
+
+/// Its section may run the other way round by then.
+TEST_F(Offsets, StayOutsideAHoleWithCornersWhosePlateIsTurnedRound) {
+    const double down[] = {0, 0, -1};
+    Dag_node* const plate = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+    Dag_node* const outline = line({{0, 0, 9}, {20, 0, 9}, {0, 12, 9}, {0, 0, 9}});
+    Dag_node* const tube =
+        DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(outline), down, 20, 0, 1), "tube");
+    DAG_insert_below(VO_getWorld(), tube);
+    auto cut = std::make_unique<Intersect>();
+    cut->first = tube, cut->target = plate;
+    install(std::move(cut));
+    const std::pair<double, double> inside[] = {{0.54, 0.54}};
+    ASSERT_TRUE(mo_trim_node_with_picks(plate, TrimSide::Discard, inside));
+    auto made = std::make_unique<Offset>();
+    zq_for_ring_edges(DAG_get_first_trim_region(plate), [&](zq_tedge* edge) {
+        MoContact its(DagNodeInstance(plate), edge);
+        if (its.leaveTrimEdge() && its.contact().curve) made->curves.emplace_back(its);
+    });
+    ASSERT_EQ(made->curves.size(), 3);
+    made->distance = 2;
+    const Offset& offset = install(std::move(made));
+    const auto middles = [&] {
+        std::vector<qxLinear::Point> all;
+        for (const CurveToOffset& curve : offset.curves) {
+            const zq_spline& its = *curve.onSurface.at(0)->spline;
+            const auto uv = nurbs::pointAt(its, std::midpoint(its.start(), its.end()));
+            all.push_back(nurbs::pointAt(*DAG_get_zq_surface(plate), uv.x(), uv.y()));
+        }
+        return all;
+    };
+    const std::vector<qxLinear::Point> before = middles();
+    for (const UvChange way : {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap}) {
+        edit([&] { mo_srf_node_reverse_dir(plate, way), MSG_send_update(); });
+        EXPECT_EQ(offset.command()->status, 0);
+        for (size_t i = 0; i < before.size(); ++i)
+            EXPECT_NEAR(distance(middles()[i], before[i]), 0, 1e-3) << int(way) << ' ' << i;
+    }
 }
 
 TEST_F(Offsets, BeyondTheEdgesThereAreNone) {

@@ -628,4 +628,55 @@ TEST_F(WaitingCurves, AreRoundedWithTheirCrumbs) {
         }
 }
 
+/// Its ring runs the other way on the panel then.
+TEST_F(WindowsOverSeams, KeepTheSideOfWhatFollowsTheirRimInAMirror) {
+    std::vector<Case> readers(std::begin(kCases), std::end(kCases));
+    readers.push_back({"Offset of TubeFlange", [](const auto& rim) {
+                           const MO_Command* const flange = kCases[0].make(rim);
+                           auto made = std::make_unique<Offset>();
+                           made->surfaces.emplace_back(static_cast<const TubeFlange&>(*flange->object).sheet);
+                           made->distance = 0.5;
+                           return install(std::move(made)).command();
+                       }});
+    const auto mirror = [](const std::vector<Dag_node*>& nodes, std::initializer_list<int> axes) {
+        edit([&] {
+            for (Dag_node* node : nodes) {
+                DagTransform transform;
+                for (const int axis : axes) transform.scale[axis] = -1;
+                DAG_transform_set(node, transform);
+                MSG_send_dag_modified(node);
+            }
+            MSG_send_update();
+        });
+    };
+    for (const Drawer& drawer : kDrawers)
+        for (const Case& reader : readers)
+            for (const int pieces : {1, 3}) {
+                SCOPED_TRACE(testing::Message() << drawer.name << ", " << reader.name << " in " << pieces);
+                Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+                std::vector<Dag_node*> parts = partsOfRing(drawer.bySheets, pieces);
+                const Drawn& drawn = drawer.draw(panel, parts);
+                if (drawer.bySheets) parts = {DAG_get_parent(parts[0])};
+                ASSERT_TRUE(cutWindow(panel));
+                std::vector<Input<MoContact>> rim;
+                for (MO_Curve_on_Surface* curve : drawn) {
+                    MoContact along = edgeAlong(panel, curve);
+                    along.reverse();  // they run clockwise
+                    rim.emplace_back(along);
+                }
+                const MO_Command* const command = reader.make(rim);
+                const Extents before = extentsOf(command);
+                const auto expectStays = [&](const char* when) {
+                    EXPECT_EQ(command->status, 0) << when;
+                    EXPECT_TRUE(reachesAsFar(command, before)) << when;
+                };
+                mirror(parts, {0}), expectStays("mirrored");
+                undo(), MSG_send_update(), expectStays("undone");
+                redo(), MSG_send_update(), expectStays("redone");
+                mirror(parts, {0, 1}), expectStays("turned");
+                mirror(parts, {}), expectStays("back");
+                if (!drawer.bySheets) mirror({panel}, {0}), expectStays("on a mirrored panel");
+            }
+}
+
 }  // namespace

@@ -285,8 +285,8 @@ void DAG_delete_loose_curves_on_surface() {
 void DAG_replace_curve_on_surface(MO_Curve_on_Surface* cos, zq_spline* spline, CosSides sides) {
     if (!cos || !cos->surfaceNode || !spline || cos->spline == spline) return;
     DAG_prepare_zq_spline(spline);
-    MO_cmd_follow_new_shape(cos, *spline);
     if (MO_cos_is_trim_boundary(cos)) MSG_send_pre_cos_modified(cos);  // trim edges along it are about to go
+    MO_cmd_follow_new_shape(cos, *spline, sides);
     const bool lends = GeometryChange::haveSameMake(spline, cos->spline);
     runCommand<ReplaceSurfaceCurveCommand>(cos, spline, lends, sides);
 }
