@@ -450,7 +450,7 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     if (!faces) whole.reset(zq_face_srf(ground));
     double domain[4] = {};
     zq_domain(ground, domain);
-    m_near = std::min(ZQ_tol_knot, 1e-8 * std::max(domain[2] - domain[0], domain[3] - domain[1]));
+    m_near = std::min(ZQ_tol_knot, 1e-8 * std::min(domain[2] - domain[0], domain[3] - domain[1]));
     regions = MO_uv_regions(faces ? faces : whole.get(), splines, gap * size);
     const double near = 2 * MO_world_to_local_length(surface, get_trim_crv_fit_tolerance());
     std::erase_if(regions, [=](const UvRegion& region) { return isSliver(region, near); });
