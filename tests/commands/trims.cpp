@@ -1012,6 +1012,21 @@ TEST_F(Holes, KeepTheirGapsClosedOnASurfaceThatGrows) {
     EXPECT_NEAR(area(), 25, 1e-9);
 }
 
+/// By angle, by length, or from 0 to 1: a strip is as wide as it is in space.
+TEST_F(Holes, MayBeNarrowStripsWhateverTheParametersRunTo) {
+    const ZqOwned<zq_surface> plane(zq_srf_copy(DAG_get_zq_surface(sheet)));
+    for (const double u : {0.01, 1., 300., 1e5})
+        for (const double v : {0.01, 1., 300., 1e5})
+            for (const double width : {0.01, 0.1}) {
+                zq_surface* made = zq_srf_copy(plane.get());
+                zq_srf_chv_lnu(made, 0, u), zq_srf_chv_lnv(made, 0, v);
+                sheet = show(DAG_new_surface_node(made, "sheet"));
+                drawLine(sheet, {0, width / 10}, {1, width / 10});
+                discardAt(0, width / 2 - 5);
+                EXPECT_NEAR(area(), 100 - 10 * width, 1e-6) << u << " by " << v << ", " << width << " wide";
+            }
+}
+
 TEST_F(Holes, LeaveSidesWholeThatCurvesRunAlong) {
     const double aside[] = {3e-6, -3e-6};  // as a projection may leave it
     for (int i = 0; i < 4; ++i) drawLine(sheet, {i / 4., aside[i % 2]}, {(i + 1) / 4., aside[(i + 1) % 2]});

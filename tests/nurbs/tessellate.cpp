@@ -14,6 +14,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 
 using namespace nurbs;
@@ -866,6 +867,48 @@ TEST(Tessellate, StitchedCornersMayMissACrease) {
             for (const auto& [edge, its] : open) length += its;
             constexpr double kBowed = 10.26;  // the sides that follow the wall
             EXPECT_NEAR(length, 4 * 10 + 2 * kBowed, 0.03);
+        }
+}
+
+/// Twins may lie a little apart. At a slender tip the other side of a ring is nearly as near as the right one.
+TEST(Tessellate, StitchedFinsHaveAllTheirFaces) {
+    constexpr int kPoints = 64;
+    constexpr double kHalf = 100, kHeight = 20, kSize = 3 * kHalf;
+    for (const double width : {2., 5., 10., 20.})
+        for (const double apart : {0., 0.001, 0.005}) {
+            SCOPED_TRACE(std::to_string(width) + " wide, " + std::to_string(apart) + " apart");
+            const auto place = [=](int i, double outwards) {  // evenly along both sides, and not side by side
+                const double share = (i % kPoints + 0.5) / kPoints, along = 1 - std::abs(share - 0.5) * 4,
+                             across = (share < 0.5 ? 1 : -1) * (1 - along * along);
+                return std::array{(kHalf + outwards) * along, (width / 2 + outwards) * across};
+            };
+            const Surface wall(zq_bld_srf(3, 3, 1, kPoints, 1, 0, ZQ_FORM_PERIODIC, ZQ_FORM_OPEN));
+            for (int i = 0; i < wall->u.knotCount(); ++i) wall->u.knots[i] = i - 2;
+            wall->v.knots = {0, 1};
+            for (int i = 0; i < wall->u.cvCount(); ++i)
+                for (const int j : {0, 1})
+                    zq_V_set3(place(i, 0)[0], place(i, 0)[1], j * kHeight, wall->cv(i, j));
+            std::vector<zq_face*> faces{zq_face_srf(wall.get())};
+            for (const int end : {0, 1}) {
+                const Surface cap(zq_bld_srf_Bez(3, 1, 1, 0));
+                for (const int i : {0, 1})
+                    for (const int j : {0, 1})
+                        zq_V_set3((i - 0.5) * kSize, (j - 0.5) * kSize, end * kHeight, cap->cv(i, j));
+                zq_spline* const rim = zq_bld_bs(2, nullptr, nullptr, 0, 3, kPoints, 0, ZQ_FORM_PERIODIC);
+                rim->knots = wall->u.knots;
+                for (int i = 0; i < rim->cvCount(); ++i)
+                    for (const int c : {0, 1}) rim->cv(i)[c] = place(i, apart)[c] / kSize + 0.5;
+                faces.push_back(makeFace(cap.get(), {zq_crv_bs(rim)}).release());
+            }
+            double area = 0;
+            for (const zq_face* face : faces) area += measure(tessellate(face, {.chord = 0.01}), {face}).area;
+            const auto shells = stitched(faces, 0.01);
+            ASSERT_EQ(shells.size(), 1u);
+            const Tessellation t = tessellate(shells[0].get(), {.chord = 0.01});
+            ASSERT_TRUE(t.done());
+            const Measured m = measure(t, shells[0]->first);
+            EXPECT_EQ(m.open, 0);
+            EXPECT_NEAR(m.area, area, 1e-3 * area);
         }
 }
 

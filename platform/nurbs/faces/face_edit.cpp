@@ -241,13 +241,13 @@ int qxZQ::zqCleanupFace(zq_face* face) {
         }
         // Gaps that fitting leaves, not those that are a mistake: there both ends stay where they are.
         constexpr double kFitted = 1e-4;  // of the domain
-        const double gap = kFitted * std::max(d[2] - d[0], d[3] - d[1]);
         zq_for_ring(boundary->first, [&](zq_tedge* edge) {
             double end[2], next[2];
             if (!edge->next || !endOf(edge->pedge, true, end) || !endOf(edge->next->pedge, false, next))
                 return;
-            const double distance = std::hypot(end[0] - next[0], end[1] - next[1]);
-            if (distance == 0 || distance > gap) return;
+            const double gap =
+                std::hypot((end[0] - next[0]) / (d[2] - d[0]), (end[1] - next[1]) / (d[3] - d[1]));
+            if (gap == 0 || gap > kFitted) return;
             const double middle[2] = {0.5 * (end[0] + next[0]), 0.5 * (end[1] + next[1])};
             moveEnd(edge->pedge, true, middle), moveEnd(edge->next->pedge, false, middle);
         });

@@ -491,10 +491,11 @@ int ZQI_isParameterValueActive(const zq_face* faces, double u, double v) {
 int zq_uv_f_act(const zq_face* face, double* u, double* v, double tolerance, int* error) {
     if (error) *error = face && u && v ? 0 : -1;
     if (!face || !u || !v) return 0;
-    // Parameters may all be small.
+    // Parameters may all be small, or those of one direction.
     constexpr double kMostOfDomain = 1e-6;
+    double room[2] = {tolerance, tolerance};
     if (double d[4]; zq_domain(face->surface, d) == 0)
-        tolerance = std::min(tolerance, kMostOfDomain * std::max(d[2] - d[0], d[3] - d[1]));
+        for (const int c : {0, 1}) room[c] = std::min(tolerance, kMostOfDomain * (d[c + 2] - d[c]));
     const Region region(face);
     if (region.empty()) {
         if (error) *error = -1;
@@ -504,8 +505,8 @@ int zq_uv_f_act(const zq_face* face, double* u, double* v, double tolerance, int
     // lines is taken; narrow regions need more of them.
     const double *low = region.min(), *high = region.max();
     const double size[2] = {high[0] - low[0], high[1] - low[1]};
-    const auto clear = [&](double x, double y, double distance) {  // nothing of the boundary this near
-        const double box[4][2] = {{x - distance, y}, {x + distance, y}, {x, y - distance}, {x, y + distance}};
+    const auto clear = [&](double x, double y, double dx, double dy) {  // nothing of the boundary this near
+        const double box[4][2] = {{x - dx, y}, {x + dx, y}, {x, y - dy}, {x, y + dy}};
         for (const auto& q : box)
             if (!region.contains(q[0], q[1], 0)) return false;
         return true;
@@ -525,8 +526,9 @@ int zq_uv_f_act(const zq_face* face, double* u, double* v, double tolerance, int
                 }
                 const double x = low[0] + size[0] * (j - 0.5 * run) / samples;
                 double reach = 0.5 * size[0] * run / samples;
-                while (reach > tolerance && !clear(x, y, reach)) reach /= 2;
-                if (run && reach > best && clear(x, y, tolerance)) best = reach, found[0] = x, found[1] = y;
+                while (reach > std::max(room[0], room[1]) && !clear(x, y, reach, reach)) reach /= 2;
+                if (run && reach > best && clear(x, y, room[0], room[1]))
+                    best = reach, found[0] = x, found[1] = y;
                 run = 0;
             }
         }

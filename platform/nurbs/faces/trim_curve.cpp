@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/tolerances.h"
@@ -10,6 +11,16 @@
 #include "nurbs/rings.h"
 
 namespace nurbs {
+
+double offChord2(const double* p, const double* a, const double* b) {
+    double d[3], e[3];
+    zq_V_AmB(b, a, d, 3), zq_V_AmB(p, a, e, 3);
+    const double length2 = zq_v_dot(d, d, 3);
+    const double f = length2 > 0 ? std::clamp(zq_v_dot(d, e, 3) / length2, 0.0, 1.0) : 0;
+    double sum = 0;
+    for (int c = 0; c < 3; ++c) sum += (e[c] - f * d[c]) * (e[c] - f * d[c]);
+    return sum;
+}
 
 TrimCurve::TrimCurve(const zq_tedge* edge) {
     if (edge && edge->boundary && edge->boundary->face)
@@ -47,13 +58,14 @@ bool TrimCurve::at(double t, double* uv, double* point, double* duv, double* der
 double TrimCurve::nearest(const double* point, double from, double to, double* distance) const {
     constexpr int kSamples = 32;
     const auto place = [&](int i) { return from + (to - from) * std::clamp(i, 0, kSamples) / kSamples; };
-    double uv[2], p[3], apart[kSamples + 1], best2 = HUGE_VAL, best = from;
-    for (int i = 0; i <= kSamples; ++i) apart[i] = at(place(i), uv, p) ? zq_v_dist2(p, point, 3) : HUGE_VAL;
+    double uv[2], p[kSamples + 1][3], apart[kSamples + 1], best2 = HUGE_VAL, best = from;
+    for (int i = 0; i <= kSamples; ++i)
+        apart[i] = at(place(i), uv, p[i]) ? zq_v_dist2(p[i], point, 3) : HUGE_VAL;
     const double least = *std::min_element(apart, apart + kSamples + 1);
+    double reached;
     // Every sample that is as near counts: a closed curve passes its ends twice.
     for (int i = 0; i <= kSamples; ++i) {
         if (apart[i] > least * 1.0001 + 1e-300) continue;
-        double reached;
         const auto search = [&](int from) {
             const double t = towards(point, place(from), place(i - 1), place(i + 1), &reached);
             if (reached < best2) best2 = reached, best = t;
@@ -62,6 +74,18 @@ double TrimCurve::nearest(const double* point, double from, double to, double* d
         // Where the curve stands still, as along a pole, nothing leads away from there: its neighbours do.
         constexpr double kSame = 0.99;
         if (reached > std::max(kSame * apart[i], ZQ_tol_dist2)) search(i - 1), search(i + 1);
+    }
+    // Of two sides of a slender ring the other one may have the nearest sample, but not the nearest chord.
+    int nearest = 0;
+    double off2 = HUGE_VAL;
+    for (int i = 0; i < kSamples; ++i)
+        if (const double its = offChord2(point, p[i], p[i + 1]);
+            its < off2 && std::max(apart[i], apart[i + 1]) < HUGE_VAL)
+            off2 = its, nearest = i;
+    if (off2 < best2 && !(best >= place(nearest) && best <= place(nearest + 1))) {
+        const double t = towards(point, std::midpoint(place(nearest), place(nearest + 1)), place(nearest),
+                                 place(nearest + 1), &reached);
+        if (reached < best2) best2 = reached, best = t;
     }
     if (distance) *distance = std::sqrt(best2);
     return best;

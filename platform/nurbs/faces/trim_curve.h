@@ -6,6 +6,9 @@
 
 namespace nurbs {
 
+/// Distance of a point from the chord between two others, squared.
+double offChord2(const double* p, const double* a, const double* b);
+
 class TrimCurve {
  public:
     TrimCurve() = default;

@@ -17,6 +17,17 @@ bool turns(const double* before, const double* after, int n) {
     return zq_v_dot(before, after, n) < kStraight * zq_v_len(before, n) * zq_v_len(after, n);
 }
 
+double roughLengthOf(const TrimCurve& curve) {
+    constexpr int kSteps = 16;
+    double uv[2], last[3], p[3], length = 0;
+    for (int i = 0; i <= kSteps; ++i) {
+        if (!curve.at(curve.start() + (curve.end() - curve.start()) * i / kSteps, uv, p)) return 0;
+        if (i > 0) length += zq_v_dist(p, last, 3);
+        std::copy_n(p, 3, last);
+    }
+    return length;
+}
+
 /// Of a surface's domain. Trims aren't drawn more exactly: a corner that is meant to lie on a crease may miss it by that.
 constexpr double kSamePlace = 1e-5;
 
@@ -29,6 +40,26 @@ std::array<double, 2> samePlaceOn(const TrimCurve& curve) {
             kSamePlace * sizeOf(s.knotsV, s.degreeV, s.spansV)};
 }
 
+/// Twins mostly run at proportional speeds.
+double proportional(double t, const TrimCurve& on, const TrimCurve& other, bool isAgainst) {
+    const double share = (t - on.start()) / (on.end() - on.start());
+    return std::lerp(other.start(), other.end(), isAgainst ? 1 - share : share);
+}
+
+/// The nearest place of an edge, which mostly lies next to the guess. Where both edges lie a little apart only the whole edge tells, and
+/// exactly: at a slender tip its other side isn't far.
+double nearestOn(const zq_tedge& edge, const TrimCurve& curve, DrawnEdge& drawn, const double* point,
+                 double guess) {
+    double distance;
+    const double there = curve.nearestFrom(point, guess, &distance);
+    if (distance <= ZQ_tol_dist) return there;
+    constexpr double kFine = 1e-5;  // of the edge
+    if (drawn.pieces().empty()) drawn = DrawnEdge(edge, kFine * roughLengthOf(curve));
+    if (drawn.pieces().empty()) return there;
+    const double t = drawn.foot(qxLinear::Point(point), curve.start(), curve.end()).t;
+    return curve.nearestFrom(point, t, &distance);
+}
+
 /// A point on a crease, or next to it, lies on it to the last bit.
 void snapTo(const std::vector<double>& lines, double tolerance, double& value) {
     for (const double line : lines)
@@ -36,16 +67,6 @@ void snapTo(const std::vector<double>& lines, double tolerance, double& value) {
 }
 
 }  // namespace
-
-double offChord2(const double* p, const double* a, const double* b) {
-    double d[3], e[3];
-    zq_V_AmB(b, a, d, 3), zq_V_AmB(p, a, e, 3);
-    const double length2 = zq_v_dot(d, d, 3);
-    const double f = length2 > 0 ? std::clamp(zq_v_dot(d, e, 3) / length2, 0.0, 1.0) : 0;
-    double sum = 0;
-    for (int c = 0; c < 3; ++c) sum += (e[c] - f * d[c]) * (e[c] - f * d[c]);
-    return sum;
-}
 
 const zq_tedge* EdgeLine::leader(const zq_tedge* edge) {
     const zq_tedge* twin = edge->twin;
@@ -63,7 +84,7 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Across& across, const Across& acr
     // A finer polygon would be all points and no edge.
     constexpr double kFinest = 1e-7;
     MeshLimits limits = given;
-    limits.chord = std::max(given.chord, kFinest * roughLength());
+    limits.chord = std::max(given.chord, kFinest * roughLengthOf(m_curve));
     m_samePlace = samePlaceOn(m_curve);
     if (edge->twin) m_other = TrimCurve(edge->twin);
     if (m_other) {
@@ -91,18 +112,7 @@ EdgeLine::EdgeLine(const zq_tedge* edge, const Across& across, const Across& acr
     }
 }
 
-double EdgeLine::roughLength() const {
-    constexpr int kSteps = 16;
-    double uv[2], last[3], p[3], length = 0;
-    for (int i = 0; i <= kSteps; ++i) {
-        if (!m_curve.at(m_curve.start() + (m_curve.end() - m_curve.start()) * i / kSteps, uv, p)) return 0;
-        if (i > 0) length += zq_v_dist(p, last, 3);
-        std::copy_n(p, 3, last);
-    }
-    return length;
-}
-
-bool EdgeLine::pointAt(double t, Point& out) const {
+bool EdgeLine::pointAt(double t, Point& out) {
     out.t = t, out.twinT = 0, out.twinUV[0] = out.twinUV[1] = 0;
     if (!m_curve.at(t, out.uv, out.point)) return false;
     if (!m_other) return true;
@@ -116,12 +126,8 @@ bool EdgeLine::pointAt(double t, Point& out) const {
              known != m_twinPlaces.end() && known->first == t)
         out.twinT = known->second;
     else {
-        // Twins mostly run at proportional speeds.
-        const double f = (t - m_curve.start()) / (m_curve.end() - m_curve.start());
-        const double guess = m_against ? end - f * (end - start) : start + f * (end - start);
-        double distance;
-        out.twinT = m_other.nearestFrom(out.point, guess, &distance);
-        if (distance > ZQ_tol_dist) out.twinT = m_other.nearest(out.point, start, end);
+        const double guess = proportional(t, m_curve, m_other, m_against);
+        out.twinT = nearestOn(*m_twin, m_other, m_otherDrawn, out.point, guess);
         // Where rings begin a little apart, the nearest place to one beside the start lies at the other end.
         if (m_isRing && std::abs(out.twinT - guess) > 0.5 * (end - start))
             out.twinT = guess < 0.5 * (start + end) ? start : end;
@@ -138,14 +144,14 @@ void EdgeLine::addCrossings(const Lines& own, const Lines& ofTwin, std::vector<d
     for (const double s : theirs) {
         double uv[2], p[3];
         if (!m_other.at(s, uv, p)) continue;
-        out.push_back(m_curve.nearest(p, m_curve.start(), m_curve.end()));
+        out.push_back(nearestOn(*m_edge, m_curve, m_drawn, p, proportional(s, m_other, m_curve, m_against)));
         m_twinPlaces.push_back({out.back(), s});
     }
     std::ranges::sort(m_twinPlaces);
 }
 
 /// Where a crease passes next to a corner, neither face can tell a point on it from the corner.
-bool EdgeLine::areOnePlace(double from, double to) const {
+bool EdgeLine::areOnePlace(double from, double to) {
     constexpr double kClose = 1e-3;  // of the edge, and worth a look
     if (to - from > kClose * (m_curve.end() - m_curve.start())) return false;
     Point a, b;
@@ -240,11 +246,8 @@ std::vector<double> EdgeLine::windings(double from, double to, int steps) const 
     };
     if (!m_isFolded) add(m_curve, from, to);
     if (!m_other || m_isOtherFolded) return sum;
-    const auto onOther = [&](double t) {  // twins mostly run at proportional speeds
-        const double f = (t - m_curve.start()) / (m_curve.end() - m_curve.start());
-        return m_other.start() + (m_against ? 1 - f : f) * (m_other.end() - m_other.start());
-    };
-    add(m_other, onOther(from), onOther(to));
+    add(m_other, proportional(from, m_curve, m_other, m_against),
+        proportional(to, m_curve, m_other, m_against));
     return sum;
 }
 

@@ -4,13 +4,11 @@
 #include <utility>
 #include <vector>
 
+#include "nurbs/faces/drawn_edge.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/triangles/cells.h"
 
 namespace nurbs {
-
-/// Distance of a point from the chord between two others, squared.
-double offChord2(const double* p, const double* a, const double* b);
 
 /// An edge and, where it has one, its twin, sampled once.
 class EdgeLine {
@@ -44,11 +42,10 @@ class EdgeLine {
     static const zq_tedge* leader(const zq_tedge* edge);
 
  private:
-    double roughLength() const;
-    bool pointAt(double t, Point& out) const;
+    bool pointAt(double t, Point& out);
     template <class Lines>
     void addCrossings(const Lines& own, const Lines& ofTwin, std::vector<double>& out);
-    bool areOnePlace(double from, double to) const;
+    bool areOnePlace(double from, double to);
     std::vector<double> hardPoints(const Creases& creases, const Creases& twinCreases);
     void addSteps(const StepLines& own, const StepLines& ofTwin, std::vector<double>& hard);
     void samplePart(double from, double to, int least, const MeshLimits& limits);
@@ -62,6 +59,7 @@ class EdgeLine {
     const zq_tedge* m_edge;
     const zq_tedge* m_twin = nullptr;
     TrimCurve m_curve, m_other;
+    DrawnEdge m_drawn, m_otherDrawn;                            ///< once somebody looks for places there
     std::array<double, 2> m_samePlace{}, m_samePlaceOnOther{};  ///< so near in u and v are two points one
     bool m_isFolded, m_isOtherFolded;
     bool m_against = true, m_isRing = false;

@@ -116,36 +116,57 @@ bool isDrawnAround(const UvRegion& region) {
     return isDrawn;
 }
 
-struct Extent {
-    double area = 0, length = 0;  ///< of its boundaries
-};
-Extent extentOf(const UvRegion& region) {
+/// Calls for short steps along its boundaries, with where each begins and ends in the parameters.
+template <class Visit>
+void forSteps(const UvRegion& region, Visit visit) {
     constexpr int kSteps = 4;  // in a span
-    double area = 0, length = 0;
     zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
             double from[4] = {}, to[4] = {};
             zq_eval_bs_0(piece->start(), piece, from);
             for (int i = 1, steps = kSteps * piece->spans; i <= steps; ++i, std::ranges::copy(to, from)) {
                 zq_eval_bs_0(std::lerp(piece->start(), piece->end(), double(i) / steps), piece, to);
-                area += (from[0] * to[1] - from[1] * to[0]) / 2;
-                length += std::hypot(to[0] - from[0], to[1] - from[1]);
+                visit(from, to);
             }
         });
     });
-    return {area, length};
+}
+
+double areaUnder(const double* from, const double* to) {
+    return (from[0] * to[1] - from[1] * to[0]) / 2;
+}
+
+/// So wide, for the length of its boundaries, that it has an inside for sure.
+bool isWide(const UvRegion& region) {
+    constexpr double kWide = 1e-3;
+    double area = 0, length = 0;
+    forSteps(region, [&](const double* from, const double* to) {
+        area += areaUnder(from, to), length += std::hypot(to[0] - from[0], to[1] - from[1]);
+    });
+    return area > kWide * length * length;
+}
+
+/// So narrow that nobody has to look for an inside: in space, as parameters may run at any speeds.
+bool isNarrow(const UvRegion& region, double near) {
+    constexpr double kNarrow = 2e-5;  // for the length of its boundaries
+    double area = 0, length = 0, stretched = 0;
+    forSteps(region, [&](const double* from, const double* to) {
+        qxLinear::Point at;
+        qxLinear::Vector alongU, alongV;
+        zq_eval2_1(std::midpoint(from[0], to[0]), std::midpoint(from[1], to[1]), region->surface, at.data(),
+                   alongU.data(), alongV.data());
+        const double way = ((to[0] - from[0]) * alongU + (to[1] - from[1]) * alongV).length();
+        area += areaUnder(from, to), length += way, stretched += way * cross(alongU, alongV).length();
+    });
+    const double width = length > 0 ? 2 * std::abs(area) * stretched / (length * length) : 0;
+    return width <= std::min(near, kNarrow * length);
 }
 
 /// Where a curve runs back over itself there may be slivers, which nobody means. What has many holes is none.
-bool isSliver(const UvRegion& region) {
+bool isSliver(const UvRegion& region, double near) {
     constexpr int kFewBoundaries = 8;
-    if (boundariesOf(region) >= kFewBoundaries) return false;
-    // For the length of its boundaries it may be so wide, or so narrow, that nobody has to look for an inside.
-    constexpr double kWide = 1e-3, kNarrow = 1e-5;
-    const auto [area, length] = extentOf(region);
-    if (area > kWide * length * length) return false;
-    return std::abs(area) < kNarrow * length * length ||
-           !zq_find_in_ring(region.get(), [](const zq_face* face) {
+    if (boundariesOf(region) >= kFewBoundaries || isWide(region)) return false;
+    return isNarrow(region, near) || !zq_find_in_ring(region.get(), [](const zq_face* face) {
                double u, v;
                return findAnyInside(face, u, v);
            });
@@ -429,9 +450,10 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     if (!faces) whole.reset(zq_face_srf(ground));
     double domain[4] = {};
     zq_domain(ground, domain);
-    m_near = std::min(ZQ_tol_knot, 1e-8 * std::max(domain[2] - domain[0], domain[3] - domain[1]));
+    m_near = std::min(ZQ_tol_knot, 1e-8 * std::min(domain[2] - domain[0], domain[3] - domain[1]));
     regions = MO_uv_regions(faces ? faces : whole.get(), splines, gap * size);
-    std::erase_if(regions, isSliver);
+    const double near = 2 * MO_world_to_local_length(surface, get_trim_crv_fit_tolerance());
+    std::erase_if(regions, [=](const UvRegion& region) { return isSliver(region, near); });
     m_stretches.resize(curves.size());
     std::vector<int> boundaries(regions.size());
     for (size_t i = 0; i < regions.size(); ++i) {
