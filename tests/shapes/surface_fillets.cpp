@@ -234,6 +234,44 @@ TEST(SurfaceFillets, RoundWallsOfLinesAndArcsTakeFewSpans) {
         }
 }
 
+/// The wall over a guitar's outline bends otherwise at each of its knots: wherever the ring begins, and whichever way it runs.
+TEST(SurfaceFillets, RoundSmoothOutlinesWithinTheirSpans) {
+    constexpr int kPoints = 12;
+    constexpr double kPlaces[kPoints][2] = {{210, 0},    {204, 112},  {120, 142},  {20, 92},
+                                            {-70, 165},  {-190, 150}, {-220, 0},   {-190, -150},
+                                            {-70, -165}, {20, -92},   {120, -142}, {204, -112}};
+    const Surface floor = sheet({-300, -300, 0}, {600, 0, 0}, {0, 600, 0});
+    const SideFace a{floor.get()};
+    FilletOptions options;
+    options.isShownRough = true, options.mostSpans = 100;
+    const struct {
+        int first, step;  // of its control points
+        double radius;
+    } cases[] = {{0, 1, 3}, {0, 1, 6},           {0, 1, 9},          {5, 1, 6},
+                 {5, 1, 9}, {0, kPoints - 1, 6}, {3, kPoints - 1, 9}};
+    for (const auto& [first, step, radius] : cases) {
+        ZqOwned<zq_spline> outline(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, kPoints, 0, ZQ_FORM_PERIODIC, 0));
+        for (int i = 0; i < outline->cvCount(); ++i)
+            std::copy_n(kPlaces[(first + i * step) % kPoints], 2, outline->cv(i)), outline->cv(i)[2] = 0;
+        const double up[] = {0, 0, 1};
+        const Surface wall(zq_srf_extr_bs(outline.get(), up, 40, 0, 1));
+        const SideFace b{wall.get(), nullptr, step == 1};
+        const FaceSide side({&b, 1});
+        options.radius = radius;
+        const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), side, options);
+        ASSERT_EQ(fillets.size(), 1u);
+        EXPECT_FALSE(fillets[0].isRough) << first << ", " << step << ", " << radius;
+        EXPECT_LE(fillets[0].surface->v.spans, options.mostSpans);
+        const auto away = [&](const Point& p) {
+            return std::hypot(side.nearest(p, HUGE_VAL)->distance - radius, p[2] - radius) - radius;
+        };
+        const auto measured = measure(*fillets[0].surface, away,
+                                      [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(); });
+        EXPECT_LT(measured.off, options.gap);
+        EXPECT_LT(measured.angle, 0.1);
+    }
+}
+
 TEST(SurfaceFillets, AreRoughWhereTheyAreFartherThanAsked) {
     const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
     constexpr double kPost = 100, kRadius = 5;

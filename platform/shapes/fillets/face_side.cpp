@@ -166,13 +166,22 @@ double FaceSide::changeOfBend(int face, const double uv[2], const Foot& foot, co
     return dot(foot.normal, Vector(out + 9));
 }
 
-std::vector<double> FaceSide::leapsBetween(int face, const double from[2], const double to[2], int c,
-                                           const Vector& tangent, double least) const {
+std::vector<double> FaceSide::knotsBetween(int face, const double from[2], const double to[2], int c,
+                                           int derivative) const {
     const Data& data = m_faces[face];
     const zq_surface::Direction& way = c ? data.face.surface->v : data.face.surface->u;
     const auto [low, high] = std::minmax(from[c], to[c]);
     const double period = data.end[c] - data.start[c],
                  round = data.isClosed[c] ? period * std::floor((low - data.start[c]) / period) : 0;
+    std::vector<double> knots =
+        nurbs::softKnots(way.knots, way.degree + 2 - derivative, low - round, high - round);
+    for (double& knot : knots) knot += round;
+    return knots;
+}
+
+std::vector<double> FaceSide::leapsBetween(int face, const double from[2], const double to[2], int c,
+                                           const Vector& tangent, double least) const {
+    const double period = m_faces[face].end[c] - m_faces[face].start[c];
     const auto bendBeside = [&](double knot, double step) {
         const double share = (knot - from[c]) / (to[c] - from[c]);
         double uv[] = {std::lerp(from[0], to[0], share), std::lerp(from[1], to[1], share)};
@@ -181,9 +190,8 @@ std::vector<double> FaceSide::leapsBetween(int face, const double from[2], const
         return footAt(face, uv, foot) ? foot.bendAlong(tangent) : 0;
     };
     std::vector<double> leaps;
-    for (const double knot : nurbs::softKnots(way.knots, way.degree, low - round, high - round)) {
+    for (const double at : knotsBetween(face, from, to, c, 2)) {
         constexpr double kBeside = 1e-7;
-        const double at = knot + round;
         if (std::abs(bendBeside(at, kBeside) - bendBeside(at, -kBeside)) > least) leaps.push_back(at);
     }
     return leaps;

@@ -52,8 +52,12 @@ class FaceSide {
     /// How the bend along a tangent changes on the way.
     double changeOfBend(int face, const double uv[2], const Foot& foot,
                         const qxLinear::Vector& tangent) const;
-    /// The knots between two places, in u or v, behind which the bend along a tangent is another one by more than `least`: as where a wall
-    /// over a line with rounded corners passes to a round part. Around closed surfaces places go on.
+    /// The knots between two places, in u or v, behind which a derivative of that order, from 2 on, may be another one. Around closed
+    /// surfaces places go on.
+    std::vector<double> knotsBetween(int face, const double from[2], const double to[2], int direction,
+                                     int derivative) const;
+    /// Those of them behind which the bend along a tangent is another one by more than `least`: as where a wall over a line with rounded
+    /// corners passes to a round part.
     std::vector<double> leapsBetween(int face, const double from[2], const double to[2], int direction,
                                      const qxLinear::Vector& tangent, double least) const;
 

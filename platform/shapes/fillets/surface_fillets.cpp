@@ -117,6 +117,24 @@ class FilletRows {
     double from() const { return m_from + m_further; }
     double to() const { return m_to + m_further; }
     const std::vector<double>& joints() const { return m_joints; }
+    /// Also where a side's own knots let the change of its bend leap. A spline without knots there takes many short spans around them.
+    std::vector<double> jointsAndKnots() const {
+        std::vector<double> places = m_joints;
+        const auto& stops = m_path.stops;
+        for (size_t i = 1; i < stops.size(); ++i)
+            for (const int side : {0, 1}) {
+                const BallContact &from = stops[i - 1].contact, &to = stops[i].contact;
+                const int face = from.faces[side];
+                for (const int c : {0, 1})
+                    if (face == to.faces[side])
+                        for (const double knot :
+                             m_task.side(side).knotsBetween(face, from.uv[side], to.uv[side], c, 3))
+                            addPassing(stops[i - 1], stops[i], side, c, knot, places);
+            }
+        for (double& way : places)
+            if (way < from()) way += m_to - m_from;
+        return places;
+    }
 
     bool at(double way, Point* points) const {
         way = m_path.onPath(way);
@@ -178,18 +196,22 @@ class FilletRows {
 
     /// The same on one surface. `c`: along u or v.
     void findLeaps(const BallPath::Stop& from, const BallPath::Stop& to, int side, int c) {
-        for (const double knot : m_task.leapsBetween(from.contact, to.contact, side, c)) {
-            const bool isRising = from.contact.uv[side][c] < to.contact.uv[side][c];
-            double low = from.way, high = to.way;
-            BallContact contact;
-            constexpr int kHalvings = 40;
-            for (int i = 0; i < kHalvings; ++i) {
-                const double middle = std::midpoint(low, high);
-                if (!m_path.contactAt(m_task, middle, contact)) return;
-                ((contact.uv[side][c] < knot) == isRising ? low : high) = middle;
-            }
-            m_joints.push_back(low);
+        for (const double knot : m_task.leapsBetween(from.contact, to.contact, side, c))
+            addPassing(from, to, side, c, knot, m_joints);
+    }
+    /// Where the foot on that side passes a knot.
+    void addPassing(const BallPath::Stop& from, const BallPath::Stop& to, int side, int c, double knot,
+                    std::vector<double>& places) const {
+        const bool isRising = from.contact.uv[side][c] < to.contact.uv[side][c];
+        double low = from.way, high = to.way;
+        BallContact contact;
+        constexpr int kHalvings = 40;
+        for (int i = 0; i < kHalvings; ++i) {
+            const double middle = std::midpoint(low, high);
+            if (!m_path.contactAt(m_task, middle, contact)) return;
+            ((contact.uv[side][c] < knot) == isRising ? low : high) = middle;
         }
+        places.push_back(low);
     }
 
     /// A ring that begins where its way bends otherwise all at once couldn't have a knot for that there. So it begins halfway to the next such
@@ -509,6 +531,20 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
     return onEven(options.mostSpans);
 }
 
+/// Many short spans pass over a knot of a side smoothly. Where that takes too many, the fillet gets knots in the same places.
+static SectionFit fitRows(const FilletRows& rows, Sections sections, const FilletOptions& options,
+                          bool& isRough) {
+    sections.joints = rows.joints();
+    SectionFit fit = MS_fit_fillet(sections, options, isRough);
+    if (fit.surface && !isRough) return fit;
+    sections.joints = rows.jointsAndKnots();
+    bool isStillRough = false;
+    SectionFit withKnots = MS_fit_fillet(std::move(sections), options, isStillRough);
+    if (!withKnots.surface || isStillRough) return fit;
+    isRough = false;
+    return withKnots;
+}
+
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options) {
     std::vector<SurfaceFillet> fillets;
@@ -524,7 +560,6 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                               return true;
                           }};
         sections.from = rows.from(), sections.to = rows.to(), sections.closed = path.isClosed;
-        sections.joints = rows.joints();
         const bool runsOn = options.runsOn > 0 && !isCut(options) && !path.isClosed;
         const auto stretchFor = [&](int side) {
             std::array stretch{rows.from(), rows.to()};
@@ -540,7 +575,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         std::vector<FilletContact> contacts[2];
         qxUtil::parallelFor(3, 1, [&](size_t i) {
             if (i == 2)
-                fit = MS_fit_fillet(sections, options, isRough);
+                fit = fitRows(rows, sections, options, isRough);
             else
                 contacts[i] = contactsOf(task, options, path, rows.joints(), static_cast<int>(i),
                                          stretchFor(static_cast<int>(i)), areRough[i]);
