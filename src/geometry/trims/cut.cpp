@@ -298,7 +298,7 @@ class OneInside {
     void returnToWall(const std::vector<MO_Curve_on_Surface*>& open) {
         const CosWall first = wallAsPicked();
         const auto isOnIt = [=](const MO_Curve_on_Surface* curve) {
-            return MO_cos_sides(curve).wall == first;
+            return MO_cos_sides(curve).wall == first && MO_cos_inside(curve) != CosInside::Unknown;
         };
         const auto isKnown = [&](const trim_selector::Edge& edge) {
             return isOnIt(edge.curve) && isDrawn(edge.curve);
