@@ -2,6 +2,7 @@
 #include <array>
 #include <cstdlib>
 #include <ctime>
+#include <functional>
 #include <optional>
 #include <random>
 
@@ -226,6 +227,110 @@ TEST_F(Holes, GoAlongWithTheLinesThatCutThemOutTogether) {
                 EXPECT_NEAR(area(), left, 1e-6) << turn << ' ' << width;
             }
         }
+}
+
+/// However a window in several curves is turned or mirrored at once, also over a border, where some of them aren't there: at x = 5 half of it is.
+TEST_F(Holes, GoAlongWithWindowsInSeveralCurves) {
+    using Outline = std::vector<std::array<double, 3>>;
+    constexpr double kLow = 3;
+    const auto arc = [](double x, double radius, double from, double to) {
+        const double centre[] = {x, 0, kLow}, up[] = {0, 0, 1}, right[] = {x + 1, 0, kLow};
+        return show(DAG_new_spline_node(zq_bs_carc_ang(centre, up, radius, right, from, to), "arc"));
+    };
+    const auto lines = [](const Outline& corners) {
+        std::vector<Dag_node*> made;
+        for (size_t i = 1; i < corners.size(); ++i) made.push_back(line({corners[i - 1], corners[i]}));
+        return made;
+    };
+    const struct {
+        const char* name;
+        std::function<std::vector<Dag_node*>()> draw;
+        double x, area;
+    } windows[] = {
+        {"a half disc",
+         [&] {
+             return std::vector{line({{-1, 0, kLow}, {1, 0, kLow}}), arc(0, 1, 0, M_PI)};
+         },
+         0, M_PI / 2},
+        {"a moon",
+         [&] {
+             return std::vector{arc(0, 1, -M_PI / 2, M_PI / 2), arc(-1, M_SQRT2, -M_PI / 4, M_PI / 4)};
+         },
+         0, 1},
+        {"a rectangle over a border",
+         [&] {
+             return lines({{-2, -1, kLow}, {2, -1, kLow}, {2, 1, kLow}, {-2, 1, kLow}, {-2, -1, kLow}});
+         },
+         5, 4},
+        {"a slot over a border",
+         [&] {
+             std::vector<Dag_node*> made = lines({{-1, -1, kLow}, {1, -1, kLow}});
+             made.push_back(arc(1, 1, -M_PI / 2, M_PI / 2)),
+                 made.push_back(line({{1, 1, kLow}, {-1, 1, kLow}}));
+             made.push_back(arc(-1, 1, M_PI / 2, 3 * M_PI / 2));
+             return made;
+         },
+         5, 2 + M_PI / 2}};
+    for (const auto& window : windows) {
+        SCOPED_TRACE(window.name);
+        TearDown(), SetUp();
+        const std::vector<Dag_node*> pieces = window.draw();
+        const auto place = [&](double turn, double width) {
+            edit([&] {
+                for (Dag_node* its : pieces) {
+                    DagTransform now = DAG_transform_get(its);
+                    now.translation[0] = window.x, now.rotation[2] = turn, now.scale[0] = width;
+                    DAG_transform_set(its, now);
+                    MSG_send_dag_modified(its);
+                }
+                MSG_send_update();
+            });
+        };
+        place(0, 1);
+        auto made = std::make_unique<Project>();
+        for (Dag_node* its : pieces) made->curves.push_back(on(its));
+        made->surface = sheet, made->tolerance = 1e-4;
+        install(std::move(made));
+        discardAt(window.x == 0 ? 0.6 : 4.5, 0.1);
+        for (const auto& [turn, width] :
+             {std::pair(0., 1.), {135, 1}, {0, 1}, {180, 1}, {0, -1}, {100, -1}, {-120, 1}, {0, 1}}) {
+            place(turn, width);
+            EXPECT_NEAR(area(), 100 - window.area, 1e-3) << turn << ' ' << width;
+        }
+    }
+}
+
+/// One command draws two squares that overlap, and what they have in common stays. One of them turns, so that another side of it lies in the
+/// other one.
+TEST_F(Holes, InPiecesStayBesideOneThatTurnsRound) {
+    auto made = std::make_unique<Project>();
+    std::vector<Dag_node*> turning;
+    for (const bool turns : {true, false}) {
+        const double x = turns ? 0 : 1.5, y = turns ? 0 : 0.5;
+        const std::array<double, 3> corners[] = {
+            {x - 1, y - 1, 3}, {x + 1, y - 1, 3}, {x + 1, y + 1, 3}, {x - 1, y + 1, 3}, {x - 1, y - 1, 3}};
+        for (int i = 0; i < 4; ++i) {
+            Dag_node* const side = line({corners[i], corners[i + 1]});
+            made->curves.push_back(on(side));
+            if (turns) turning.push_back(side);
+        }
+    }
+    made->surface = sheet;
+    install(std::move(made));
+    const std::pair<double, double> apart[] = {{0.45, 0.45}, {0.7, 0.6}};
+    ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, apart));
+    for (const auto& [x, turn] : {std::pair(0., 0.), {-0.1, 180.}, {0.1, 90.}, {0., 0.}}) {
+        edit([&] {
+            for (Dag_node* side : turning) {
+                DagTransform now = DAG_transform_get(side);
+                now.translation[0] = x, now.rotation[2] = turn;
+                DAG_transform_set(side, now);
+                MSG_send_dag_modified(side);
+            }
+            MSG_send_update();
+        });
+        EXPECT_NEAR(area(), 92 + 2 * 1.5 * (0.5 + x), 1e-6) << turn;
+    }
 }
 
 /// Whichever way the sheet is turned, and whichever way round the curve runs that takes the place of the window's.

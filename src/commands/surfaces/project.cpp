@@ -81,9 +81,7 @@ int ProjectionOf<Kind>::run() {
     const std::vector<bool> areNew = MO_follow_sources(sourcesNow(), drawnFrom, partCounts, results);
 
     const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
-    // On one surface the sides of the pieces tell enough, and sooner.
-    const std::vector<RingInPieces> rings =
-        grounds.size() > 1 ? this->self().ringsOf(drawn.splines) : std::vector<RingInPieces>();
+    const std::vector<RingInPieces> rings = this->self().ringsOf(drawn.splines);
     std::vector<const zq_spline*> ringOf(drawn.splines.size());
     for (const RingInPieces& ring : rings)
         for (const size_t piece : ring.pieces) ringOf[piece] = ring.whole.get();

@@ -55,11 +55,17 @@ CurveDrawing CurveDrawings::of(const MO_Curve_on_Surface* curve) {
     const auto* const several =
         drawer ? dynamic_cast<const DrawsFromSources*>(drawer->object.get()) : nullptr;
     if (!several) return {drawer};
-    const auto [its, isNew] = m_sources.try_emplace(drawer);
-    if (isNew) its->second = several->sourcesOfCurves();
-    if (its->second.empty()) return {drawer};
-    const auto found = its->second.find(originalOf(curve));
-    return {drawer, found == its->second.end() ? nullptr : found->second};
+    const auto [its, isNew] = m_drawn.try_emplace(drawer);
+    Drawn& drawn = its->second;
+    if (isNew) {
+        drawn.sources = several->sourcesOfCurves(), drawn.rings = several->ringsOfSources();
+        for (const auto& ring : drawn.rings)
+            for (const DrawnSource* source : ring) drawn.ringOf.emplace(source, &ring);
+    }
+    const auto found = drawn.sources.find(originalOf(curve));
+    if (found == drawn.sources.end()) return {drawer};
+    const auto ring = drawn.ringOf.find(found->second);
+    return {drawer, ring == drawn.ringOf.end() ? found->second : ring->second->front()};
 }
 
 Dag_node* CurveDrawings::sourceOf(const MO_Curve_on_Surface* curve) {
@@ -71,14 +77,9 @@ std::vector<Dag_node*> CurveDrawings::sourcesOf(const MO_Curve_on_Surface* curve
     const MO_CmdReference* const inputs = drawing.drawer ? drawing.drawer->constructors : nullptr;
     std::vector<const DrawnSource*> ring;
     if (drawing.source) {
-        const auto [its, isNew] = m_rings.try_emplace(drawing.drawer);
-        if (isNew)
-            its->second = dynamic_cast<const DrawsFromSources&>(*drawing.drawer->object).ringsOfSources();
-        const auto holds = [&](const auto& all) {
-            return std::ranges::find(all, drawing.source) != all.end();
-        };
-        const auto found = std::ranges::find_if(its->second, holds);
-        ring = found == its->second.end() ? std::vector{drawing.source} : *found;
+        const Drawn& drawn = m_drawn.at(drawing.drawer);
+        const auto its = drawn.ringOf.find(drawing.source);
+        ring = its == drawn.ringOf.end() ? std::vector{drawing.source} : *its->second;
     }
     std::vector<Dag_node*> sources;
     for (const DrawnSource* source : ring)

@@ -13,10 +13,11 @@ struct MO_Curve_on_Surface;
 /// The command that draws the curve. On a piece of a divide it is a copy, and counts as drawn like its original. Null for curves that
 /// nothing draws.
 const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve);
-/// What a command draws from one of its inputs.
+/// What a command draws from one of its inputs, or from those that close a ring together.
 struct CurveDrawing {
     const MO_Command* drawer = nullptr;
-    const DrawnSource* source = nullptr;  ///< null where there is only one, or nothing tells
+    const DrawnSource* source =
+        nullptr;  ///< the ring's first. Null where there is only one, or nothing tells
     bool operator==(const CurveDrawing&) const = default;
 };
 /// For who asks often, as long as nobody draws anything.
@@ -30,8 +31,13 @@ class CurveDrawings {
     Dag_node* sourceOf(const MO_Curve_on_Surface* curve);
 
  private:
-    std::unordered_map<const MO_Command*, SourceOfCurve> m_sources;
-    std::unordered_map<const MO_Command*, std::vector<std::vector<const DrawnSource*>>> m_rings;
+    using Rings = std::vector<std::vector<const DrawnSource*>>;
+    struct Drawn {
+        SourceOfCurve sources;
+        Rings rings;
+        std::unordered_map<const DrawnSource*, const std::vector<const DrawnSource*>*> ringOf;
+    };
+    std::unordered_map<const MO_Command*, Drawn> m_drawn;
 };
 /// The surface that the curve lies on, or what that is a part of: no source of the curve, though its command may read it.
 bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve);

@@ -283,7 +283,8 @@ class OneInside {
     void keepToNearest() {
         std::vector<std::vector<trim_selector::Edge*>> rings;
         for (trim_selector::Edge& edge : m_selector.edges) {
-            if (!isCutting(edge)) continue;
+            // A side along a silhouette encloses nothing alone, and tells one wall from the other.
+            if (!isCutting(edge) || MO_cos_inside(edge.curve) == CosInside::Unknown) continue;
             const auto isOfRing = [&](const auto& ring) {
                 return std::ranges::any_of(ring,
                                            [&](const auto* its) { return doMeet(*its->curve, *edge.curve); });
@@ -318,7 +319,7 @@ class OneInside {
     void returnToWall(const std::vector<MO_Curve_on_Surface*>& open) {
         const CosWall first = wallAsPicked();
         const auto isOnIt = [=](const MO_Curve_on_Surface* curve) {
-            return MO_cos_sides(curve).wall == first;
+            return MO_cos_sides(curve).wall == first && MO_cos_inside(curve) != CosInside::Unknown;
         };
         const auto isKnown = [&](const trim_selector::Edge& edge) {
             return isOnIt(edge.curve) && isDrawn(edge.curve);
@@ -376,8 +377,7 @@ static void stayOutside(trim_selector& selector, const std::vector<MO_Curve_on_S
 
 /// While a region is being picked, all that a command draws is one drawing.
 static void followDrawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
-                          bool isBeingPicked) {
-    CurveDrawings drawings;
+                          CurveDrawings& drawings, bool isBeingPicked) {
     struct Known {
         CurveDrawing its;
         bool isInside;  ///< of what the drawing encloses
@@ -430,7 +430,8 @@ static void followDrawers(trim_selector& selector, const std::vector<MO_Curve_on
     }
 }
 void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
-    followDrawers(selector, curves, false);
+    CurveDrawings drawings;
+    followDrawers(selector, curves, drawings, false);
 }
 
 double MO_trim_gap(const Dag_node* surface) {
@@ -569,16 +570,18 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     if (rings.size() < 2) return found;
     // Where windows overlap, a piece knows where it came to each of them. Others may come to them there once they have moved, and the piece
     // to other places; but it stays on its side of all of them.
+    CurveDrawings drawings;
     std::erase_if(found, [&](size_t number) {
-        return std::ranges::any_of(rings,
-                                   [&](const Edges& ring) { return liesBeside(number, ring) == false; });
+        return std::ranges::any_of(
+            rings, [&](const Edges& ring) { return liesBeside(number, ring, drawings) == false; });
     });
     size_t count = 0;
     for (const Edges& ring : rings) count += ring.size();
     const auto isMeant = [](const trim_selector::Edge& edge) { return !edge.ranges.empty(); };
     if (found.empty() && std::cmp_equal(count, std::ranges::count_if(selector.edges, isMeant)))
         for (size_t i = 0; i < regions.size(); ++i)
-            if (std::ranges::all_of(rings, [&](const Edges& ring) { return liesBeside(i, ring) == true; }))
+            if (std::ranges::all_of(rings,
+                                    [&](const Edges& ring) { return liesBeside(i, ring, drawings) == true; }))
                 found.push_back(i);
     return found;
 }
@@ -602,7 +605,7 @@ std::vector<TrimCut::Edges> TrimCut::ringsOf(const Edges& edges) const {
     return rings;
 }
 
-std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring) const {
+std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring, CurveDrawings& drawings) const {
     bool isRight = false, isWrong = false;
     std::vector<MO_Curve_on_Surface*> its;
     for (const trim_selector::Edge& edge : ring) {
@@ -620,7 +623,9 @@ std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring) const 
     if (isRight || isWrong) return liesInside(ring[0]) ? isRight : !isWrong;
     for (size_t i = 0; i < its.size(); ++i)
         for (MO_Curve_on_Surface* part = DAG_get_curves_on_surface(m_surface); part; part = part->next)
-            if (areDrawnAsOne(its[i], part) && std::ranges::find(its, part) == its.end()) its.push_back(part);
+            if (drawings.of(its[i]) == drawings.of(part) && areDrawnAsOne(its[i], part) &&
+                std::ranges::find(its, part) == its.end())
+                its.push_back(part);
     const TrimCut alone(m_surface, nullptr, std::move(its), gap);
     const std::vector<size_t> meant = alone.regionsBeside(ring);
     if (meant.empty()) return std::nullopt;
@@ -786,7 +791,8 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     leaveOtherWalls(selector);
     if (!isNew) return;
     const size_t count = selector.edges.size();
-    followDrawers(selector, curves, true);
+    CurveDrawings drawings;
+    followDrawers(selector, curves, drawings, true);
     for (size_t i = count; i < selector.edges.size(); ++i) {
         trim_selector::Edge& edge = selector.edges[i];
         const CosSides sides = MO_cos_sides(edge.curve);
@@ -796,7 +802,8 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
             const CosWall wall = MO_cos_sides(its.curve).wall;
             return wall != CosWall::Unknown && sides.wall == MO_other_wall(wall);
         };
-        if (std::ranges::none_of(others(std::ranges::find(curves, edge.curve) - curves.begin()), isThere) &&
+        const size_t number = std::ranges::find(curves, edge.curve) - curves.begin();
+        if (!isIdleSide(number, drawings) && std::ranges::none_of(others(number), isThere) &&
             !(isInside && std::ranges::any_of(selector.edges | std::views::take(count), isOnOtherWall)))
             continue;
         edge.ranges.clear();
@@ -840,11 +847,22 @@ void TrimCut::meanOthersWith(trim_selector& selector, const std::vector<bool>& a
     selector.sparesOthers = selector.sparesOthers && sparesOthers(selector, arePicked);
 }
 
+bool TrimCut::isIdleSide(size_t curve, CurveDrawings& drawings) const {
+    const auto isOfItsRing = [&](size_t other) {
+        return !m_stretches[other].empty() && drawings.of(curves[other]) == drawings.of(curves[curve]) &&
+               MO_cos_sides(curves[other]).wall == MO_cos_sides(curves[curve]).wall;
+    };
+    return m_stretches[curve].empty() &&
+           std::ranges::any_of(std::views::iota(size_t{0}, curves.size()), isOfItsRing);
+}
+
 bool TrimCut::sparesOthers(const trim_selector& selector, const std::vector<bool>& areMeant) const {
+    CurveDrawings drawings;
     return std::ranges::any_of(selector.edges, [&](const trim_selector::Edge& edge) {
         const CosInside inside = MO_cos_inside(edge.curve);
         const auto its = std::ranges::find(curves, edge.curve);
         if (!edge.ranges.empty() || inside == CosInside::Unknown || its == curves.end()) return false;
+        if (isIdleSide(its - curves.begin(), drawings)) return false;
         const std::vector<Stretch>& stretches = m_stretches[its - curves.begin()];
         return stretches.empty() || std::ranges::any_of(stretches, [&](const Stretch& stretch) {
                    return stretch.range.increasing == (inside == CosInside::Left) &&

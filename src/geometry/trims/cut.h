@@ -10,6 +10,8 @@
 #include "scene/shapes/trim_edits.h"
 #include "shapes/regions/uv_regions.h"
 
+class CurveDrawings;
+
 struct TrimCut {
     /// Without faces the whole surface is cut. For the gap see `TrimStage`.
     TrimCut(const Dag_node* surface, const zq_face* faces, std::vector<MO_Curve_on_Surface*> cuttingCurves,
@@ -60,8 +62,10 @@ struct TrimCut {
     using Edges = std::vector<trim_selector::Edge>;
     std::vector<size_t> regionsBeside(const Edges& edges) const;
     std::vector<Edges> ringsOf(const Edges& edges) const;
+    /// A window's side that bounds nothing for now, as along a border. The others tell where the window is.
+    bool isIdleSide(size_t curve, CurveDrawings& drawings) const;
     /// The region lies on the ring's side that the edges tell, whether it comes to it or not. Nothing where the ring encloses nothing.
-    std::optional<bool> liesBeside(size_t number, const Edges& ring) const;
+    std::optional<bool> liesBeside(size_t number, const Edges& ring, CurveDrawings& drawings) const;
     /// Some of what was drawn with its curves encloses something else than these regions.
     bool sparesOthers(const trim_selector& selector, const std::vector<bool>& areMeant) const;
 
