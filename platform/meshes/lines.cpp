@@ -258,6 +258,11 @@ struct Foot {
     bool isBeyond = false;  ///< the mesh ends before its normal leads to the point
 };
 
+bool isOverEdge(const Foot& from, const Foot& to) {
+    constexpr double kSharp = 0.77;  // about 40 degrees
+    return dot(from.upright, to.upright) < kSharp;
+}
+
 class Feet {
  public:
     Feet(const SortedMesh& mesh, const MeshPlaces& places) : m_mesh(mesh), m_places(places) {}
@@ -289,7 +294,8 @@ class Feet {
             const Vector aside = asideOf(*foot);
             const std::optional<Foot> next = footAt(Point(foot->place.point) + aside * share);
             if (!next) break;
-            if (asideOf(*next).length() < 0.7 * aside.length())
+            // Beyond a sharp edge no place leads to the point.
+            if (!isOverEdge(*foot, *next) && asideOf(*next).length() < 0.7 * aside.length())
                 foot = next;
             else
                 share /= 2;
@@ -410,11 +416,13 @@ std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlace
         }
         return foot;
     };
-    // Feet that go far while the line takes a small step have jumped, as over a fold: there is no way between them.
+    // Feet that go far while the line takes a small step have jumped, as over a fold: there is no way between them. At a sharp edge they come as
+    // near to it as they can.
     const auto goOn = [&](auto&& self, const Point& from, const Foot& last, const Point& to, const Foot& next,
                           int halvings) -> void {
         const double step = distance(from, to);
-        if (distance(Point(last.place.point), Point(next.place.point)) > 4 * step) {
+        const bool isFar = distance(Point(last.place.point), Point(next.place.point)) > 4 * step;
+        if (isFar || isOverEdge(last, next)) {
             const Point middle = from + (to - from) * 0.5;
             const std::optional<Foot> between = finder.underNormal(middle);
             if (halvings < kMostHalvings && between) {
@@ -422,7 +430,7 @@ std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlace
                 self(self, middle, *between, to, next, halvings + 1);
                 return;
             }
-            ways.emplace_back();
+            if (isFar) ways.emplace_back();
         }
         if (next.isBeyond) {
             // The border is reached before that.

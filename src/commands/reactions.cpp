@@ -696,6 +696,12 @@ void onNewPlace(Dag_node* node) {
 void onNodeVisible(int, Dag_node* node, int visible) {
     if (!visible) return;
     wakeMakersOf(node);
+    // Who draws on a hidden surface sleeps as well.
+    const auto wakeDrawers = [](Dag_node* each) {
+        for (MO_Curve_on_Surface* curve : VO_ll_items(DAG_get_curves_on_surface(each))) wakeMakersOf(curve);
+    };
+    wakeDrawers(node);
+    DAG_for_each_below(node, wakeDrawers);
     onWorldModified();
 }
 void onFlagsChanged(int code, Dag_node* node, int mask, bool value) {

@@ -443,9 +443,12 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         return output.value && MO_is_same_line(*output->spline, *shape);
     };
     if (isFollowed && !std::ranges::equal(outputs, parts.curves, isStill)) {
+        const bool isPicked = std::ranges::any_of(MO_places_on(surface), [](const MO_CmdReference* entry) {
+            return entry->contact->contact().type == MO_CmdContact::TrimEdge;
+        });
         MO_leave_trim_edges(surface);
         for (const auto& output : outputs)
-            if (bounds(output)) MO_go_along_whole_rim(output);
+            if (bounds(output)) MO_go_along_whole_rim(output, isPicked);
     }
 
     const auto stands = [&](const auto& output) { return !isBack(output); };

@@ -73,6 +73,27 @@ bool isShownTarget(const MO_Command& command, const CommandThing& target) {
     return !MO_cos_is_invisible(target.curve) && isShownNode(MO_cos_get_surface_node(target.curve));
 }
 
+/// A surface has taken the place of a hidden one, on which the command's curves still lie.
+bool hasNewGround(const MO_Command& command) {
+    const auto reads = [&](const Dag_node* node) {
+        for (const MO_CmdReference* input = command.constructors; input; input = input->next)
+            if (!input->curve && input->node == node) return true;
+        return false;
+    };
+    const auto drawsOn = [&](const Dag_node* node) {
+        for (const MO_CmdReference* target = command.targets; target; target = target->next)
+            if (target->curve && MO_cos_get_surface_node(target->curve) == node) return true;
+        return false;
+    };
+    bool isAnyNew = false, isAnyLeft = false;
+    for (const MO_CmdReference* input = command.constructors; input; input = input->next)
+        isAnyNew |= !input->curve && input->node && DAG_get_zq_surface(input->node) &&
+                    !DU_is_hidden(input->node) && !drawsOn(input->node);
+    for (const MO_CmdReference* target = command.targets; target; target = target->next)
+        isAnyLeft |= target->curve && !reads(MO_cos_get_surface_node(target->curve));
+    return isAnyNew && isAnyLeft;
+}
+
 }  // namespace
 
 void MO_cmd_after_work(const MO_Command& command, std::function<void()> act) {
@@ -96,7 +117,7 @@ bool MO_Command::isShown() const {
     if (!targets) return true;  // they are still to be made
     for (const MO_CmdReference* target = targets; target; target = target->next)
         if (isShownTarget(*this, *target)) return true;
-    return false;
+    return (row.traits & kDrawsOnSurfaces) == kDrawsOnSurfaces && hasNewGround(*this);
 }
 
 bool MO_Command::mayRun() const {

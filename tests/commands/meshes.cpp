@@ -422,6 +422,18 @@ TEST_F(MeshCommands, NormalsOfFlatSidesStandUpright) {
         }
 }
 
+/// Beyond sharp edges no normal leads to a curve: it goes over them all the same.
+TEST_F(MeshCommands, RingsRoundABoxComeWholeByItsNormals) {
+    for (const double radius : {72., 80., 100.}) {
+        auto made = std::make_unique<ProjectOnMeshNormal>();
+        made->mesh = add(boxMesh(2, {-50, -50, -50}, {50, 50, 50}));
+        made->curves.push_back(MoContact(DagNodeInstance(circle({0, 0, 10}, radius))));
+        const ProjectOnMeshNormal& projection = install(std::move(made));
+        ASSERT_EQ(projection.curves[0].results.size(), 1u) << radius;
+        EXPECT_NEAR(2 * M_PI * radiusOf(projection.curves[0].results[0]), 400, 0.5) << radius;
+    }
+}
+
 TEST_F(MeshCommands, CollarsGrowOutOfBordersAndCurves) {
     Dag_node* sheet =
         add(sheetMesh(40, 40, [](double x, double y) { return Point(10 * x, 10 * y, std::sin(3 * x + 1)); }));

@@ -167,7 +167,7 @@ void BlendWays::followLeads(int side) {
         const auto way = grounds ? plainWay(side, *grounds) : std::nullopt,
                    nextWay = next ? plainWay(side, *next) : std::nullopt;
         if (!way || !nextWay) continue;
-        constexpr double kSame = 1e-3;
+        constexpr double kSame = 1e-6;
         const bool isCorner = (*nextWay - *way).length() > kSame;
         const Vector asked = stop.way.length2() > 0 || !isCorner
                                  ? stop.way

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <ranges>
 
+#include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
 #include "commands/registry.h"
 #include "geometry/joint_neighbours.h"
@@ -17,6 +18,7 @@
 #include "shapes/fillets/ring_pairs.h"
 #include "shapes/fillets/surface_blends.h"
 #include "shapes/joints/joint_shares.h"
+#include "shapes/reading/pinches.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -33,7 +35,7 @@ double shareOf(const zq_spline& section, const zq_surface& skin) {
 }
 
 Joint contactsOf(const MoMultiContact& chain) {
-    return chainAsNeighbour({chain.begin(), chain.end()});
+    return ChainOnFaces(chain, {}).joint();
 }
 
 /// How far the joint is at most from where the skin's edge has the same share.
@@ -86,6 +88,13 @@ Joint besideEdge(const MoMultiContact& chain, const ChainWays& ways, const zq_su
     const Joint byLength = jointBeside(ways.byLength(its), skin, edge);
     if (!tryOne(byLength) && !tryOne(ledAtKnots(own, skin, edge))) tryOne(ledAtKnots(byLength, skin, edge));
     return nearest;
+}
+
+/// Its lines cross from section to section, or turn back.
+bool isPinchedAlong(const zq_surface& skin) {
+    const ZqOwned<zq_surface> turned(zq_srf_copy(&skin));
+    zq_srf_trns(turned.get());
+    return MS_is_pinched(*turned);
 }
 
 /// In place of a ruled skin: its lines leave what both sections lie on smoothly, and bend all the way.
@@ -165,8 +174,11 @@ int SkinTool::run() {
         MC_turn_alike(all);
         made = MO_skin_surface({all.begin(), all.end()}, *this);
         const bool isBridge = isBlend && chains.size() == 2;
-        if (made && !isFree && (!isBridge || !take(bridgeOver(*made, chains, options))))
-            meetEnds(*made, chains, all, orders);
+        SurfaceBlend bridge = made && isBridge ? bridgeOver(*made, chains, options) : SurfaceBlend();
+        const bool isClear = bridge.surface && !bridge.isPinched;
+        // A gap may be too narrow for sections that lead aside.
+        if (made && !isFree && !isClear) meetEnds(*made, chains, all, orders);
+        if (isClear || (bridge.surface && isPinchedAlong(*made))) take(std::move(bridge));
     }
     if (!made) return NoSurface;
     showAll(surfaces, MS_parts_between_creases(std::move(made), tolerances.angle), "skin");

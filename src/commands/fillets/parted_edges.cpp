@@ -114,7 +114,7 @@ void passResults(const CurveToOffset& part, CurveToOffset& whole) {
 
 }  // namespace
 
-void MO_go_along_whole_rim(MO_Curve_on_Surface* curve) {
+void MO_go_along_whole_rim(MO_Curve_on_Surface* curve, bool isFreshlyPicked) {
     const auto isPart = [=](auto& its) {
         const MO_CmdContact& place = contactOf(its).contact();
         return place.curve == curve && place.max > place.min;
@@ -128,25 +128,33 @@ void MO_go_along_whole_rim(MO_Curve_on_Surface* curve) {
             edges.push_back((std::midpoint(edge.from, edge.to) - start) / length);
             covered += std::abs(edge.to - edge.from) / length;
         }
-        constexpr double kAll =
-            0.99;  // of a window that hangs over the border, the rest may be all that is left
-        if (covered < kAll) edges.clear();
+        constexpr double kAll = 0.99;
+        if (!isFreshlyPicked && covered < kAll) edges.clear();
     };
     const auto join = [&]<class Edge>(std::vector<Edge>& line) {
-        const auto first = std::ranges::find_if(line, isPart);
-        if (std::is_same_v<Edge, CurveToOffset> || first == line.end())
-            return false;  // offsets have one for each
-        if (edges.empty()) findEdges();
-        const auto isPicked = [&](double share) {
-            return std::ranges::any_of(line, [&](auto& its) {
-                const MO_CmdContact& place = contactOf(its).contact();
-                return isPart(its) && share >= place.min && share <= place.max;
-            });
-        };
-        if (edges.empty() || !std::ranges::all_of(edges, isPicked)) return false;
-        contactOf(*first) = allOf(curve, contactOf(*first));
-        line.erase(std::remove_if(first + 1, line.end(), isPart), line.end());
-        return true;
+        if (std::is_same_v<Edge, CurveToOffset>) return false;  // offsets have one for each
+        bool isJoined = false;
+        for (auto first = line.begin(); first != line.end(); ++first) {
+            if (!isPart(*first)) continue;
+            if (edges.empty()) findEdges();
+            const MoContact standing = contactOf(*first);
+            const auto isBeside = [&](auto& its) {
+                return isPart(its) && contactOf(its).instance() == standing.instance();
+            };
+            const auto isPicked = [&](double share) {
+                return std::ranges::any_of(line, [&](auto& its) {
+                    const MO_CmdContact& place = contactOf(its).contact();
+                    return isBeside(its) && share >= place.min && share <= place.max;
+                });
+            };
+            if (edges.empty() || !std::ranges::all_of(edges, isPicked)) continue;
+            line.erase(std::remove_if(first + 1, line.end(), isBeside), line.end());
+            MoContact whole(standing.instance(), curve);
+            if (standing.isReversed()) whole.reverse();
+            contactOf(*first) = whole;
+            isJoined = true;
+        }
+        return isJoined;
     };
     for (MO_Command* reader : MO_cmd_users(curve, NodeUse::Read)) {
         bool isAny = false;

@@ -9,8 +9,9 @@ class BaseCommand;
 struct MO_Command;
 struct MO_Curve_on_Surface;
 
-/// Whoever has picked each edge along a window's curve goes along all of it from then on, whatever is left of it on the panel.
-void MO_go_along_whole_rim(MO_Curve_on_Surface* curve);
+/// Whoever has picked each edge along a window's curve goes along all of it from then on, whatever is left of it on the panel. Who picked some
+/// of them earlier may have all that are there by now: only the whole rim tells.
+void MO_go_along_whole_rim(MO_Curve_on_Surface* curve, bool isFreshlyPicked);
 /// The part comes from the same input as the standing curve, and goes on as its neighbour: a flange, a pipe, an offset or another that goes
 /// along both of these goes on along it, too. False for who doesn't.
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,

@@ -146,9 +146,10 @@ int Project::validate() const {
     return vector || qxLinear::Vector(direction).length2() > 0 ? ProjectionOf::validate() : -3;
 }
 void Project::followMoves() {
-    std::vector<DagNodeInstance> all{surface.place()};
+    // A group may stay where it is when all that lies in it is carried along, as panels are with their curves, or an array's copies.
+    std::vector<DagNodeInstance> all = MO_surface_nodes_below(surface.place());
+    if (all.empty()) all.push_back(surface.place());
     for (const Input<MoContact>& curve : curves) all.push_back(curve->instance());
-    // The group that holds an array's copies stays where it is when these are carried along.
     for (const Input<Dag_node*>& group : groups)
         std::ranges::move(MO_curve_nodes_below(group.place()), std::back_inserter(all));
     qxLinear::Vector way(direction);

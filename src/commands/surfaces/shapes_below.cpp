@@ -52,14 +52,21 @@ std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
     return found;
 }
 
-std::vector<DagNodeInstance> MO_curve_nodes_below(const DagNodeInstance& whole) {
+static std::vector<DagNodeInstance> nodesBelow(const DagNodeInstance& whole,
+                                               bool (*accepts)(const Dag_node*)) {
     std::vector<DagNodeInstance> found;
     for (DagWalker below(whole.node()); below.notAtEnd(); below.next()) {
-        if (!DAG_get_zq_spline(below.current())) continue;
+        if (!accepts(below.current())) continue;
         const Dag_path path = pathOf(whole, below);
         found.emplace_back(below.current(), &path);
     }
     return found;
+}
+std::vector<DagNodeInstance> MO_curve_nodes_below(const DagNodeInstance& whole) {
+    return nodesBelow(whole, [](const Dag_node* node) { return DAG_get_zq_spline(node) != nullptr; });
+}
+std::vector<DagNodeInstance> MO_surface_nodes_below(const DagNodeInstance& whole) {
+    return nodesBelow(whole, [](const Dag_node* node) { return DAG_get_zq_surface(node) != nullptr; });
 }
 
 std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole) {

@@ -22,8 +22,9 @@ struct SurfaceInWorld {
 std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& whole,
                                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
 
-/// Each curve in every place where it appears.
+/// Each curve, or surface, in every place where it appears.
 std::vector<DagNodeInstance> MO_curve_nodes_below(const DagNodeInstance& whole);
+std::vector<DagNodeInstance> MO_surface_nodes_below(const DagNodeInstance& whole);
 std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole);
 
 /// How a command shows curves on one surface, and keeps the first of some: `showOn` and `keepFirst` of BaseCommand.
