@@ -23,6 +23,7 @@
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_matching.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
@@ -115,6 +116,7 @@ void passResults(const CurveToOffset& part, CurveToOffset& whole) {
 }  // namespace
 
 void MO_go_along_whole_rim(MO_Curve_on_Surface* curve, bool isFreshlyPicked) {
+    if (!isFreshlyPicked && !zq_q_bs_clsd(curve->spline)) return;
     const auto isPart = [=](auto& its) {
         const MO_CmdContact& place = contactOf(its).contact();
         return place.curve == curve && place.max > place.min;
@@ -123,13 +125,8 @@ void MO_go_along_whole_rim(MO_Curve_on_Surface* curve, bool isFreshlyPicked) {
     const auto findEdges = [&] {
         const double start = curve->spline->start(), length = curve->spline->end() - start;
         zq_face* const faces = DAG_get_first_trim_region(curve->surfaceNode);
-        double covered = 0;
-        for (const TrimMatch& edge : MO_cos_trim_edge_matches(faces, curve->spline)) {
+        for (const TrimMatch& edge : MO_cos_trim_edge_matches(faces, curve->spline))
             edges.push_back((std::midpoint(edge.from, edge.to) - start) / length);
-            covered += std::abs(edge.to - edge.from) / length;
-        }
-        constexpr double kAll = 0.99;
-        if (!isFreshlyPicked && covered < kAll) edges.clear();
     };
     const auto join = [&]<class Edge>(std::vector<Edge>& line) {
         if (std::is_same_v<Edge, CurveToOffset>) return false;  // offsets have one for each
