@@ -13,12 +13,14 @@
 #include "commands/surfaces/surface_lines.h"
 #include "commands/surfaces/tube_surface.h"
 #include "edited_inputs.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "scene/look/display_modes.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -562,6 +564,31 @@ TEST_F(WindowsOverSeams, AreFollowedWithSidesOnBordersAndSeams) {
                     EXPECT_NEAR(area, kWall * rim, 1e-3 * area) << place.first << ' ' << place.second;
                 }
             }
+}
+
+/// Nobody draws on a hidden panel. Once it is shown, or another one has taken its place, the line lies where it was moved to.
+TEST_F(WindowsOverSeams, AreDrawnAnewOnPanelsThatWereHidden) {
+    const auto middleOn = [](const Dag_node* panel) {
+        const MO_Curve_on_Surface* const curve = DAG_get_curves_on_surface(panel);
+        return curve ? MO_middle_in_world(curve).x() : HUGE_VAL;
+    };
+    const auto flat = [] { return sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0}); };
+    for (const bool isReplaced : {false, true}) {
+        Dag_node *const panel = flat(), *const other = flat();
+        const std::vector<Dag_node*> ring = partsOfRing(false, 1, 0);
+        const double before = (project<Project>(panel, ring), middleOn(panel));
+        MO_Command* const command = MO_cmd_find(panel, NodeUse::Read, Project::kNumber);
+        edit([&] { DU_hide_node(panel), MSG_send_update(); });
+        edit([&] { moveAside(ring, 30); });
+        if (isReplaced)
+            edit([&] {
+                ASSERT_TRUE(MO_cmd_replace(command, CommandThing(panel), CommandThing(other)));
+                MSG_send_update();
+            });
+        else
+            edit([&] { DU_show_node(panel), MSG_send_update(); });
+        EXPECT_NEAR(middleOn(isReplaced ? other : panel), before + 30, 1e-3) << isReplaced;
+    }
 }
 
 /// Where it touches the border, nothing is left on either side of its rim.

@@ -8,7 +8,6 @@
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
 #include "commands/registry.h"
-#include "geometry/joint_neighbours.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
