@@ -53,7 +53,9 @@ class EvenParameters {
     const zq_surface& surface() const { return m_surface ? *m_surface : m_given; }
     double factor(int c) const { return m_factors[c]; }
 
-    void apply(zq_spline& curve) const { scale(curve, m_factors[0], m_factors[1]); }
+    void apply(zq_spline& curve) const {
+        if (!isAsGiven()) scale(curve, m_factors[0], m_factors[1]);
+    }
     void apply(zq_face& face) const { lay(face, surface(), m_factors[0], m_factors[1]); }
     void takeBack(zq_face& face, const zq_surface& surface) const {
         lay(face, surface, 1 / m_factors[0], 1 / m_factors[1]);
