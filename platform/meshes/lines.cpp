@@ -259,8 +259,7 @@ struct Foot {
 };
 
 bool isOverEdge(const Foot& from, const Foot& to) {
-    constexpr double kSharp = 0.77;  // about 40 degrees
-    return dot(from.upright, to.upright) < kSharp;
+    return dot(from.upright, to.upright) < kSharpEdge;
 }
 
 class Feet {

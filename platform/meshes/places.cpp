@@ -92,8 +92,7 @@ double angleAt(const CompactMesh& mesh, const Triangle& t, int corner) {
 
 /// The mean around a triangle's corner, as far as no sharp edge ends that: a plate's normals stay upright up to its edges.
 Vector smoothNormalAt(const CompactMesh& mesh, const MeshPlaces& places, int32_t triangle, int corner) {
-    constexpr double kSharp = 0.77;  // about 40 degrees
-    constexpr int kMost = 1000;      // sides with more than two triangles lead round and round
+    constexpr int kMost = 1000;  // sides with more than two triangles lead round and round
     const int32_t place = places.first[mesh.triangles[triangle][corner]];
     Vector sum = normalOf(mesh, mesh.triangles[triangle]) * angleAt(mesh, mesh.triangles[triangle], corner);
     for (const int start : {corner, (corner + 2) % 3}) {
@@ -105,7 +104,8 @@ Vector smoothNormalAt(const CompactMesh& mesh, const MeshPlaces& places, int32_t
             if (next < 0) break;
             const Triangle& its = mesh.triangles[next];
             const Vector normal = normalOf(mesh, its);
-            if (normal.length2() > 0 && lastNormal.length2() > 0 && dot(normal, lastNormal) < kSharp) break;
+            if (normal.length2() > 0 && lastNormal.length2() > 0 && dot(normal, lastNormal) < kSharpEdge)
+                break;
             int at = 0;
             while (at < 2 && places.first[its[at]] != place) ++at;
             sum += normal * angleAt(mesh, its, at);

@@ -5,6 +5,9 @@
 
 namespace qxGeom {
 
+/// The cosine between the normals beside a sharp edge, at most: about 40 degrees.
+constexpr double kSharpEdge = 0.77;
+
 struct MeshPlaces {
     explicit MeshPlaces(const CompactMesh& mesh);
     size_t sizeInBytes() const;

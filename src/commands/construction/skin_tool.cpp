@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <ranges>
 
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"

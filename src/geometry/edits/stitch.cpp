@@ -14,9 +14,12 @@
 #include "geometry/places_to_take.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/face_edit.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
@@ -96,6 +99,15 @@ bool isSameAs(const zq_surface& a, const zq_surface& b) {
            distance(middleOf(a), middleOf(b)) < kSame;
 }
 
+/// Surfaces that were divided have one shape, and parts of it each.
+bool isCovered(const zq_face& its, const zq_face& other) {
+    if (!isSameAs(*its.surface, *other.surface)) return false;
+    double u, v, uv[4];
+    if (!other.outer || !zq_uv_f_act(&its, &u, &v, ZQ_tol_knot)) return true;
+    return zq_cls_pt_srf(other.surface, nurbs::pointAt(*its.surface, u, v).data(), uv) > 0 &&
+           nurbs::Region(&other).contains(uv[0], uv[1], 0);
+}
+
 }  // namespace
 
 std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, const StitchOptions& options) {
@@ -120,7 +132,7 @@ std::vector<Dag_node*> qxDMA::stitchSurfaces(std::span<Dag_node* const> nodes, c
     // Users may have made a reflection into a surface of its own, which now lies where the layer shows the other one.
     for (const DagNodeInstance& its : others) {
         ZqOwnedFaces ring(facesOf(its));
-        const auto isThere = [&](const zq_face* face) { return isSameAs(*face->surface, *ring->surface); };
+        const auto isThere = [&](const zq_face* face) { return isCovered(*ring, *face); };
         if (ring && std::ranges::none_of(faces, isThere)) take(its, ring.release());
     }
     if (faces.empty()) return {};
