@@ -3,9 +3,14 @@
 
 #include <cstdlib>
 
+#include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/layers/assignment.h"
+#include "scene/layers/layers.h"
 #include "scene/look/render_info.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/symmetry/symmetry_upkeep.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -53,6 +58,31 @@ TEST_F(StitchedShells, ShowTheSideThatWasSeen) {
     // A mirror image across x shows the same side of a level sheet as the original.
     EXPECT_EQ(sideSeen({square(0, true), mirrored(square(0, true))}), 1);
     EXPECT_EQ(sideSeen({mirrored(square(0, false)), mirrored(square(1, false))}), -1);
+}
+
+/// Half a plate that was divided along y = 1: each part is stitched with its own reflection.
+TEST_F(StitchedShells, TakeTheReflectionsOfDividedSurfacesAlong) {
+    const int layer = LY_create(false);
+    LY_set_symmetric_of(layer, true);
+    const double origin[] = {0, 0, 0}, normal[] = {1, 0, 0}, knots[] = {0, 1, 2, 3, 4};
+    LY_set_symmetry_plane(layer, origin, normal);
+    std::vector<Dag_node*> parts;
+    edit([&] {
+        for (const double from : {0., 0.5}) {
+            Dag_node* const part = sheet({0, 0, 0}, {2, 0, 0}, {0, 2, 0});
+            const double to = from + 0.5,
+                         uv[] = {0, from, 0, 1, 1, from, 0, 1, 1, to, 0, 1, 0, to, 0, 1, 0, from, 0, 1};
+            zq_curve* outline[] = {zq_crv_bs(zq_bs_data(3, 1, 4, 1, knots, uv))};
+            DAG_add_zq_face(part, zq_face_crv_uv_arr_t(DAG_get_zq_surface(part), 1, outline, 1e-6, nullptr));
+            layer_assign_node(part, layer);
+            MO_symm_assign_layer(part);
+            parts.push_back(part);
+        }
+    });
+    int faces = 0;
+    for (const Dag_node* shell : qxDMA::stitchSurfaces(parts, {.tolerance = 1e-3}))
+        zq_for_ring(DAG_get_shell_first_face(shell), [&](const zq_face*) { ++faces; });
+    EXPECT_EQ(faces, 4);
 }
 
 /// Cones whose tips were cut off so narrowly that nobody sees it.

@@ -540,3 +540,14 @@ ZqOwned<zq_spline> nurbs::fitWarped(const zq_spline& spline, const Warp& warp, W
     deviation = line->deviation;
     return result;
 }
+
+bool nurbs::raiseDegrees(zq_surface& surface, int least) {
+    const auto degree = [=](const zq_surface::Direction& d) {
+        return d.form == ZQ_FORM_PERIODIC ? d.degree : std::max(least, d.degree);
+    };
+    return zq_srf_up_mu_mv(&surface, degree(surface.u), degree(surface.v)) == 0;
+}
+
+bool nurbs::raiseDegrees(zq_spline& spline, int least) {
+    return spline.form == ZQ_FORM_PERIODIC || spline.degree >= least || zq_set_deg_bs(&spline, least) == 0;
+}

@@ -37,4 +37,8 @@ ZqOwned<zq_spline> fitWarped(const zq_spline& spline, const Warp& warp, WarpKnot
                              double& deviation, int mostSpans = kAnySpans,
                              std::span<const WarpFocus> foci = {});
 
+/// What is to bend smoothly needs a degree that can. Periodic directions keep theirs. False where they can't be raised.
+bool raiseDegrees(zq_surface& surface, int least);
+bool raiseDegrees(zq_spline& spline, int least);
+
 }  // namespace nurbs

@@ -159,10 +159,7 @@ DeformShape deformFitted(const DeformShape& shape, const nurbs::Warp& warp, cons
     int spans = 0;
     if (shape.surface) {
         const ZqOwned<zq_surface> raised(zq_srf_copy(shape.surface.get()));
-        const auto degree = [&](const zq_surface::Direction& d) {
-            return d.form == ZQ_FORM_PERIODIC ? d.degree : std::max(how.degree, d.degree);
-        };
-        if (zq_srf_up_mu_mv(raised.get(), degree(raised->u), degree(raised->v)) != 0) return result;
+        if (!nurbs::raiseDegrees(*raised, how.degree)) return result;
         for (const bool v : {false, true}) {
             nurbs::Polygon polygon = nurbs::polygonOf(*raised, v);
             cutSpans(polygon, nurbs::directionOf(*raised, v).form == ZQ_FORM_PERIODIC, how.spans);
@@ -173,8 +170,7 @@ DeformShape deformFitted(const DeformShape& shape, const nurbs::Warp& warp, cons
         if (result.surface) spans = std::max(result.surface->u.spans, result.surface->v.spans);
     } else if (shape.curve) {
         const ZqOwned<zq_spline> raised(zq_bs_copy(shape.curve.get()));
-        if (raised->form != ZQ_FORM_PERIODIC && raised->degree < how.degree)
-            zq_set_deg_bs(raised.get(), how.degree);
+        if (!nurbs::raiseDegrees(*raised, how.degree)) return result;
         nurbs::Polygon polygon = nurbs::polygonOf(*raised);
         cutSpans(polygon, raised->form == ZQ_FORM_PERIODIC, how.spans);
         setPolygon(*raised, std::move(polygon));

@@ -12,10 +12,8 @@
 #include "commands/trim/absent.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/world_copies.h"
-#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/warp.h"
-#include "nurbs/surfaces/surface_knots.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -85,22 +83,11 @@ struct Entity {
 
 constexpr int kSmoothDegree = 3;
 
-/// What is to bend smoothly needs a degree that can.
-void raise(zq_surface& surface) {
-    const auto degree = [](const zq_surface::Direction& d) {
-        return d.form == ZQ_FORM_PERIODIC ? d.degree : std::max(kSmoothDegree, d.degree);
-    };
-    zq_srf_up_mu_mv(&surface, degree(surface.u), degree(surface.v));
-}
-void raise(zq_spline& curve) {
-    if (curve.form != ZQ_FORM_PERIODIC && curve.degree < kSmoothDegree) zq_set_deg_bs(&curve, kSmoothDegree);
-}
-
 Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpKnots knots, double tolerance,
               std::span<const nurbs::WarpFocus> foci) {
     Entity made;
     if (const auto surface = MO_copy_world_surface(node.node(), node.path())) {
-        if (knots == nurbs::WarpKnots::AsNeeded) raise(*surface);
+        if (knots == nurbs::WarpKnots::AsNeeded) nurbs::raiseDegrees(*surface, kSmoothDegree);
         made.surface = nurbs::fitWarped(*surface, warp, knots, tolerance, made.off, nurbs::kAnySpans, foci);
         if (DAG_get_first_trim_region(node.node()))
             made.faces = MO_copy_world_node_geometry(node.node(), false, true, node.path());
@@ -108,7 +95,7 @@ Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpK
         TR_setFaceSurface(made.faces.get(), made.surface.get());
         TR_forget_space_curves(made.faces.get());
     } else if (const auto curve = MO_copy_world_spline(node.node(), node.path())) {
-        if (knots == nurbs::WarpKnots::AsNeeded) raise(*curve);
+        if (knots == nurbs::WarpKnots::AsNeeded) nurbs::raiseDegrees(*curve, kSmoothDegree);
         made.curve = nurbs::fitWarped(*curve, warp, knots, tolerance, made.off, nurbs::kAnySpans, foci);
     }
     return made;
