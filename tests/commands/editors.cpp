@@ -320,6 +320,27 @@ TEST_F(Editors, CurvesMeetASurfaceSomewhereAlong) {
     EXPECT_EQ(DAG_get_zq_spline(other)->cvs, before);
 }
 
+/// Those that run across the direction which is asked for turn into it.
+TEST_F(Editors, CurvesKeepTheirSpeedWhereTheyMeetASurface) {
+    constexpr double kSize = 100;
+    const double foot[] = {0, -kSize, 0}, head[] = {0, kSize, 0};
+    Dag_node* const pipe = add(zq_srf_cyl(foot, head, kSize));
+    for (const auto way : {ProjectTangent::Way::AlongU, ProjectTangent::Way::AlongV}) {
+        zq_spline* line = zq_bld_bs_kn(3, nullptr, nullptr, 0, 5, 4, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; i < line->cvCount(); ++i)
+            line->cv(i)[0] = kSize * (i / 4. - 1), line->cv(i)[1] = 0, line->cv(i)[2] = 1.2 * kSize;
+        Dag_node* const curve = add(line);
+        auto made = std::make_unique<ProjectTangent>();
+        made->curve = DagNodeInstance(curve), made->surface = DagNodeInstance(pipe);
+        made->way = way, made->t = 2, zq_close_point(DAG_get_zq_surface(pipe), line->cv(4), made->uv.data());
+        double place[4], before[4], now[4];
+        zq_eval_bs_1(2, line, place, before);
+        install(std::move(made));
+        zq_eval_bs_1(2, DAG_get_zq_spline(curve), place, now);
+        EXPECT_NEAR(zq_v_len(now, 3), zq_v_len(before, 3), 1e-6);
+    }
+}
+
 /// With as many spans as it has, or a multiple of them, there is nothing to lose.
 TEST_F(Editors, CurvesOfTheSameKindAreMetExactly) {
     Dag_node* const reference = wave(3);

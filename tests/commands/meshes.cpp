@@ -32,6 +32,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/copies/copies.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
@@ -343,6 +344,12 @@ TEST_F(MeshCommands, ShapesThatTouchLeaveNoCrumbs) {
     auto made = std::make_unique<IntersectMeshSurface>();
     made->mesh = add(std::move(*triangles[0])), made->surface = pipe;
     EXPECT_TRUE(install(std::move(made), 1).results.empty());
+
+    // A ball that stands on a box
+    auto standing = std::make_unique<IntersectMeshes>();
+    standing->meshes[0] = add(boxMesh(5, {-100, -100, -130}, {100, 100, -30}));
+    standing->meshes[1] = add(std::move(*MO_tessellate_nodes({&ball, 1}, {})[0]));
+    EXPECT_TRUE(install(std::move(standing), 1).results.empty());
 }
 
 TEST_F(MeshCommands, BoxesAreCutByPlanesAlongTheirMiddleAndThroughTheirEdges) {
@@ -894,6 +901,25 @@ TEST_F(MeshCommands, RefitsGoOnWithoutASurfaceThatIsDeleted) {
     EXPECT_TRUE(DU_is_hidden(surfaces[1]));
     edit([&] { MO_cmd_undo(refit.command()); });
     EXPECT_FALSE(DU_is_hidden(surfaces[1]) || DU_is_hidden(surfaces[2]));
+}
+
+TEST_F(MeshCommands, RefitsKeepTheWindowsOfTheirSurfaces) {
+    Dag_node* const plate = sheet({2, 2, 1}, {5, 0, 0}, {0, 5, 0});
+    const auto cut = [&](double at) {
+        const double across[][3] = {{at, -0.1, 0}, {at, 1.1, 0}};
+        edit([&] { DAG_create_curve_on_surface(plate, zq_bs_line_2pt(across[0], across[1])); });
+        ASSERT_TRUE(mo_trim_node_with_picks(plate, TrimSide::Discard, {{{at + 0.1, 0.5}}}));
+        MSG_send_update();
+    };
+    cut(0.8);
+    auto made = std::make_unique<RefitSurfaces>();
+    made->mesh = add(sheetMesh(10, 10, [](double u, double v) { return Point(10 * u, 10 * v, 0); }));
+    made->surfaces = {plate};
+    RefitSurfaces& refit = install(std::move(made));
+    const auto areaLeft = [&] { return zq_mp_area_fac(DAG_get_first_trim_region(refit.result(0)), 1e-9); };
+    EXPECT_NEAR(areaLeft(), 20, 1e-3);
+    cut(0.6);
+    EXPECT_NEAR(areaLeft(), 15, 1e-3);
 }
 
 /// No smooth surface lies on four walls.

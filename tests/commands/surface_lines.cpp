@@ -83,6 +83,21 @@ TEST_F(SurfaceLinesOnBalls, EachKindLiesWhereItBelongs) {
     EXPECT_TRUE(lines.surfaces[0].curves.empty()) << "it is the same everywhere";
 }
 
+TEST_F(SurfaceLinesOnBalls, LinesOfEqualCurvatureAreMirroredAlong) {
+    // Its mean curvature rises from the upper end to the lower one.
+    const double foot[] = {0, 0, 0}, head[] = {0, 0, 10};
+    Dag_node* const cone = DAG_new_surface_node(zq_srf_cne(foot, head, 2, 4));
+    DAG_insert_below(VO_getWorld(), cone);
+    auto made = std::make_unique<SurfaceLines>();
+    made->surfaces = {cone}, made->kind = SurfaceLineKind::Curvature, made->curvatureValue = -1. / 6;
+    SurfaceLines& lines = install(std::move(made));
+    const auto [low, high] = heights(lines);
+    EXPECT_GT(low, 1);
+    edit([&] { MO_set_node_scale(cone, {1, 1, -1}); });
+    EXPECT_NEAR(heights(lines).first, -high, 4e-3);
+    EXPECT_NEAR(heights(lines).second, -low, 4e-3);
+}
+
 TEST_F(SurfaceLinesOnBalls, FollowTheirGuideAndLoseSurfaces) {
     Dag_node *const first = ball(), *const second = ball();
     DISP_Plane* plane = static_cast<DISP_Plane*>(DISP_add_to_list(

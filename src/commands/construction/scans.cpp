@@ -24,6 +24,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/walks/walkers.h"
+#include "shapes/faces.h"
 #include "shapes/scans/scan_fit.h"
 
 using qxLinear::Point;
@@ -31,7 +32,8 @@ using qxLinear::Point;
 namespace {
 
 const CommandRow fromMesh(SurfaceFromMesh::kNumber, kPlainCommand, makeCommand<SurfaceFromMesh>);
-const CommandRow refit(RefitSurfaces::kNumber, kPlainCommand, makeCommand<RefitSurfaces>);
+const CommandRow refit(RefitSurfaces::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
+                       makeCommand<RefitSurfaces>);
 const CommandRow toScan(FitScan::kNumber, kReadsBranches, makeCommand<FitScan>);
 
 void addVertices(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& place,
@@ -166,15 +168,18 @@ int RefitSurfaces::undo() {
     return CommandOf::undo();
 }
 
-bool RefitSurfaces::showCopy(Refitted& its, ZqOwned<zq_surface> fitted) {
+static constexpr char kRefitName[] = "Refit Surfaces";
+
+bool RefitSurfaces::showCopy(Refitted& its, ZqOwned<zq_surface> fitted, ZqOwnedFaces trims) {
     if (!its.copy) {
-        Dag_node* const copy = DAG_copy_node(its.surface);  // with its trims
+        Dag_node* const copy = DAG_copy_node(its.surface);
         if (!copy) return false;
-        DAG_set_name(copy, "Refit Surfaces");
+        DAG_set_name(copy, kRefitName);
         showNew(its.copy, copy);
         DU_show_node(copy);
     }
-    return show(its.copy, fitted.release());
+    if (trims) TR_forget_space_curves(trims.get());
+    return show(its.copy, std::move(fitted), std::move(trims), kRefitName);
 }
 
 int RefitSurfaces::run() {
@@ -206,7 +211,7 @@ int RefitSurfaces::run() {
     for (size_t i = 0; i < surfaces.size(); ++i) {
         Refitted& its = surfaces[i];
         if (!isInPlace) {
-            if (!showCopy(its, std::move(shapes[i]))) return 1;
+            if (!showCopy(its, std::move(shapes[i]), std::move(trims[i]))) return 1;
             behindCopies.push_back(its.surface);
             continue;
         }

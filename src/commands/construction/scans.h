@@ -106,7 +106,7 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
 
  private:
     void hide(std::vector<Dag_node*> now);
-    bool showCopy(Refitted& its, ZqOwned<zq_surface> fitted);
+    bool showCopy(Refitted& its, ZqOwned<zq_surface> fitted, ZqOwnedFaces trims);
 };
 extern template class CommandOf<RefitSurfaces>;
 

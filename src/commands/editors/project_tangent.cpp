@@ -22,14 +22,15 @@ namespace {
 
 const CommandRow row(ProjectTangent::kNumber, kPlainCommand, makeCommand<ProjectTangent>);
 
-/// What of a tangent lies along a direction. One that stands nearly upright on it takes the direction itself. Nothing for no direction.
+/// What of a tangent lies along a direction. One that stands nearly upright on it turns into the direction, and keeps its length.
+/// Nothing for no direction.
 std::optional<Vector> partAlong(const Vector& tangent, const Vector& direction) {
     constexpr double kLeast = 0.001;
-    const double square = direction.length2();
-    if (!(square > 1e-18)) return std::nullopt;
-    double share = dot(tangent, direction);
-    if (std::abs(share) < kLeast) share = share < 0 ? -1 : 1;
-    return direction * (share / square);
+    const double length = direction.length();
+    if (!(length > 1e-9)) return std::nullopt;
+    double along = dot(tangent, direction) / length;
+    if (std::abs(along) < kLeast * tangent.length()) along = along < 0 ? -tangent.length() : tangent.length();
+    return direction * (along / length);
 }
 
 }  // namespace

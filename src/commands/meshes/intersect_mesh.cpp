@@ -21,10 +21,12 @@ const CommandRow withSurface(IntersectMeshSurface::kNumber, kDrawsOnSurfaces,
 
 constexpr char kGroupName[] = "isect", kCurveName[] = "meshCrv";
 
-/// Where shapes touch, rounding leaves chains that nobody could see.
+/// Where shapes touch, rounding leaves chains that nobody could see, nor a curve follow.
 bool isCrumb(const std::vector<qxLinear::Point>& chain, double tolerance) {
-    return std::ranges::all_of(
-        chain, [&](const qxLinear::Point& point) { return distance(point, chain[0]) < tolerance; });
+    constexpr double kLargest = 4;
+    return std::ranges::all_of(chain, [&](const qxLinear::Point& point) {
+        return distance(point, chain[0]) < kLargest * tolerance;
+    });
 }
 
 }  // namespace

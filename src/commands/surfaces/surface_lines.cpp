@@ -8,6 +8,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/rings.h"
+#include "scene/look/render_info.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/fingerprint.h"
@@ -54,8 +55,8 @@ void SurfaceLines::follow(const VO_Displayable& displayable) {
     if (isPlane && kind == SurfaceLineKind::Highlights) direction = place.axis(1);
 }
 
-ZqOwned<zq_curve> SurfaceLines::linesOn(const zq_surface& surface, bool isFlipped) const {
-    const qxLinear::Vector shown = isFlipped ? -direction : direction;
+ZqOwned<zq_curve> SurfaceLines::linesOn(const zq_surface& surface, Sides sides) const {
+    const qxLinear::Vector shown = sides.isFlipped ? -direction : direction;
     switch (kind) {
         case SurfaceLineKind::Highlights: {
             if (lamps == 1)
@@ -69,7 +70,9 @@ ZqOwned<zq_curve> SurfaceLines::linesOn(const zq_surface& surface, bool isFlippe
         }
         case SurfaceLineKind::Curvature: {
             constexpr double kTolerance = 0.1;
-            return MS_curvature_contour(&surface, curvature, curvatureValue, kTolerance, 1, depth);
+            // A mirror image bends as the original does, but its normals lie on the other side.
+            const double sign = sides.isMirrored && curvature != CurvatureKind::Gaussian ? -1 : 1;
+            return MS_curvature_contour(&surface, curvature, sign * curvatureValue, kTolerance, 1, depth);
         }
         case SurfaceLineKind::Contour:
             return MS_contour_curves(&surface, direction.data(),
@@ -111,8 +114,9 @@ int SurfaceLines::run() {
         const ZqOwned<zq_surface> surface = MO_copy_world_surface(its.surface);
         if (!surface) continue;
         const bool isFlipped = its.surface.place().isFlipped();
-        const auto found = foundBefore.get(Fingerprint::of(lines, surface.get(), isFlipped),
-                                           [&] { return linesOn(*surface, isFlipped); });
+        const Sides sides{isFlipped, isFlipped != DAG_get_surface_orientation(its.surface)};
+        const auto found = foundBefore.get(Fingerprint::of(lines, surface.get(), isFlipped, sides.isMirrored),
+                                           [&] { return linesOn(*surface, sides); });
         UvCurves drawn;
         if (*found)
             zq_for_ring((*found)->first, [&](const zq_spline* line) {

@@ -83,10 +83,14 @@ struct SurfaceLines final : CommandOf<SurfaceLines> {
     bool canFollow(const VO_Displayable& displayable) const;
 
  private:
+    struct Sides {
+        bool isFlipped;   ///< the other side is shown
+        bool isMirrored;  ///< in the world
+    };
     void follow(const VO_Displayable& displayable);
     /// Of all that says which lines they are.
     uint64_t wanted() const;
-    ZqOwned<zq_curve> linesOn(const zq_surface& surface, bool isFlipped) const;
+    ZqOwned<zq_curve> linesOn(const zq_surface& surface, Sides sides) const;
 };
 extern template class CommandOf<SurfaceLines>;
 void readFormerList(ioReadContext& io, SurfaceLines& lines);
