@@ -267,24 +267,30 @@ TEST(SurfaceBlends, TurnTheirProfilesAlongBentGaps) {
     };
     const Surface low = pipe(-60, -20), high = pipe(20, 60);
     const Joint first = jointOnEdge(*low, {false, true}), second = jointOnEdge(*high, {false, false});
-    std::vector<ZqOwned<zq_spline>> bows;
-    for (const double side : {1, -1}) {
-        bows.emplace_back(zq_bld_bs_Bez(3, 5, 0));
-        const double out[] = {0, 0, kHeight, kHeight, 0, 0};
-        for (int i = 0; i < 6; ++i) {
-            const double at[] = {side * (kRadius + out[i]), 0, -20 + 8. * i};
-            std::copy_n(at, 3, bows.back()->cv(i));
+    // The first one stands where the pipes begin, or a little before that.
+    for (const double turn : {0., -0.02}) {
+        std::vector<ZqOwned<zq_spline>> bows;
+        for (const double angle : {turn, std::numbers::pi}) {
+            bows.emplace_back(zq_bld_bs_Bez(3, 5, 0));
+            const double out[] = {0, 0, kHeight, kHeight, 0, 0};
+            for (int i = 0; i < 6; ++i) {
+                const double r = kRadius + out[i],
+                             at[] = {r * std::cos(angle), r * std::sin(angle), -20 + 8. * i};
+                std::copy_n(at, 3, bows.back()->cv(i));
+            }
         }
-    }
-    const zq_spline* const profiles[] = {bows[0].get(), bows[1].get()};
-    for (const size_t count : {1, 2}) {
-        const SurfaceBlend blend = MS_blend_joints(first, second, {}, std::span(profiles, count), true);
-        ASSERT_TRUE(blend.surface) << count;
-        for (int i = 0; i <= 16; ++i) {
-            double P[3];
-            zq_eval_srf_0(0.5, std::lerp(blend.surface->v.start(), blend.surface->v.end(), i / 16.),
-                          blend.surface.get(), P);
-            EXPECT_NEAR(std::hypot(P[0], P[1]), kRadius + 0.625 * kHeight, 0.01) << count << ' ' << i;
+        const zq_spline* const profiles[] = {bows[0].get(), bows[1].get()};
+        for (const size_t count : {1, 2}) {
+            const SurfaceBlend blend = MS_blend_joints(first, second, {}, std::span(profiles, count), true);
+            ASSERT_TRUE(blend.surface) << count;
+            for (int i = 0; i <= 16; ++i) {
+                double P[3], foot[3];
+                const double v = std::lerp(blend.surface->v.start(), blend.surface->v.end(), i / 16.);
+                zq_eval_srf_0(0.5, v, blend.surface.get(), P);
+                zq_eval_srf_0(0, v, blend.surface.get(), foot);
+                EXPECT_NEAR(std::hypot(P[0], P[1]), kRadius + 0.625 * kHeight, 0.01) << count << ' ' << i;
+                EXPECT_NEAR(P[0] * foot[1], P[1] * foot[0], 0.01 * kRadius) << "it leans aside";
+            }
         }
     }
 }

@@ -61,7 +61,9 @@ class BlendRows {
         for (const BlendWays::Grounds* const its : {&*before, &*after})
             axes.across += its->at(1).place - its->at(0).place;
         if (!axes.across.normalize()) return {};
-        for (const int i : {0, 1}) axes.along += after->at(i).place - before->at(i).place;
+        // Where one line slows down beside the other, as in a corner, the sum of their ways would turn at once.
+        for (const int i : {0, 1})
+            if (Vector way = after->at(i).place - before->at(i).place; way.normalize()) axes.along += way;
         axes.along -= dot(axes.along, axes.across) * axes.across;
         axes.along.normalize();
         axes.up = cross(axes.across, axes.along);
@@ -358,9 +360,11 @@ class ProfileMoves {
             if (const double its = away(double(i) / kLooks); its < least)
                 least = its, best = double(i) / kLooks;
         for (double step = 0.5 / kLooks; step > 1e-9; step /= 2)
-            for (const double share : {best - step, best + step})
+            for (double share : {best - step, best + step}) {
+                if (rows.isRing()) share -= std::floor(share);  // it may lie just before where the ring begins
                 if (share >= 0 && share <= 1)
                     if (const double its = away(share); its < least) least = its, best = share;
+            }
         return best;
     }
 
