@@ -4,6 +4,7 @@
 #include "application/change.h"
 #include "commands/surfaces/variable_offset.h"
 #include "geometry/edits/parameter_edits.h"
+#include "geometry/trims/stages.h"
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
@@ -186,6 +187,25 @@ TEST_F(CombinedSurfaces, MayLeaveTheUsersGapBetweenThem) {
     change(&combine, &CombineSurfaces::gap, 0.001);
     MSG_send_update();
     EXPECT_EQ(combine.command()->status, CombineSurfaces::DontMeet);
+}
+
+TEST_F(CombinedSurfaces, FollowWhatIsCutOff) {
+    Dag_node *const cut = strip(0), *const beside = strip(1);
+    auto made = std::make_unique<CombineSurfaces>();
+    made->surfaces.emplace_back(cut), made->surfaces.emplace_back(beside);
+    const CombineSurfaces& combine = install(std::move(made));
+    auto raised = std::make_unique<VariableSurfaceOffset>();
+    raised->surfaces = {DagNodeInstance(cut)};
+    const VariableSurfaceOffset& offset = install(std::move(raised));
+    const auto areaOf = [](const Dag_node* node) { return zq_area_srf(DAG_get_zq_surface(node), 1e-6); };
+    EXPECT_NEAR(areaOf(combine.result), 4, 1e-3);
+    EXPECT_NEAR(areaOf(offset.result), 2, 1e-3);
+    const double across[][3] = {{0.25, -0.1, 0}, {0.25, 1.1, 0}};
+    edit([&] { DAG_create_curve_on_surface(cut, zq_bs_line_2pt(across[0], across[1])); });
+    ASSERT_TRUE(mo_trim_node_with_picks(cut, TrimSide::Discard, {{{0.1, 0.5}}}));
+    MSG_send_update();
+    EXPECT_NEAR(areaOf(combine.result), 3.5, 1e-3);
+    EXPECT_NEAR(areaOf(offset.result), 1.5, 1e-3);
 }
 
 TEST_F(CombinedSurfaces, AreOffsetByDistancesThatVary) {

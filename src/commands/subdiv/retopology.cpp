@@ -100,7 +100,7 @@ class RetopologyGround {
 
 namespace {
 
-const CommandRow row(Retopology::kNumber, kPlainCommand, makeCommand<Retopology>);
+const CommandRow row(Retopology::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed, makeCommand<Retopology>);
 
 }  // namespace
 

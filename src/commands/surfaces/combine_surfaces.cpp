@@ -17,7 +17,8 @@
 
 namespace {
 
-const CommandRow row(CombineSurfaces::kNumber, kFollowsOpposite, makeCommand<CombineSurfaces>);
+const CommandRow row(CombineSurfaces::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed | kFollowsOpposite,
+                     makeCommand<CombineSurfaces>);
 
 int statusOf(WholeStatus status) {
     switch (status) {

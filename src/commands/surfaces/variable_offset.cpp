@@ -20,7 +20,8 @@ using qxLinear::Point;
 
 namespace {
 
-const CommandRow row(VariableSurfaceOffset::kNumber, kPlainCommand, makeCommand<VariableSurfaceOffset>);
+const CommandRow row(VariableSurfaceOffset::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed,
+                     makeCommand<VariableSurfaceOffset>);
 
 /// From the one at the start of u and v along u, and on round the surface. The corners themselves may coincide where it closes.
 std::array<Point, 4> nearCorners(const zq_surface& surface) {
