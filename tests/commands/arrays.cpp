@@ -10,6 +10,7 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/deform/deform.h"
+#include "commands/fillets/draft.h"
 #include "commands/history.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -861,6 +862,35 @@ TEST_F(Arrays, KeepCopiesThatAreBuiltOn) {
         }
     }
     EXPECT_EQ(array.copies.size(), 4u);
+}
+
+/// Copies of curves go, and come back as what they were.
+TEST_F(Arrays, HolesOfTheirOutlinesComeBackWithWhatWentAlongTheirRims) {
+    Dag_node* const panel = sheet({-10, -10, 0}, {80, 0, 0}, {0, 20, 0});
+    auto made = std::make_unique<GridArray>();
+    made->sources = {circle(5, 10)};
+    made->count[0] = 4, made->spacing[0] = 20;
+    GridArray& array = install(std::move(made));
+    auto thrown = std::make_unique<Project>();
+    thrown->surface = panel;
+    thrown->curves.emplace_back(on(array.sources[0]));
+    thrown->groups.emplace_back(array.group.value);
+    const auto rims = install(std::move(thrown)).results;
+    ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard,
+                                        {{{0.125, 0.5}, {0.375, 0.5}, {0.625, 0.5}, {0.875, 0.5}}}));
+    auto walls = std::make_unique<Draft>();
+    for (MO_Curve_on_Surface* rim : rims) walls->curves.emplace_back(MoContact(DagNodeInstance(panel), rim));
+    const Draft& draft = install(std::move(walls));
+    for (const int count : {4, 2, 4}) {
+        edit([&] {
+            array.count[0] = count;
+            MO_cmd_modified(array.command());
+            MSG_send_update();
+        });
+        EXPECT_EQ(draft.command()->status, 0);
+        EXPECT_EQ(std::ranges::count_if(draft.walls, [](Dag_node* wall) { return !MO_is_absent(wall); }),
+                  count);
+    }
 }
 
 }  // namespace
