@@ -137,7 +137,8 @@ int ProjectionOf<Kind>::run() {
     if (isInSpace ? !this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
                   : !MO_draw_on_each(results, std::move(onSurfaces), ofInputs, drawing))
         return 1;
-    isInSpace ? this->keepFirst(0, results) : this->keepFirst(0, curvesInSpace);
+    isInSpace ? this->keepFirst(MO_let_all_wait(results, partCounts), results)
+              : this->keepFirst(0, curvesInSpace);
     this->gather(group, {curvesInSpace.begin(), curvesInSpace.end()}, "projected_curves");
     return areAllKnown ? 0 : 1;
 }
