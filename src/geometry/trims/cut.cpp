@@ -810,6 +810,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     leaveOtherWalls(selector);
     if (!isNew) return;
     const size_t count = selector.edges.size();
+    selector.edges.reserve(curves.size());
     followDrawers(selector, curves, *m_drawings, m_courses, true);
     for (size_t i = count; i < selector.edges.size(); ++i) {
         trim_selector::Edge& edge = selector.edges[i];
@@ -867,7 +868,9 @@ void TrimCut::meanOthersWith(trim_selector& selector, const std::vector<bool>& a
         const std::optional<size_t> curve = numberOf(edge.curve);
         return edge.ranges.empty() && curve && !regionsInside(*curve).empty();
     };
-    if (!selector.sparesOthers) std::erase_if(selector.edges, isKnownToOthers);
+    if (selector.sparesOthers) return;
+    std::erase_if(selector.edges, isKnownToOthers);
+    selector.edges.shrink_to_fit();  // most are gone
 }
 
 bool TrimCut::isIdleSide(size_t curve) const {
