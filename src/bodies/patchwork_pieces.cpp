@@ -395,8 +395,8 @@ std::optional<size_t> MsfPaintRegions::paint(const qxLinear::Point& point) {
 void MsfPaintRegions::paint(Dag_node* node, trim_selector selector) {
     const Patch& patch = patchAt(node);
     if (patch.before.isGone || !patch.cut || selector.edges.empty()) return;
-    MO_trim_follow(selector);
-    MO_trim_follow_drawers(selector, patch.cut->curves);
+    MO_trim_follow({&selector, 1});
+    MO_trim_follow_drawers({&selector, 1}, patch.cut->curves);
     for (const size_t region : patch.cut->regionsOf(selector)) flood(node, region);
 }
 

@@ -8,6 +8,7 @@
 #include "commands/trim/absent.h"
 #include "edited_inputs.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/curves/curves.h"
 #include "patchwork_sheet.h"
 #include "scene/places/world_matrices.h"
@@ -145,6 +146,32 @@ TEST_F(HolesOfArrays, AreAsManyAsTheirCopies) {
                 if (read) VO_freeUniverse(&read, false);
                 VO_setUniverse(m_universe);
             }
+}
+
+/// Else what a panel remembers would grow with their square.
+TEST_F(HolesOfArrays, KnowTheirOwnCurvesAlone) {
+    constexpr int kAcross = 3;
+    Dag_node* const panel = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0});
+    DAG_set_name(panel, "ground");
+    Dag_node* const source = circle(0.2, 0);
+    moveTo(source, 2, 2);
+    auto grid = std::make_unique<GridArray>();
+    grid->sources = {source}, grid->count[0] = grid->count[1] = kAcross;
+    grid->spacing[0] = grid->spacing[1] = 2;
+    auto thrown = std::make_unique<Project>();
+    thrown->groups = {install(std::move(grid)).group.value}, thrown->surface = panel;
+    thrown->tolerance = 1e-4;
+    install(std::move(thrown));
+    edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, placesOver<GridArray>())); });
+    for (const double x : {0., 0.5}) {
+        edit([=] {
+            moveGround(x);
+            MSG_send_update();
+        });
+        const auto& picks = MO_trim_record_stage(DAG_get_trim_face(panel), 1)->picks;
+        EXPECT_EQ(picks.size(), placesOver<GridArray>().size());
+        for (const trim_selector& pick : picks) EXPECT_EQ(pick.edges.size(), 1u) << "ground at " << x;
+    }
 }
 
 }  // namespace

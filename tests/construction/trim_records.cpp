@@ -80,7 +80,7 @@ TEST_F(TrimRecords, TellHowCurvesRanThatAreFreed) {
     trim_selector pick{0, 0, {{KnownCurve(curve), {{0, 0.5, true}}, MO_trim_course(*curve)}}};
     pick.asPicked = std::make_shared<const trim_selector>(pick);
     MO_cos_free(&curve);
-    MO_trim_follow(pick);
+    MO_trim_follow({&pick, 1});
     EXPECT_THAT(pick.edges[0].course.end, ElementsAre(1, 2));
     EXPECT_EQ(pick.edges[0].curve->surfaceNode, nullptr);
 }

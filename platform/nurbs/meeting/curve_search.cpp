@@ -290,6 +290,9 @@ class CurveMeeting {
         for (const Arc* arc : {&a, &b})
             for (size_t i = 1; i < arc->points.size(); ++i)
                 steps[count++] = arc->points[i] - arc->points[i - 1];
+        if (!canReturn(coneOf({steps, count}))) return false;
+        // A long step leads the others' axis astray: past a right angle, a short one seems to turn back.
+        for (size_t i = 0; i < count; ++i) steps[i] = unit(steps[i]);
         return canReturn(coneOf({steps, count}));
     }
 

@@ -179,9 +179,12 @@ std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge) {
     return edge.ranges[0].increasing == (edge.course.inside == CosInside::Left);
 }
 
-trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside) {
+static trim_selector::Edge edgeBeside(MO_Curve_on_Surface* curve, bool isInside, const TrimCourse& course) {
     const bool isLeft = isInside == (MO_cos_inside(curve) == CosInside::Left);
-    return {KnownCurve(curve), {{0, 1, isLeft}}, MO_trim_course(*curve)};
+    return {KnownCurve(curve), {{0, 1, isLeft}}, course};
+}
+trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside) {
+    return edgeBeside(curve, isInside, MO_trim_course(*curve));
 }
 
 /// The surface's diagonal.
@@ -377,7 +380,7 @@ static void stayOutside(trim_selector& selector, const std::vector<MO_Curve_on_S
 
 /// While a region is being picked, all that a command draws is one drawing.
 static void followDrawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
-                          CurveDrawings& drawings, bool isBeingPicked) {
+                          CurveDrawings& drawings, TrimCourses& courses, bool isBeingPicked) {
     struct Known {
         CurveDrawing its;
         bool isInside;  ///< of what the drawing encloses
@@ -416,7 +419,7 @@ static void followDrawers(trim_selector& selector, const std::vector<MO_Curve_on
         if (selector.sparesOthers && its->isInside)
             its->open.push_back(curve);
         else
-            selector.edges.push_back(MO_trim_edge_beside(curve, its->isInside));
+            selector.edges.push_back(edgeBeside(curve, its->isInside, courses.of(*curve)));
     }
     if (!selector.sparesOthers) return;
     for (Known& each : all) {
@@ -429,9 +432,18 @@ static void followDrawers(trim_selector& selector, const std::vector<MO_Curve_on
         inside.keepToNearest();
     }
 }
-void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves) {
+void MO_trim_follow_drawers(std::span<trim_selector> selectors,
+                            const std::vector<MO_Curve_on_Surface*>& curves) {
     CurveDrawings drawings;
-    followDrawers(selector, curves, drawings, false);
+    TrimCourses courses;
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    for (const trim_selector& selector : selectors)
+        for (const trim_selector::Edge& edge : selector.edges) known.insert(edge.curve);
+    std::vector<MO_Curve_on_Surface*> others;
+    std::ranges::copy_if(curves, std::back_inserter(others),
+                         [&](const auto* curve) { return !known.contains(curve); });
+    for (trim_selector& selector : selectors)
+        followDrawers(selector, selector.sparesOthers ? curves : others, drawings, courses, false);
 }
 
 double MO_trim_gap(const Dag_node* surface) {
@@ -440,7 +452,10 @@ double MO_trim_gap(const Dag_node* surface) {
 
 TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
                  std::vector<MO_Curve_on_Surface*> cuttingCurves, double allowedGap)
-    : curves(std::move(cuttingCurves)), gap(allowedGap), m_surface(surface) {
+    : curves(std::move(cuttingCurves)),
+      gap(allowedGap),
+      m_surface(surface),
+      m_drawings(std::make_shared<CurveDrawings>()) {
     const zq_surface* const ground = DAG_get_zq_surface(surface);
     const double size = sizeOf(ground);
     if (!(gap > 0) && size > 0) gap = MO_trim_gap(surface) / size;
@@ -456,6 +471,7 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     const double near = 2 * MO_world_to_local_length(surface, get_trim_crv_fit_tolerance());
     std::erase_if(regions, [=](const UvRegion& region) { return isSliver(region, near); });
     m_stretches.resize(curves.size());
+    for (size_t i = 0; i < curves.size(); ++i) m_numbers.emplace(curves[i], i);
     std::vector<int> boundaries(regions.size());
     for (size_t i = 0; i < regions.size(); ++i) {
         boundaries[i] = boundariesOf(regions[i]);
@@ -468,6 +484,11 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     m_simplestFirst.resize(regions.size());
     std::iota(m_simplestFirst.begin(), m_simplestFirst.end(), size_t{0});
     std::ranges::stable_sort(m_simplestFirst, {}, [&](size_t i) { return boundaries[i]; });
+}
+
+std::optional<size_t> TrimCut::numberOf(const MO_Curve_on_Surface* curve) const {
+    const auto its = m_numbers.find(curve);
+    return its == m_numbers.end() ? std::nullopt : std::optional(its->second);
 }
 
 const TrimCut::Insides& TrimCut::insidesOf(size_t number) const {
@@ -570,18 +591,16 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     if (rings.size() < 2) return found;
     // Where windows overlap, a piece knows where it came to each of them. Others may come to them there once they have moved, and the piece
     // to other places; but it stays on its side of all of them.
-    CurveDrawings drawings;
     std::erase_if(found, [&](size_t number) {
-        return std::ranges::any_of(
-            rings, [&](const Edges& ring) { return liesBeside(number, ring, drawings) == false; });
+        return std::ranges::any_of(rings,
+                                   [&](const Edges& ring) { return liesBeside(number, ring) == false; });
     });
     size_t count = 0;
     for (const Edges& ring : rings) count += ring.size();
     const auto isMeant = [](const trim_selector::Edge& edge) { return !edge.ranges.empty(); };
     if (found.empty() && std::cmp_equal(count, std::ranges::count_if(selector.edges, isMeant)))
         for (size_t i = 0; i < regions.size(); ++i)
-            if (std::ranges::all_of(rings,
-                                    [&](const Edges& ring) { return liesBeside(i, ring, drawings) == true; }))
+            if (std::ranges::all_of(rings, [&](const Edges& ring) { return liesBeside(i, ring) == true; }))
                 found.push_back(i);
     return found;
 }
@@ -605,15 +624,15 @@ std::vector<TrimCut::Edges> TrimCut::ringsOf(const Edges& edges) const {
     return rings;
 }
 
-std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring, CurveDrawings& drawings) const {
+std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring) const {
     bool isRight = false, isWrong = false;
     std::vector<MO_Curve_on_Surface*> its;
     for (const trim_selector::Edge& edge : ring) {
         its.push_back(edge.curve);
-        const auto curve = std::ranges::find(curves, edge.curve);
-        if (curve == curves.end()) continue;
+        const std::optional<size_t> curve = numberOf(edge.curve);
+        if (!curve) continue;
         double agreement = 0;
-        for (const auto& [region, range] : m_stretches[curve - curves.begin()])
+        for (const auto& [region, range] : m_stretches[*curve])
             if (region == number)
                 agreement +=
                     (range.high - range.low) * (range.increasing == edge.ranges[0].increasing ? 1 : -1);
@@ -623,7 +642,7 @@ std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring, CurveD
     if (isRight || isWrong) return liesInside(ring[0]) ? isRight : !isWrong;
     for (size_t i = 0; i < its.size(); ++i)
         for (MO_Curve_on_Surface* part = DAG_get_curves_on_surface(m_surface); part; part = part->next)
-            if (drawings.of(its[i]) == drawings.of(part) && areDrawnAsOne(its[i], part) &&
+            if (m_drawings->of(its[i]) == m_drawings->of(part) && areDrawnAsOne(its[i], part) &&
                 std::ranges::find(its, part) == its.end())
                 its.push_back(part);
     const TrimCut alone(m_surface, nullptr, std::move(its), gap);
@@ -635,10 +654,10 @@ std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring, CurveD
 std::vector<size_t> TrimCut::regionsBeside(const Edges& edges) const {
     std::map<size_t, std::pair<bool, bool>> isOnSide;  // the wrong one of a curve, and the right one
     for (const trim_selector::Edge& edge : edges) {
-        const auto curve = std::ranges::find(curves, edge.curve);
-        if (curve == curves.end()) continue;
+        const std::optional<size_t> curve = numberOf(edge.curve);
+        if (!curve) continue;
         std::map<size_t, double> agreements;
-        for (const auto& [region, stretch] : m_stretches[curve - curves.begin()])
+        for (const auto& [region, stretch] : m_stretches[*curve])
             for (const TrimEdgeRange& range : edge.ranges)
                 agreements[region] +=
                     common(range, stretch) * (range.increasing == stretch.increasing ? 1 : -1);
@@ -786,13 +805,13 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         // It lies on that side also of what is covered by now.
         if (isNew) edge.ranges = rest(ranges[0].increasing, others(i));
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
-        edge = {KnownCurve(curves[i]), std::move(ranges), MO_trim_course(*curves[i])};
+        edge = {KnownCurve(curves[i]), std::move(ranges), m_courses.of(*curves[i])};
     }
     leaveOtherWalls(selector);
     if (!isNew) return;
     const size_t count = selector.edges.size();
-    CurveDrawings drawings;
-    followDrawers(selector, curves, drawings, true);
+    selector.edges.reserve(curves.size());
+    followDrawers(selector, curves, *m_drawings, m_courses, true);
     for (size_t i = count; i < selector.edges.size(); ++i) {
         trim_selector::Edge& edge = selector.edges[i];
         const CosSides sides = MO_cos_sides(edge.curve);
@@ -802,8 +821,8 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
             const CosWall wall = MO_cos_sides(its.curve).wall;
             return wall != CosWall::Unknown && sides.wall == MO_other_wall(wall);
         };
-        const size_t number = std::ranges::find(curves, edge.curve) - curves.begin();
-        if (!isIdleSide(number, drawings) && std::ranges::none_of(others(number), isThere) &&
+        const size_t number = *numberOf(edge.curve);
+        if (!isIdleSide(number) && std::ranges::none_of(others(number), isThere) &&
             !(isInside && std::ranges::any_of(selector.edges | std::views::take(count), isOnOtherWall)))
             continue;
         edge.ranges.clear();
@@ -816,8 +835,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     std::vector<MO_Curve_on_Surface*> its;
     for (const trim_selector::Edge& edge : selector.edges) {
         its.push_back(edge.curve);
-        for (const Stretch& stretch : m_stretches[std::ranges::find(curves, edge.curve) - curves.begin()])
-            isIsland[stretch.region] = false;
+        for (const Stretch& stretch : m_stretches[*numberOf(edge.curve)]) isIsland[stretch.region] = false;
     }
     if (its.empty() || std::ranges::find(isIsland, true) == isIsland.end()) return;
     if (std::ranges::all_of(numbers, [this](size_t i) { return isDrawnAround(regions[i]); })) {
@@ -844,12 +862,21 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
 }
 
 void TrimCut::meanOthersWith(trim_selector& selector, const std::vector<bool>& arePicked) const {
-    selector.sparesOthers = selector.sparesOthers && sparesOthers(selector, arePicked);
+    if (!selector.sparesOthers) return;
+    selector.sparesOthers = sparesOthers(selector, arePicked);
+    const auto isKnownToOthers = [this](const trim_selector::Edge& edge) {
+        const std::optional<size_t> curve = numberOf(edge.curve);
+        return edge.ranges.empty() && curve && !regionsInside(*curve).empty();
+    };
+    if (selector.sparesOthers) return;
+    std::erase_if(selector.edges, isKnownToOthers);
+    selector.edges.shrink_to_fit();  // most are gone
 }
 
-bool TrimCut::isIdleSide(size_t curve, CurveDrawings& drawings) const {
+bool TrimCut::isIdleSide(size_t curve) const {
     const auto isOfItsRing = [&](size_t other) {
-        return !m_stretches[other].empty() && drawings.of(curves[other]) == drawings.of(curves[curve]) &&
+        return !m_stretches[other].empty() &&
+               m_drawings->of(curves[other]) == m_drawings->of(curves[curve]) &&
                MO_cos_sides(curves[other]).wall == MO_cos_sides(curves[curve]).wall;
     };
     return m_stretches[curve].empty() &&
@@ -857,13 +884,12 @@ bool TrimCut::isIdleSide(size_t curve, CurveDrawings& drawings) const {
 }
 
 bool TrimCut::sparesOthers(const trim_selector& selector, const std::vector<bool>& areMeant) const {
-    CurveDrawings drawings;
     return std::ranges::any_of(selector.edges, [&](const trim_selector::Edge& edge) {
         const CosInside inside = MO_cos_inside(edge.curve);
-        const auto its = std::ranges::find(curves, edge.curve);
-        if (!edge.ranges.empty() || inside == CosInside::Unknown || its == curves.end()) return false;
-        if (isIdleSide(its - curves.begin(), drawings)) return false;
-        const std::vector<Stretch>& stretches = m_stretches[its - curves.begin()];
+        const std::optional<size_t> its = numberOf(edge.curve);
+        if (!edge.ranges.empty() || inside == CosInside::Unknown || !its) return false;
+        if (isIdleSide(*its)) return false;
+        const std::vector<Stretch>& stretches = m_stretches[*its];
         return stretches.empty() || std::ranges::any_of(stretches, [&](const Stretch& stretch) {
                    return stretch.range.increasing == (inside == CosInside::Left) &&
                           !areMeant[stretch.region];

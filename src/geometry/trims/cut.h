@@ -1,7 +1,9 @@
 // One stage of a trim as geometry: the curves of a surface cut faces into regions, and picked points say which are meant. A region
 // is known again when the curves have moved: by the sides of the curves that it lies on.
 #pragma once
+#include <memory>
 #include <optional>
+#include <span>
 #include <unordered_map>
 #include <vector>
 
@@ -45,7 +47,8 @@ struct TrimCut {
     bool liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const;
     /// The selector stands for these from now on, and its point lies there.
     void remember(trim_selector& selector, const std::vector<size_t>& numbers) const;
-    /// All regions that were picked with it are known. Who picks everything that curves enclose means what they will enclose, too.
+    /// All regions that were picked with it are known. Who picks everything that curves enclose means what they will enclose, too, and leaves it
+    /// to each pick to know its own curves: there may be thousands.
     void meanOthersWith(trim_selector& selector, const std::vector<bool>& arePicked) const;
 
     std::vector<MO_Curve_on_Surface*> curves;
@@ -59,13 +62,15 @@ struct TrimCut {
     };
     using Insides = std::vector<nurbs::Region>;  ///< of the faces that a region consists of
     const Insides& insidesOf(size_t number) const;
+    /// Nothing for a curve that doesn't cut here.
+    std::optional<size_t> numberOf(const MO_Curve_on_Surface* curve) const;
     using Edges = std::vector<trim_selector::Edge>;
     std::vector<size_t> regionsBeside(const Edges& edges) const;
     std::vector<Edges> ringsOf(const Edges& edges) const;
     /// A window's side that bounds nothing for now, as along a border. The others tell where the window is.
-    bool isIdleSide(size_t curve, CurveDrawings& drawings) const;
+    bool isIdleSide(size_t curve) const;
     /// The region lies on the ring's side that the edges tell, whether it comes to it or not. Nothing where the ring encloses nothing.
-    std::optional<bool> liesBeside(size_t number, const Edges& ring, CurveDrawings& drawings) const;
+    std::optional<bool> liesBeside(size_t number, const Edges& ring) const;
     /// Some of what was drawn with its curves encloses something else than these regions.
     bool sparesOthers(const trim_selector& selector, const std::vector<bool>& areMeant) const;
 
@@ -74,6 +79,9 @@ struct TrimCut {
 
     std::vector<std::vector<Stretch>> m_stretches;  ///< of each curve, that bound something
     std::vector<size_t> m_simplestFirst;
+    std::unordered_map<const MO_Curve_on_Surface*, size_t> m_numbers;  ///< of the curves
+    std::shared_ptr<CurveDrawings> m_drawings;
+    mutable TrimCourses m_courses;
     mutable std::vector<Insides> m_insides;  ///< of the regions that somebody has asked about
 };
 
@@ -93,9 +101,10 @@ trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInsid
 /// They are parts of one ring, or would be but for the surface's sides: some of it may enclose a region together with other curves.
 bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
 
-/// Commands may have drawn further curves since. What the selector stands for lies inside or outside of them like it does of the others
+/// Commands may have drawn further curves since, which none of a stage's selectors knows. What a selector stands for lies inside or outside of them like it does of the others
 /// that the command draws from the same input, or of all of them where these take part in the trim.
-void MO_trim_follow_drawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves);
+void MO_trim_follow_drawers(std::span<trim_selector> selectors,
+                            const std::vector<MO_Curve_on_Surface*>& curves);
 
 /// These curves cut nothing off, as they run along a border or beyond it. They may do so once they are moved, together with the others of their
 /// drawing.

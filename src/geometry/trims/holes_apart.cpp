@@ -68,7 +68,7 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
         } else {
             next.value.faces = nullptr;
         }
-        for (trim_selector& pick : next.value.picks) MO_trim_follow(pick);
+        MO_trim_follow(next.value.picks);
         for (const MO_Curve_on_Surface* curve : next.curves)
             zq_box_box_join(&next.box, zq_box(curve->spline), &next.box, 2);
         const double margin = size * (std::ranges::all_of(next.curves, isRing) ? kRingMargin : kMargin);

@@ -477,10 +477,8 @@ bool TrimReplay::cutAgain(int stage) {
         std::tie(curves, pickedAlong) = cuttersAsPicked(stage);
     else
         curves = cuttersOf(stage);
-    for (trim_selector& pick : its.picks) {
-        MO_trim_follow(pick, faces());
-        MO_trim_follow_drawers(pick, curves);
-    }
+    MO_trim_follow(its.picks, faces());
+    MO_trim_follow_drawers(its.picks, curves);
     // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
     const auto isInFaces = [&](const MO_Curve_on_Surface* curve) {
         return !faces() || MO_runs_through(*curve->spline, faces());
@@ -523,7 +521,7 @@ bool TrimReplay::cutAgain(int stage) {
             std::erase_if(first.edges, [&](const trim_selector::Edge& edge) {
                 return std::ranges::find(cut.curves, edge.curve) == cut.curves.end();
             });
-            MO_trim_follow(first, faces());
+            MO_trim_follow({&first, 1}, faces());
             const std::vector<size_t> found = cut.regionsOf(first);
             return first.edges.empty() || found.empty() ||
                    std::ranges::any_of(found, [&](size_t number) { return regions.contains(number); });
@@ -570,15 +568,16 @@ bool TrimReplay::cutAgain(int stage) {
     const auto staying = static_cast<size_t>(std::ranges::count(isPicked, picksStay));
     if (staying == 0 || (staying == cut.regions.size() && idle.empty())) return done(false);
 
-    for (size_t i = 0; i < its.picks.size(); ++i)
-        if (!picked[i].empty()) cut.remember(its.picks[i], picked[i]);
-    if (isPickedAgain)
-        for (trim_selector& pick : its.picks) {
-            cut.meanOthersWith(pick, isPicked);
-            MO_trim_pick_among(pick, idle);
-            if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
-            MO_trim_follow_drawers(pick, drawn);  // one that is idle may be all that is left for a while
-        }
+    for (size_t i = 0; i < its.picks.size(); ++i) {
+        trim_selector& pick = its.picks[i];
+        if (!picked[i].empty()) cut.remember(pick, picked[i]);
+        if (!isPickedAgain) continue;
+        cut.meanOthersWith(pick, isPicked);
+        MO_trim_pick_among(pick, idle);
+        if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);
+    }
+    // One that is idle may be all that is left for a while.
+    if (isPickedAgain) MO_trim_follow_drawers(its.picks, drawn);
     std::vector<UvRegion> left;
     for (size_t i = 0; i < cut.regions.size(); ++i)
         if (isPicked[i] == picksStay) left.push_back(std::move(cut.regions[i]));

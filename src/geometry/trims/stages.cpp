@@ -35,13 +35,13 @@ struct Picks {
         for (const auto& [u, v] : points) {
             if (const auto region = cut.regionAt(u, v)) {
                 all.push_back({{u, v, {}}, *region});
-                cut.remember(all.back().first, {*region});
                 isPicked[*region] = true;
             } else {
                 areSomeOnCut = areSomeOnCut || cut.isOnCut(u, v);
             }
         }
         for (auto& [pick, region] : all) {
+            cut.remember(pick, {region});
             cut.meanOthersWith(pick, isPicked);
             keep(pick);
         }

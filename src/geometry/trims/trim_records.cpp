@@ -380,6 +380,11 @@ TrimCourse MO_trim_course(const MO_Curve_on_Surface& cos) {
     std::tie(course.inside, course.wall) = std::pair(MO_cos_inside(&cos), MO_cos_sides(&cos).wall);
     return course;
 }
+const TrimCourse& TrimCourses::of(const MO_Curve_on_Surface& curve) {
+    const auto [its, isNew] = m_known.try_emplace(&curve);
+    if (isNew) its->second = MO_trim_course(curve);
+    return its->second;
+}
 
 namespace {
 
@@ -507,12 +512,7 @@ static std::optional<bool> isTurnedAgainstNext(const trim_selector& pick, size_t
     return std::nullopt;
 }
 
-static void follow(trim_selector::Edge& edge, TrimCourse now, std::optional<bool> isTurnedAgainst,
-                   const zq_face* faces) {
-    const bool isKnown = edge.course.inside != CosInside::Unknown && now.inside != CosInside::Unknown,
-               isTurned = isTurnedAgainst && !isKnown
-                              ? *isTurnedAgainst
-                              : isTurnedRound(edge.course, now, edge.curve->surfaceNode, faces);
+static void follow(trim_selector::Edge& edge, TrimCourse now, bool isTurned) {
     if (now.inside == CosInside::Unknown)
         now.inside = isTurned ? MO_other_side(edge.course.inside) : edge.course.inside;
     edge.course = now;
@@ -536,9 +536,9 @@ static bool isInsideThere(const TrimCourse& before, const TrimCourse& now) {
 }
 
 /// Not one that has gone, though what is left of it tells how it ran.
-static bool runsAsBefore(const trim_selector::Edge& edge) {
+static bool runsAsBefore(const trim_selector::Edge& edge, TrimCourses& courses) {
     if (!edge.curve || !edge.curve->surfaceNode) return false;
-    const TrimCourse &before = edge.course, now = MO_trim_course(*edge.curve);
+    const TrimCourse &before = edge.course, &now = courses.of(*edge.curve);
     const double near = 1e-6 * (std::abs(before.bulge) + distance(before.start, before.end));
     return distance(before.start, now.start) <= near && distance(before.end, now.end) <= near &&
            std::abs(before.bulge - now.bulge) <= near && areMiddlesNear(before, now) &&
@@ -605,19 +605,32 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve) {
     return false;
 }
 
-void MO_trim_follow(trim_selector& pick, const zq_face* faces) {
-    const auto boundsAsBefore = [](const trim_selector::Edge& edge) {
-        return edge.ranges.empty() || runsAsBefore(edge);
+/// Whoever draws a curve may know its inside, and then nobody asks what it meets.
+static bool isTurnedRound(const trim_selector& pick, size_t edge, const std::vector<TrimCourse>& now,
+                          const zq_face* faces) {
+    const trim_selector::Edge& its = pick.edges[edge];
+    const bool isKnown = its.course.inside != CosInside::Unknown && now[edge].inside != CosInside::Unknown;
+    const std::optional<bool> isTurned = isKnown ? std::nullopt : isTurnedAgainstNext(pick, edge, now);
+    return isTurned ? *isTurned : isTurnedRound(its.course, now[edge], its.curve->surfaceNode, faces);
+}
+
+static void follow(trim_selector& pick, const zq_face* faces, TrimCourses& courses) {
+    const auto boundsAsBefore = [&](const trim_selector::Edge& edge) {
+        return edge.ranges.empty() || runsAsBefore(edge, courses);
     };
     if (const auto first = pick.asPicked; first && std::ranges::all_of(first->edges, boundsAsBefore)) {
         pick = *first;
         pick.asPicked = first;
         std::erase_if(pick.edges, [](const trim_selector::Edge& edge) { return !edge.curve; });  // of a file
-    } else {
-        std::vector<TrimCourse> now;
-        for (const trim_selector::Edge& edge : pick.edges) now.push_back(MO_trim_course(*edge.curve));
-        std::vector<std::optional<bool>> areTurned;
-        for (size_t i = 0; i < now.size(); ++i) areTurned.push_back(isTurnedAgainstNext(pick, i, now));
-        for (size_t i = 0; i < now.size(); ++i) follow(pick.edges[i], now[i], areTurned[i], faces);
+        return;
     }
+    std::vector<TrimCourse> now;
+    for (const trim_selector::Edge& edge : pick.edges) now.push_back(courses.of(*edge.curve));
+    std::vector<bool> areTurned;
+    for (size_t i = 0; i < now.size(); ++i) areTurned.push_back(isTurnedRound(pick, i, now, faces));
+    for (size_t i = 0; i < now.size(); ++i) follow(pick.edges[i], now[i], areTurned[i]);
+}
+void MO_trim_follow(std::span<trim_selector> picks, const zq_face* faces) {
+    TrimCourses courses;
+    for (trim_selector& pick : picks) follow(pick, faces, courses);
 }

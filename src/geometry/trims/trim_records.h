@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -33,6 +35,14 @@ struct TrimCourse {
     bool isClosed() const;
 };
 TrimCourse MO_trim_course(const MO_Curve_on_Surface& curve);
+/// For who asks often, as long as nobody draws anything: each of a thousand holes may know all the others.
+class TrimCourses {
+ public:
+    const TrimCourse& of(const MO_Curve_on_Surface& curve);
+
+ private:
+    std::unordered_map<const MO_Curve_on_Surface*, TrimCourse> m_known;
+};
 
 /// A curve that a trim was cut along. When it is freed, what is left of its record lies on no surface, and still tells how it ran: trims
 /// that wait in the history, and those of other surfaces, may come upon it.
@@ -224,9 +234,9 @@ void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curv
 bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge);
 /// The curve, or a stretch of it, runs where the other one did, on the same wall. It may be drawn by other parts, or fitted anew.
 bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve);
-/// Its curves run as they do now. They may have been turned round, or have come back. The faces are those that they cut; null is all of the
+/// Their curves run as they do now. They may have been turned round, or have come back. The faces are those that they cut; null is all of the
 /// surface.
-void MO_trim_follow(trim_selector& pick, const zq_face* faces = nullptr);
+void MO_trim_follow(std::span<trim_selector> picks, const zq_face* faces = nullptr);
 /// Takes the picked points through a map of the parameter plane, and with them the faces that are kept. See `MO_trims_get_new_parameters`.
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]);
 
