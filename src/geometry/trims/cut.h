@@ -101,8 +101,8 @@ trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInsid
 /// They are parts of one ring, or would be but for the surface's sides: some of it may enclose a region together with other curves.
 bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
 
-/// Commands may have drawn further curves since, which none of a stage's selectors knows. What a selector stands for lies inside or outside of them like it does of the others
-/// that the command draws from the same input, or of all of them where these take part in the trim.
+/// Commands may have drawn further curves since, which none of a stage's selectors knows. What a selector stands for lies inside or outside of
+/// them like it does of the others that the command draws from the same input, or of all of them where these take part in the trim.
 void MO_trim_follow_drawers(std::span<trim_selector> selectors,
                             const std::vector<MO_Curve_on_Surface*>& curves);
 
