@@ -10,9 +10,11 @@
 #include "commands/directions.h"
 #include "commands/history.h"
 #include "commands/registry.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/hanging/hung_values.h"
 #include "scene/look/render_info.h"
@@ -77,6 +79,12 @@ void notePlace(Dag_node* result, const AffineMatrix& toWorld, const AffineMatrix
 }
 
 template <class Shape>
+double sizeOf(Shape& shape) {
+    const zq_mmbox& box = *zq_box(&shape);
+    return zq_v_dist(box.min, box.max, 3);
+}
+
+template <class Shape>
 bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, Shape& made) {
     const DagNodeInstance first = MO_cmd_first_input(command);
     if (!first.isValid() || first.node() == result || !nurbs::isSound(shown) || !nurbs::isSound(&made))
@@ -94,21 +102,20 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
         return false;
     }
     const Stand last{toInput(result), MO_drawn_to_own(result), PlacesOver(*shown)};
+    constexpr double kNear = 0.01;
     bool isMoved = false;
     const auto hasGoneAlong = [&](const Stand& since) {
         const auto toDrawnThen = since.toOwn.inverse();
         if (!toDrawnThen) return false;
         const AffineMatrix drawn = since.toInput * input * *back, step = *toDrawnThen * drawn;
         PlacesOver now(made);
-        // It lies where it did, and not where the former one would by now.
-        if (isOtherHand && &since == former &&
-            last.places.farFrom(now, AffineMatrix()) + ZQ_tol_dist < since.places.farFrom(now, step))
-            return false;
         // Where nothing has moved, the kind means what it does.
         const bool runsOn = isOtherHand || turnsOrMirrors(step);
         if (runsOn && MO_cmd_turn_back(result, since.places.turnsTo(now, &step), made))
             now = PlacesOver(made);
         if (!hasTaken(step, since.places, now)) return false;
+        // It may run as the former one would by now, and lie elsewhere.
+        if (&since == former && since.places.farFrom(now, step) > kNear * sizeOf(made)) return false;
         const AffineMatrix sinceLastRun = *toDrawn * drawn;
         if (!turnsOrMirrors(sinceLastRun)) return true;
         isMoved = true;

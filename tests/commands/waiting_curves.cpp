@@ -744,7 +744,7 @@ TEST_F(WindowsOverSeams, KeepTheSideOfWhatStandsOnOneEdgeInAMirror) {
         };
         const double before = inwards();
         EXPECT_NEAR(std::abs(before), 0.5, 1e-3);
-        for (Dag_node* const node : {tube, panel})
+        for (Dag_node* const node : {tube, panel, tube})
             for (const auto& axes : std::vector<std::vector<int>>{{1}, {}, {0}, {0, 1}, {1}}) {
                 mirror({node}, axes);
                 EXPECT_NEAR(inwards(), before, 1e-3) << node->name << ' ' << axes.size();
