@@ -10,8 +10,11 @@
 #include "commands/directions.h"
 #include "commands/history.h"
 #include "commands/registry.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/hanging/hung_values.h"
 #include "scene/look/render_info.h"
@@ -35,12 +38,19 @@ struct Stand {
     PlacesOver places;            ///< in its own
 };
 
+bool isMirror(const AffineMatrix& matrix) {
+    return matrix.det3x3() < 0;
+}
+
 /// One was the other before the step, but for its size and what a fit makes of it. What stayed as it was, such as an upright wall on a line
-/// that turns a little, has not taken it.
+/// that turns a little, has not taken it. A flat one that faces its mirror image runs as that does: then it is where it lies that tells.
 bool hasTaken(const AffineMatrix& step, const PlacesOver& before, const PlacesOver& now) {
     constexpr double kSameWay = 0.9, kAlike = 1e-6;
-    const double taken = before.agreement(step, now);
-    return taken >= kSameWay && taken >= before.agreement(AffineMatrix(), now) - kAlike;
+    const AffineMatrix still;
+    const double taken = before.agreement(step, now), stayed = before.agreement(still, now);
+    if (taken < kSameWay || taken < stayed - kAlike) return false;
+    return !isMirror(step) || taken > stayed + kAlike ||
+           before.farFrom(now, step) <= before.farFrom(now, still) + ZQ_tol_dist;
 }
 
 bool turnsOrMirrors(const AffineMatrix& step) {
@@ -50,10 +60,6 @@ bool turnsOrMirrors(const AffineMatrix& step) {
                                    const Vector now = axis * step;
                                    return dot(axis, now) < (1 - kStill) * now.length();
                                });
-}
-
-bool isMirror(const AffineMatrix& matrix) {
-    return matrix.det3x3() < 0;
 }
 
 /// The first input was a mirror image of what was drawn when the result was shown last.
@@ -73,6 +79,12 @@ void notePlace(Dag_node* result, const AffineMatrix& toWorld, const AffineMatrix
 }
 
 template <class Shape>
+double sizeOf(Shape& shape) {
+    const zq_mmbox& box = *zq_box(&shape);
+    return zq_v_dist(box.min, box.max, 3);
+}
+
+template <class Shape>
 bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, Shape& made) {
     const DagNodeInstance first = MO_cmd_first_input(command);
     if (!first.isValid() || first.node() == result || !nurbs::isSound(shown) || !nurbs::isSound(&made))
@@ -89,6 +101,8 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
         notePlace(result, toWorld, input);
         return false;
     }
+    const Stand last{toInput(result), MO_drawn_to_own(result), PlacesOver(*shown)};
+    constexpr double kNear = 0.01;
     bool isMoved = false;
     const auto hasGoneAlong = [&](const Stand& since) {
         const auto toDrawnThen = since.toOwn.inverse();
@@ -100,6 +114,8 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
         if (runsOn && MO_cmd_turn_back(result, since.places.turnsTo(now, &step), made))
             now = PlacesOver(made);
         if (!hasTaken(step, since.places, now)) return false;
+        // It may run as the former one would by now, and lie elsewhere.
+        if (&since == former && since.places.farFrom(now, step) > kNear * sizeOf(made)) return false;
         const AffineMatrix sinceLastRun = *toDrawn * drawn;
         if (!turnsOrMirrors(sinceLastRun)) return true;
         isMoved = true;
@@ -108,7 +124,6 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
         if (std::same_as<Shape, zq_surface> && isMirror(sinceLastRun)) DAG_show_other_side(result);
         return true;
     };
-    const Stand last{toInput(result), MO_drawn_to_own(result), PlacesOver(*shown)};
     if (former && hasGoneAlong(*former))
         MO_cmd_forget_former_stand(result);
     else if (!hasGoneAlong(last) && !former)
@@ -151,6 +166,11 @@ std::optional<AffineMatrix> MO_cmd_step_since_shown(const MO_Command& command, D
                toDrawn = MO_drawn_to_own(result).inverse();
     if (!first.isValid() || !back || !toDrawn) return {};
     return *toDrawn * toInput(result) * MO_drawn_to_world(first) * *back;
+}
+
+bool MO_cmd_comes_in_other_hand(const MO_Command& command, const Dag_node* result) {
+    const DagNodeInstance first = MO_cmd_first_input(command);
+    return first.isValid() && first.node() != result && wasMadeInMirror(result) != first.isMirrored();
 }
 
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made) {

@@ -21,6 +21,8 @@ void MO_cmd_note_place(const MO_Command& command, Dag_node* result);
 std::optional<qxLinear::AffineMatrix> MO_cmd_step_since_shown(const MO_Command& command, Dag_node* result);
 /// Who reads the result has been told that it was turned round.
 void MO_cmd_forget_former_stand(Dag_node* result);
+/// The first input was mirrored, or no longer is, since the result was shown.
+bool MO_cmd_comes_in_other_hand(const MO_Command& command, const Dag_node* result);
 /// The shape is going to take the place of the result's, in its own space. True where it was turned or mirrored with the first input.
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made);
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& made);

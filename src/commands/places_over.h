@@ -30,6 +30,10 @@ class PlacesOver {
     Turns turnsTo(const PlacesOver& other, const qxLinear::AffineMatrix* step) const;
     /// How much the ways between places lead where they did before the step: 1 where they do, but for their lengths.
     double agreement(const qxLinear::AffineMatrix& step, const PlacesOver& now) const;
+    /// How far the other one's places are from where the step has led these.
+    double farFrom(const PlacesOver& now, const qxLinear::AffineMatrix& step) const {
+        return offTurned({}, now, &step);
+    }
 
  private:
     double offTurned(const Turns& turns, const PlacesOver& other, const qxLinear::AffineMatrix* step) const;

@@ -501,7 +501,7 @@ bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const Comman
     };
     if (!MO_cmd_edit(command, replace)) return false;
     if (command->row.traits & kDrawsOnSurfaces) MO_msf_source_has_changed(*command, input, replacement);
-    command->hasTurnedInputs = true;
+    command->hasTurnedInputs |= !replacement.isSameInput;  // that one runs on as it did
     return true;
 }
 

@@ -404,6 +404,23 @@ struct WindowsOverSeams : WaitingCurves {
             }
         return box;
     }
+    static void mirror(const std::vector<Dag_node*>& nodes, const std::vector<int>& axes) {
+        edit([&] {
+            for (Dag_node* node : nodes) {
+                DagTransform transform;
+                for (const int axis : axes) transform.scale[axis] = -1;
+                DAG_transform_set(node, transform);
+                MSG_send_dag_modified(node);
+            }
+            MSG_send_update();
+        });
+    }
+    static MO_Command* offsetOf(Dag_node* sheet) {
+        auto made = std::make_unique<Offset>();
+        made->surfaces.emplace_back(sheet);
+        made->distance = 0.5;
+        return install(std::move(made)).command();
+    }
     static bool reachesAsFar(const MO_Command* command, const Extents& other) {
         const Extents its = extentsOf(command);
         return distance(its[0], other[0]) + distance(its[1], other[1]) < 0.1;
@@ -660,30 +677,15 @@ TEST_F(WindowsOverSeams, KeepTheSideOfWhatFollowsTheirRimInAMirror) {
     std::vector<Case> readers(std::begin(kCases), std::end(kCases));
     readers.push_back({"Offset of TubeFlange", [](const auto& rim) {
                            const MO_Command* const flange = kCases[0].make(rim);
-                           auto made = std::make_unique<Offset>();
-                           made->surfaces.emplace_back(static_cast<const TubeFlange&>(*flange->object).sheet);
-                           made->distance = 0.5;
-                           return install(std::move(made)).command();
+                           return offsetOf(static_cast<const TubeFlange&>(*flange->object).sheet);
                        }});
-    const auto mirror = [](const std::vector<Dag_node*>& nodes, std::initializer_list<int> axes) {
-        edit([&] {
-            for (Dag_node* node : nodes) {
-                DagTransform transform;
-                for (const int axis : axes) transform.scale[axis] = -1;
-                DAG_transform_set(node, transform);
-                MSG_send_dag_modified(node);
-            }
-            MSG_send_update();
-        });
-    };
     for (const Drawer& drawer : kDrawers)
         for (const Case& reader : readers)
             for (const int pieces : {1, 3}) {
                 SCOPED_TRACE(testing::Message() << drawer.name << ", " << reader.name << " in " << pieces);
                 Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
-                std::vector<Dag_node*> parts = partsOfRing(drawer.bySheets, pieces);
+                const std::vector<Dag_node*> parts = partsOfRing(drawer.bySheets, pieces);
                 const Drawn& drawn = drawer.draw(panel, parts);
-                if (drawer.bySheets) parts = {DAG_get_parent(parts[0])};
                 ASSERT_TRUE(cutWindow(panel));
                 std::vector<Input<MoContact>> rim;
                 for (MO_Curve_on_Surface* curve : drawn) {
@@ -697,13 +699,57 @@ TEST_F(WindowsOverSeams, KeepTheSideOfWhatFollowsTheirRimInAMirror) {
                     EXPECT_EQ(command->status, 0) << when;
                     EXPECT_TRUE(reachesAsFar(command, before)) << when;
                 };
-                mirror(parts, {0}), expectStays("mirrored");
-                undo(), MSG_send_update(), expectStays("undone");
-                redo(), MSG_send_update(), expectStays("redone");
-                mirror(parts, {0, 1}), expectStays("turned");
-                mirror(parts, {}), expectStays("back");
-                if (!drawer.bySheets) mirror({panel}, {0}), expectStays("on a mirrored panel");
+                const std::vector<Dag_node*> group{DAG_get_parent(parts[0])};
+                for (const auto& cutters : {parts, drawer.bySheets ? group : parts}) {
+                    mirror(cutters, {0}), expectStays("mirrored");
+                    undo(), MSG_send_update(), expectStays("undone");
+                    redo(), MSG_send_update(), expectStays("redone");
+                    mirror(cutters, {0, 1}), expectStays("turned");
+                    mirror(cutters, {}), expectStays("back");
+                }
+                mirror({panel}, {0}), expectStays("on a mirrored panel");
+                mirror({panel}, {}), expectStays("on the panel as it was");
             }
+}
+
+/// A straight one looks the same from both ends, and its mirror image may lie where it did.
+TEST_F(WindowsOverSeams, KeepTheSideOfWhatStandsOnOneEdgeInAMirror) {
+    constexpr double kMiddle = 15, kUp[] = {0, 0, 1};
+    for (const size_t kind : {0, 1}) {
+        SCOPED_TRACE(kCases[kind].name);
+        Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+        Dag_node* const outline =
+            line({{-40, 3, -50}, {0, 3, -50}, {0, 27, -50}, {-40, 27, -50}, {-40, 3, -50}});
+        Dag_node* const tube =
+            DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(outline), kUp, 100, 0, 1), "tube");
+        DAG_insert_below(VO_getWorld(), tube);
+        auto cut = std::make_unique<Intersect>();
+        cut->first = tube, cut->target = panel;
+        install(std::move(cut));
+        const std::pair<double, double> inside[] = {{0.4, 0.575}};
+        ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, inside));
+        std::vector<Input<MoContact>> edge;
+        zq_for_ring_edges(DAG_get_first_trim_region(panel), [&](zq_tedge* its) {
+            const MoContact along(DagNodeInstance(panel), its);
+            if (std::abs(along.middlePoint().value().y() - 3) < 1e-3) edge = {along};
+        });
+        ASSERT_EQ(edge.size(), 1);
+        const MO_Command* const flange = kCases[kind].make(edge);
+        Dag_node* const upright = kind == 0 ? static_cast<const TubeFlange&>(*flange->object).sheet.value
+                                            : static_cast<const FilletFlange&>(*flange->object).flange.value;
+        const MO_Command* const offset = offsetOf(upright);
+        const auto inwards = [&] {
+            const auto far = [](double y) { return std::abs(std::abs(y) - kMiddle); };
+            return far(at(upright, 0, 0)[1]) - far(extentsOf(offset)[0].y());
+        };
+        const double before = inwards();
+        EXPECT_NEAR(std::abs(before), 0.5, 1e-3);
+        for (Dag_node* const node : {tube, panel, tube})
+            for (const auto& axes : std::vector<std::vector<int>>{{1}, {}, {0}, {0, 1}, {1}}) {
+                mirror({node}, axes);
+                EXPECT_NEAR(inwards(), before, 1e-3) << node->name << ' ' << axes.size();
+            }
+    }
 }
 
 }  // namespace

@@ -58,10 +58,14 @@ struct Ground {
     std::vector<size_t> cutters = {};  ///< of each curve, the number
 };
 std::vector<Ground> groundsOf(const std::vector<SurfaceInWorld>& surfaces,
-                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool areTurned) {
+                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool areTurned,
+                              bool areSidesAsSeen) {
     std::vector<Ground> all;
-    for (const SurfaceInWorld& its : surfaces)
-        all.push_back({its, its.node ? MO_faces_to_draw_with(its.node, drawn) : nullptr, areTurned});
+    for (const SurfaceInWorld& its : surfaces) {
+        const bool isMirrored = its.node && its.isMirrored != areSidesAsSeen;
+        all.push_back(
+            {its, its.node ? MO_faces_to_draw_with(its.node, drawn) : nullptr, areTurned != isMirrored});
+    }
     return all;
 }
 
@@ -97,6 +101,7 @@ EnclosingSheets enclosingAmong(const std::vector<Ground>& sheets, const Enclosin
     constexpr double kWide = 100;  // what users take for joined
     const std::vector<bool> areInwards = MS_sheets_facing_inwards(faces, areKnown, kWide * tolerance);
     EnclosingSheets all;
+    all.areAsDrawn = true;
     for (size_t i = 0; i < sheets.size(); ++i) {
         all.sheets.push_back(sheets[i].its.node);
         all.turned.set(sheets[i].its.node, areInwards[firsts[i]] != sheets[i].isTurned);
@@ -139,6 +144,17 @@ CurvesByNode drawnOn(std::vector<Ground>& grounds, DrawnOnEach& ofInputs) {
 }  // namespace
 
 template class CommandOf<Intersect>;
+
+void EnclosingSheets::settle(const DagNodeInstance& group) {
+    if (std::exchange(areAsDrawn, true)) return;
+    for (Dag_node* sheet : sheets)
+        if (DagNodeInstance(sheet).isMirrored() != group.isMirrored()) turned.set(sheet, !turned.has(sheet));
+}
+
+void Intersect::read(ioReadContext& io) {
+    WithHand::read(io);
+    firstSheets.settle(first.place()), targetSheets.settle(target.place());
+}
 
 int Intersect::validate() const {
     if (!target || (!plane && !first)) return -1;
@@ -195,22 +211,19 @@ int Intersect::run() {
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
 
-    const bool isTargetMirrored = target.place().isMirrored() != areSidesAsSeen(),
-               isFirstMirrored = !plane && first.place().isMirrored() != areSidesAsSeen();
-    std::vector<Ground> below = groundsOf(targets, onTarget, isTargetTurned != isTargetMirrored),
-                        above = groundsOf(cutters, onFirst, isFirstTurned != isFirstMirrored);
+    std::vector<Ground> below = groundsOf(targets, onTarget, isTargetTurned, areSidesAsSeen()),
+                        above = groundsOf(cutters, onFirst, isFirstTurned, areSidesAsSeen());
     const auto isGroup = [](const std::vector<Ground>& grounds, const Dag_node* whole) {
         return !grounds.empty() && grounds[0].its.node != whole;
     };
     if (!plane && isGroup(above, first)) turnTogether(above, firstSheets, onTarget, tolerance);
     if (isOnBoth && isGroup(below, target)) turnTogether(below, targetSheets, onFirst, tolerance);
-    // It runs by the product of both normals, which a mirror image has the other way round.
-    const bool runsBack = (isFirstTurned != isTargetTurned) != (isFirstMirrored && isTargetMirrored);
+    const bool areTurned = isFirstTurned != isTargetTurned;
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
                              const std::vector<Ground>& others, const Ground& other) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
-        if (runsBack) zq_bs_dir_rev(its.get());
+        if (areTurned) zq_bs_dir_rev(its.get());
         const CosInside inside =
             MO_side_behind(*other.its.surface, other.isTurned, *ground.its.surface, *its);
         ground.drawn.push_back({std::move(its), inside});

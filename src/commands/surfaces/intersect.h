@@ -14,6 +14,8 @@
 struct EnclosingSheets {
     std::vector<Dag_node*> sheets;
     TurnedGrounds turned;  ///< those of which that side isn't the one behind them
+    /// Else the sides of mirrored ones are as they are seen, which older files tell.
+    bool areAsDrawn = false;
 
     bool has(const Dag_node* node) const { return std::ranges::find(sheets, node) != sheets.end(); }
     bool follow(Dag_node* node, const NewParameters& now) { return has(node) && turned.follow(node, now); }
@@ -21,12 +23,15 @@ struct EnclosingSheets {
         std::erase_if(sheets, [=](const Dag_node* node) { return node == record; });
         turned.forget(record);
     }
+    /// Once a file was read
+    void settle(const DagNodeInstance& group);
 
     bool operator==(const EnclosingSheets&) const = default;
     template <class Io>
     void fields(Io& io) {
         io("sheets", sheets);
         io("turned", turned);
+        io("areAsDrawn", areAsDrawn, Since(2));
     }
 };
 
@@ -66,6 +71,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources {
         io("cutTarget", cutTarget, NotCopied, Since(5));
         io("cutFirst", cutFirst, NotCopied, Since(5));
     }
+    void read(ioReadContext& io) override;
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;

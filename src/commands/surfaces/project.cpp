@@ -96,10 +96,9 @@ int ProjectionOf<Kind>::run() {
     const zq_spline* const first = matchesInput && !drawn.splines.empty() ? drawn.splines[0] : nullptr;
     bool areAllKnown = true;
     const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
-    for (const auto& [node, inWorld] : grounds) {
+    for (const auto& [node, inWorld, isMirrored] : grounds) {
         UvCurves its;
         std::vector<size_t> inputs;
-        const bool isMirrored = DagNodeInstance(node).isMirrored();  // its normals lead to its other side
         const uint64_t ground = Fingerprint::of(inWorld.get(), tolerance, this->self().way());
         for (size_t i = 0; i < drawn.splines.size(); ++i) {
             const zq_spline* const spline = drawn.splines[i];

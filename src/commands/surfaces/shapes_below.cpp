@@ -38,7 +38,8 @@ std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
         if (node != whole && !mayComeBack && DAG_is_trimmed_away(node) &&
             !MO_stages_before_trims_along(MO_cmd_current(), node))
             return;
-        if (auto surface = MO_copy_world_surface(node, path)) found.push_back({node, std::move(surface)});
+        if (auto surface = MO_copy_world_surface(node, path))
+            found.push_back({node, std::move(surface), DagNodeInstance(node, path).isMirrored()});
     };
     if (DAG_get_zq_surface(whole)) {
         add(whole, picked.path());

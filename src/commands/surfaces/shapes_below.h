@@ -16,6 +16,7 @@ struct Output;
 struct SurfaceInWorld {
     Dag_node* node;
     ZqOwned<zq_surface> surface;
+    bool isMirrored = false;  ///< its normals lead to its other side
 };
 /// Each surface once, where the walk meets it first. One below it that trims have left nothing of counts only while something of it may
 /// come back: they were made along these curves.
