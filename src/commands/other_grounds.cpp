@@ -194,6 +194,7 @@ void addEdgeBeside(const trim_selector::Edge& edge, const std::vector<MO_Curve_o
         if (!before.isThere() || !now.isThere()) continue;
         auto its = std::ranges::find(edges, heir, [](const auto& known) { return known.curve; });
         if (its == edges.end()) its = edges.insert(its, {KnownCurve(heir), {}, MO_trim_course(*heir)});
+        if (edge.ranges.empty()) continue;
         const bool isTurned = command_fields::showOtherSides(before.contact(), now.contact());
         for (const TrimEdgeRange& range : edge.ranges) {
             const auto [first, last] =
