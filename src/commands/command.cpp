@@ -129,6 +129,8 @@ bool runsBack(const MoContact& former, const MoContact& now) {
 
 bool command_fields::take(MoContact& place, const CommandThing& thing) {
     if (!thing.contact) return false;
+    const MO_CmdContact& its = thing.contact->contact();
+    if (its.curve && its.curve->surfaceNode != thing.contact->node()) return false;  // it stays on its own
     const MoContact former = std::exchange(place, *thing.contact);
     if (former.node() != place.node() && runsBack(former, place)) place.reverse();
     return true;

@@ -127,6 +127,7 @@ std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sourc
     Outputs ordered;
     std::vector<int32_t> orderedCounts;
     for (size_t k = 0; k < surfaces.size(); ++k) {
+        if (!surfaces[k].surface) continue;  // it was deleted with what lay on it
         const auto own = counts.begin() + ptrdiff_t(k * before.size());
         std::vector<int32_t> behind(before.size());
         std::exclusive_scan(own, own + std::ssize(before), behind.begin(), 0);

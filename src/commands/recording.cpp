@@ -9,6 +9,7 @@
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/other_grounds.h"
 #include "commands/registry.h"
 #include "commands/trim/trim_patchwork.h"
 #include "events/events.h"
@@ -492,6 +493,17 @@ bool MO_cmd_let_go(MO_Command* command, const BaseCommand::LetGo& letGo) {
     return true;
 }
 
+/// At once: what it has drawn on until now may be deleted next.
+static void letReadersGoOver(MO_Command& command) {
+    const bool draws = (command.row.traits & kDrawsOnSurfaces) == kDrawsOnSurfaces;
+    if (!draws || !MO_is_followed_on_lost_ground(command)) return;
+    const MO_Command* const current = MO_cmd_current();
+    MO_cmd_after_work(current ? *current : command, [its = &command] {
+        const bool mayRun = !its->isExplicit && !MO_cmd_is_frozen(its) && MO_cmd_updates_enabled();
+        if (its->isThere() && mayRun) MO_cmd_execute(its);
+    });
+}
+
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
     if (!command) return false;
     if (!replacement.isSameInput) MO_cmd_give_back(*command);  // what has left before may be the replacement
@@ -501,7 +513,10 @@ bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const Comman
     };
     if (!MO_cmd_edit(command, replace)) return false;
     if (command->row.traits & kDrawsOnSurfaces) MO_msf_source_has_changed(*command, input, replacement);
-    command->hasTurnedInputs |= !replacement.isSameInput;  // that one runs on as it did
+    if (!replacement.isSameInput) {  // else it runs on as it did
+        command->hasTurnedInputs = true;
+        letReadersGoOver(*command);
+    }
     return true;
 }
 

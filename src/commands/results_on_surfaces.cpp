@@ -14,6 +14,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
+#include "commands/other_grounds.h"
 #include "commands/places_on.h"
 #include "commands/references.h"
 #include "commands/trim/trim_surface.h"
@@ -424,7 +425,8 @@ void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides) {
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          UvCurves curves, DrawnOfInputs* ofInputs) {
     CurveOutputs leaving = takeThoseElsewhere(surface, outputs);
-    keepFirst(0, leaving);
+    const std::vector<DrawnFrom> left =
+        MO_name_inputs(leaving, ofInputs ? ofInputs->counts : std::vector<int32_t>());
     const auto bounds = [=](const MO_Curve_on_Surface* curve) { return boundsTrimOf(surface, curve); };
     // The trims have gone on without it.
     const auto isBack = [=](const MO_Curve_on_Surface* curve) {
@@ -436,7 +438,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const bool isDrawnWhole = first || std::ranges::any_of(outputs, comesBackToTrim);
     const DrawnParts parts = partsOn(
         surface, isDrawnWhole ? nullptr : MO_faces_to_draw_with(surface, outputs).get(), curves, ofInputs);
-    if (parts.size() == 0) return false;
+    if (parts.size() == 0) {
+        outputs.insert(outputs.end(), leaving.begin(), leaving.end());
+        return false;
+    }
 
     const auto isStill = [](const auto& output, zq_spline* shape) {
         DAG_prepare_zq_spline(shape);
@@ -543,6 +548,9 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);
     outputs.insert(outputs.end(), waiting.begin(), waiting.end());
     if (isNewBound) MO_trim_cmd_ensure(surface);
+    if (!left.empty())
+        MO_go_over(left, MO_name_inputs(outputs, ofInputs ? ofInputs->counts : std::vector<int32_t>()));
+    keepFirst(0, leaving);
     return true;
 }
 
@@ -556,7 +564,9 @@ void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs,
         showOn(surface, own, std::move(its));
         outputs.insert(outputs.end(), own.begin(), own.end());
     }
+    const std::vector<DrawnFrom> now = MO_name_inputs(outputs);
     for (auto& [surface, its] : standing) {
+        if (!its.empty() && MO_has_lost_ground(*command(), its[0])) MO_go_over(MO_name_inputs(its), now);
         keepFirst(MO_let_wait(0, its), its);
         outputs.insert(outputs.end(), its.begin(), its.end());
     }
@@ -568,7 +578,12 @@ void BaseCommand::showEnds(CurveOutputs& outputs, SurfaceEnds ends, EndTrim trim
         return curve.value && trim == EndTrim::Surfaces && ends.contains(curve->surfaceNode);
     };
     const auto others = std::ranges::stable_partition(outputs, staysTrimmed);
-    if (MO_leave_ends(others)) keepFirst(others.begin() - outputs.begin(), outputs);
+    if (MO_leave_ends(others)) {
+        const auto gone = std::ranges::stable_partition(others, [=, this](const auto& curve) {
+            return curve.value && MO_has_lost_ground(*command(), curve);  // others go over from it
+        });
+        keepFirst(gone.begin() - outputs.begin(), outputs);
+    }
     std::map<Dag_node*, int> before;
     for (const auto& curve : outputs)
         if (curve.value && !DAG_is_curve_waiting(curve)) ++before[curve->surfaceNode];

@@ -16,10 +16,13 @@
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/look/display_modes.h"
 #include "with_commands.h"
 
@@ -352,8 +355,9 @@ struct WindowsOverSeams : WaitingCurves {
         Dag_node* ring;
         const MO_Command* command;
     };
-    static Dag_node* pipeAlongY() {
-        const double start[] = {0, -100, 0}, centre[] = {0, -100, -150}, way[] = {0, 1, 0};
+    static Dag_node* pipeAlongY(double seam = 0) {
+        const double start[] = {150 * std::sin(seam), -100, 150 * std::cos(seam) - 150},
+                     centre[] = {0, -100, -150}, way[] = {0, 1, 0};
         const ZqOwned<zq_spline> end(zq_bs_carc_ang(centre, way, 150, start, 0, 2 * M_PI));
         Dag_node* const pipe = DAG_new_surface_node(zq_srf_extr_bs(end.get(), way, 200, 0, 1), "pipe");
         DAG_insert_below(VO_getWorld(), pipe);
@@ -750,6 +754,129 @@ TEST_F(WindowsOverSeams, KeepTheSideOfWhatStandsOnOneEdgeInAMirror) {
                 EXPECT_NEAR(inwards(), before, 1e-3) << node->name << ' ' << axes.size();
             }
     }
+}
+
+/// A panel gives way to a better one, and whoever goes along what is drawn on it goes on there.
+struct ReplacedPanels : WindowsOverSeams {
+    /// The same shape, with a degree more.
+    static Dag_node* betterThan(Dag_node* panel, bool areSwapped, bool isTurned) {
+        zq_surface* const its = zq_srf_copy(DAG_get_zq_surface(panel));
+        zq_srf_up_mu_mv(its, its->u.degree + 1, its->v.degree + 1);
+        if (areSwapped) zq_srf_trns(its);
+        if (isTurned) zq_srf_rev_dir_u(its);
+        Dag_node* const better = DAG_new_surface_node(its, "better");
+        DAG_insert_below(VO_getWorld(), better);
+        return better;
+    }
+    static void replace(Dag_node* panel, Dag_node* better) {
+        Dag_node* const whole = DAG_get_parent(panel);
+        if (whole != VO_getWorld())  // which is drawn on
+            for (const auto& [node, place] : {std::pair(panel, VO_getWorld()), std::pair(better, whole)}) {
+                DAG_prune_node(node);
+                DAG_insert_below(place, node);
+            }
+        for (MO_Command* reader : MO_cmd_users(panel, NodeUse::Read)) MO_cmd_replace(reader, panel, better);
+    }
+    static bool isCut(const Dag_node* panel) { return DAG_get_first_trim_region(panel) != nullptr; }
+};
+
+TEST_F(ReplacedPanels, LeaveTheirWindowsToTheNextOnes) {
+    for (const Drawer& drawer : kDrawers)
+        for (const Case& reader : kCases)
+            for (const auto& [areSwapped, isTurned] :
+                 {std::pair(false, false), std::pair(true, false), std::pair(true, true)}) {
+                SCOPED_TRACE(testing::Message()
+                             << drawer.name << ", " << reader.name << (areSwapped ? ", swapped" : "")
+                             << (isTurned ? ", turned" : ""));
+                Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+                const Drawn& drawn = drawer.draw(panel, partsOfRing(drawer.bySheets));
+                ASSERT_TRUE(cutWindow(panel));
+                std::vector<Input<MoContact>> rim;
+                for (MO_Curve_on_Surface* curve : drawn)
+                    rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
+                const MO_Command* const command = reader.make(rim);
+                const Extents before = extentsOf(command);
+                const auto expectStays = [&](const char* when, const Dag_node* on) {
+                    SCOPED_TRACE(when);
+                    ASSERT_TRUE(command->isThere());
+                    EXPECT_EQ(command->status, 0);
+                    EXPECT_TRUE(MO_cmd_is_constructor(command, on));
+                    EXPECT_TRUE(isCut(on));
+                    EXPECT_TRUE(reachesAsFar(command, before));
+                };
+                Dag_node *better = nullptr, *last = nullptr;
+                edit([&] {
+                    replace(panel, better = betterThan(panel, areSwapped, isTurned)), MSG_send_update();
+                });
+                expectStays("replaced", better);
+                undo(), MSG_send_update(), expectStays("undone", panel);
+                redo(), MSG_send_update(), expectStays("redone", better);
+                edit([&] { replace(better, panel), MSG_send_update(); });
+                expectStays("put back", panel);
+                if (DAG_get_parent(panel) != VO_getWorld()) continue;
+                edit([&] {
+                    replace(panel, last = betterThan(panel, areSwapped, isTurned));
+                    DAG_delete_node(panel);
+                    MSG_send_update();
+                });
+                expectStays("replaced and deleted", last);
+            }
+}
+
+/// The seam comes to lie in the window, and leaves it.
+TEST_F(ReplacedPanels, MayHaveTheirSeamsElsewhere) {
+    for (const Case& reader : kCases)
+        for (const double first : {0., 1.}) {
+            SCOPED_TRACE(testing::Message() << reader.name << " from " << first);
+            Dag_node* panel = pipeAlongY(first);
+            const Drawn& drawn = project<Project>(panel, {circle(40, 50)});
+            double uv[2];
+            const Point top(2, 3, 0);
+            ASSERT_TRUE(zq_cls_pt_srf(DAG_get_zq_surface(panel), top.data(), uv));
+            const std::pair<double, double> middle[] = {{uv[0], uv[1]}};
+            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, middle));
+            std::vector<Input<MoContact>> rim;
+            for (MO_Curve_on_Surface* curve : drawn)
+                if (MO_cos_is_trim_boundary(curve))
+                    rim.emplace_back(MoContact(DagNodeInstance(panel), curve));
+            const MO_Command* const command = reader.make(rim);
+            const Extents before = extentsOf(command);
+            for (const double seam : {1 - first, first, 0.1, 2.}) {
+                Dag_node* const next = pipeAlongY(seam);
+                edit([&] { replace(std::exchange(panel, next), next), MSG_send_update(); });
+                EXPECT_EQ(command->status, 0) << seam;
+                EXPECT_TRUE(isCut(panel)) << seam;
+                EXPECT_TRUE(reachesAsFar(command, before)) << seam;
+            }
+        }
+}
+
+/// Each line comes by its own command, one after the other, and somebody goes along a part of what is left beside them.
+TEST_F(ReplacedPanels, LeaveTheirCornersToTheNextOnes) {
+    Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    const auto across = [](const std::array<double, 3>& from, const std::array<double, 3>& to) {
+        return line({from, from, to, to});
+    };
+    const Drawn& first = project<Project>(panel, {across({-150, 20, 50}, {150, 10, 50})});
+    project<Project>(panel, {across({30, -150, 50}, {20, 150, 50})});
+    const std::pair<double, double> corner[] = {{0.9, 0.9}};
+    ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, corner));
+    const MO_Command* const command = kCases[3].make({edgeAlong(panel, first[0])});
+    const Extents before = extentsOf(command);
+    EXPECT_GT(before[0][0], 20);
+    Dag_node* better = nullptr;
+    edit([&] { replace(panel, better = betterThan(panel, true, true)), MSG_send_update(); });
+    EXPECT_EQ(command->status, 0);
+    EXPECT_TRUE(reachesAsFar(command, before));
+    const zq_face* const left = DAG_get_first_trim_region(better);
+    ASSERT_TRUE(left);
+    for (const double x : {-90., 90.})
+        for (const double y : {-90., 90.}) {
+            double uv[2];
+            const Point place(x, y, 0);
+            ASSERT_TRUE(zq_cls_pt_srf(DAG_get_zq_surface(better), place.data(), uv));
+            EXPECT_EQ(nurbs::Region(left).contains(uv[0], uv[1], 0), x < 0 || y < 0) << x << ' ' << y;
+        }
 }
 
 }  // namespace

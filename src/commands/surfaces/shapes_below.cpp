@@ -1,6 +1,7 @@
 #include "commands/surfaces/shapes_below.h"
 
 #include <algorithm>
+#include <iterator>
 #include <map>
 #include <unordered_set>
 
@@ -8,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/inputs.h"
+#include "commands/other_grounds.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/windows_on_plates.h"
@@ -113,7 +115,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     std::vector<DrawnOnOne*> inOrder;
     const std::unordered_set<const MO_Curve_on_Surface*> before(outputs.begin(), outputs.end());
     for (const auto& output : outputs) {
-        if (!output.value) continue;
+        if (!output.value || !output->surfaceNode) continue;
         DrawnOnOne& its = standing[output->surfaceNode];
         if (its.curves.empty()) inOrder.push_back(&its);
         its.curves.push_back(output);
@@ -130,6 +132,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     const WindowsOnPlates former(windows);
 
     DrawingOfCommand::Outputs shown;
+    std::vector<DrawnFrom> drawn;
     std::vector<int32_t> counts;
     windows.clear();
     const auto add = [&](const DrawnOnOne& its) {
@@ -139,20 +142,37 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     };
     for (size_t i = 0; i < curves.size(); ++i) {
         DrawnOnOne own = standing[curves[i].first];
-        DrawnOfInputs drawn{ofInputs.inputs[i], own.counts, count, ofInputs.areNew};
-        if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &drawn)) continue;
+        DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, ofInputs.areNew};
+        if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);
         add(own);
+        std::ranges::move(MO_name_inputs(own.curves, own.counts), std::back_inserter(drawn));
     }
     if (shown.empty()) return false;
+    std::vector<DrawnOnOne> left;  // on what another surface has taken the place of
     for (auto& [surface, its] : standing) {
+        if (!its.curves.empty() && MO_has_lost_ground(*MO_cmd_current(), its.curves[0])) {
+            left.push_back(std::move(its));
+            continue;
+        }
         letLeavePlate(its, ofInputs);
         drawing.keepFirst(MO_let_all_wait(its.curves, its.counts), its.curves);
         if (!its.curves.empty()) add(its);
     }
     for (const auto& output : shown)
         if (!before.contains(output)) MO_msf_gets_curve(output->surfaceNode);
+    outputs = shown, ofInputs.counts = counts;
+    for (const DrawnOnOne& its : left) {
+        outputs.insert(outputs.end(), its.curves.begin(), its.curves.end());
+        ofInputs.counts.insert(ofInputs.counts.end(), its.counts.begin(), its.counts.end());
+    }
+    for (DrawnOnOne& its : left) {
+        MO_go_over(MO_name_inputs(its.curves, its.counts), drawn);
+        letLeavePlate(its, ofInputs);
+        drawing.keepFirst(MO_let_all_wait(its.curves, its.counts), its.curves);
+        if (!its.curves.empty()) add(its);
+    }
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
     if (areKnown) former.cutOut(windows);
     return true;

@@ -1,0 +1,291 @@
+#include "commands/other_grounds.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <numeric>
+#include <set>
+#include <unordered_map>
+#include <utility>
+
+#include "bodies/patchworks.h"
+#include "commands/commands.h"
+#include "commands/fillets/parted_edges.h"
+#include "commands/history.h"
+#include "commands/places_on.h"
+#include "commands/trim/drawers.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+namespace {
+
+/// What lies on the curve, whatever trims leave of it.
+MoContact untrimmed(const MO_CmdContact& place, const DagNodeInstance& surface) {
+    return MoContact(PickRecord{place, surface}, {}, false);
+}
+
+/// A curve as it runs in the world.
+class Course {
+ public:
+    explicit Course(MoContact its) : m_contact(std::move(its)), m_curve(m_contact.xyzCurve(true)) {}
+    explicit Course(MO_Curve_on_Surface* curve)
+        : Course(untrimmed({.type = MO_CmdContact::CurveOnSurface, .curve = curve},
+                           DagNodeInstance(curve->surfaceNode))) {}
+
+    const MoContact& contact() const { return m_contact; }
+    bool isThere() const { return m_curve; }
+    double at(double share) const { return std::lerp(m_curve->start(), m_curve->end(), share); }
+    qxLinear::Point placeAt(double share) const { return nurbs::pointAt(*m_curve, at(share)); }
+    double nearest(const qxLinear::Point& place) const {
+        double t = m_curve->start();
+        zq_cls_pt_bs(m_curve, place.data(), &t);
+        return (t - m_curve->start()) / (m_curve->end() - m_curve->start());
+    }
+    /// How far the other one lies from this one, on the whole. What lies farther away than that isn't looked at any closer.
+    double farTo(const Course& other, double least) const {
+        constexpr int kPlaces = 8;
+        if (!isThere() || !other.isThere()) return HUGE_VAL;
+        double sum = 0;
+        for (int i = 0; i < kPlaces && sum < least * kPlaces; ++i) {
+            const qxLinear::Point place = other.placeAt((i + 0.5) / kPlaces);
+            sum += distance(place, placeAt(nearest(place)));
+        }
+        return sum / kPlaces;
+    }
+    bool runsBackAlong(const Course& other) const {
+        const double there = other.nearest(placeAt(0.5));
+        return dot(nurbs::wayAt(*m_curve, at(0.5)), nurbs::wayAt(*other.m_curve, other.at(there))) < 0;
+    }
+    /// Where a part of the other one lies on this one, from the least share on. A ring ends where it begins.
+    std::array<double, 2> partOf(const Course& other, double from, double to) const {
+        double first = nearest(other.placeAt(from)), last = nearest(other.placeAt(to));
+        const double middle = nearest(other.placeAt(std::midpoint(from, to)));
+        if ((first < middle) == (last < middle)) {
+            const auto fromEnd = [](double share) { return std::abs(share - std::round(share)); };
+            double& end = fromEnd(first) < fromEnd(last) ? first : last;
+            end = 1 - std::round(end);
+        }
+        return {std::min(first, last), std::max(first, last)};
+    }
+
+ private:
+    MoContact m_contact;
+    const zq_spline* m_curve;
+};
+
+std::vector<MO_Command*> readersOf(const MO_Curve_on_Surface* curve) {
+    std::vector<MO_Command*> readers = MO_cmd_users(curve, NodeUse::Read);
+    std::erase_if(readers, [](const MO_Command* its) { return !MO_cmd_is_history_type(its); });
+    return readers;
+}
+
+// ---- What goes on as what
+
+/// There may be thousands, and each is drawn once.
+class Courses {
+ public:
+    const Course& of(MO_Curve_on_Surface* curve) { return m_all.try_emplace(curve, curve).first->second; }
+    /// Null where there is none.
+    MO_Curve_on_Surface* nearest(const Course& course, const std::vector<MO_Curve_on_Surface*>& curves) {
+        MO_Curve_on_Surface* nearest = nullptr;
+        double least = HUGE_VAL;
+        for (MO_Curve_on_Surface* curve : curves)
+            if (const double far = of(curve).farTo(course, least); far < least) nearest = curve, least = far;
+        return nearest;
+    }
+
+ private:
+    std::unordered_map<MO_Curve_on_Surface*, Course> m_all;
+};
+
+struct Inheritance {
+    MO_Curve_on_Surface* former;
+    std::vector<MO_Curve_on_Surface*> heirs;  ///< the nearest one first; several where a seam cuts it now
+};
+using Inheritances = std::vector<Inheritance>;
+
+using ByInput = std::map<size_t, std::vector<MO_Curve_on_Surface*>>;
+ByInput byInput(const std::vector<DrawnFrom>& drawn) {
+    ByInput all;
+    for (const auto& [curve, input] : drawn)
+        if (curve && curve->surfaceNode) all[input].push_back(curve);
+    return all;
+}
+
+Inheritances inheritancesOf(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>& now,
+                            Courses& courses) {
+    Inheritances all;
+    ByInput drawn = byInput(now);
+    for (const auto& [input, before] : byInput(left)) {
+        std::vector<MO_Curve_on_Surface*>& next = drawn[input];
+        std::erase_if(next, DAG_is_curve_waiting);
+        for (MO_Curve_on_Surface* former : before)
+            if (MO_Curve_on_Surface* const heir = courses.nearest(courses.of(former), next))
+                all.push_back({former, {heir}});
+        if (next.size() <= before.size()) continue;
+        for (MO_Curve_on_Surface* part : next) {
+            const auto its =
+                std::ranges::find(all, courses.nearest(courses.of(part), before), &Inheritance::former);
+            if (its != all.end() && its->heirs[0] != part) its->heirs.push_back(part);
+        }
+    }
+    return all;
+}
+
+// ---- Readers
+
+/// The same part of the other curve, and the same way along it.
+MoContact sameOn(const MoContact& former, MO_Curve_on_Surface* curve, Courses& courses) {
+    const MO_CmdContact& its = former.contact();
+    const Course part(untrimmed(its, former.instance()));
+    const Course& whole = courses.of(curve);
+    MO_CmdContact place = whole.contact().contact();
+    if (its.max > its.min && part.isThere() && whole.isThere()) {
+        const auto [first, last] = whole.partOf(part, 0, 1);
+        place.min = first, place.max = last;
+        place.value = std::lerp(curve->spline->start(), curve->spline->end(), std::midpoint(first, last));
+    }
+    const int stage = static_cast<int>(curve->trimStage);
+    const bool isBeforeTrim =
+        MO_cos_is_trim_boundary(curve) && former.trimStage() <= static_cast<int>(its.curve->trimStage);
+    MoContact now(PickRecord{place, whole.contact().instance(), former.isReversed()},
+                  isBeforeTrim ? std::optional(stage) : std::nullopt);
+    now.setJoined(former.isChained());
+    return now;
+}
+
+void goOver(MO_Command& reader, const Inheritance& its, Courses& courses) {
+    std::vector<CommandThing> places;
+    for (const MO_CmdReference* entry = reader.constructors; entry; entry = entry->next)
+        if (entry->curve == its.former) places.push_back(*entry);
+    MO_Curve_on_Surface* const heir = its.heirs[0];
+    for (CommandThing& place : places) {
+        place.isSameInput = true;  // and no other part of its curve
+        if (!place.contact) {
+            MO_cmd_replace(&reader, place, heir);
+            continue;
+        }
+        const MoContact& former = *place.contact;
+        if (former.contact().max > former.contact().min) {
+            const Course part(untrimmed(former.contact(), former.instance()));
+            if (MO_Curve_on_Surface* const nearest = courses.nearest(part, its.heirs))
+                MO_cmd_replace(&reader, place, sameOn(former, nearest, courses));
+        } else if (MO_cmd_is_constructor(&reader, heir)) {
+            MO_go_on_along_whole(its.former, heir);  // two have become one
+        } else if (MO_cmd_replace(&reader, place, sameOn(former, heir, courses))) {
+            for (MO_Curve_on_Surface* part : its.heirs) MO_go_on_along(reader, heir, heir, part);
+        }
+    }
+}
+
+// ---- Trims
+
+/// The same side of the same stretches.
+void addEdgeBeside(const trim_selector::Edge& edge, const std::vector<MO_Curve_on_Surface*>& heirs,
+                   Courses& courses, std::vector<trim_selector::Edge>& edges) {
+    const Course& before = courses.of(edge.curve);
+    for (MO_Curve_on_Surface* heir : heirs) {
+        const Course& now = courses.of(heir);
+        if (!before.isThere() || !now.isThere()) continue;
+        auto its = std::ranges::find(edges, heir, [](const auto& known) { return known.curve; });
+        if (its == edges.end()) its = edges.insert(its, {KnownCurve(heir), {}, MO_trim_course(*heir)});
+        if (edge.ranges.empty()) continue;
+        const bool isTurned = command_fields::showOtherSides(before.contact(), now.contact());
+        for (const TrimEdgeRange& range : edge.ranges) {
+            const auto [first, last] =
+                heirs.size() > 1 ? std::array{0., 1.} : now.partOf(before, range.low, range.high);
+            its->ranges.push_back({first, last, range.increasing != (now.runsBackAlong(before) != isTurned)});
+        }
+    }
+}
+
+/// Another command may have gone over before.
+std::vector<MO_Curve_on_Surface*> heirsThere(MO_Curve_on_Surface* curve, const Inheritances& all,
+                                             const Dag_node* ground, Courses& courses) {
+    const auto its = std::ranges::find(all, curve, &Inheritance::former);
+    if (its != all.end()) return its->heirs;
+    const MO_Command* const drawer = curve->surfaceNode ? MO_cos_drawer(curve) : nullptr;
+    std::vector<MO_Curve_on_Surface*> drawn;
+    for (const MO_CmdReference* made = drawer ? drawer->targets : nullptr; made; made = made->next)
+        if (made->curve && made->curve->surfaceNode == ground) drawn.push_back(made->curve);
+    MO_Curve_on_Surface* const heir = drawn.empty() ? nullptr : courses.nearest(courses.of(curve), drawn);
+    return heir ? std::vector{heir} : std::vector<MO_Curve_on_Surface*>();
+}
+
+/// What users have cut off along these curves is cut off there, too, once all that bounds it is there.
+void cutOnNewGround(const Inheritances& all, Courses& courses) {
+    std::set<const TrimStage*> known;
+    for (const auto& [former, heirs] : all) {
+        const TrimStage* const stage = MO_trim_record_stage(DAG_get_trim_face(former->surfaceNode),
+                                                            static_cast<int>(former->trimStage) + 1);
+        if (!MO_cos_is_trim_boundary(former) || !stage || stage->owner != 0 || !known.insert(stage).second)
+            continue;
+        Dag_node* const ground = heirs[0]->surfaceNode;
+        std::vector<trim_selector> picks;
+        bool areAllThere = !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(former->surfaceNode);
+        for (const trim_selector& pick : stage->picks) {
+            trim_selector& its = picks.emplace_back();
+            its.sparesIslands = pick.sparesIslands, its.sparesOthers = pick.sparesOthers;
+            for (const trim_selector::Edge& edge : pick.edges) {
+                const std::vector<MO_Curve_on_Surface*> there = heirsThere(edge.curve, all, ground, courses);
+                areAllThere &= !there.empty() && std::ranges::none_of(there, MO_cos_is_trim_boundary);
+                if (areAllThere) addEdgeBeside(edge, there, courses, its.edges);
+            }
+        }
+        if (areAllThere && trimBeside(ground, stage->side, picks) != TrimStatus::Done &&
+            MO_trim_cmd_find(ground))
+            MO_trim_cmd_ensure(ground);  // a trim of its own knows them again
+    }
+}
+
+}  // namespace
+
+std::vector<DrawnFrom> MO_name_inputs(const CurveOutputs& outputs, const std::vector<int32_t>& counts) {
+    std::vector<DrawnFrom> named;
+    for (const auto& output : outputs) named.push_back({output.value});
+    if (std::accumulate(counts.begin(), counts.end(), size_t{0}) != named.size()) return named;
+    auto next = named.begin();
+    for (size_t input = 0; input < counts.size(); ++input)
+        for (int32_t left = counts[input]; left > 0; --left) (next++)->input = input;
+    return named;
+}
+
+bool MO_has_lost_ground(const MO_Command& drawer, const MO_Curve_on_Surface* curve) {
+    for (const MO_CmdReference* input = drawer.constructors; input; input = input->next)
+        if (input->node && !input->isPart && MO_is_ground_of(input->node, curve)) return false;
+    return true;
+}
+
+bool MO_is_followed_on_lost_ground(const MO_Command& drawer) {
+    std::map<Dag_node*, bool> areLost;
+    for (const MO_CmdReference* made = drawer.targets; made; made = made->next) {
+        Dag_node* const ground = made->curve ? made->curve->surfaceNode : nullptr;
+        if (!ground) continue;
+        const auto [its, isNew] = areLost.try_emplace(ground, false);
+        if (isNew) its->second = MO_has_lost_ground(drawer, made->curve);
+        if (isNew && its->second) MO_leave_trim_edges(ground);
+        if (its->second && !readersOf(made->curve).empty()) return true;
+    }
+    return false;
+}
+
+void MO_go_over(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>& now) {
+    std::set<Dag_node*> grounds;
+    for (const DrawnFrom& its : left)
+        if (its.curve && its.curve->surfaceNode && grounds.insert(its.curve->surfaceNode).second)
+            MO_leave_trim_edges(its.curve->surfaceNode);
+    const bool isAnyNeeded = std::ranges::any_of(left, [](const DrawnFrom& its) {
+        return its.curve && (MO_cos_is_trim_boundary(its.curve) || !readersOf(its.curve).empty());
+    });
+    if (!isAnyNeeded) return;
+    Courses courses;
+    const Inheritances all = inheritancesOf(left, now, courses);
+    cutOnNewGround(all, courses);
+    for (const Inheritance& its : all)
+        for (MO_Command* reader : readersOf(its.former)) goOver(*reader, its, courses);
+}
