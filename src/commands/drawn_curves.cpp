@@ -388,9 +388,8 @@ static void followStretches(const SourceStep& step, const std::vector<zq_spline*
     const size_t count = std::min(shapes.size(), outputs.size());
     std::vector<MO_Curve_on_Surface*> curves;
     for (size_t i = 0; i < outputs.size(); ++i) {
-        const bool isTurned =
-            i < count && outputs[i].value &&
-            MO_turns_in_place(*outputs[i]->spline, *shapes[i]).value_or(Turns()).reverseU;
+        const bool isTurned = i < count && outputs[i].value &&
+                              MO_turns_in_place(*outputs[i]->spline, *shapes[i]).value_or(Turns()).reverseU;
         if (outputs[i].value && !isTurned) curves.push_back(outputs[i]);
     }
     MO_cmd_move_parts(curves, [&](MO_CmdContact& place) {
@@ -500,9 +499,8 @@ size_t MO_let_wait(size_t count, CurveOutputs& outputs) {
 
 bool MO_are_built_on(const CurveOutputs& outputs) {
     return std::ranges::any_of(outputs, [](const auto& output) {
-        return output.value &&
-               (MO_cos_is_trim_boundary(output) || MO_has_left_trim(output) ||
-                !MO_cmd_users(output.value, NodeUse::Read).empty());
+        return output.value && (MO_cos_is_trim_boundary(output) || MO_has_left_trim(output) ||
+                                !MO_cmd_users(output.value, NodeUse::Read).empty());
     });
 }
 

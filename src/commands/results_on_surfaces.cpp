@@ -81,7 +81,8 @@ std::vector<LackingPart> lackingParts(const zq_surface& ground, const DrawnOfInp
         for (size_t i = first; i < end && end - first > 1; ++i) {
             if (!isThere(i)) continue;
             for (MO_Command* reader : MO_cmd_users(outputs[i].value, NodeUse::Read))
-                for (size_t j = first; j < end && !ofInputs.areEdgesPicked(inputs[i], *reader, outputs[i]); ++j)
+                for (size_t j = first; j < end && !ofInputs.areEdgesPicked(inputs[i], *reader, outputs[i]);
+                     ++j)
                     if (isThere(j) && MO_cos_sides(outputs[i]).areOnWallOf(MO_cos_sides(outputs[j])))
                         look(reader, i, j);
         }
@@ -119,7 +120,8 @@ void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, cons
                MO_go_on_along(*its.reader, its.standing, its.neighbour, outputs[its.part]);
     };
     for (bool isChanging = true; std::exchange(isChanging, false);)
-        for (const LackingPart& its : lackingParts(*DAG_get_zq_surface(surface), ofInputs, ofInputs.inputs, outputs))
+        for (const LackingPart& its :
+             lackingParts(*DAG_get_zq_surface(surface), ofInputs, ofInputs.inputs, outputs))
             isChanging |= goOn(its);
 }
 
@@ -158,6 +160,16 @@ void goOnAlongSides(Dag_node* surface, const DrawnOfInputs& ofInputs, const Curv
     Line others;
     for (MO_Curve_on_Surface* its : outputs)
         if (hasEdge(its) && std::ranges::find(come, its) == come.end()) others.push_back(its);
+    const auto inputOf = [&](const MO_Curve_on_Surface* its) {
+        const auto place = std::ranges::find(outputs, its, &CurveOutputs::value_type::value);
+        return ofInputs.inputs[size_t(place - outputs.begin())];
+    };
+    const auto goesAlong = [&](const MO_Command& reader, const MO_Curve_on_Surface* its) {
+        return MO_cmd_is_constructor(&reader, its) || std::ranges::any_of(outputs, [&](const auto& other) {
+                   return inputOf(other) == inputOf(its) &&
+                          ofInputs.areEdgesPicked(inputOf(its), reader, other);
+               });
+    };
     while (!come.empty()) {
         const Line first{come.back()};
         come.pop_back();
@@ -166,20 +178,19 @@ void goOnAlongSides(Dag_node* surface, const DrawnOfInputs& ofInputs, const Curv
         std::erase_if(come, [&](auto* its) { return std::ranges::find(sides, its) != sides.end(); });
         const Line rest = goOnFrom(ground, sides, others);
         if (rest.empty()) continue;
-        // Who has picked edges along an input has this one's others, too.
-        const auto hasAllOfInput = [&](const MO_Command& reader, const MO_Curve_on_Surface* side) {
-            const auto inputOf = [&](const MO_Curve_on_Surface* its) {
-                return ofInputs.inputs[size_t(std::ranges::find(outputs, its, &CurveOutputs::value_type::value) -
-                                              outputs.begin())];
-            };
-            return std::ranges::any_of(rest, [&](const MO_Curve_on_Surface* its) {
-                return inputOf(its) == inputOf(side) && ofInputs.areEdgesPicked(inputOf(its), reader, its);
-            });
-        };
-        for (MO_Command* reader : MO_cmd_users(rest[0], NodeUse::Read))
-            if (std::ranges::all_of(rest, [=](auto* its) { return MO_cmd_is_constructor(reader, its); }))
-                for (MO_Curve_on_Surface* its : sides)
-                    if (!hasAllOfInput(*reader, its)) MO_go_on_along(*reader, rest[0], rest[0], its);
+        std::set<MO_Command*> readers;
+        for (const MO_Curve_on_Surface* its : rest) {
+            const std::vector<MO_Command*> users = MO_cmd_users(its, NodeUse::Read);
+            readers.insert(users.begin(), users.end());
+        }
+        for (MO_Command* reader : readers) {
+            const auto isAlong = [&](const MO_Curve_on_Surface* its) { return goesAlong(*reader, its); };
+            if (!std::ranges::all_of(rest, isAlong)) continue;
+            const MO_Curve_on_Surface* const standing = *std::ranges::find_if(
+                rest, [=](const auto* its) { return MO_cmd_is_constructor(reader, its); });
+            for (MO_Curve_on_Surface* its : sides)
+                if (!isAlong(its)) MO_go_on_along(*reader, standing, standing, its);
+        }
     }
 }
 

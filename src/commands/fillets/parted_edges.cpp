@@ -61,7 +61,8 @@ void eachLine(BaseCommand& object, Visit visit, bool evenBuiltOn = false) {
     if (auto* tube = dynamic_cast<TubeSurface*>(&object)) return visit(tube->rail);
     if (auto* round = dynamic_cast<Round*>(&object)) return visit(round->edges);
     if (auto* round = dynamic_cast<Round90*>(&object)) return visit(round->edges);
-    if (auto* offset = dynamic_cast<Offset*>(&object); offset && (evenBuiltOn || !areBuiltOn(*offset))) visit(offset->curves);
+    if (auto* offset = dynamic_cast<Offset*>(&object); offset && (evenBuiltOn || !areBuiltOn(*offset)))
+        visit(offset->curves);
     if (auto* copy = dynamic_cast<CurveOnSurfaceApprox*>(&object)) return visit(copy->chain);
     if (auto* face = dynamic_cast<SetFace*>(&object)) return visit(face->curves);
     if (auto* blend = dynamic_cast<FreeformBlend*>(&object)) visit(blend->first), visit(blend->second);
@@ -154,14 +155,17 @@ struct EdgeOfCourse {
     MO_Curve_on_Surface* curve;
     CurveStretch stretch;
 };
-/// What there is of them on the surface as it was when they were picked.
+/// What there is of them on the surface as it was when they were picked. Where nothing is cut along them any more, that is all.
 std::vector<EdgeOfCourse> edgesOf(const SourceCourse& course, const MoContact& picked) {
     std::vector<EdgeOfCourse> edges;
     const auto left = trimFacesAt(picked.node(), picked.trimStage());
-    for (MO_Curve_on_Surface* curve : course.parts)
+    const bool areCut = left && std::ranges::any_of(course.parts, MO_cos_is_trim_boundary);
+    for (MO_Curve_on_Surface* curve : course.parts) {
+        if (!areCut) edges.push_back({curve, {curve->spline->start(), curve->spline->end()}});
         for (const TrimMatch& edge :
-             MO_cos_trim_edge_matches(left ? left->ring.get() : nullptr, curve->spline))
+             areCut ? MO_cos_trim_edge_matches(left->ring.get(), curve->spline) : std::vector<TrimMatch>())
             edges.push_back({curve, {std::min(edge.from, edge.to), std::max(edge.from, edge.to)}});
+    }
     return edges;
 }
 
@@ -218,7 +222,8 @@ bool MO_go_along_hidden_sides(BaseCommand& object) {
             SourceCourse course = courseAlong(its.contact().curve);
             const bool isLed = !course.parts.empty();
             if (!isLed)
-                course = {its.contact().curve->spline->start(), its.contact().curve->spline->end(),
+                course = {its.contact().curve->spline->start(),
+                          its.contact().curve->spline->end(),
                           {its.contact().curve}};
             areAny |= takeAllOf(line, course, isLed, its);
             known.insert(known.end(), course.parts.begin(), course.parts.end());
@@ -226,19 +231,6 @@ bool MO_go_along_hidden_sides(BaseCommand& object) {
     };
     eachLine(object, look, true);
     return areAny;
-}
-
-std::vector<MoContact> MO_edges_along(const MoContact& edge) {
-    const SourceCourse course = isPart(edge) ? courseAlong(edge.contact().curve) : SourceCourse();
-    if (!(course.end > course.start)) return {edge};
-    const CurveStretch picked = stretchOf(edge);
-    const double nothing = 1e-6 * (course.end - course.start);
-    std::vector<MoContact> edges;
-    for (const auto& [curve, stretch] : edgesOf(course, edge)) {
-        const CurveStretch both{std::max(stretch.from, picked.from), std::min(stretch.to, picked.to)};
-        if (both.to - both.from > nothing) edges.push_back(alongStretch(edge, curve, both, false));
-    }
-    return edges;
 }
 
 bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* curve) {
@@ -346,24 +338,38 @@ static bool isAnythingBeside(const MoContact& edge) {
     return isAny;
 }
 
-bool MO_is_edge_away(const MoContact& edge) {
+/// It lies on a curve that waits on its surface, or on the border, and nothing is left beside it.
+static bool isAway(const MoContact& edge) {
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
-    if (!curve) return false;
-    if (isPart(edge) && MO_edges_along(edge).empty()) return true;
-    return DAG_is_curve_waiting(curve) || (MO_runs_along_border(curve) && !isAnythingBeside(edge));
+    return curve && (DAG_is_curve_waiting(curve) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));
+}
+
+std::vector<MoContact> MO_edges_there(const MoContact& edge) {
+    const SourceCourse course = isPart(edge) ? courseAlong(edge.contact().curve) : SourceCourse();
+    std::vector<MoContact> there;
+    if (!(course.end > course.start)) {
+        if (!isAway(edge)) there.push_back(edge);
+        return there;
+    }
+    const CurveStretch picked = stretchOf(edge);
+    const double nothing = 1e-6 * (course.end - course.start);
+    for (const auto& [curve, stretch] : edgesOf(course, edge)) {
+        const CurveStretch both{std::max(stretch.from, picked.from), std::min(stretch.to, picked.to)};
+        if (both.to - both.from > nothing) there.push_back(alongStretch(edge, curve, both, false));
+    }
+    return there;
 }
 
 EdgesThere::EdgesThere(BaseCommand& object) {
+    const auto mayDiffer = [](const Input<MoContact>& edge) { return isPart(edge) || isAway(edge); };
     eachLine(object, [&]<class Edge>(std::vector<Edge>& line) {
         if constexpr (std::is_same_v<Edge, Input<MoContact>>) {
-            if (std::ranges::none_of(line, [](const Edge& edge) { return isPart(edge) || MO_is_edge_away(edge); }))
-                return;
+            if (std::ranges::none_of(line, mayDiffer)) return;
             Line its{line, {}, {}};
             std::vector<Edge> there;
             for (const Edge& edge : line) {
                 its.places.push_back(there.size());
-                if (!MO_is_edge_away(edge))
-                    for (const MoContact& part : MO_edges_along(edge)) there.emplace_back(part);
+                for (const MoContact& part : MO_edges_there(edge)) there.emplace_back(part);
             }
             its.all = std::exchange(line, std::move(there));
             m_lines.push_back(std::move(its));

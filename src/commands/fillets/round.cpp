@@ -284,11 +284,11 @@ int RoundOf<Kind>::run() {
     RoundTasks tasks(faces, together, tolerance);
     std::list<RoundedEdge> there;  // tasks go by their curves
     for (const RoundedEdge& edge : edges) {
-        if (MO_is_edge_away(edge.edge)) continue;
-        for (const MoContact& part : MO_edges_along(edge.edge)) {
+        for (const MoContact& part : MO_edges_there(edge.edge)) {
             there.push_back(edge);
             there.back().edge = part;
-            if (!tasks.add(there.back(), radius)) status = EdgesHaveParted;  // it comes back when they meet again
+            if (!tasks.add(there.back(), radius))
+                status = EdgesHaveParted;  // it comes back when they meet again
         }
     }
     if (tasks.all().empty()) return showNothing(), status;

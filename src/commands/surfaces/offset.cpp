@@ -199,7 +199,8 @@ bool Offset::offsetInSpace(CurveToOffset& its) {
 
 bool Offset::offsetOnSurface(CurveToOffset& its) {
     const MoContact& curve = its.curve;
-    if (MO_is_edge_away(curve)) {
+    const std::vector<MoContact> edges = MO_edges_there(curve);
+    if (edges.empty()) {
         for (const auto& output : its.onSurface) DAG_let_curve_wait(output, true);
         return true;
     }
@@ -211,7 +212,7 @@ bool Offset::offsetOnSurface(CurveToOffset& its) {
                            .cutLoops = cutLoops};
     UvCurves made;
     its.made.deviation = 0;
-    for (const MoContact& edge : MO_edges_along(curve)) {
+    for (const MoContact& edge : edges) {
         const zq_spline* const uvCurve = edge.uvCurve();
         const zq_surface* const surface = edge.surface(true);
         if (!uvCurve || !surface) return false;
