@@ -78,6 +78,7 @@ class DrawsFromSources {
     virtual SourceOfCurve sourcesOfCurves() const = 0;
     /// Those that close a ring together, which is one window.
     virtual std::vector<std::vector<const DrawnSource*>> ringsOfSources() const { return {}; }
+    /// See `MO_course_along`; no parts where its curves run at parameters of their own.
     virtual SourceCourse courseAlong(const MO_Curve_on_Surface*) const { return {}; }
 
  protected:
