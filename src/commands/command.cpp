@@ -202,8 +202,8 @@ bool command_fields::showOtherSides(const DagNodeInstance& a, const DagNodeInsta
     return from && to && dot(*from, *to) < -kUpright;
 }
 
-void command_fields::leaveTrimEdge(MoContact& contact) {
-    if (!DAG_get_zq_shell(contact.node())) contact.leaveTrimEdge();
+bool command_fields::leaveTrimEdge(MoContact& contact) {
+    return !DAG_get_zq_shell(contact.node()) && contact.leaveTrimEdge();
 }
 void command_fields::remove(VO_Displayable* displayable) {
     DISP_take_copy_away(displayable);

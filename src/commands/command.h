@@ -63,6 +63,9 @@ inline constexpr AtLeast FitTolerance(1e-6);
 
 struct DrawnOfInputs;
 
+class BaseCommand;
+bool MO_go_along_hidden_sides(BaseCommand& object);  // see fillets/parted_edges.h
+
 class BaseCommand {
  public:
     /// Takes things out that it can do without, and notes them. False when there are none.
@@ -380,9 +383,11 @@ class CommandOf : public BaseCommand {
 
     /// For who trims surfaces whose edges it reads: these go with that, and what they run along stays.
     void leaveTrimEdges() {
-        eachInput([]<class T>(Input<T>& input) {
-            if constexpr (std::same_as<T, MoContact>) command_fields::leaveTrimEdge(input.value);
+        bool areAny = false;
+        eachInput([&]<class T>(Input<T>& input) {
+            if constexpr (std::same_as<T, MoContact>) areAny |= command_fields::leaveTrimEdge(input.value);
         });
+        if (areAny) MO_go_along_hidden_sides(*this);
     }
 
  private:

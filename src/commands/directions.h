@@ -1,10 +1,14 @@
 // Curves and surfaces that commands make keep the directions that users have given them: what was turned round, or had u and v exchanged,
 // is so again after each run.
 #pragma once
+#include <functional>
+#include <vector>
+
 #include "commands/places_over.h"
 #include "shapes/regions/uv_curve.h"
 
 struct Dag_node;
+struct MO_CmdContact;
 struct MO_Curve_on_Surface;
 struct Spline_surface;
 struct zq_face;
@@ -30,6 +34,9 @@ void MO_cmd_turn_ground_like(Dag_node* node, const zq_surface& drawn);
 /// A curve on a surface is about to get another shape. That may be the same one turned round, or run round what it encloses the other way: what
 /// reads it runs on as it did.
 void MO_cmd_follow_new_shape(MO_Curve_on_Surface* curve, const zq_spline& next, CosSides sides);
+/// Calls `move` with each part of these curves that somebody reads, in shares of a curve's length: it may go over to another one of them.
+void MO_cmd_move_parts(const std::vector<MO_Curve_on_Surface*>& curves,
+                       const std::function<void(MO_CmdContact&)>& move);
 /// For who has found that itself.
 void MO_cmd_turn_readers(MO_Curve_on_Surface* curve, const zq_spline& next);
 /// Some kinds have their normals outside, or run clockwise, in a mirror as well: `turns` makes the result run as what was made anew. That runs on

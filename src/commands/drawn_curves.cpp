@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "commands/directions.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/places_on.h"
@@ -379,6 +380,41 @@ static void keepRead(const std::vector<CosSides>& sides, CurveOutputs& outputs) 
     }
 }
 
+/// Who has picked a stretch of the source goes on along that, whatever of it the curves are by now. The first ones get these shapes, and the
+/// rest are about to go.
+static void followStretches(const SourceStep& step, const std::vector<zq_spline*>& shapes,
+                            const std::vector<CosSides>& sides, const CurveOutputs& outputs) {
+    if (!step.isKnown() || shapes.empty()) return;
+    const size_t count = std::min(shapes.size(), outputs.size());
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (size_t i = 0; i < outputs.size(); ++i) {
+        const bool isTurned = i < count && outputs[i].value &&
+                              MO_turns_in_place(*outputs[i]->spline, *shapes[i]).value_or(Turns()).reverseU;
+        if (outputs[i].value && !isTurned) curves.push_back(outputs[i]);
+    }
+    MO_cmd_move_parts(curves, [&](MO_CmdContact& place) {
+        const auto toNow = [&, &its = *place.curve->spline](double share) {
+            const double t = std::lerp(its.start(), its.end(), share);
+            return std::lerp(step.start, step.end,
+                             (t - step.formerStart) / (step.formerEnd - step.formerStart));
+        };
+        const double from = toNow(place.min), to = toNow(place.max);
+        const CosSides wall = MO_cos_sides(place.curve);
+        std::optional<size_t> now;
+        double most = 0;
+        for (size_t i = 0; i < count; ++i) {
+            if (!outputs[i].value || !sides[i].areOnWallOf(wall)) continue;
+            const double along = std::min(to, shapes[i]->end()) - std::max(from, shapes[i]->start());
+            if (!now || along > most || (most <= 0 && outputs[i].value == place.curve)) now = i, most = along;
+        }
+        if (!now) return;
+        const zq_spline& its = *shapes[*now];
+        const double length = its.end() - its.start();
+        place.curve = outputs[*now], place.value = std::midpoint(from, to);
+        place.min = (from - its.start()) / length, place.max = (to - its.start()) / length;
+    });
+}
+
 void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                       const std::vector<CosSides>& sides, DrawnOfInputs& ofInputs, CurveOutputs& outputs) {
     CurveOutputs ordered, left;
@@ -401,6 +437,11 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         if (own.size() > 1 || its.size() > 1)
             if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, itsSides, own);
         if (own.size() < its.size()) own.resize(its.size());
+        if (!ofInputs.courses.empty()) {
+            CurveOutputs all = own;
+            all.insert(all.end(), resting.begin(), resting.end());
+            followStretches(ofInputs.courses[input], its, itsSides, all);
+        }
         keepRead(itsSides, own);
         const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());
         for (auto gone = end; gone != own.end(); ++gone)
@@ -423,6 +464,11 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
     }
     ordered.insert(ordered.end(), left.begin(), left.end());
     outputs = std::move(ordered);
+}
+
+bool DrawnOfInputs::areEdgesPicked(size_t input, const MO_Command& reader,
+                                   const MO_Curve_on_Surface* curve) const {
+    return input < courses.size() && courses[input].isKnown() && MO_goes_along_edges(reader, curve);
 }
 
 void DrawnOfInputs::letWait(CurveOutputs& outputs) {
@@ -453,9 +499,8 @@ size_t MO_let_wait(size_t count, CurveOutputs& outputs) {
 
 bool MO_are_built_on(const CurveOutputs& outputs) {
     return std::ranges::any_of(outputs, [](const auto& output) {
-        return output.value &&
-               (MO_cos_is_trim_boundary(output) || MO_has_left_trim(output) ||
-                !MO_cmd_users(output.value, NodeUse::Read).empty());
+        return output.value && (MO_cos_is_trim_boundary(output) || MO_has_left_trim(output) ||
+                                !MO_cmd_users(output.value, NodeUse::Read).empty());
     });
 }
 

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/drawn_sources.h"
 #include "nurbs/fwd.h"
 #include "shapes/regions/uv_curve.h"
 
@@ -51,11 +52,15 @@ struct DrawnOfInputs {
     size_t inputCount;
     std::vector<bool> areNew = {};     ///< of the inputs; empty where that isn't known
     std::vector<size_t> leaving = {};  ///< inputs of those that stand behind the new curves
+    /// Of each input, where its curves run at its own parameters.
+    std::vector<SourceStep> courses = {};
     /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.
     std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};
 
     bool areKnown(const CurveOutputs& outputs) const;
     bool isNew(size_t input) const { return areNew.empty() || areNew[input]; }
+    /// Who has picked edges along the input goes on along these, whichever of its curves they lie on.
+    bool areEdgesPicked(size_t input, const MO_Command& reader, const MO_Curve_on_Surface* curve) const;
     /// Each comes behind what its input has drawn.
     void letWait(CurveOutputs& outputs);
 };

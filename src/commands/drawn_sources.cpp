@@ -115,7 +115,8 @@ std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sourc
     std::vector<std::optional<size_t>> former = formerNumbers(now, before);
     for (size_t i = 0; i < now.size(); ++i) {
         if (!former[i]) continue;
-        sources[i].isSpared = before[*former[i]].isSpared;
+        const DrawnSource& its = before[*former[i]];
+        sources[i].isSpared = its.isSpared, sources[i].start = its.start, sources[i].end = its.end;
         areLeft[*former[i]] = false;
     }
     for (size_t j = 0; j < before.size(); ++j) {
@@ -159,4 +160,23 @@ void MO_find_sources(const Outputs& outputs, const std::vector<int32_t>& counts,
     forEachDrawn(surfaces, counts, sources.size(), [&](const MO_Curve_on_Surface* curve, size_t source) {
         found.emplace(curve, &sources[source]);
     });
+}
+
+SourceCourse MO_course_along(const MO_Curve_on_Surface* curve, const Outputs& outputs,
+                             const std::vector<int32_t>& counts, const DrawnSources& sources) {
+    const std::vector<OnSurface> surfaces = bySurface(outputs);
+    SourceCourse course;
+    if (!areKnown(surfaces, counts, sources.size())) return course;
+    std::optional<size_t> its;
+    forEachDrawn(surfaces, counts, sources.size(), [&](const MO_Curve_on_Surface* drawn, size_t source) {
+        if (drawn == curve) its = source;
+    });
+    if (!its || !(sources[*its].end > sources[*its].start)) return course;
+    course.start = sources[*its].start, course.end = sources[*its].end;
+    forEachDrawn(surfaces, counts, sources.size(), [&](MO_Curve_on_Surface* drawn, size_t source) {
+        if (source == *its && drawn->surfaceNode == curve->surfaceNode && !DAG_is_curve_waiting(drawn) &&
+            MO_cos_sides(drawn).areOnWallOf(MO_cos_sides(curve)))
+            course.parts.push_back(drawn);
+    });
+    return course;
 }

@@ -21,6 +21,8 @@ struct DrawnSource {
     uint64_t place = 0;              ///< which of its appearances, and what on it
     bool isListed = true;            ///< else something of it waits for its return
     bool isSpared = false;           ///< while it was last drawn, no trim was cut along it
+    /// The parameters that it ran over when it was last drawn. What was drawn from it has these, too; both are 0 where it hasn't.
+    double start = 0, end = 0;
 
     DrawnSource() = default;
     explicit DrawnSource(const DagNodeInstance& node);
@@ -33,9 +35,16 @@ struct DrawnSource {
         io("place", place);
         io("isListed", isListed);
         io("isSpared", isSpared, Since(2));
+        io("start", start, Since(3));
+        io("end", end, Since(3));
     }
 };
 using DrawnSources = std::vector<DrawnSource>;
+/// The parameters that a source runs over, and those that it had when it was last drawn: both 0 where these aren't known.
+struct SourceStep {
+    double formerStart = 0, formerEnd = 0, start = 0, end = 0;
+    bool isKnown() const { return formerEnd > formerStart; }
+};
 DrawnSources MO_sources_of(const std::vector<Input<MoContact>>& curves);
 
 /// The list of inputs may have changed. Brings the outputs into its order, surface by surface, and their counts (see `DrawnOnEach`). Behind it
@@ -52,12 +61,25 @@ using SourceOfCurve = std::unordered_map<const MO_Curve_on_Surface*, const Drawn
 void MO_find_sources(const std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                      const std::vector<int32_t>& counts, const DrawnSources& sources, SourceOfCurve& found);
 
+/// All that a source has drawn on one surface, on one wall of it. Each curve runs at the source's parameters, so it is known which part of the
+/// source it is.
+struct SourceCourse {
+    double start = 0, end = 0;
+    std::vector<MO_Curve_on_Surface*> parts;
+};
+/// That which the curve belongs to. No parts where it runs at other parameters.
+SourceCourse MO_course_along(const MO_Curve_on_Surface* curve,
+                             const std::vector<Output<MO_Curve_on_Surface*>>& outputs,
+                             const std::vector<int32_t>& counts, const DrawnSources& sources);
+
 /// A kind that draws from several inputs.
 class DrawsFromSources {
  public:
     virtual SourceOfCurve sourcesOfCurves() const = 0;
     /// Those that close a ring together, which is one window.
     virtual std::vector<std::vector<const DrawnSource*>> ringsOfSources() const { return {}; }
+    /// See `MO_course_along`; no parts where its curves run at parameters of their own.
+    virtual SourceCourse courseAlong(const MO_Curve_on_Surface*) const { return {}; }
 
  protected:
     ~DrawsFromSources() = default;

@@ -223,7 +223,7 @@ inline bool names(const qx::Reference<qxDMD::Point>&, const void*) {
 void remove(Dag_node* node);
 void remove(MO_Curve_on_Surface* curve);
 void remove(VO_Displayable* displayable);
-void leaveTrimEdge(MoContact& contact);  ///< shells keep theirs
+bool leaveTrimEdge(MoContact& contact);  ///< shells keep theirs
 
 // False where the thing is of another kind.
 inline bool take(Dag_node*& place, const CommandThing& thing) {

@@ -65,8 +65,9 @@ struct LackingPart {
     const MO_Curve_on_Surface *standing, *neighbour;
     size_t part;
 };
-std::vector<LackingPart> lackingParts(const zq_surface& ground, const std::vector<size_t>& inputs,
-                                      const CurveOutputs& outputs) {
+/// Who has picked edges goes on along these, whichever curves they lie on.
+std::vector<LackingPart> lackingParts(const zq_surface& ground, const DrawnOfInputs& ofInputs,
+                                      const std::vector<size_t>& inputs, const CurveOutputs& outputs) {
     std::vector<LackingPart> lacking;
     const auto isThere = [&](size_t i) { return outputs[i] && !DAG_is_curve_waiting(outputs[i]); };
     const auto look = [&](MO_Command* reader, size_t i, size_t j) {
@@ -81,7 +82,8 @@ std::vector<LackingPart> lackingParts(const zq_surface& ground, const std::vecto
         for (size_t i = first; i < end && end - first > 1; ++i) {
             if (!isThere(i)) continue;
             for (MO_Command* reader : MO_cmd_users(outputs[i].value, NodeUse::Read))
-                for (size_t j = first; j < end; ++j)
+                for (size_t j = first; j < end && !ofInputs.areEdgesPicked(inputs[i], *reader, outputs[i]);
+                     ++j)
                     if (isThere(j) && MO_cos_sides(outputs[i]).areOnWallOf(MO_cos_sides(outputs[j])))
                         look(reader, i, j);
         }
@@ -98,7 +100,7 @@ Choices choicesAlong(Dag_node* surface, const DrawnOfInputs& ofInputs, const Cur
     if (std::ranges::adjacent_find(inputs) == inputs.end()) return {};
     MO_leave_trim_edges(surface);
     Choices choices;
-    for (const LackingPart& its : lackingParts(*DAG_get_zq_surface(surface), inputs, outputs))
+    for (const LackingPart& its : lackingParts(*DAG_get_zq_surface(surface), ofInputs, inputs, outputs))
         choices.emplace(its.reader, its.input);
     return choices;
 }
@@ -119,7 +121,8 @@ void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, cons
                MO_go_on_along(*its.reader, its.standing, its.neighbour, outputs[its.part]);
     };
     for (bool isChanging = true; std::exchange(isChanging, false);)
-        for (const LackingPart& its : lackingParts(*DAG_get_zq_surface(surface), ofInputs.inputs, outputs))
+        for (const LackingPart& its :
+             lackingParts(*DAG_get_zq_surface(surface), ofInputs, ofInputs.inputs, outputs))
             isChanging |= goOn(its);
 }
 
@@ -143,7 +146,8 @@ Line goOnFrom(const zq_surface& ground, Line line, Line others) {
 
 /// A side of a window that lay on the border, or beyond it, had no edge that anybody could pick. Who goes along all the rest of the window goes
 /// along it, too, once it has one.
-void goOnAlongSides(Dag_node* surface, const CurveOutputs& outputs, Line come) {
+void goOnAlongSides(Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
+                    Line come) {
     const auto hasEdge = [=](MO_Curve_on_Surface* its) {
         return boundsTrimOf(surface, its) && !zq_q_bs_clsd(its->spline) && !DAG_is_curve_waiting(its) &&
                !MO_runs_along_border(its);
@@ -157,6 +161,16 @@ void goOnAlongSides(Dag_node* surface, const CurveOutputs& outputs, Line come) {
     Line others;
     for (MO_Curve_on_Surface* its : outputs)
         if (hasEdge(its) && std::ranges::find(come, its) == come.end()) others.push_back(its);
+    const auto inputOf = [&](const MO_Curve_on_Surface* its) {
+        const auto place = std::ranges::find(outputs, its, &CurveOutputs::value_type::value);
+        return ofInputs.inputs[size_t(place - outputs.begin())];
+    };
+    const auto goesAlong = [&](const MO_Command& reader, const MO_Curve_on_Surface* its) {
+        return MO_cmd_is_constructor(&reader, its) || std::ranges::any_of(outputs, [&](const auto& other) {
+                   return inputOf(other) == inputOf(its) &&
+                          ofInputs.areEdgesPicked(inputOf(its), reader, other);
+               });
+    };
     while (!come.empty()) {
         const Line first{come.back()};
         come.pop_back();
@@ -165,9 +179,19 @@ void goOnAlongSides(Dag_node* surface, const CurveOutputs& outputs, Line come) {
         std::erase_if(come, [&](auto* its) { return std::ranges::find(sides, its) != sides.end(); });
         const Line rest = goOnFrom(ground, sides, others);
         if (rest.empty()) continue;
-        for (MO_Command* reader : MO_cmd_users(rest[0], NodeUse::Read))
-            if (std::ranges::all_of(rest, [=](auto* its) { return MO_cmd_is_constructor(reader, its); }))
-                for (MO_Curve_on_Surface* its : sides) MO_go_on_along(*reader, rest[0], rest[0], its);
+        std::set<MO_Command*> readers;
+        for (const MO_Curve_on_Surface* its : rest) {
+            const std::vector<MO_Command*> users = MO_cmd_users(its, NodeUse::Read);
+            readers.insert(users.begin(), users.end());
+        }
+        for (MO_Command* reader : readers) {
+            const auto isAlong = [&](const MO_Curve_on_Surface* its) { return goesAlong(*reader, its); };
+            if (!std::ranges::all_of(rest, isAlong)) continue;
+            const MO_Curve_on_Surface* const standing = *std::ranges::find_if(
+                rest, [=](const auto* its) { return MO_cmd_is_constructor(reader, its); });
+            for (MO_Curve_on_Surface* its : sides)
+                if (!isAlong(its)) MO_go_on_along(*reader, standing, standing, its);
+        }
     }
 }
 
@@ -188,8 +212,9 @@ std::vector<Line> linesOf(const zq_surface& ground, Line parts, const Line& othe
 
 /// What an input makes may have come apart, as where a panel's corner leaves two arcs of a round window. Who can go along several lines goes
 /// along all of it, and others along the longest.
-void goOnWhereParted(const zq_surface& ground, const std::vector<size_t>& inputs, const CurveOutputs& outputs,
+void goOnWhereParted(const zq_surface& ground, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
                      const Grown& grown) {
+    const std::vector<size_t>& inputs = ofInputs.inputs;
     const auto isThere = [](MO_Curve_on_Surface* its) {
         return its && !DAG_is_curve_waiting(its) && !MO_runs_along_border(its);
     };
@@ -216,7 +241,9 @@ void goOnWhereParted(const zq_surface& ground, const std::vector<size_t>& inputs
             std::set<MO_Command*> readers;
             for (const size_t i : its)
                 for (MO_Command* reader : MO_cmd_users(outputs[i].value, NodeUse::Read))
-                    if (MO_cmd_is_history_type(reader)) readers.insert(reader);
+                    if (MO_cmd_is_history_type(reader) &&
+                        !ofInputs.areEdgesPicked(inputs[i], *reader, outputs[i]))
+                        readers.insert(reader);
             for (MO_Command* reader : readers) look(reader, its);
         }
     }
@@ -447,14 +474,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         DAG_prepare_zq_spline(shape);
         return output.value && MO_is_same_line(*output->spline, *shape);
     };
-    if (isFollowed && !std::ranges::equal(outputs, parts.curves, isStill)) {
-        const bool isPicked = std::ranges::any_of(MO_places_on(surface), [](const MO_CmdReference* entry) {
-            return entry->contact->contact().type == MO_CmdContact::TrimEdge;
-        });
-        MO_leave_trim_edges(surface);
-        for (const auto& output : outputs)
-            if (bounds(output)) MO_go_along_whole_rim(output, isPicked);
-    }
+    if (isFollowed && !std::ranges::equal(outputs, parts.curves, isStill)) MO_leave_trim_edges(surface);
 
     const auto stands = [&](const auto& output) { return !isBack(output); };
     bool isNewBound = isFollowed && std::ranges::count_if(outputs, stands) < std::ssize(parts.curves);
@@ -541,8 +561,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
         goOnAlongParts(surface, *ofInputs, outputs, choices, grown);
-        goOnAlongSides(surface, outputs, std::move(come));
-        goOnWhereParted(ground, ofInputs->inputs, outputs, grown);
+        goOnAlongSides(surface, *ofInputs, outputs, std::move(come));
+        goOnWhereParted(ground, *ofInputs, outputs, grown);
         ofInputs->letWait(outputs);
     }
     for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);

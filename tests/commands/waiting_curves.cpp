@@ -380,6 +380,19 @@ struct WindowsOverSeams : WaitingCurves {
         }
         return {ring, reader.make(rim)};
     }
+    /// Of all that it draws on surfaces
+    static double lengthDrawnBy(const MO_Command* command) {
+        double length = 0;
+        for (const MO_CmdReference* made = command->targets; made; made = made->next)
+            if (made->curve && !DAG_is_curve_waiting(made->curve)) length += MO_cos_length(made->curve);
+        return length;
+    }
+    static MO_Command* offsetBeside(const std::vector<Input<MoContact>>& rim) {
+        auto made = std::make_unique<Offset>();
+        for (const auto& edge : rim) made->curves.emplace_back(edge.value);
+        made->distance = 1;
+        return install(std::move(made)).command();
+    }
     using Extents = std::array<Point, 2>;
     static Extents extentsOf(const MO_Command* command) {
         Extents box{Point(1e9, 1e9, 1e9), Point(-1e9, -1e9, -1e9)};
@@ -573,8 +586,18 @@ TEST_F(WindowsOverSeams, AreFollowedWithSidesOnBordersAndSeams) {
                 auto walls = std::make_unique<Draft>();
                 walls->curves = rim, walls->angle = law(0), walls->height = law(kWall);
                 const MO_Command* const command = install(std::move(walls)).command();
+                const MO_Command* const beside = onTrimEdges ? offsetBeside(rim) : nullptr;
                 for (const Place& place : row.places) {
                     edit([&] { moveTo(window, place); });
+                    if (beside) {
+                        const auto turnAt = [](double x) { return std::asin(x / 150); };
+                        const double across =
+                            150 * (turnAt(place.first + kHalfWidth) - turnAt(place.first - kHalfWidth));
+                        EXPECT_EQ(beside->status, 0);
+                        EXPECT_NEAR(lengthDrawnBy(beside),
+                                    row.onPipe ? 2 * (across + 2 * kHalfHeight) : rimOnPanel(place), 0.1)
+                            << place.first << ' ' << place.second;
+                    }
                     double area = 0;
                     for (const MO_CmdReference* made = command->targets; made; made = made->next)
                         if (const zq_surface* wall = DAG_get_zq_surface(made->node))
@@ -585,6 +608,40 @@ TEST_F(WindowsOverSeams, AreFollowedWithSidesOnBordersAndSeams) {
                     EXPECT_NEAR(area, kWall * rim, 1e-3 * area) << place.first << ' ' << place.second;
                 }
             }
+}
+
+/// Who has picked one side of a window has what there is of it, and of no other one.
+TEST_F(WindowsOverSeams, AreFollowedAlongTheSideThatWasPicked) {
+    struct Row {
+        Place to;
+        double onPanel;  ///< so much of the left side is there
+    };
+    const Row rows[] = {{{80, 0}, 40},    {{-90, 0}, 0},   {{0, 90}, 30}, {{-70, 0}, 0},
+                        {{80, -100}, 20}, {{-100, 90}, 0}, {{0, 0}, 40}};
+    for (const bool onPipe : {false, true}) {
+        Dag_node* const ground = onPipe ? pipeAlongY() : sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+        const std::vector<Dag_node*> window{
+            line({{-30, -20, 50}, {30, -20, 50}, {30, 20, 50}, {-30, 20, 50}, {-30, -20, 50}})};
+        project<Project>(ground, window);
+        const std::pair<double, double> inside[] = {{onPipe ? 0.01 : 0.5, 0.5}};
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+        std::vector<Input<MoContact>> side;
+        zq_for_ring_edges(DAG_get_first_trim_region(ground), [&](zq_tedge* edge) {
+            const MoContact its(DagNodeInstance(ground), edge);
+            const auto middle = its.middlePoint();
+            if (middle && std::abs(middle->x() + 30) < 1e-3 && std::abs(middle->z()) < 10)
+                side.emplace_back(its);
+        });
+        ASSERT_EQ(side.size(), 1);
+        const MO_Command* const beside = offsetBeside(side);
+        for (const auto& [to, onPanel] : rows) {
+            edit([&] { moveTo(window, to); });
+            const double along = std::min(to.second + 20, 100.) - std::max(to.second - 20, -100.);
+            EXPECT_EQ(beside->status, 0);
+            EXPECT_NEAR(lengthDrawnBy(beside), onPipe ? along : onPanel, 0.01)
+                << to.first << ' ' << to.second;
+        }
+    }
 }
 
 /// Nobody draws on a hidden panel. Once it is shown, or another one has taken its place, the line lies where it was moved to.

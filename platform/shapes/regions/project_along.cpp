@@ -183,6 +183,28 @@ void closeRing(zq_spline& uvCurve) {
     zq_boxdel(&uvCurve);
 }
 
+/// What was found on a sheet runs at other parameters than the curve that leaves the sheet behind. It gets those of the curve: exactly so at
+/// its ends and corners.
+void runAsCurve(zq_spline& found, const zq_spline& onSheet) {
+    const auto onCurve = [&](double t) {
+        double uv[4] = {};
+        zq_eval_bs_0(t, &onSheet, uv);
+        return uv[0];
+    };
+    std::vector<double> joints{found.start()};
+    for (size_t i = 0; i + found.degree <= found.knots.size(); ++i)
+        if (found.knots[i] > joints.back() && found.knots[i] == found.knots[i + found.degree - 1])
+            joints.push_back(found.knots[i]);
+    std::vector<double> now;
+    for (const double joint : joints) now.push_back(onCurve(joint));
+    if (joints.size() < 2 || !std::ranges::is_sorted(now, std::less_equal())) return;
+    for (double& knot : found.knots) {
+        size_t i = 1;
+        while (i + 1 < joints.size() && knot > joints[i]) ++i;
+        knot = std::lerp(now[i - 1], now[i], (knot - joints[i - 1]) / (joints[i] - joints[i - 1]));
+    }
+}
+
 /// Where the sheet that a curve leaves behind meets the surface.
 bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& way, double tolerance,
                UvCurves& all) {
@@ -202,6 +224,8 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
         }
         if (auto led = MO_led_by_curve(*found[i].spline, &along, curve, surface, &way, tolerance))
             found[i].spline = std::move(led);
+        else
+            runAsCurve(*found[i].spline, along);
         closeRing(*found[i].spline);
     }
     std::ranges::move(inOrder(std::move(found), onSheet), std::back_inserter(all));

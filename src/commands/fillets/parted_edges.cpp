@@ -20,6 +20,7 @@
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/set_face.h"
 #include "commands/surfaces/tube_surface.h"
+#include "commands/trim/drawers.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_matching.h"
@@ -55,12 +56,13 @@ bool areBuiltOn(const ChainToOffset& chain) {
 
 /// Calls `visit` with each list of curves that the command goes along as one.
 template <class Visit>
-void eachLine(BaseCommand& object, Visit visit) {
+void eachLine(BaseCommand& object, Visit visit, bool evenBuiltOn = false) {
     if (auto* edges = edgesOf(object)) return visit(*edges);
     if (auto* tube = dynamic_cast<TubeSurface*>(&object)) return visit(tube->rail);
     if (auto* round = dynamic_cast<Round*>(&object)) return visit(round->edges);
     if (auto* round = dynamic_cast<Round90*>(&object)) return visit(round->edges);
-    if (auto* offset = dynamic_cast<Offset*>(&object); offset && !areBuiltOn(*offset)) visit(offset->curves);
+    if (auto* offset = dynamic_cast<Offset*>(&object); offset && (evenBuiltOn || !areBuiltOn(*offset)))
+        visit(offset->curves);
     if (auto* copy = dynamic_cast<CurveOnSurfaceApprox*>(&object)) return visit(copy->chain);
     if (auto* face = dynamic_cast<SetFace*>(&object)) return visit(face->curves);
     if (auto* blend = dynamic_cast<FreeformBlend*>(&object)) visit(blend->first), visit(blend->second);
@@ -68,7 +70,7 @@ void eachLine(BaseCommand& object, Visit visit) {
     if (auto* blend = dynamic_cast<BlendSurface*>(&object)) visit(blend->first), visit(blend->second);
     if (auto* offset = dynamic_cast<CurveOffsetTool*>(&object))
         for (ChainToOffset& chain : offset->chains)
-            if (!areBuiltOn(chain)) visit(chain.curves);
+            if (evenBuiltOn || !areBuiltOn(chain)) visit(chain.curves);
 }
 
 template <class Edge>
@@ -115,54 +117,127 @@ void passResults(const CurveToOffset& part, CurveToOffset& whole) {
 
 }  // namespace
 
-void MO_go_along_whole_rim(MO_Curve_on_Surface* curve, bool isFreshlyPicked) {
-    if (!isFreshlyPicked && !zq_q_bs_clsd(curve->spline)) return;
-    const auto isPart = [=](auto& its) {
-        const MO_CmdContact& place = contactOf(its).contact();
-        return place.curve == curve && place.max > place.min;
-    };
-    std::vector<double> edges;  // their middles, in shares of the curve
-    const auto findEdges = [&] {
-        const double start = curve->spline->start(), length = curve->spline->end() - start;
-        zq_face* const faces = DAG_get_first_trim_region(curve->surfaceNode);
-        for (const TrimMatch& edge : MO_cos_trim_edge_matches(faces, curve->spline))
-            edges.push_back((std::midpoint(edge.from, edge.to) - start) / length);
-    };
-    const auto join = [&]<class Edge>(std::vector<Edge>& line) {
-        if (std::is_same_v<Edge, CurveToOffset>) return false;  // offsets have one for each
-        bool isJoined = false;
-        for (auto first = line.begin(); first != line.end(); ++first) {
-            if (!isPart(*first)) continue;
-            if (edges.empty()) findEdges();
-            const MoContact standing = contactOf(*first);
-            const auto isBeside = [&](auto& its) {
-                return isPart(its) && contactOf(its).instance() == standing.instance();
-            };
-            const auto isPicked = [&](double share) {
-                return std::ranges::any_of(line, [&](auto& its) {
-                    const MO_CmdContact& place = contactOf(its).contact();
-                    return isBeside(its) && share >= place.min && share <= place.max;
-                });
-            };
-            if (edges.empty() || !std::ranges::all_of(edges, isPicked)) continue;
-            line.erase(std::remove_if(first + 1, line.end(), isBeside), line.end());
-            MoContact whole(standing.instance(), curve);
-            if (standing.isReversed()) whole.reverse();
-            contactOf(*first) = whole;
-            isJoined = true;
-        }
-        return isJoined;
-    };
-    for (MO_Command* reader : MO_cmd_users(curve, NodeUse::Read)) {
-        bool isAny = false;
-        eachLine(*reader->object, [&](auto& line) { isAny |= std::ranges::any_of(line, isPart); });
-        if (!isAny) continue;
-        MO_cmd_edit(reader, [&](BaseCommand& object) {
-            bool isJoined = false;
-            eachLine(object, [&](auto& line) { isJoined |= join(line); });
-            return isJoined;
-        });
+// ---- Parts of curves, as who picks edges has them
+
+namespace {
+
+SourceCourse courseAlong(MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    const auto* const several =
+        drawer ? dynamic_cast<const DrawsFromSources*>(drawer->object.get()) : nullptr;
+    return several ? several->courseAlong(curve) : SourceCourse();
+}
+
+bool isPart(const MoContact& edge) {
+    const MO_CmdContact& place = edge.contact();
+    return place.type == MO_CmdContact::CurveOnSurface && place.max > place.min;
+}
+/// In the parameters of the source, as its curves have them.
+CurveStretch stretchOf(const MoContact& edge) {
+    const MO_CmdContact& place = edge.contact();
+    const zq_spline& its = *place.curve->spline;
+    if (!isPart(edge)) return {its.start(), its.end()};
+    const double length = its.end() - its.start();
+    return {its.start() + place.min * length, its.start() + place.max * length};
+}
+MoContact alongStretch(const MoContact& edge, MO_Curve_on_Surface* curve, const CurveStretch& stretch,
+                       bool keepsToFaces) {
+    const double start = curve->spline->start(), length = curve->spline->end() - start;
+    MO_CmdContact place = edge.contact();
+    place.curve = curve, place.value = std::midpoint(stretch.from, stretch.to);
+    place.min = (stretch.from - start) / length, place.max = (stretch.to - start) / length;
+    MoContact its(PickRecord{place, edge.instance(), edge.isReversed()}, edge.trimStage(), keepsToFaces);
+    its.setJoined(edge.isChained());
+    return its;
+}
+
+struct EdgeOfCourse {
+    MO_Curve_on_Surface* curve;
+    CurveStretch stretch;
+};
+/// What there is of them on the surface as it was when they were picked. Where nothing is cut along them any more, that is all.
+std::vector<EdgeOfCourse> edgesOf(const SourceCourse& course, const MoContact& picked) {
+    std::vector<EdgeOfCourse> edges;
+    const auto left = trimFacesAt(picked.node(), picked.trimStage());
+    const bool areCut = left && std::ranges::any_of(course.parts, MO_cos_is_trim_boundary);
+    for (MO_Curve_on_Surface* curve : course.parts) {
+        if (!areCut) edges.push_back({curve, {curve->spline->start(), curve->spline->end()}});
+        for (const TrimMatch& edge :
+             areCut ? MO_cos_trim_edge_matches(left->ring.get(), curve->spline) : std::vector<TrimMatch>())
+            edges.push_back({curve, {std::min(edge.from, edge.to), std::max(edge.from, edge.to)}});
     }
+    return edges;
+}
+
+/// All that the line has of a course.
+template <class Line>
+auto picksOf(Line& line, const SourceCourse& course) {
+    std::vector<decltype(&line[0])> picks;
+    for (auto& its : line)
+        if (std::ranges::find(course.parts, contactOf(its).contact().curve) != course.parts.end())
+            picks.push_back(&its);
+    std::ranges::sort(picks, {}, [](auto* its) { return stretchOf(contactOf(*its)).from; });
+    return picks;
+}
+
+/// Whoever has picked all edges that there are goes along the rest of the course as well. `isLed`: its curves run at the source's parameters.
+template <class Edge>
+bool takeAllOf(std::vector<Edge>& line, const SourceCourse& course, bool isLed, const MoContact& first) {
+    const auto picks = picksOf(line, course);
+    const auto isPicked = [&](const EdgeOfCourse& edge) {
+        const double middle = std::midpoint(edge.stretch.from, edge.stretch.to);
+        return std::ranges::any_of(picks, [=](auto* its) {
+            const CurveStretch stretch = stretchOf(contactOf(*its));
+            return middle >= stretch.from && middle <= stretch.to;
+        });
+    };
+    const std::vector<EdgeOfCourse> edges = edgesOf(course, first);
+    if (edges.empty() || !std::ranges::all_of(edges, isPicked)) return false;
+    if constexpr (!std::is_same_v<Edge, CurveToOffset>)
+        if (!isLed) {  // nothing tells later which part of the window is there
+            contactOf(*picks[0]) = allOf(course.parts[0], contactOf(*picks[0]));
+            const auto isRest = [&](auto& its) {
+                return &its != picks[0] && contactOf(its).contact().curve == course.parts[0];
+            };
+            return std::erase_if(line, isRest), true;
+        }
+    for (size_t i = 0; i < picks.size(); ++i) {
+        MoContact& its = contactOf(*picks[i]);
+        if (!isPart(its)) continue;
+        const double from = i == 0 ? course.start : stretchOf(its).from;
+        const double to = i + 1 < picks.size() ? stretchOf(contactOf(*picks[i + 1])).from : course.end;
+        its = alongStretch(its, its.contact().curve, {from, to}, true);
+    }
+    return true;
+}
+
+}  // namespace
+
+bool MO_go_along_hidden_sides(BaseCommand& object) {
+    bool areAny = false;
+    const auto look = [&](auto& line) {
+        std::vector<MO_Curve_on_Surface*> known;
+        for (size_t i = 0; i < line.size(); ++i) {
+            const MoContact its = contactOf(line[i]);
+            if (!isPart(its) || std::ranges::find(known, its.contact().curve) != known.end()) continue;
+            SourceCourse course = courseAlong(its.contact().curve);
+            const bool isLed = !course.parts.empty();
+            if (!isLed)
+                course = {its.contact().curve->spline->start(),
+                          its.contact().curve->spline->end(),
+                          {its.contact().curve}};
+            areAny |= takeAllOf(line, course, isLed, its);
+            known.insert(known.end(), course.parts.begin(), course.parts.end());
+        }
+    };
+    eachLine(object, look, true);
+    return areAny;
+}
+
+bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* curve) {
+    for (const MO_CmdReference* its = reader.constructors; its; its = its->next)
+        if (its->contact && its->contact->contact().curve == curve && isPart(*its->contact)) return true;
+    return false;
 }
 
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
@@ -264,24 +339,51 @@ static bool isAnythingBeside(const MoContact& edge) {
     return isAny;
 }
 
-bool MO_is_edge_away(const MoContact& edge) {
+/// It lies on a curve that waits on its surface, or on the border, and nothing is left beside it.
+static bool isAway(const MoContact& edge) {
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
-    if (!curve) return false;
-    return DAG_is_curve_waiting(curve) || (MO_runs_along_border(curve) && !isAnythingBeside(edge));
+    return curve && (DAG_is_curve_waiting(curve) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));
+}
+
+std::vector<MoContact> MO_edges_there(const MoContact& edge) {
+    const SourceCourse course = isPart(edge) ? courseAlong(edge.contact().curve) : SourceCourse();
+    std::vector<MoContact> there;
+    if (!(course.end > course.start)) {
+        if (!isAway(edge)) there.push_back(edge);
+        return there;
+    }
+    const CurveStretch picked = stretchOf(edge);
+    const double nothing = 1e-6 * (course.end - course.start);
+    for (const auto& [curve, stretch] : edgesOf(course, edge)) {
+        const CurveStretch both{std::max(stretch.from, picked.from), std::min(stretch.to, picked.to)};
+        if (both.to - both.from > nothing) there.push_back(alongStretch(edge, curve, both, false));
+    }
+    return there;
 }
 
 EdgesThere::EdgesThere(BaseCommand& object) {
-    const auto isAway = [](const Input<MoContact>& edge) { return MO_is_edge_away(edge); };
+    const auto mayDiffer = [](const Input<MoContact>& edge) { return isPart(edge) || isAway(edge); };
     eachLine(object, [&]<class Edge>(std::vector<Edge>& line) {
         if constexpr (std::is_same_v<Edge, Input<MoContact>>) {
-            for (size_t i = 0; i < line.size(); ++i)
-                if (isAway(line[i])) m_away.push_back({line, i, line[i]});
-            std::erase_if(line, isAway);
+            if (std::ranges::none_of(line, mayDiffer)) return;
+            Line its{line, {}, {}};
+            std::vector<Edge> there;
+            for (const Edge& edge : line) {
+                its.places.push_back(there.size());
+                for (const MoContact& part : MO_edges_there(edge)) there.emplace_back(part);
+            }
+            its.all = std::exchange(line, std::move(there));
+            m_lines.push_back(std::move(its));
         }
     });
 }
 
 EdgesThere::~EdgesThere() {
-    for (const auto& [line, place, edge] : m_away)
-        line.insert(line.begin() + ptrdiff_t(std::min(place, line.size())), edge);
+    for (auto& [line, all, places] : m_lines) {
+        // A run may leave trim edges.
+        for (size_t i = 0; i < all.size(); ++i)
+            if (all[i]->contact().type == MO_CmdContact::TrimEdge && places[i] < line.size())
+                all[i] = line[places[i]];
+        line = std::move(all);
+    }
 }

@@ -9,9 +9,14 @@ class BaseCommand;
 struct MO_Command;
 struct MO_Curve_on_Surface;
 
-/// Whoever has picked each edge along a window's curve goes along all of it from then on, whatever is left of it on the panel. Who picked some
-/// of them earlier may have all that are there by now: only the whole rim tells.
-void MO_go_along_whole_rim(MO_Curve_on_Surface* curve, bool isFreshlyPicked);
+/// Trim edges that were just picked are parts of curves now, and each part is a stretch of what its curve was drawn from. Who has picked all that
+/// there are along a window means all of it: the stretches go on over what lies beyond the border, or along it.
+bool MO_go_along_hidden_sides(BaseCommand& object);
+/// What there is of an edge now: of such a stretch, each edge along it. Nothing while its curve waits on its surface, or lies on the border with
+/// nothing beside it.
+std::vector<MoContact> MO_edges_there(const MoContact& edge);
+/// The command has picked edges along the curve.
+bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* curve);
 /// The part comes from the same input as the standing curve, and goes on as its neighbour: a flange, a pipe, an offset or another that goes
 /// along both of these goes on along it, too. False for who doesn't.
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
@@ -25,22 +30,21 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
 
 /// All of it does, and none of it along a seam.
 bool MO_runs_along_border(const MO_Curve_on_Surface* curve);
-/// It lies on a curve that waits on its surface, or on the border, and nothing is left beside it.
-bool MO_is_edge_away(const MoContact& edge);
-/// For the time of a run, flanges, pipes and others do without such edges. Who has results or numbers of each sees to that itself.
+/// For the time of a run, flanges, pipes and others go along what there is of their edges. Who has results or numbers of each sees to that
+/// itself.
 class EdgesThere {
  public:
     explicit EdgesThere(BaseCommand& object);
     ~EdgesThere();
     EdgesThere(const EdgesThere&) = delete;
     EdgesThere& operator=(const EdgesThere&) = delete;
-    bool areAll() const { return m_away.empty(); }
+    bool areAll() const { return m_lines.empty(); }
 
  private:
-    struct Away {
+    struct Line {
         std::vector<Input<MoContact>>& line;
-        size_t place;
-        Input<MoContact> edge;
+        std::vector<Input<MoContact>> all;
+        std::vector<size_t> places;  ///< of all in the line
     };
-    std::vector<Away> m_away;
+    std::vector<Line> m_lines;
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <list>
 #include <map>
 #include <memory>
 #include <numbers>
@@ -281,9 +282,15 @@ int RoundOf<Kind>::run() {
     const double together = std::max(tolerances.together, tolerance);
     int status = 0;
     RoundTasks tasks(faces, together, tolerance);
-    for (const RoundedEdge& edge : edges)
-        if (!MO_is_edge_away(edge.edge) && !tasks.add(edge, radius))
-            status = EdgesHaveParted;  // it comes back when they meet again
+    std::list<RoundedEdge> there;  // tasks go by their curves
+    for (const RoundedEdge& edge : edges) {
+        for (const MoContact& part : MO_edges_there(edge.edge)) {
+            there.push_back(edge);
+            there.back().edge = part;
+            if (!tasks.add(there.back(), radius))
+                status = EdgesHaveParted;  // it comes back when they meet again
+        }
+    }
     if (tasks.all().empty()) return showNothing(), status;
 
     FilletOptions options;

@@ -199,13 +199,11 @@ bool Offset::offsetInSpace(CurveToOffset& its) {
 
 bool Offset::offsetOnSurface(CurveToOffset& its) {
     const MoContact& curve = its.curve;
-    if (MO_is_edge_away(curve)) {
+    const std::vector<MoContact> edges = MO_edges_there(curve);
+    if (edges.empty()) {
         for (const auto& output : its.onSurface) DAG_let_curve_wait(output, true);
         return true;
     }
-    const zq_spline* uvCurve = curve.uvCurve();
-    const zq_surface* surface = curve.surface(true);
-    if (!uvCurve || !surface) return false;
     const MO_CosOffset how{.way = way,
                            .distance = its.isTurned ? -distanceOf(its) : distanceOf(its),
                            .tolerance = tolerance,
@@ -213,9 +211,17 @@ bool Offset::offsetOnSurface(CurveToOffset& its) {
                            .connection = connection,
                            .cutLoops = cutLoops};
     UvCurves made;
-    for (ZqOwned<zq_spline>& piece :
-         piecesOf(MO_cos_offset_spline(uvCurve, *surface, how, &its.made.deviation).get()))
-        made.push_back({std::move(piece)});
+    its.made.deviation = 0;
+    for (const MoContact& edge : edges) {
+        const zq_spline* const uvCurve = edge.uvCurve();
+        const zq_surface* const surface = edge.surface(true);
+        if (!uvCurve || !surface) return false;
+        double deviation = 0;
+        for (ZqOwned<zq_spline>& piece :
+             piecesOf(MO_cos_offset_spline(uvCurve, *surface, how, &deviation).get()))
+            made.push_back({std::move(piece)});
+        its.made.deviation = std::max(its.made.deviation, deviation);
+    }
     if (made.empty()) api_error_printf("CoS offset failed");
     const bool isMade = !made.empty();
     if (showOn(curve.node(), its.onSurface, std::move(made))) return true;

@@ -87,6 +87,12 @@ int ProjectionOf<Kind>::run() {
         for (const size_t piece : ring.pieces) ringOf[piece] = ring.whole.get();
     CurvesByNode onSurfaces;
     DrawnOnEach ofInputs{partCounts, drawnFrom.size(), areNew};
+    for (const DrawnSource& source : drawnFrom)
+        ofInputs.courses.push_back({source.start, source.end, source.start, source.end});
+    for (size_t i = 0; i < drawn.splines.size(); ++i) {
+        SourceStep& its = ofInputs.courses[drawn.sources[i]];
+        its.start = drawn.splines[i]->start(), its.end = drawn.splines[i]->end();
+    }
     ofInputs.windows.resize(drawnFrom.size());
     std::iota(ofInputs.windows.begin(), ofInputs.windows.end(), size_t{0});
     for (const RingInPieces& ring : rings)
@@ -136,6 +142,8 @@ int ProjectionOf<Kind>::run() {
     if (isInSpace ? !this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
                   : !MO_draw_on_each(results, std::move(onSurfaces), ofInputs, drawing))
         return 1;
+    for (size_t i = 0; i < drawnFrom.size() && !isInSpace; ++i)
+        drawnFrom[i].start = ofInputs.courses[i].start, drawnFrom[i].end = ofInputs.courses[i].end;
     isInSpace ? this->keepFirst(MO_let_all_wait(results, partCounts), results)
               : this->keepFirst(0, curvesInSpace);
     this->gather(group, {curvesInSpace.begin(), curvesInSpace.end()}, "projected_curves");

@@ -58,6 +58,9 @@ struct ProjectionOf : CommandOf<Kind>, DrawsFromSources {
     void read(ioReadContext& io) override;
     SourceOfCurve sourcesOfCurves() const override;
     std::vector<std::vector<const DrawnSource*>> ringsOfSources() const override;
+    SourceCourse courseAlong(const MO_Curve_on_Surface* curve) const override {
+        return MO_course_along(curve, results, partCounts, drawnFrom);
+    }
 
  private:
     /// In the world, with their sources' numbers

@@ -143,6 +143,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     for (size_t i = 0; i < curves.size(); ++i) {
         DrawnOnOne own = standing[curves[i].first];
         DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, ofInputs.areNew};
+        known.courses = ofInputs.courses;
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);

@@ -3,6 +3,7 @@
 #include <functional>
 #include <vector>
 
+#include "commands/drawn_sources.h"
 #include "commands/trim/ends.h"
 #include "nurbs/build.h"
 
@@ -43,6 +44,7 @@ struct DrawnOnEach {
     /// Of each input, the first of those that close a window with it. Without any, each is one of its own.
     std::vector<size_t> windows = {};
     static constexpr size_t kNoWindow = SIZE_MAX;
+    std::vector<SourceStep> courses = {};
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all.

@@ -189,7 +189,8 @@ bool MoContact::leaveTrimEdge() {
     place.min = std::min(from, to), place.max = std::max(from, to);
     m_contact = place;
     if (from > to) m_reversed = !m_reversed;
-    m_trimStage = DAG_get_trim_face_list(node());
+    if (m_trimStage == 0)
+        m_trimStage = DAG_get_trim_face_list(node());  // it may have got its stages just now
     clearCurves();
     return true;
 }

@@ -34,7 +34,7 @@ struct MO_CmdContact {
     int32_t curveNumber = 0;  ///< of a node's splines, from 1; of a cross-section's curves, from 0
     double value = 0;         ///< the constant parameter
     /// The part of the line, in the other parameter; of a curve on surface in shares of its length, the whole curve where
-    /// both are 0.
+    /// both are 0. They may lie beyond 0 and 1, where not all is drawn that was picked.
     double min = 0, max = 0;
 
     bool isLine() const { return type == AtU || type == AtV; }
