@@ -453,8 +453,9 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         ordered.insert(ordered.end(), own.begin(), end);
         resting.insert(resting.end(), end, own.end());
         for (const auto& output : resting) {
-            const bool hasTrim = MO_cos_is_trim_boundary(output) || MO_has_left_trim(output);
-            if ((its.empty() && hasTrim) || !readersOf(output).empty()) {
+            const bool isCutOrSpared =
+                MO_cos_is_trim_boundary(output) || MO_has_left_trim(output) || ofInputs.isSpared(output);
+            if ((its.empty() && isCutOrSpared) || !readersOf(output).empty()) {
                 ofInputs.waiting.emplace_back(input, output.value);
                 continue;
             }
@@ -504,15 +505,15 @@ bool MO_are_built_on(const CurveOutputs& outputs) {
     });
 }
 
-size_t MO_let_all_wait(CurveOutputs& outputs, std::vector<int32_t>& counts) {
+size_t MO_let_all_wait(CurveOutputs& outputs, std::vector<int32_t>& counts, const SparedCurves& spared) {
     const DrawnOfInputs drawn{{}, counts, counts.size()};
     std::unordered_map<const MO_Curve_on_Surface*, size_t> inputs;
     if (drawn.areKnown(outputs))
         for (size_t input = 0, i = 0; input < counts.size(); ++input)
             for (int32_t k = 0; k < counts[input]; ++k) inputs.emplace(outputs[i++], input);
     std::ranges::fill(counts, 0);
-    const auto others =
-        std::ranges::stable_partition(outputs, [](const auto& output) { return MO_are_built_on({output}); });
+    const auto others = std::ranges::stable_partition(
+        outputs, [&](const auto& output) { return MO_are_built_on({output}) || spared.contains(output); });
     for (auto output = outputs.begin(); output != others.begin(); ++output) {
         DAG_let_curve_wait(*output, true);
         if (const auto its = inputs.find(*output); its != inputs.end()) ++counts[its->second];

@@ -1,5 +1,6 @@
 // Curves that a command has drawn on a surface, and which of them go on as those that it draws now.
 #pragma once
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -9,6 +10,8 @@
 #include "shapes/regions/uv_curve.h"
 
 using CurveOutputs = std::vector<Output<MO_Curve_on_Surface*>>;
+/// Of windows that are cut out of other surfaces, and that somebody has left whole here.
+using SparedCurves = std::unordered_set<const MO_Curve_on_Surface*>;
 
 /// Two sides may lie on one surface: a half and its mirror image. Each is read as it was before the curves of both.
 inline CurveOutputs MO_drawn_on_both(const CurveOutputs& first, const CurveOutputs& second) {
@@ -37,9 +40,9 @@ bool MO_are_built_on(const CurveOutputs& outputs);
 CurveOutputs MO_take_read(size_t count, CurveOutputs& outputs);
 /// They wait behind the first ones. So many have to stay.
 size_t MO_let_wait(size_t count, CurveOutputs& outputs);
-/// There is nothing on their surface. Those that are built on wait together with their trims, and have to stay. `counts` are as in
-/// `DrawnOfInputs`.
-size_t MO_let_all_wait(CurveOutputs& outputs, std::vector<int32_t>& counts);
+/// There is nothing on their surface. Those that are built on wait together with their trims, and have to stay, as do spared ones. `counts`
+/// are as in `DrawnOfInputs`.
+size_t MO_let_all_wait(CurveOutputs& outputs, std::vector<int32_t>& counts, const SparedCurves& spared = {});
 inline size_t MO_let_all_wait(CurveOutputs& outputs) {
     std::vector<int32_t> unknown;
     return MO_let_all_wait(outputs, unknown);
@@ -56,11 +59,13 @@ struct DrawnOfInputs {
     std::vector<SourceStep> courses = {};
     /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.
     std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};
+    const SparedCurves* spared = nullptr;  ///< they wait, too, and stay so when they are back
 
     bool areKnown(const CurveOutputs& outputs) const;
     bool isNew(size_t input) const { return areNew.empty() || areNew[input]; }
     /// Who has picked edges along the input goes on along these, whichever of its curves they lie on.
     bool areEdgesPicked(size_t input, const MO_Command& reader, const MO_Curve_on_Surface* curve) const;
+    bool isSpared(const MO_Curve_on_Surface* curve) const { return spared && spared->contains(curve); }
     /// Each comes behind what its input has drawn.
     void letWait(CurveOutputs& outputs);
 };

@@ -533,7 +533,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             redraw(standing, parts.curves[i], parts.sides[i]);
             if (hadNoEdge && !MO_runs_along_border(standing))
                 open.push_back(standing), come.push_back(standing);
-            if (!isBack(standing)) continue;
+            if (!isBack(standing) || (ofInputs && ofInputs->isSpared(standing))) continue;
         } else {
             outputs[i].value = DAG_create_curve_on_surface(surface, parts.curves[i]);
             if (!outputs[i]) continue;

@@ -6,6 +6,7 @@
 #include "commands/surfaces/map_curves.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_patchwork.h"
+#include "commands/trim/trim_surface.h"
 #include "edited_inputs.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/curves.h"
@@ -334,6 +335,79 @@ TEST_F(WindowsOnPlates, HaveTheirHolesWhereverTheyAre) {
                 MSG_send_update();
                 EXPECT_NEAR(area(), 3 - areaBeside(x), 1e-4) << x << " again";
             }
+        }
+}
+
+/// Sides come to lie on borders and joints. What was left whole beside a joint stays so.
+TEST_F(WindowsOnPlates, KnowTheirSidesOnBordersAndJoints) {
+    struct Row {
+        const char* name;
+        Ground ground;
+        std::vector<std::pair<double, double>> places;
+        bool isSpared;  ///< by whoever cuts the first square
+    };
+    const Row rows[] = {
+        {"corners", Ground::One, {{0.2, 0.2}, {2.8, 0.8}, {0.2, 0.8}, {1.5, 0.5}, {0.2, 0.2}}, false},
+        {"a joint", Ground::EdgeToEdge, {{0.8, 0.5}, {1.2, 0.8}, {1, 0.5}, {2, 0.2}, {0.9, 0.8}}, false},
+        {"one half", Ground::EdgeToEdge, {{1, 0.5}, {0.5, 0.5}, {1, 0.5}, {1.1, 0.2}, {0.9, 0.5}}, true},
+    };
+    for (const Row& row : rows)
+        for (const int pieces : {1, 4})
+            for (const bool oneByOne : {false, true}) {
+                if (oneByOne && (pieces == 1 || row.isSpared)) continue;
+                SCOPED_TRACE(testing::Message()
+                             << row.name << ", pieces " << pieces << (oneByOne ? " one by one" : ""));
+                lay(row.ground);
+                const std::vector<Dag_node*> window = box(pieces);
+                const auto putAll = [&](double x, double y) {
+                    for (Dag_node* piece : window) {
+                        DagTransform transform = DAG_transform_get(piece);
+                        transform.translation[0] = x, transform.translation[1] = y;
+                        DAG_transform_set(piece, transform);
+                        MSG_send_dag_modified(piece);
+                        if (oneByOne) MSG_send_update();
+                    }
+                    MSG_send_update();
+                };
+                const auto& [firstX, firstY] = row.places[0];
+                putAll(firstX, firstY);
+                throwOnto(window);
+                const std::pair<double, double> inside[] = {
+                    {(firstX - 0.1) / (row.ground == Ground::One ? 3 : 1), firstY}};
+                edit([&] { EXPECT_TRUE(mo_trim_node_with_picks(squares[0], TrimSide::Discard, inside)); });
+                for (const auto& place : row.places) {
+                    const auto& [x, y] = place;
+                    if (&place != &row.places[0]) edit([&] { putAll(place.first, place.second); });
+                    const double lost = row.isSpared ? std::min(x + kHalf, 1.) - (x - kHalf) : 2 * kHalf;
+                    EXPECT_NEAR(area(), 3 - lost * 2 * kHalf, 1e-4) << x << " " << y;
+                    for (const Dag_node* square : squares) {
+                        const MO_Command* const trim = MO_trim_cmd_find(square);
+                        EXPECT_EQ(trim ? trim->status : 0, 0) << x << " " << y;
+                    }
+                }
+            }
+}
+
+/// Four curves end at one place then.
+TEST_F(WindowsOnPlates, AreWindowsOfTheirOwnWhereCornersMeet) {
+    lay(Ground::One);
+    const std::vector<Dag_node*> window = box(4), smaller = box(4);
+    for (Dag_node* piece : smaller) {
+        DagTransform half = DAG_transform_get(piece);
+        half.scale[0] = half.scale[1] = 0.5;
+        DAG_transform_set(piece, half);
+    }
+    put(window, 1.5), put(smaller, 0.5);
+    std::vector<Dag_node*> all = window;
+    all.insert(all.end(), smaller.begin(), smaller.end());
+    throwOnto(all);
+    cut({0.5, 1.5});
+    for (const double x : {1.2, 1.8})
+        for (const double y : {0.2, 0.8}) {
+            edit([&] {
+                for (Dag_node* piece : smaller) moveTo(piece, x, y);
+            });
+            EXPECT_NEAR(area(), 3 - 1.25 * 4 * kHalf * kHalf, 1e-4) << x << " " << y;
         }
 }
 

@@ -1,5 +1,6 @@
 #include "shapes/regions/insides.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numeric>
 #include <optional>
@@ -145,15 +146,14 @@ std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> c
         open.push_back(i);
         ends.push_back(its);
     }
+    const auto endOf = [&](const MC_Link& link, bool isLast) {
+        return ends[link.piece][link.reversed != isLast];
+    };
     std::vector<RingInPieces> rings;
-    for (const MC_Chain& chain : MC_find_chains(ends, near, true)) {
-        const MC_Link &first = chain.front(), &last = chain.back();
-        if (chain.size() < 2 ||
-            distance(ends[first.piece][first.reversed], ends[last.piece][!last.reversed]) > near)
-            continue;
+    const auto addRing = [&](std::span<const MC_Link> links) {
         RingInPieces& ring = rings.emplace_back();
         DT_Pieces loop;
-        for (const MC_Link& link : chain) {
+        for (const MC_Link& link : links) {
             ring.pieces.push_back(open[link.piece]);
             loop.emplace_back(zq_bs_copy(curves[open[link.piece]]));
             if (link.reversed) zq_bs_rev_dir(loop.back().get());
@@ -161,6 +161,18 @@ std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> c
         const ZqOwned<zq_curve> closed = DT_closeLoop(std::move(loop));
         ring.whole.reset(closed ? MC_merge_to_single_bspline(closed.get()) : nullptr);
         if (!ring.whole) rings.pop_back();
+    };
+    // Two rings may have a corner in common, and each is one by itself.
+    for (const MC_Chain& chain : MC_find_chains(ends, near, true)) {
+        std::vector<MC_Link> links;
+        for (const MC_Link& link : chain) {
+            links.push_back(link);
+            const auto first = std::ranges::find_if(links, [&](const MC_Link& its) {
+                return distance(endOf(its, false), endOf(link, true)) <= near;
+            });
+            if (links.end() - first > 1) addRing({first, links.end()});
+            links.erase(first, links.end());
+        }
     }
     return rings;
 }

@@ -78,26 +78,32 @@ ProjectionOf<Kind>::Drawn ProjectionOf<Kind>::drawn() const {
 template <class Kind>
 int ProjectionOf<Kind>::run() {
     const Drawn drawn = this->drawn();
-    const std::vector<bool> areNew = MO_follow_sources(sourcesNow(), drawnFrom, partCounts, results);
+    std::vector<bool> areNew = MO_follow_sources(sourcesNow(), drawnFrom, partCounts, results);
 
     const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
     const std::vector<RingInPieces> rings = this->self().ringsOf(drawn.splines);
     std::vector<const zq_spline*> ringOf(drawn.splines.size());
     for (const RingInPieces& ring : rings)
         for (const size_t piece : ring.pieces) ringOf[piece] = ring.whole.get();
+    std::vector<size_t> windows(drawnFrom.size());
+    std::iota(windows.begin(), windows.end(), size_t{0});
+    for (const RingInPieces& ring : rings) {
+        const auto isNew = [&](size_t piece) { return areNew.empty() || areNew[drawn.sources[piece]]; };
+        const bool isWindowNew = std::ranges::all_of(ring.pieces, isNew);  // some may lie beside the surface
+        for (const size_t piece : ring.pieces) {
+            windows[drawn.sources[piece]] = drawn.sources[ring.pieces[0]];
+            if (!areNew.empty()) areNew[drawn.sources[piece]] = isWindowNew;
+        }
+    }
     CurvesByNode onSurfaces;
     DrawnOnEach ofInputs{partCounts, drawnFrom.size(), areNew};
+    ofInputs.windows = std::move(windows);
     for (const DrawnSource& source : drawnFrom)
         ofInputs.courses.push_back({source.start, source.end, source.start, source.end});
     for (size_t i = 0; i < drawn.splines.size(); ++i) {
         SourceStep& its = ofInputs.courses[drawn.sources[i]];
         its.start = drawn.splines[i]->start(), its.end = drawn.splines[i]->end();
     }
-    ofInputs.windows.resize(drawnFrom.size());
-    std::iota(ofInputs.windows.begin(), ofInputs.windows.end(), size_t{0});
-    for (const RingInPieces& ring : rings)
-        for (const size_t piece : ring.pieces)
-            ofInputs.windows[drawn.sources[piece]] = drawn.sources[ring.pieces[0]];
     std::vector<ZqOwned<zq_spline>> inSpace;
     const zq_spline* const first = matchesInput && !drawn.splines.empty() ? drawn.splines[0] : nullptr;
     bool areAllKnown = true;

@@ -86,13 +86,17 @@ struct DrawnOnOne {
     std::vector<int32_t> counts;  ///< of each input; none where they aren't known
 };
 
+/// Lines are none. A window may have been open when it was drawn last, as while its pieces are moved one by one.
 void addWindows(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs, DrawnWindows& windows) {
+    const auto encloses = [&](const MO_Curve_on_Surface* curve, size_t window) {
+        return MO_cos_inside(curve) != CosInside::Unknown || std::ranges::count(ofInputs.windows, window) > 1;
+    };
     auto curve = drawn.curves.begin();
     for (size_t input = 0; input < drawn.counts.size(); ++input) {
         const size_t window = ofInputs.windows.empty() ? input : ofInputs.windows[input];
         const bool isNew = input < ofInputs.areNew.size() && ofInputs.areNew[input];
         for (int32_t left = drawn.counts[input]; left > 0 && curve != drawn.curves.end(); --left, ++curve)
-            if (window != DrawnOnEach::kNoWindow && MO_cos_inside(*curve) != CosInside::Unknown)
+            if (window != DrawnOnEach::kNoWindow && encloses(*curve, window))
                 windows.push_back({*curve, window, isNew});
     }
 }
@@ -103,8 +107,10 @@ void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
     addWindows(drawn, ofInputs, windows);
     for (const DrawnWindow& its : windows)
         if (!qxDMD::MultiSurfacePatch::isMultiSurfacePatch(its.curve->surfaceNode) &&
-            MO_cos_is_trim_boundary(its.curve))
+            MO_cos_is_trim_boundary(its.curve)) {
+            DAG_let_curve_wait(its.curve, false);  // it may have left while the window was open
             DAG_let_curve_leave_trims(its.curve);
+        }
 }
 
 }  // namespace
@@ -130,6 +136,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         addWindows(*inOrder[i], ofInputs, windows);
     }
     const WindowsOnPlates former(windows);
+    const SparedCurves spared = former.spared();
 
     DrawingOfCommand::Outputs shown;
     std::vector<DrawnFrom> drawn;
@@ -143,7 +150,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     for (size_t i = 0; i < curves.size(); ++i) {
         DrawnOnOne own = standing[curves[i].first];
         DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, ofInputs.areNew};
-        known.courses = ofInputs.courses;
+        known.courses = ofInputs.courses, known.spared = &spared;
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);
@@ -158,7 +165,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             continue;
         }
         letLeavePlate(its, ofInputs);
-        drawing.keepFirst(MO_let_all_wait(its.curves, its.counts), its.curves);
+        drawing.keepFirst(MO_let_all_wait(its.curves, its.counts, spared), its.curves);
         if (!its.curves.empty()) add(its);
     }
     for (const auto& output : shown)

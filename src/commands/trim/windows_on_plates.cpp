@@ -8,6 +8,7 @@
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
+#include "commands/fillets/parted_edges.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
@@ -18,9 +19,14 @@
 
 namespace {
 
-/// Patchworks are trimmed as one, and see to that themselves.
+/// Patchworks are trimmed as one, and see to that themselves. What touches a border from the next plate encloses nothing there.
 bool isOnPlate(const DrawnWindow& its) {
-    return !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(its.curve->surfaceNode);
+    return !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(its.curve->surfaceNode) &&
+           !MO_runs_along_border(its.curve);
+}
+
+bool isCut(const DrawnWindow& its) {
+    return MO_cos_is_trim_boundary(its.curve);
 }
 
 /// There may be thousands of windows: who needs it asks later whether the stage was picked beside this one.
@@ -40,13 +46,26 @@ WindowsOnPlates::WindowsOnPlates(const DrawnWindows& drawn) {
     for (const DrawnWindow& its : drawn) {
         if (!isOnPlate(its)) continue;
         const bool isWaiting = DAG_is_curve_waiting(its.curve);
+        std::shared_ptr<const TrimStage> stage = usersStage(its.curve);
+        if (!stage && MO_cos_inside(its.curve) == CosInside::Unknown) continue;  // a piece without the others
         m_windows.emplace(its.curve, its.window);
-        m_former.push_back(
-            {its.curve, its.window, MO_middle_in_world(its.curve), isWaiting, usersStage(its.curve)});
+        m_former.push_back({its.curve, its.window, MO_middle_in_world(its.curve), isWaiting, std::move(stage),
+                            its.curve->trimStage, its.curve->surfaceNode, MO_cos_sides(its.curve)});
     }
     forgetPieces();
+    for (const Former& its : m_former) m_there[its.plate].insert(its.window);
+}
+
+SparedCurves WindowsOnPlates::spared() const {
+    std::map<size_t, std::unordered_set<const Dag_node*>> cutOutOf;
     for (const Former& its : m_former)
-        if (!its.isWaiting || its.stage) m_there[its.curve->surfaceNode].insert(its.window);
+        if (its.stage) cutOutOf[its.window].insert(its.plate);
+    SparedCurves spared;
+    for (const Former& its : m_former)
+        if (const auto plates = cutOutOf.find(its.window);
+            plates != cutOutOf.end() && !plates->second.contains(its.plate))
+            spared.insert(its.curve);
+    return spared;
 }
 
 /// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to.
@@ -57,7 +76,7 @@ void WindowsOnPlates::forgetPieces() {
         if (its.stage)
             cutOut.insert(its.window);
         else if (!its.isWaiting)
-            whole[{its.window, its.curve->surfaceNode}].push_back(its.curve);
+            whole[{its.window, its.plate}].push_back(its.curve);
     for (const auto& [its, curves] : whole)
         if (cutOut.contains(its.first) && TrimCut(its.second, nullptr, curves).regions.size() < 2)
             std::erase_if(m_former, [&](const Former& former) {
@@ -122,6 +141,24 @@ std::vector<trim_selector> WindowsOnPlates::picksAs(const TrimStage& stage, cons
     return picks;
 }
 
+/// Other parts of the window may have come back to the plate than those that have left it: it is cut out by all of them.
+void WindowsOnPlates::joinTrims(Dag_node* plate, const DrawnWindows& its) const {
+    const bool isPartlyCut = std::ranges::any_of(its, isCut);
+    bool isFurther = false;
+    for (const DrawnWindow& each : its) {
+        if (isCut(each) || MO_cos_inside(each.curve) == CosInside::Unknown) continue;
+        const auto former = std::ranges::find_if(m_former, [&](const Former& former) {
+            return former.stage && former.window == each.window && former.plate == plate &&
+                   former.sides.areOnWallOf(MO_cos_sides(each.curve)) &&
+                   !(isPartlyCut && std::ranges::any_of(former.stage->picks, &trim_selector::sparesOthers));
+        });
+        if (former == m_former.end()) continue;
+        DAG_let_curve_join_trim(each.curve, former->number);
+        isFurther = true;
+    }
+    if (isFurther) MO_trim_cmd_ensure(plate);
+}
+
 void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
     std::map<Dag_node*, std::map<size_t, DrawnWindows>> plates;
     for (const DrawnWindow& its : drawn)
@@ -134,10 +171,11 @@ void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
         DrawnWindows there;
         for (const auto& [window, its] : windows) {
             std::ranges::copy(its, std::back_inserter(there));
-            const auto isCut = [](const DrawnWindow& each) { return MO_cos_is_trim_boundary(each.curve); };
-            if ((before != m_there.end() && before->second.contains(window)) ||
-                std::ranges::any_of(its, isCut))
+            if (before != m_there.end() && before->second.contains(window)) {
+                joinTrims(plate, its);
                 continue;
+            }
+            if (std::ranges::any_of(its, isCut)) continue;
             if (const Former* const former = formerOf(its)) {
                 if (former->stage) arrived[former->stage].insert(window);
             } else if (its[0].isNew && areAllCutOut()) {
@@ -147,6 +185,8 @@ void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
                         inside.edges.push_back(MO_trim_edge_beside(each.curve, true));
             }
         }
+        if (!arrived.empty() || !further.empty())
+            MO_cmd_current()->object->declare();  // picks ask who draws the curves
         for (const auto& [stage, its] : arrived) trimBeside(plate, stage->side, picksAs(*stage, there, its));
         trimBeside(plate, TrimSide::Discard, further);
     }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/linear/points.h"
+#include "commands/drawn_curves.h"
 #include "geometry/trims/trim_records.h"
 
 struct DrawnWindow {
@@ -21,6 +22,8 @@ class WindowsOnPlates {
  public:
     /// As they are before the command draws them anew.
     explicit WindowsOnPlates(const DrawnWindows& drawn);
+    /// What was drawn where somebody has left such a window whole: it stays so there, wherever it goes meanwhile.
+    SparedCurves spared() const;
     /// Those that have come to other plates are cut out there as they were before, and new ones where all others are.
     void cutOut(const DrawnWindows& drawn) const;
 
@@ -31,9 +34,13 @@ class WindowsOnPlates {
         qxLinear::Point middle;
         bool isWaiting;
         std::shared_ptr<const TrimStage> stage;  ///< null unless users have cut it out
+        uint32_t number;                         ///< the stage's
+        const Dag_node* plate;                   ///< the curve may have gone since
+        CosSides sides;
     };
     using Windows = std::unordered_set<size_t>;
     void forgetPieces();
+    void joinTrims(Dag_node* plate, const DrawnWindows& its) const;
     const Former* formerOf(const DrawnWindows& its) const;
     bool areAllCutOut() const;
     std::vector<trim_selector> picksAs(const TrimStage& stage, const DrawnWindows& there,

@@ -409,12 +409,27 @@ static void followDrawers(trim_selector& selector, const std::vector<MO_Curve_on
         for (const trim_selector::Edge& edge : selector.edges)
             if (edge.ranges.empty() && wasPicked(drawingOf(edge.curve, drawings))) note(edge, true);
     }
+    // A window's side that lay along a border may be all that cuts by now.
+    if (!selector.sparesOthers && !isBeingPicked)
+        for (trim_selector::Edge& edge : selector.edges) {
+            if (!edge.ranges.empty() || MO_cos_inside(edge.curve) == CosInside::Unknown) continue;
+            const auto its = find(drawingOf(edge.curve, drawings));
+            if (its != all.end()) edge = MO_trim_edge_beside(edge.curve, its->isInside);
+        }
     for (MO_Curve_on_Surface* curve : curves) {
         if (MO_cos_inside(curve) == CosInside::Unknown || known.contains(curve)) continue;
         const CurveDrawing drawing = drawings.of(curve);
         auto its = find(drawing);
-        if (its == all.end() && !selector.sparesOthers && (isBeingPicked || MO_cos_is_trim_boundary(curve)))
+        if (its == all.end() && !selector.sparesOthers && (isBeingPicked || MO_cos_is_trim_boundary(curve))) {
+            const auto isOfIt = [&](const trim_selector::Edge& edge) {
+                return drawingOf(edge.curve, drawings) == drawing;
+            };
+            if (!isBeingPicked && std::ranges::any_of(selector.edges, isOfIt)) {
+                selector.edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
+                continue;
+            }
             its = std::ranges::find(all, drawing.drawer, [](const Known& each) { return each.its.drawer; });
+        }
         if (its == all.end()) continue;
         if (selector.sparesOthers && its->isInside)
             its->open.push_back(curve);

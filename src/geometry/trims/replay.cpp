@@ -19,6 +19,7 @@
 #include "geometry/trims/drawings.h"
 #include "geometry/trims/edge_weights.h"
 #include "geometry/trims/trim_records.h"
+#include "geometry/trims/trim_stages.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -453,6 +454,14 @@ bool TrimReplay::runsAsPicked(int stage) const {
     return true;
 }
 
+/// While the pieces of a window are moved one by one, they enclose nothing together, or anything. They know the side on which it was.
+static bool isWindowOpen(const trim_selector& pick) {
+    return std::ranges::any_of(pick.edges, [](const trim_selector::Edge& edge) {
+        return edge.course.inside != CosInside::Unknown && edge.curve->surfaceNode &&
+               MO_cos_inside(edge.curve) == CosInside::Unknown;
+    });
+}
+
 bool TrimReplay::cutAgain(int stage) {
     TrimStage its = *record->stages[stage - 1];
     if (its.isStencil)
@@ -479,6 +488,11 @@ bool TrimReplay::cutAgain(int stage) {
         curves = cuttersOf(stage);
     MO_trim_follow(its.picks, faces());
     MO_trim_follow_drawers(its.picks, curves);
+    const auto isSideOnBorder = [this](const MO_Curve_on_Surface* curve) {
+        return MO_cos_inside(curve) != CosInside::Unknown && MO_runs_along_side(*curve, *surface());
+    };
+    if (its.side == TrimSide::Discard && std::ranges::all_of(curves, isSideOnBorder))
+        return done(true);  // the window is elsewhere, and nothing is missing
     // A hole that has come to lie in an older one cuts nothing, for as long as it is there.
     const auto isInFaces = [&](const MO_Curve_on_Surface* curve) {
         return !faces() || MO_runs_through(*curve->spline, faces());
@@ -499,7 +513,9 @@ bool TrimReplay::cutAgain(int stage) {
     bool areAllCutting = true;
     const auto lostCurves = [&] {  // have bounded the trim before
         std::vector<MO_Curve_on_Surface*> lost = cut.idleCurves();
-        std::erase_if(lost, [](const auto* curve) { return !(curve->flags & COS_TRIM_EDGE); });
+        std::erase_if(lost, [&](const auto* curve) {
+            return !(curve->flags & COS_TRIM_EDGE) || isSideOnBorder(curve);
+        });
         return lost;
     };
     // Where all is as it was picked in, those that cut nothing off didn't then, either.
@@ -570,7 +586,7 @@ bool TrimReplay::cutAgain(int stage) {
 
     for (size_t i = 0; i < its.picks.size(); ++i) {
         trim_selector& pick = its.picks[i];
-        if (!picked[i].empty()) cut.remember(pick, picked[i]);
+        if (!picked[i].empty() && !isWindowOpen(pick)) cut.remember(pick, picked[i]);
         if (!isPickedAgain) continue;
         cut.meanOthersWith(pick, isPicked);
         MO_trim_pick_among(pick, idle);
