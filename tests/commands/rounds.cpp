@@ -1140,16 +1140,19 @@ TEST_F(Rounds, RunAllAroundLidsInParts) {
 class Trays : public WithBodies {
  protected:
     /// The sides of a frame with round corners, counter-clockwise.
-    static std::vector<zq_spline*> frame(double length, double width, double r, double z) {
+    /// The last corner may be a sharp one.
+    static std::vector<zq_spline*> frame(double length, double width, double r, double z,
+                                         bool isSharp = false) {
         std::vector<zq_spline*> sides;
         const double up[] = {0, 0, 1}, size[] = {length / 2, width / 2};
         for (int i = 0; i < 4; ++i) {
             const double c = std::cos(i * pi / 2), s = std::sin(i * pi / 2), far = size[i % 2],
                          out = size[(i + 1) % 2];
             const auto at = [&](double x, double y) { return Place{c * x - s * y, s * x + c * y, z}; };
-            const Place corner = at(far - r, -out), centre = at(far - r, r - out);
-            sides.push_back(lineBetween(at(r - far, -out), corner));
-            sides.push_back(zq_bs_carc_ang(centre.data(), up, r, corner.data(), 0, pi / 2));
+            const double before = isSharp && i == 0 ? 0 : r, behind = isSharp && i == 3 ? 0 : r;
+            const Place corner = at(far - behind, -out), centre = at(far - r, r - out);
+            sides.push_back(lineBetween(at(before - far, -out), corner));
+            if (behind > 0) sides.push_back(zq_bs_carc_ang(centre.data(), up, r, corner.data(), 0, pi / 2));
         }
         return sides;
     }
@@ -1233,22 +1236,34 @@ TEST_F(Trays, AreRoundedByTheirOwnCornersWhereverTheirWallBegins) {
     const double wanted = kHeight * (kLength * kWidth - (4 - pi) * r * r) -
                           (1 - pi / 4) * r * r * 2 * (kLength + kWidth - 4 * r) -
                           2 * pi * r * r * r * (0.5 - 1. / 3);  // of a cylinder a half ball is left
-    for (int first = 0; first < 8; ++first)
-        for (const bool isReversed : {false, true}) {
-            const auto sides = [&](double z) {
-                auto all = frame(kLength, kWidth, r, z);
-                std::ranges::rotate(all, all.begin() + first);
-                if (!isReversed) return all;
-                std::ranges::reverse(all);
-                for (zq_spline* side : all) zq_bs_rev_dir(side);
-                return all;
-            };
-            faces.clear(), edges.clear();
-            face({}, sides(0)), face({}, sides(kHeight));
-            show(zq_srf_extr_bs(merged(sides(0)).get(), up, kHeight, 0, kHeight));
-            for (zq_spline* side : sides(kHeight)) edge(side, r);
-            EXPECT_NEAR(run(), wanted, 0.02) << first << " " << isReversed;
-        }
+    // A square corner has more: all of its upright, and above that what two cylinders have in common, for a part of a ball.
+    const double more = (1 - pi / 4) * r * r * (kHeight - r) + (2. / 3 - pi / 6) * r * r * r;
+    for (const bool isSharp : {false, true})
+        for (int first = 0; first < (isSharp ? 7 : 8); ++first)
+            for (const bool isReversed : {false, true}) {
+                if (isSharp && isReversed) continue;  // meshes of such lids take a while
+                SCOPED_TRACE(testing::Message() << isSharp << " " << first << " " << isReversed);
+                const auto sides = [&](double z) {
+                    auto all = frame(kLength, kWidth, r, z, isSharp);
+                    std::ranges::rotate(all, all.begin() + first);
+                    if (!isReversed) return all;
+                    std::ranges::reverse(all);
+                    for (zq_spline* side : all) zq_bs_rev_dir(side);
+                    return all;
+                };
+                faces.clear(), edges.clear();
+                face({}, sides(0)), face({}, sides(kHeight));
+                show(zq_srf_extr_bs(merged(sides(0)).get(), up, kHeight, 0, kHeight));
+                for (zq_spline* side : sides(kHeight)) edge(side, r);
+                const double its = wanted + (isSharp ? more : 0);
+                EXPECT_NEAR(run(), its, 0.02);
+                setRadius(r / 2), setRadius(r);
+                const zq_face* const lid = DAG_get_first_trim_region(faces[1]);
+                const auto &u = lid->surface->u, &v = lid->surface->v;
+                EXPECT_EQ(ZQI_isParameterValueActive(lid, std::midpoint(u.start(), u.end()),
+                                                     std::midpoint(v.start(), v.end())),
+                          1);
+            }
 }
 
 /// Also where an arc and a line meet, or two lines at a sharp angle: a ball leaves such a floor before it comes to the corner.

@@ -243,14 +243,16 @@ void Rounding::endAtJoint(const Rounds::Corner& corner) {
     for (const int edge : corner.edges) {
         if (!joint || !m_extends[m_lead[edge]]) continue;
         const zq_surface& s = *filletOf(edge).surface;
-        double at[2] = {};
+        double at = 0, fastest = -1;  // where one side stands still for a while, the other one tells
         for (const Point& place : *joint) {
-            double uv[2];
-            if (zq_cls_pt_srf(&s, place.data(), uv) != 1) return;
-            at[uv[0] > std::midpoint(s.u.start(), s.u.end())] = uv[1];
+            double uv[2], P[4], across[4], along[4];
+            if (zq_cls_pt_srf(&s, place.data(), uv) != 1 ||
+                zq_eval2_1(uv[0], uv[1], &s, P, across, along) != 0)
+                return;
+            if (const double speed = Vector(along).length(); speed > fastest) fastest = speed, at = uv[1];
         }
         Ends& own = m_ends[m_lead[edge]];
-        (startsAt(edge, corner.at) ? own.start : own.end) = FilletEnd::straight(s, at[0], at[1]);
+        (startsAt(edge, corner.at) ? own.start : own.end) = FilletEnd::straight(s, at, at);
     }
 }
 
@@ -413,9 +415,12 @@ std::array<double, 2> Rounding::leftBetween(size_t number, const FilletEnd& star
     const zq_surface& fillet = *m_rounds.edges[number].fillet.surface;
     std::array<double, 2> left;
     for (const int side : {0, 1}) {
-        double P[4], across[4], along[4];
-        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), start.at[side], &fillet, P, across, along);
-        left[side] = (end.at[side] - start.at[side]) * Vector(along).length();
+        const double u = side ? fillet.u.end() : fillet.u.start(), way = end.at[side] - start.at[side];
+        double P[4], Q[4], across[4], along[4];
+        zq_eval2_1(u, start.at[side], &fillet, P, across, along), zq_eval_srf_0(u, end.at[side], &fillet, Q);
+        // Round a corner of its own radius its line stands still, and goes on behind that.
+        left[side] = std::copysign(
+            std::max(std::abs(way) * Vector(along).length(), distance(Point(P), Point(Q))), way);
     }
     return left;
 }

@@ -115,6 +115,7 @@ class FilletEnds {
         std::array<qxLinear::Point, 2> across = {};      ///< where the fillet leaves its other side there
         std::array<bool, 2> turnsOff = {};  ///< it runs along the border, and its face goes on behind the end
         std::array<bool, 2> meetsFormer = {};  ///< it ends where it crosses an earlier fillet's line
+        CosInside taken = CosInside::Unknown;  ///< the side on which something else takes over
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
     void keep(Line line);
@@ -124,6 +125,8 @@ class FilletEnds {
                       std::vector<std::pair<double, double>> stays);
     /// What earlier fillets have left beside the corner goes with it.
     void endAtFormer(Line& line, bool atEnd);
+    /// Lines that pass each other by their last digits would cut nothing off.
+    void joinEnds();
     /// A surface's further faces stay as they are, as a door that is cut free in its panel.
     void keepOthers();
     bool meetsAnother(size_t line, bool atEnd) const;
