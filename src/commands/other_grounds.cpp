@@ -170,8 +170,11 @@ void goOver(MO_Command& reader, const Inheritance& its, Courses& courses) {
             MO_cmd_replace(&reader, place, heir);
             continue;
         }
-        const MoContact& former = *place.contact;
+        MoContact former = *place.contact;
         if (former.contact().max > former.contact().min) {
+            // Cuts that end the edge may come there later, so it goes over as it is seen.
+            if (const std::vector<MoContact> seen = MO_edges_there(former); seen.size() == 1)
+                former = seen[0];
             const Course part(untrimmed(former.contact(), former.instance()));
             if (MO_Curve_on_Surface* const nearest = courses.nearest(part, its.heirs))
                 MO_cmd_replace(&reader, place, sameOn(former, nearest, courses));

@@ -886,6 +886,13 @@ void MO_cmd_listen() {
     MSG_connect_dag_untrim_surface([](int, Dag_node* surface, int) { MO_trim_cmd_look_again(surface); });
     MSG_connect_cos_undeleted(
         [](int, MO_Curve_on_Surface* curve) { MO_trim_cmd_look_again(curve->surfaceNode); });
+    MSG_connect_cos_modified([](int, MO_Curve_on_Surface* curve) {
+        const MO_Command* const command = VO_undo_is_active() && MO_cos_is_trim_boundary(curve)
+                                              ? MO_trim_cmd_find(curve->surfaceNode)
+                                              : nullptr;
+        if (command && !MO_cmd_is_constructor(command, curve))  // it had left the trim
+            MO_trim_cmd_look_again(curve->surfaceNode);
+    });
     MSG_connect_dag_trim_surface(onTrimmed);
     MSG_connect_mesh_modified_topo(onTrianglesReplaced);
     MSG_connect_dag_untrim_surface(onUntrimmed);

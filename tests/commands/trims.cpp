@@ -699,9 +699,11 @@ TEST_F(Holes, LetCurvesThroughAgainWhenTheyClose) {
     made->surface = sheet;
     const Project& across = install(std::move(made));
     EXPECT_EQ(across.results.size(), 2);
-    change(&hole.project, &Project::isInSpace, true);
-    MSG_send_update();
-    EXPECT_EQ(across.results.size(), 1);
+    for (const bool isInSpace : {true, false}) {
+        change(&hole.project, &Project::isInSpace, isInSpace);
+        MSG_send_update();
+        EXPECT_EQ(across.results.size(), isInSpace ? 1 : 2);
+    }
 }
 
 TEST_F(Holes, AreShownTakenBackAndReplaced) {

@@ -184,8 +184,8 @@ void closeRing(zq_spline& uvCurve) {
 }
 
 /// What was found on a sheet runs at other parameters than the curve that leaves the sheet behind. It gets those of the curve: exactly so at
-/// its ends and corners.
-void runAsCurve(zq_spline& found, const zq_spline& onSheet) {
+/// its ends and corners. Where the sheet lies along the surface, it runs beside one place of the curve, and stays as it is.
+void runAsCurve(zq_spline& found, const zq_spline& onSheet, const zq_spline& curve) {
     const auto onCurve = [&](double t) {
         double uv[4] = {};
         zq_eval_bs_0(t, &onSheet, uv);
@@ -197,7 +197,9 @@ void runAsCurve(zq_spline& found, const zq_spline& onSheet) {
             joints.push_back(found.knots[i]);
     std::vector<double> now;
     for (const double joint : joints) now.push_back(onCurve(joint));
-    if (joints.size() < 2 || !std::ranges::is_sorted(now, std::less_equal())) return;
+    const double least = 1e-6 * (curve.end() - curve.start());
+    const auto standsStill = [=](double a, double b) { return !(b - a > least); };
+    if (joints.size() < 2 || std::ranges::adjacent_find(now, standsStill) != now.end()) return;
     for (double& knot : found.knots) {
         size_t i = 1;
         while (i + 1 < joints.size() && knot > joints[i]) ++i;
@@ -225,7 +227,7 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
         if (auto led = MO_led_by_curve(*found[i].spline, &along, curve, surface, &way, tolerance))
             found[i].spline = std::move(led);
         else
-            runAsCurve(*found[i].spline, along);
+            runAsCurve(*found[i].spline, along, curve);
         closeRing(*found[i].spline);
     }
     std::ranges::move(inOrder(std::move(found), onSheet), std::back_inserter(all));
