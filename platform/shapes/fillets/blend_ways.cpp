@@ -7,6 +7,7 @@
 
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/surface_blends.h"
+#include "shapes/joints/joint_shares.h"
 
 using qxLinear::Vector;
 
@@ -40,6 +41,8 @@ BlendWays::BlendWays(const Joint& first, const Joint& second, const BlendOptions
         if (hasTangent(i)) chooseSide(i);
     for (const int i : {0, 1})
         if (hasTangent(i)) followLeads(i);
+    for (const int i : {0, 1})
+        if (hasTangent(i)) easeLeaps(i);
 }
 
 bool BlendWays::hasTangent(int side) const {
@@ -132,7 +135,10 @@ std::optional<Vector> BlendWays::from(int side, double share, const Grounds& gro
             ? nullptr
             : (stretch == m_turns[side].end() ? m_turns[side].back() : *stretch).turn.spline();
     double turn = 0;
-    if (!way || !turns || zq_eval_bs_0(share, turns, &turn) != 0) return way;
+    if (!way) return way;
+    if (turns) zq_eval_bs_0(share, turns, &turn);
+    turn += easingAt(side, share);
+    if (turn == 0) return way;
     return std::cos(turn) * *way + std::sin(turn) * cross(grounds[side].normal, *way);
 }
 
@@ -180,4 +186,65 @@ void BlendWays::followLeads(int side) {
     }
     if (!turn.samples.empty()) m_turns[side].push_back({1, turn});
     for (Stretch& stretch : m_turns[side]) stretch.turn.buildSpline(false);
+}
+
+/// Where a line bends otherwise all at once, the ways off it turn at another speed from there on. Between lines that don't face each other
+/// squarely the surface would have an edge there. So they turn a little more or less up to the next such place.
+void BlendWays::easeLeaps(int side) {
+    std::vector<Easing> easings{{0}};
+    for (const double share : MS_leaps_along(m_joints, m_options)) easings.push_back({share});
+    easings.push_back({1});
+    for (size_t i = 1; i + 1 < easings.size(); ++i) {
+        const auto before = turningBeside(side, easings[i].share, -1),
+                   behind = turningBeside(side, easings[i].share, 1);
+        constexpr double kSquare = 1e-3, kCorner = 1e-3;
+        if (!before || !behind || std::abs(behind->lean) < kSquare ||
+            (behind->along - before->along).length() > kCorner)
+            continue;
+        const double leap = behind->turn - before->turn;
+        easings[i].before = leap / 2 * before->speed, easings[i].behind = -leap / 2 * behind->speed;
+    }
+    m_easings[side] = std::move(easings);
+}
+
+/// On one side of a place.
+std::optional<BlendWays::Turning> BlendWays::turningBeside(int side, double share, int direction) const {
+    constexpr double kStep = 1e-5, kSlope[] = {-2.5, 4, -1.5};  // at 0, of a parabola through 1, 2 and 3
+    const double step = direction * kStep;
+    Vector along, turning, way, normal, across;
+    for (int k = 3; k > 0; --k) {
+        const auto grounds = groundsAt(share + k * step);
+        const auto its = grounds ? from(side, share + k * step, *grounds) : std::nullopt;
+        if (!its) return std::nullopt;
+        const JointGround& ground = grounds->at(side);
+        along += kSlope[k - 1] / step * Vector(ground.place), turning += kSlope[k - 1] / step * *its;
+        way = *its, normal = ground.normal, across = grounds->at(1 - side).place - ground.place;
+    }
+    const double speed = along.length();
+    if (!along.normalize() || !across.normalize()) return std::nullopt;
+    return Turning{along, speed, dot(cross(way, turning), normal) / speed, dot(across, along)};
+}
+
+double BlendWays::easingAt(int side, double share) const {
+    const std::vector<Easing>& all = m_easings[side];
+    const auto next = std::ranges::upper_bound(all, share, {}, &Easing::share);
+    if (next == all.begin() || next == all.end()) return 0;
+    const Easing& last = next[-1];
+    const double wide = next->share - last.share, x = (share - last.share) / wide, y = 1 - x;
+    return wide * x * y * (y * last.behind - x * next->before);
+}
+
+std::vector<double> MS_leaps_along(std::span<const Joint* const> lines, const BlendOptions& options) {
+    std::vector<double> leaps;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        const double from = options.from[i > 0], to = options.to[i > 0];
+        for (const Crossing& turn : lines[i]->breaks)
+            if (turn.share > from && turn.share < to && turn.smooth < 2 && !runsOnAt(*lines[i], turn.share))
+                leaps.push_back((turn.share - from) / (to - from));
+    }
+    std::ranges::sort(leaps);
+    constexpr double kOne = 1e-5;  // both lines bend there, and a span between them would be a sliver
+    const auto areOne = [](double a, double b) { return b - a < kOne; };
+    leaps.erase(std::ranges::unique(leaps, areOne).begin(), leaps.end());
+    return leaps;
 }

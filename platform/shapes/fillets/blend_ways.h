@@ -2,12 +2,16 @@
 #pragma once
 #include <array>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "shapes/curves/value_law.h"
 #include "shapes/joints/joints.h"
 
 struct BlendOptions;
+
+/// Where one of the lines bends otherwise all at once, as shares of the blend.
+std::vector<double> MS_leaps_along(std::span<const Joint* const> lines, const BlendOptions& options);
 
 class BlendWays {
  public:
@@ -27,14 +31,27 @@ class BlendWays {
     qxLinear::Vector rightOf(int side, double at, const JointGround& ground) const;
     void chooseSide(int side);
     void followLeads(int side);
+    void easeLeaps(int side);
+    double easingAt(int side, double share) const;
+    struct Turning {
+        qxLinear::Vector along;  ///< the line, of length 1
+        double speed, turn;      ///< of the line, and how much the ways off it turn by its length
+        double lean;             ///< of the way to the other line, from the right angle
+    };
+    std::optional<Turning> turningBeside(int side, double share, int direction) const;
 
     /// How far sections turn about a side's normal, up to a corner or the end.
     struct Stretch {
         double end;
         MO_ValueLaw turn;
     };
+    /// How much faster or slower they turn to either side of a place where one of the lines bends otherwise.
+    struct Easing {
+        double share, before = 0, behind = 0;
+    };
     const Joint* const m_joints[2];
     const BlendOptions& m_options;
     double m_sides[2] = {0, 0};  ///< of a line inside a face: 1 to the right of it, -1 to the left
     std::vector<Stretch> m_turns[2];
+    std::vector<Easing> m_easings[2];
 };

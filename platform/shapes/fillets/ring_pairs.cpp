@@ -77,6 +77,19 @@ class Ring {
             return (isEdge ? behind.off - before.off : behind.right - before.right).length() < kSame;
         });
     }
+    /// It leaves what it lies on round corners, as the rim of a window does. The edge of a duct has round corners, too, but leaves that in one
+    /// direction.
+    bool endsRoundCorners() const {
+        constexpr double kRound = 0.3;  // radians
+        const std::vector<double> leaps = this->leaps();
+        for (size_t i = 0; i < leaps.size(); ++i) {
+            const Place before = placeAt(i > 0 ? leaps[i - 1] : leaps.back()), behind = placeAt(leaps[i]);
+            const bool isEdge = behind.off.length2() > 0;
+            if ((isEdge ? behind.off - before.off : behind.right - before.right).length() > kRound)
+                return true;
+        }
+        return false;
+    }
 
  private:
     static constexpr double kStep = 1e-5;  ///< to either side of a place, to see how the line runs there
@@ -116,10 +129,54 @@ double strain(const Ring::Place& a, const Ring::Place& b, bool isOpposite, doubl
     return kTurn * size * size * (carried - upThere).length2() + way.length2();
 }
 
+/// Where two smooth rings bend otherwise all at once, once round from a pair on. None where one of them does so more often.
+std::vector<JointLead::Stop> leapsTogether(const Ring& first, const Ring& second, const RingPair& start) {
+    const int side = start.isOpposite ? -1 : 1;
+    const auto waysTo = [](std::vector<double> leaps, double start, int side) {
+        for (double& leap : leaps) leap = inTurn(side * (leap - start));
+        std::ranges::sort(leaps);
+        return leaps;
+    };
+    const std::vector<double> from = waysTo(first.leaps(), start.first, 1),
+                              to = waysTo(second.leaps(), start.second, side);
+    const int count = static_cast<int>(from.size());
+    if (count < 2 || to.size() != from.size()) return {};
+    const auto there = [&](int i) { return to[(i + count) % count] + (i < 0 ? -1 : i < count ? 0 : 1); };
+    int shift = 0;
+    double least = HUGE_VAL;
+    for (const int by : {0, 1, -1}) {
+        double apart = 0;
+        for (int i = 0; i < count; ++i) apart += std::abs(there(i + by) - from[i]);
+        if (apart < least * (1 - 1e-6)) least = apart, shift = by;
+    }
+    // Lines that are parallel and face each other squarely, as round corners with one middle do, may run at any speeds: a surface between them
+    // doesn't show it. Elsewhere it would have an edge.
+    const auto areSquare = [&](double way, double wayThere) {
+        constexpr double kSquare = 1e-3;
+        const Ring::Place a = first.placeAt(start.first + way),
+                          b = second.placeAt(start.second + side * wayThere);
+        return (side * b.along - a.along).length() < kSquare &&
+               std::abs(dot(unit(b.at - a.at), a.along)) < kSquare;
+    };
+    std::vector<JointLead::Stop> stops;
+    for (int i = 0; i < count; ++i)
+        stops.push_back({from[i], there(i + shift), !areSquare(from[i], there(i + shift))});
+    return stops;
+}
+
+/// Goes on round both rings.
+JointLead leadRound(const std::vector<JointLead::Stop>& once) {
+    std::vector<JointLead::Stop> stops;
+    for (const int turn : {-1, 0, 1})
+        for (const auto& [from, to, runsOn] : once) stops.push_back({from + turn, to + turn, runsOn});
+    return JointLead(std::move(stops));
+}
+
 class Pairing {
  public:
-    Pairing(const Joint& first, const Joint& second, bool goesByLeaps)
-        : m_first(first), m_second(second), m_goesByLeaps(goesByLeaps) {}
+    /// `isLater`: the first one has begun already, and smooth ones keep to that.
+    Pairing(const Joint& first, const Joint& second, bool goesByLeaps, bool isLater = false)
+        : m_first(first), m_second(second), m_goesByLeaps(goesByLeaps), m_isLater(isLater) {}
 
     RingPair best() const {
         RingPair best;
@@ -131,7 +188,7 @@ class Pairing {
             if (strained < least * (1 - 1e-6)) least = strained, best = its;
         }
         if (!areSharp) best = refined(best);
-        best.mayLeaveStraight = m_first.endsSteadily() && m_second.endsSteadily();
+        best.mayLeaveStraight = m_first.endsSteadily() && m_second.endsSteadily() && !converges(best);
         return best;
     }
 
@@ -153,6 +210,21 @@ class Pairing {
         });
     }
     double size() const { return std::midpoint(m_first.size(), m_second.size()); }
+    /// Sections that leave round corners straight ahead come together before they get to what lies there.
+    bool converges(const RingPair& pair) const {
+        if (!m_first.corners().empty() || !m_second.corners().empty() ||
+            (!m_first.endsRoundCorners() && !m_second.endsRoundCorners()))
+            return false;
+        for (int i = 0; i < kPlaces; ++i) {
+            const double share = double(i) / kPlaces;
+            const Ring::Place a = m_first.placeAt(pair.first + share),
+                              b = m_second.placeAt(pair.second + (pair.isOpposite ? -share : share));
+            constexpr double kLittle = 0.01;
+            const Vector way = unit(b.at - a.at);
+            if (dot(way, a.off) < -kLittle || dot(way, b.off) > kLittle) return false;
+        }
+        return true;
+    }
 
     /// The same where all corners come together.
     double sumBetweenCorners(size_t from, bool isOpposite) const {
@@ -223,7 +295,7 @@ class Pairing {
         pair.second = inTurn(pair.second);
         if (std::min(pair.second, 1 - pair.second) < kSame) pair.second = 0;
         if (m_first.corners().empty() && m_second.corners().empty()) {
-            const double start = m_first.calmStart();
+            const double start = m_isLater ? 0 : m_first.calmStart();
             return amongLeaps({start, inTurn(pair.second + (isOpposite ? -start : start)), isOpposite});
         }
         const bool isFirst = m_second.corners().empty();
@@ -235,50 +307,39 @@ class Pairing {
         return {inTurn(onFirst), inTurn(onSecond), isOpposite};
     }
 
-    /// Where they bend otherwise as often, both begin in the same part, as far into it.
+    /// Where they bend otherwise as often, both begin where they come together.
     RingPair amongLeaps(RingPair pair) const {
-        const int side = pair.isOpposite ? -1 : 1;
-        const auto waysTo = [](std::vector<double> leaps, double start, int side) {
-            for (double& leap : leaps) leap = inTurn(side * (leap - start));
-            std::ranges::sort(leaps);
-            return leaps;
-        };
-        const std::vector<double> from = waysTo(m_first.leaps(), pair.first, 1),
-                                  to = waysTo(m_second.leaps(), pair.second, side);
-        const int count = static_cast<int>(from.size());
-        if (!m_goesByLeaps || count < 2 || to.size() != from.size()) return pair;
-        const auto there = [&](int i) { return to[(i + count) % count] + (i < 0 ? -1 : i < count ? 0 : 1); };
-        int shift = 0;
-        double least = HUGE_VAL;
-        for (const int by : {0, 1, -1}) {
-            double apart = 0;
-            for (int i = 0; i < count; ++i) apart += std::abs(there(i + by) - from[i]);
-            if (apart < least * (1 - 1e-6)) least = apart, shift = by;
-        }
-        const double before = from.back() - 1, share = -before / (from[0] - before);
-        pair.second = inTurn(pair.second + side * std::lerp(there(shift - 1), there(shift), share));
+        const auto stops = m_goesByLeaps ? leapsTogether(m_first, m_second, pair)
+                                         : decltype(leapsTogether(m_first, m_second, pair))();
+        if (stops.empty()) return pair;
+        const double there = leadRound(stops).at(0);
+        pair.second = inTurn(pair.second + (pair.isOpposite ? -there : there));
         return pair;
     }
 
     const Ring m_first, m_second;
-    const bool m_goesByLeaps;
+    const bool m_goesByLeaps, m_isLater;
 };
 
 }  // namespace
 
-Joint MS_corners_together(const Joint& first, Joint second, std::function<double(double)>* back) {
+/// Both begin together, each at a corner if it has any.
+static std::optional<JointLead> cornersTogether(const Joint& first, const Joint& second) {
     const Ring rings[] = {Ring(first), Ring(second)};
-    const bool areSmooth = rings[0].corners().empty() && rings[1].corners().empty();
-    const auto cornersOf = [=](const Ring& ring) {
-        std::vector<double> corners = areSmooth ? ring.leaps() : ring.corners();
-        std::erase(corners, 0);
-        corners.insert(corners.begin(), 0), corners.push_back(1);
-        std::ranges::sort(corners);
-        return corners;
-    };
-    const std::vector<double> from = cornersOf(rings[0]), to = cornersOf(rings[1]);
-    if (from.size() != to.size() || from.size() < 3) return second;
-    return jointLedBetween(std::move(second), from, to, back);
+    std::vector<double> from = rings[0].corners(), to = rings[1].corners();
+    if (from.empty() && to.empty()) {
+        std::vector<JointLead::Stop> stops = leapsTogether(rings[0], rings[1], {});
+        if (stops.empty()) return std::nullopt;
+        constexpr double kSame = 1e-6;
+        if (std::abs(leadRound(stops).at(0)) > kSame)
+            stops.insert(stops.begin(), {0, 0, true});  // as was asked for
+        return leadRound(stops);
+    }
+    std::erase(from, 0), std::erase(to, 0);
+    if (from.empty() || from.size() != to.size()) return std::nullopt;
+    std::vector<JointLead::Stop> stops{{0, 0}};
+    for (size_t i = 0; i < from.size(); ++i) stops.push_back({from[i], to[i]});
+    return leadRound(stops);
 }
 
 /// Once round, from a place on.
@@ -288,9 +349,12 @@ static Joint ringFrom(const Joint& joint, double start, bool isBackwards) {
     return start > 0 ? jointPart(joint, start, start - 1) : reversedJoint(joint);
 }
 
-void MS_bring_together(Joint (&rings)[2], const RingPair& pair) {
+std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pair) {
     rings[0] = ringFrom(rings[0], pair.first, false);
-    rings[1] = MS_corners_together(rings[0], ringFrom(rings[1], pair.second, pair.isOpposite));
+    rings[1] = ringFrom(rings[1], pair.second, pair.isOpposite);
+    std::optional<JointLead> lead = cornersTogether(rings[0], rings[1]);
+    if (lead) rings[1] = jointLedBy(std::move(rings[1]), *lead);
+    return lead;
 }
 
 RingPair MS_pair_rings(const Joint& first, const Joint& second) {
@@ -307,16 +371,25 @@ RingRow MS_bring_in_row(std::span<Joint> rings) {
     const bool goesByLeaps = std::ranges::count(corners, 0) == std::ssize(corners) &&
                              std::ranges::count(leaps, leaps[0]) == std::ssize(leaps);
     RingRow row;
+    std::vector<JointLead>
+        leads;  // each from the ring before: where that runs faster all at once, the next one has to as well
+    Joint last;
     for (size_t i = 1; i < rings.size(); ++i) {
         // Corners go by those of the last ring that has some.
         size_t beside = i - 1;
         while (corners[i] > 0 && beside > 0 && corners[beside] == 0) --beside;
         if (corners[beside] == 0) beside = i - 1;
-        const RingPair pair = Pairing(rings[beside], rings[i], goesByLeaps).best();
+        const Joint& from = leads.empty() ? rings[beside] : last;
+        const RingPair pair = Pairing(from, rings[i], goesByLeaps, i > 1).best();
         row.mayLeaveStraight &= pair.mayLeaveStraight;
-        Joint first = ringFrom(rings[beside], pair.first, false),
+        Joint first = ringFrom(from, pair.first, false),
               second = ringFrom(rings[i], pair.second, pair.isOpposite);
-        if (goesByLeaps || corners[i] > 0) second = MS_corners_together(first, std::move(second));
+        if (goesByLeaps) last = second;
+        if (const auto lead = goesByLeaps || corners[i] > 0 ? cornersTogether(first, second) : std::nullopt) {
+            second = jointLedBy(std::move(second), *lead);
+            if (goesByLeaps) leads.push_back(*lead);
+        }
+        for (size_t k = leads.size(); k-- > 1;) second = jointLedBy(std::move(second), leads[k - 1]);
         if (i == 1) rings[0] = std::move(first), row.start = pair.first;
         rings[i] = i == 1 ? std::move(second) : ringFrom(second, -pair.first, false);
     }

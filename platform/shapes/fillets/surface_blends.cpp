@@ -361,7 +361,8 @@ class ProfileMoves {
                 least = its, best = double(i) / kLooks;
         for (double step = 0.5 / kLooks; step > 1e-9; step /= 2)
             for (double share : {best - step, best + step}) {
-                if (rows.isRing()) share -= std::floor(share);  // it may lie just before where the ring begins
+                if (rows.isRing())
+                    share -= std::floor(share);  // it may lie just before where the ring begins
                 if (share >= 0 && share <= 1)
                     if (const double its = away(share); its < least) least = its, best = share;
             }
@@ -467,14 +468,7 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
                                const BlendOptions& options, bool isRing) {
     const bool isClosed =
         isRing && std::ranges::none_of(lines, [](const Joint* line) { return hasCornerAtSeam(*line); });
-    std::vector<double> joints;
-    for (const Joint* line : lines)
-        for (const Crossing& turn : line->breaks)
-            if (turn.smooth < 2 && !runsOnAt(*line, turn.share)) joints.push_back(turn.share);
-    std::ranges::sort(joints);
-    constexpr double kOne = 1e-5;  // both lines bend there, and a span between them would be a sliver
-    joints.erase(std::ranges::unique(joints, [](double a, double b) { return b - a < kOne; }).begin(),
-                 joints.end());
+    const std::vector<double> joints = MS_leaps_along(lines, options);
     // Right on a corner, rounding would tell for each side by itself whether it lies before or behind that.
     const auto offCorners = [&](double share) {
         constexpr double kBehind = 1e-10;
@@ -486,7 +480,7 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
                           return at(std::clamp(offCorners(share), 0., 1.), points);
                       }};
     sections.closed = isClosed, sections.joints = joints;
-    sections.leavesJointsExactly = lines.size() > 2;
+    sections.leavesJointsExactly = true;
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;
