@@ -117,7 +117,7 @@ std::optional<Vector> BlendWays::plainWay(int side, const Grounds& grounds) cons
            way = grounds[1 - side].place - ground.place;
     const bool isAway = way.normalize();
     if (!straight.normalize()) return isAway ? std::optional(way) : std::nullopt;  // from a curve in space
-    if (m_options.leavesStraight || !isAway) return straight;
+    if (m_options.leavesStraight[side] || !isAway) return straight;
     const Vector aside = cross(ground.normal, straight);
     const double turn = 2 * std::atan2(dot(way, aside), 1 + dot(way, straight));
     constexpr double kSlant = 0.5, kBack = 2.4;  // up to 60 degrees, and 74 at most

@@ -52,11 +52,12 @@ class Ring {
     /// Where it may bend otherwise all at once, and where it begins.
     const std::vector<double>& breaks() const { return m_breaks; }
     /// Where it bends otherwise all at once, if it has no corners.
-    std::vector<double> leaps() const {
-        std::vector<double> leaps;
+    const std::vector<double>& leaps() const {
+        if (m_leaps) return *m_leaps;
+        m_leaps.emplace();
         for (const double share : m_breaks)
-            if (!runsOnAt(jointPart(m_joint, share - 0.5, share + 0.5), 0.5)) leaps.push_back(share);
-        return leaps;
+            if (!runsOnAt(jointPart(m_joint, share - 0.5, share + 0.5), 0.5)) m_leaps->push_back(share);
+        return *m_leaps;
     }
     double size() const { return m_size; }
     /// Where it begins, or a little further on, if it bends otherwise there all at once: a surface that closes there would sway.
@@ -81,9 +82,9 @@ class Ring {
     /// direction.
     bool endsRoundCorners() const {
         constexpr double kRound = 0.3;  // radians
-        const std::vector<double> leaps = this->leaps();
-        for (size_t i = 0; i < leaps.size(); ++i) {
-            const Place before = placeAt(i > 0 ? leaps[i - 1] : leaps.back()), behind = placeAt(leaps[i]);
+        for (size_t i = 0; i < leaps().size(); ++i) {
+            const Place before = placeAt(i > 0 ? leaps()[i - 1] : leaps().back()),
+                        behind = placeAt(leaps()[i]);
             const bool isEdge = behind.off.length2() > 0;
             if ((isEdge ? behind.off - before.off : behind.right - before.right).length() > kRound)
                 return true;
@@ -114,6 +115,7 @@ class Ring {
     const Joint& m_joint;
     std::vector<Place> m_places;
     std::vector<double> m_breaks{0}, m_corners;
+    mutable std::optional<std::vector<double>> m_leaps;
     double m_size = 0;
 };
 
@@ -127,6 +129,15 @@ double strain(const Ring::Place& a, const Ring::Place& b, bool isOpposite, doubl
                  carried = MC_turned_along(MC_turned_along(up, leaves, way), way, arrives);
     constexpr double kTurn = 4;  // rather longer than twisted
     return kTurn * size * size * (carried - upThere).length2() + way.length2();
+}
+
+/// How far sections may lean from the right angle where parallel lines change their speeds all at once, and the surface doesn't show it. Round
+/// corners with one middle face each other squarely. What leaves ducts straight ahead hardly bends for that, and through several rings not at all.
+double mostLean(std::span<const Ring> rings) {
+    constexpr double kSquare = 1e-3, kStraight = 0.06;
+    if (std::ranges::any_of(rings, &Ring::endsRoundCorners)) return kSquare;
+    const auto isFree = [](const Ring& ring) { return ring.places()[0].off.length2() == 0; };
+    return rings.size() > 2 || std::ranges::all_of(rings, isFree) ? 1 : kStraight;
 }
 
 /// Where two smooth rings bend otherwise all at once, once round from a pair on. None where one of them does so more often.
@@ -149,18 +160,16 @@ std::vector<JointLead::Stop> leapsTogether(const Ring& first, const Ring& second
         for (int i = 0; i < count; ++i) apart += std::abs(there(i + by) - from[i]);
         if (apart < least * (1 - 1e-6)) least = apart, shift = by;
     }
-    // Lines that are parallel and face each other squarely, as round corners with one middle do, may run at any speeds: a surface between them
-    // doesn't show it. Elsewhere it would have an edge.
-    const auto areSquare = [&](double way, double wayThere) {
-        constexpr double kSquare = 1e-3;
-        const Ring::Place a = first.placeAt(start.first + way),
-                          b = second.placeAt(start.second + side * wayThere);
-        return (side * b.along - a.along).length() < kSquare &&
-               std::abs(dot(unit(b.at - a.at), a.along)) < kSquare;
+    const auto mayLeap = [&](const JointLead::Stop& stop) {
+        constexpr double kParallel = 1e-3;
+        const Ring::Place a = first.placeAt(start.first + stop.from),
+                          b = second.placeAt(start.second + side * stop.to);
+        return (side * b.along - a.along).length() < kParallel &&
+               std::abs(dot(unit(b.at - a.at), a.along)) <= start.lean;
     };
     std::vector<JointLead::Stop> stops;
-    for (int i = 0; i < count; ++i)
-        stops.push_back({from[i], there(i + shift), !areSquare(from[i], there(i + shift))});
+    for (int i = 0; i < count; ++i) stops.push_back({from[i], there(i + shift)});
+    for (JointLead::Stop& stop : stops) stop.runsOn = !mayLeap(stop);
     return stops;
 }
 
@@ -175,8 +184,9 @@ JointLead leadRound(const std::vector<JointLead::Stop>& once) {
 class Pairing {
  public:
     /// `isLater`: the first one has begun already, and smooth ones keep to that.
-    Pairing(const Joint& first, const Joint& second, bool goesByLeaps, bool isLater = false)
-        : m_first(first), m_second(second), m_goesByLeaps(goesByLeaps), m_isLater(isLater) {}
+    Pairing(const Joint& first, const Joint& second, double lean, bool goesByLeaps = true,
+            bool isLater = false)
+        : m_first(first), m_second(second), m_lean(lean), m_goesByLeaps(goesByLeaps), m_isLater(isLater) {}
 
     RingPair best() const {
         RingPair best;
@@ -188,7 +198,11 @@ class Pairing {
             if (strained < least * (1 - 1e-6)) least = strained, best = its;
         }
         if (!areSharp) best = refined(best);
-        best.mayLeaveStraight = m_first.endsSteadily() && m_second.endsSteadily() && !converges(best);
+        best.lean = m_lean;
+        const bool isSteady = m_first.endsSteadily() && m_second.endsSteadily(),
+                   isAhead = areSmooth() && lieAhead(best);
+        best.mayLeaveStraight = {isSteady && !(isAhead && m_first.endsRoundCorners()),
+                                 isSteady && !(isAhead && m_second.endsRoundCorners())};
         return best;
     }
 
@@ -210,11 +224,9 @@ class Pairing {
         });
     }
     double size() const { return std::midpoint(m_first.size(), m_second.size()); }
-    /// Sections that leave round corners straight ahead come together before they get to what lies there.
-    bool converges(const RingPair& pair) const {
-        if (!m_first.corners().empty() || !m_second.corners().empty() ||
-            (!m_first.endsRoundCorners() && !m_second.endsRoundCorners()))
-            return false;
+    bool areSmooth() const { return m_first.corners().empty() && m_second.corners().empty(); }
+    /// Sections that leave round corners straight ahead would come together before they get to what lies there.
+    bool lieAhead(const RingPair& pair) const {
         for (int i = 0; i < kPlaces; ++i) {
             const double share = double(i) / kPlaces;
             const Ring::Place a = m_first.placeAt(pair.first + share),
@@ -294,7 +306,7 @@ class Pairing {
         constexpr double kSame = 1e-5;  // where both begin, one knot does for them
         pair.second = inTurn(pair.second);
         if (std::min(pair.second, 1 - pair.second) < kSame) pair.second = 0;
-        if (m_first.corners().empty() && m_second.corners().empty()) {
+        if (areSmooth()) {
             const double start = m_isLater ? 0 : m_first.calmStart();
             return amongLeaps({start, inTurn(pair.second + (isOpposite ? -start : start)), isOpposite});
         }
@@ -309,8 +321,9 @@ class Pairing {
 
     /// Where they bend otherwise as often, both begin where they come together.
     RingPair amongLeaps(RingPair pair) const {
-        const auto stops = m_goesByLeaps ? leapsTogether(m_first, m_second, pair)
-                                         : decltype(leapsTogether(m_first, m_second, pair))();
+        if (!m_goesByLeaps) return pair;
+        pair.lean = m_lean;
+        const std::vector<JointLead::Stop> stops = leapsTogether(m_first, m_second, pair);
         if (stops.empty()) return pair;
         const double there = leadRound(stops).at(0);
         pair.second = inTurn(pair.second + (pair.isOpposite ? -there : there));
@@ -318,17 +331,18 @@ class Pairing {
     }
 
     const Ring m_first, m_second;
+    const double m_lean;
     const bool m_goesByLeaps, m_isLater;
 };
 
 }  // namespace
 
 /// Both begin together, each at a corner if it has any.
-static std::optional<JointLead> cornersTogether(const Joint& first, const Joint& second) {
+static std::optional<JointLead> cornersTogether(const Joint& first, const Joint& second, double lean) {
     const Ring rings[] = {Ring(first), Ring(second)};
     std::vector<double> from = rings[0].corners(), to = rings[1].corners();
     if (from.empty() && to.empty()) {
-        std::vector<JointLead::Stop> stops = leapsTogether(rings[0], rings[1], {});
+        std::vector<JointLead::Stop> stops = leapsTogether(rings[0], rings[1], {.lean = lean});
         if (stops.empty()) return std::nullopt;
         constexpr double kSame = 1e-6;
         if (std::abs(leadRound(stops).at(0)) > kSame)
@@ -352,21 +366,22 @@ static Joint ringFrom(const Joint& joint, double start, bool isBackwards) {
 std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pair) {
     rings[0] = ringFrom(rings[0], pair.first, false);
     rings[1] = ringFrom(rings[1], pair.second, pair.isOpposite);
-    std::optional<JointLead> lead = cornersTogether(rings[0], rings[1]);
+    std::optional<JointLead> lead = cornersTogether(rings[0], rings[1], pair.lean);
     if (lead) rings[1] = jointLedBy(std::move(rings[1]), *lead);
     return lead;
 }
 
 RingPair MS_pair_rings(const Joint& first, const Joint& second) {
-    return Pairing(first, second, true).best();
+    const Ring rings[] = {Ring(first), Ring(second)};
+    return Pairing(first, second, mostLean(rings)).best();
 }
 
 RingRow MS_bring_in_row(std::span<Joint> rings) {
     std::vector<size_t> corners, leaps;
-    for (const Joint& joint : rings) {
-        const Ring ring(joint);
+    const std::vector<Ring> asDrawn(rings.begin(), rings.end());
+    for (const Ring& ring : asDrawn)
         corners.push_back(ring.corners().size()), leaps.push_back(ring.leaps().size());
-    }
+    const double lean = mostLean(asDrawn);
     // A ring that goes by its leaps runs faster on one side of each than on the other. Where others don't, the surface would have an edge.
     const bool goesByLeaps = std::ranges::count(corners, 0) == std::ssize(corners) &&
                              std::ranges::count(leaps, leaps[0]) == std::ssize(leaps);
@@ -380,12 +395,13 @@ RingRow MS_bring_in_row(std::span<Joint> rings) {
         while (corners[i] > 0 && beside > 0 && corners[beside] == 0) --beside;
         if (corners[beside] == 0) beside = i - 1;
         const Joint& from = leads.empty() ? rings[beside] : last;
-        const RingPair pair = Pairing(from, rings[i], goesByLeaps, i > 1).best();
-        row.mayLeaveStraight &= pair.mayLeaveStraight;
+        const RingPair pair = Pairing(from, rings[i], lean, goesByLeaps, i > 1).best();
+        for (const int end : {0, 1}) row.mayLeaveStraight[end] &= pair.mayLeaveStraight[end];
         Joint first = ringFrom(from, pair.first, false),
               second = ringFrom(rings[i], pair.second, pair.isOpposite);
         if (goesByLeaps) last = second;
-        if (const auto lead = goesByLeaps || corners[i] > 0 ? cornersTogether(first, second) : std::nullopt) {
+        if (const auto lead =
+                goesByLeaps || corners[i] > 0 ? cornersTogether(first, second, lean) : std::nullopt) {
             second = jointLedBy(std::move(second), *lead);
             if (goesByLeaps) leads.push_back(*lead);
         }

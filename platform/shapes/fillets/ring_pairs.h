@@ -1,5 +1,6 @@
 // Closed lines that a surface is to join without a twist.
 #pragma once
+#include <array>
 #include <optional>
 #include <span>
 
@@ -10,7 +11,10 @@
 struct RingPair {
     double first = 0, second = 0;
     bool isOpposite = false;
-    bool mayLeaveStraight = true;  ///< see BlendOptions: in no corner would sections part
+    std::array<bool, 2> mayLeaveStraight{
+        true, true};  ///< see BlendOptions: in no corner would sections part or meet
+    double lean =
+        0;  ///< of sections, up to which smooth rings may change their speeds all at once where they bend otherwise
 };
 /// What the rings lie on counts as well: between the ends of two pipes that stand side by side, a bend leads over from one to the other.
 RingPair MS_pair_rings(const Joint& first, const Joint& second);
@@ -20,6 +24,6 @@ std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pa
 /// A whole row of rings, as a surface through all of them meets them. Where any of them has corners, all begin at one.
 struct RingRow {
     double start = 0;  ///< a share of the first ring: there it begins from then on
-    bool mayLeaveStraight = true;
+    std::array<bool, 2> mayLeaveStraight{true, true};
 };
 RingRow MS_bring_in_row(std::span<Joint> rings);

@@ -34,7 +34,7 @@ RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool ar
         if (areStraight)
             its.at = [at = std::move(its.at)](double share, JointOrder order) {
                 auto ground = at(share, order);
-                if (ground) ground->beyond = {};
+                if (ground) ground->beyond = ground->normal = {};
                 return ground;
             };
         return its;
@@ -83,7 +83,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     const bool isClosed = a.isClosedSmooth() && b.isClosedSmooth(),
                isStraight =
                    options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position;
-    RingPair starts{.mayLeaveStraight = false};
+    RingPair starts{.mayLeaveStraight = {false, false}};
     const bool areMatched = a.isClosed() && b.isClosed() && !settings.isClipped && !settings.isClippedB;
     if (areMatched)
         starts = matchRings(a, b, isStraight);
