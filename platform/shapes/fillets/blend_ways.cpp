@@ -41,8 +41,9 @@ BlendWays::BlendWays(const Joint& first, const Joint& second, const BlendOptions
         if (hasTangent(i)) chooseSide(i);
     for (const int i : {0, 1})
         if (hasTangent(i)) followLeads(i);
+    const std::vector<double> leaps = MS_leaps_along(m_joints, m_options);
     for (const int i : {0, 1})
-        if (hasTangent(i)) easeLeaps(i);
+        if (hasTangent(i)) easeLeaps(i, leaps);
 }
 
 bool BlendWays::hasTangent(int side) const {
@@ -190,9 +191,9 @@ void BlendWays::followLeads(int side) {
 
 /// Where a line bends otherwise all at once, the ways off it turn at another speed from there on. Between lines that don't face each other
 /// squarely the surface would have an edge there. So they turn a little more or less up to the next such place.
-void BlendWays::easeLeaps(int side) {
+void BlendWays::easeLeaps(int side, const std::vector<double>& leaps) {
     std::vector<Easing> easings{{0}};
-    for (const double share : MS_leaps_along(m_joints, m_options)) easings.push_back({share});
+    for (const double share : leaps) easings.push_back({share});
     easings.push_back({1});
     for (size_t i = 1; i + 1 < easings.size(); ++i) {
         const auto before = turningBeside(side, easings[i].share, -1),

@@ -31,7 +31,7 @@ class BlendWays {
     qxLinear::Vector rightOf(int side, double at, const JointGround& ground) const;
     void chooseSide(int side);
     void followLeads(int side);
-    void easeLeaps(int side);
+    void easeLeaps(int side, const std::vector<double>& leaps);
     double easingAt(int side, double share) const;
     struct Turning {
         qxLinear::Vector along;  ///< the line, of length 1

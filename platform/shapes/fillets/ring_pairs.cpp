@@ -386,8 +386,8 @@ RingRow MS_bring_in_row(std::span<Joint> rings) {
     const bool goesByLeaps = std::ranges::count(corners, 0) == std::ssize(corners) &&
                              std::ranges::count(leaps, leaps[0]) == std::ssize(leaps);
     RingRow row;
-    std::vector<JointLead>
-        leads;  // each from the ring before: where that runs faster all at once, the next one has to as well
+    // Each from the ring before: where that runs faster all at once, the next one has to as well.
+    std::vector<JointLead> leads;
     Joint last;
     for (size_t i = 1; i < rings.size(); ++i) {
         // Corners go by those of the last ring that has some.

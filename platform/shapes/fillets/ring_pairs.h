@@ -11,10 +11,10 @@
 struct RingPair {
     double first = 0, second = 0;
     bool isOpposite = false;
-    std::array<bool, 2> mayLeaveStraight{
-        true, true};  ///< see BlendOptions: in no corner would sections part or meet
-    double lean =
-        0;  ///< of sections, up to which smooth rings may change their speeds all at once where they bend otherwise
+    /// See BlendOptions: in no corner would sections part or meet.
+    std::array<bool, 2> mayLeaveStraight{true, true};
+    /// Of sections where smooth rings bend otherwise: up to it, these may change their speeds there all at once.
+    double lean = 0;
 };
 /// What the rings lie on counts as well: between the ends of two pipes that stand side by side, a bend leads over from one to the other.
 RingPair MS_pair_rings(const Joint& first, const Joint& second);

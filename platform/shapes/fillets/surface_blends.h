@@ -21,8 +21,8 @@ struct BlendOptions {
     double form = 0;            ///< above 0: the radius in the middle, by a round section's
     SectionCrown crown;         ///< of sections without tangents
     double from[2] = {0, 0}, to[2] = {1, 1};  ///< which part of each line
-    std::array<bool, 2>
-        leavesStraight{};  ///< a side that ends there goes on as it is, wherever the other one lies
+    /// A side that ends there goes on as it is, wherever the other one lies.
+    std::array<bool, 2> leavesStraight{};
     bool staysBetween =
         false;  ///< where one side lies deep below the other, sections don't run past it first
     bool staysInWedge =

@@ -84,7 +84,8 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
                isStraight =
                    options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position;
     RingPair starts{.mayLeaveStraight = {false, false}};
-    const bool areMatched = a.isClosed() && b.isClosed() && !settings.isClipped && !settings.isClippedB;
+    const bool areMatched = a.isClosed() && b.isClosed() && !settings.isClipped && !settings.isClippedB &&
+                            ChainWays(a) && ChainWays(b);
     if (areMatched)
         starts = matchRings(a, b, isStraight);
     else
