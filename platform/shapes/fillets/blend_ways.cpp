@@ -138,7 +138,7 @@ std::optional<Vector> BlendWays::from(int side, double share, const Grounds& gro
     double turn = 0;
     if (!way) return way;
     if (turns) zq_eval_bs_0(share, turns, &turn);
-    turn += easingAt(side, share);
+    turn += m_easings[side].at(share);
     if (turn == 0) return way;
     return std::cos(turn) * *way + std::sin(turn) * cross(grounds[side].normal, *way);
 }
@@ -192,20 +192,18 @@ void BlendWays::followLeads(int side) {
 /// Where a line bends otherwise all at once, the ways off it turn at another speed from there on. Between lines that don't face each other
 /// squarely the surface would have an edge there. So they turn a little more or less up to the next such place.
 void BlendWays::easeLeaps(int side, const std::vector<double>& leaps) {
-    std::vector<Easing> easings{{0}};
-    for (const double share : leaps) easings.push_back({share});
-    easings.push_back({1});
-    for (size_t i = 1; i + 1 < easings.size(); ++i) {
-        const auto before = turningBeside(side, easings[i].share, -1),
-                   behind = turningBeside(side, easings[i].share, 1);
+    Easing easing(leaps);
+    for (Easing::Stop& stop : easing.stops) {
+        if (stop.share == 0 || stop.share == 1) continue;
+        const auto before = turningBeside(side, stop.share, -1), behind = turningBeside(side, stop.share, 1);
         constexpr double kSquare = 1e-3, kCorner = 1e-3;
         if (!before || !behind || std::abs(behind->lean) < kSquare ||
             (behind->along - before->along).length() > kCorner)
             continue;
         const double leap = behind->turn - before->turn;
-        easings[i].before = leap / 2 * before->speed, easings[i].behind = -leap / 2 * behind->speed;
+        stop.before = leap / 2 * before->speed, stop.behind = -leap / 2 * behind->speed;
     }
-    m_easings[side] = std::move(easings);
+    m_easings[side] = std::move(easing);
 }
 
 /// On one side of a place.
@@ -226,11 +224,17 @@ std::optional<BlendWays::Turning> BlendWays::turningBeside(int side, double shar
     return Turning{along, speed, dot(cross(way, turning), normal) / speed, dot(across, along)};
 }
 
-double BlendWays::easingAt(int side, double share) const {
-    const std::vector<Easing>& all = m_easings[side];
-    const auto next = std::ranges::upper_bound(all, share, {}, &Easing::share);
-    if (next == all.begin() || next == all.end()) return 0;
-    const Easing& last = next[-1];
+Easing::Easing(const std::vector<double>& leaps) {
+    if (leaps.empty()) return;
+    stops.push_back({0});
+    for (const double share : leaps) stops.push_back({share});
+    stops.push_back({1});
+}
+
+double Easing::at(double share) const {
+    const auto next = std::ranges::upper_bound(stops, share, {}, &Stop::share);
+    if (next == stops.begin() || next == stops.end()) return 0;
+    const Stop& last = next[-1];
     const double wide = next->share - last.share, x = (share - last.share) / wide, y = 1 - x;
     return wide * x * y * (y * last.behind - x * next->before);
 }

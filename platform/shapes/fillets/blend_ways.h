@@ -13,6 +13,17 @@ struct BlendOptions;
 /// Where one of the lines bends otherwise all at once, as shares of the blend.
 std::vector<double> MS_leaps_along(std::span<const Joint* const> lines, const BlendOptions& options);
 
+/// What is added to a value so that it runs on where it would change at another speed all at once: 0 in all of these places.
+struct Easing {
+    struct Stop {
+        double share, before = 0, behind = 0;  ///< how fast it changes on both sides
+    };
+    std::vector<Stop> stops;
+
+    explicit Easing(const std::vector<double>& leaps = {});
+    double at(double share) const;
+};
+
 class BlendWays {
  public:
     /// All of them have to live as long.
@@ -32,7 +43,6 @@ class BlendWays {
     void chooseSide(int side);
     void followLeads(int side);
     void easeLeaps(int side, const std::vector<double>& leaps);
-    double easingAt(int side, double share) const;
     struct Turning {
         qxLinear::Vector along;  ///< the line, of length 1
         double speed, turn;      ///< of the line, and how much the ways off it turn by its length
@@ -45,13 +55,9 @@ class BlendWays {
         double end;
         MO_ValueLaw turn;
     };
-    /// How much faster or slower they turn to either side of a place where one of the lines bends otherwise.
-    struct Easing {
-        double share, before = 0, behind = 0;
-    };
     const Joint* const m_joints[2];
     const BlendOptions& m_options;
     double m_sides[2] = {0, 0};  ///< of a line inside a face: 1 to the right of it, -1 to the left
     std::vector<Stretch> m_turns[2];
-    std::vector<Easing> m_easings[2];
+    Easing m_easings[2];  ///< of how far they turn
 };
