@@ -197,9 +197,10 @@ void BlendWays::easeLeaps(int side, const std::vector<double>& leaps) {
         if (stop.share == 0 || stop.share == 1) continue;
         const auto before = turningBeside(side, stop.share, -1), behind = turningBeside(side, stop.share, 1);
         constexpr double kSquare = 1e-3, kCorner = 1e-3;
-        if (!before || !behind || std::abs(behind->lean) < kSquare ||
-            (behind->along - before->along).length() > kCorner)
-            continue;
+        const auto grounds = groundsAt(stop.share);
+        if (!before || !behind || !grounds || (behind->along - before->along).length() > kCorner) continue;
+        const Vector across = grounds->at(1 - side).place - grounds->at(side).place;
+        if (std::abs(dot(across, behind->along)) <= kSquare * across.length()) continue;
         const double leap = behind->turn - before->turn;
         stop.before = leap / 2 * before->speed, stop.behind = -leap / 2 * behind->speed;
     }
@@ -210,18 +211,18 @@ void BlendWays::easeLeaps(int side, const std::vector<double>& leaps) {
 std::optional<BlendWays::Turning> BlendWays::turningBeside(int side, double share, int direction) const {
     constexpr double kStep = 1e-5, kSlope[] = {-2.5, 4, -1.5};  // at 0, of a parabola through 1, 2 and 3
     const double step = direction * kStep;
-    Vector along, turning, way, normal, across;
+    Vector along, turning, way, normal;
     for (int k = 3; k > 0; --k) {
         const auto grounds = groundsAt(share + k * step);
         const auto its = grounds ? from(side, share + k * step, *grounds) : std::nullopt;
         if (!its) return std::nullopt;
         const JointGround& ground = grounds->at(side);
         along += kSlope[k - 1] / step * Vector(ground.place), turning += kSlope[k - 1] / step * *its;
-        way = *its, normal = ground.normal, across = grounds->at(1 - side).place - ground.place;
+        way = *its, normal = ground.normal;
     }
     const double speed = along.length();
-    if (!along.normalize() || !across.normalize()) return std::nullopt;
-    return Turning{along, speed, dot(cross(way, turning), normal) / speed, dot(across, along)};
+    if (!along.normalize()) return std::nullopt;
+    return Turning{along, speed, dot(cross(way, turning), normal) / speed};
 }
 
 Easing::Easing(const std::vector<double>& leaps) {

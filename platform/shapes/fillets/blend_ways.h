@@ -46,7 +46,6 @@ class BlendWays {
     struct Turning {
         qxLinear::Vector along;  ///< the line, of length 1
         double speed, turn;      ///< of the line, and how much the ways off it turn by its length
-        double lean;             ///< of the way to the other line, from the right angle
     };
     std::optional<Turning> turningBeside(int side, double share, int direction) const;
 
