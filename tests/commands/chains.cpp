@@ -214,8 +214,8 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
         {"a pipe and a square one", round, square(15), M_PI / 2},
         {"a pipe and one with tight corners", round, square(3), M_PI / 2},
         {"a pipe and a duct", round, sharp, M_PI / 2},
-        {"two square ones", square(10), square(4), M_PI / 2},
-        {"unlike ones, begun at joints", begun(1, square(25)), begun(5, square(6)), M_PI / 2},
+        {"two square ones", square(10), square(4), M_PI / 2, nullptr, 1},
+        {"unlike ones, begun at joints", begun(1, square(25)), begun(5, square(6)), M_PI / 2, nullptr, 1},
         {"a square one begun at a joint, and a duct", begun(1, square(10)), sharp, M_PI / 2},
         {"pipes through a ring", round, round, 0.3, round, 1},
         {"square ones through one that begins at a joint", square(10), square(4), M_PI / 2,
@@ -242,8 +242,8 @@ TEST_F(ChainCommands, FunnelsAreAsRegularAsTheirRings) {
             made->atFirst = orders[0], made->atLast = orders[1];
             const SkinTool& funnel = install(std::move(made));
             EXPECT_EQ(funnel.command()->status, 0);
-            if (between) {
-                EXPECT_EQ(funnel.surfaces.size(), sides);
+            if (sides > 0) {
+                EXPECT_EQ(funnel.surfaces.size(), sides) << "it has edges inside";
             }
             const auto nearest = [&](const qxLinear::Point& place, double* normal) {
                 double least = HUGE_VAL;

@@ -874,15 +874,37 @@ TEST_F(Fillets, BlendsLeadFromArcToArc) {
                 MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, piece.release())));
         return picked;
     };
-    for (const bool isWhole : {false, true})
-        for (const int first : {0, 1, 2}) {
-            SCOPED_TRACE(testing::Message() << isWhole << first);
-            auto made = std::make_unique<FreeformBlend>();
-            made->first = frame(0, 0, 5, isWhole, 0), made->second = frame(2, 3, 2, isWhole, first);
-            const FreeformBlend& blend = install(std::move(made));
-            ASSERT_EQ(blend.surfaces.size(), 1u);
-            EXPECT_LT(DAG_get_zq_surface(blend.surfaces[0])->v.spans, 60);
-        }
+    /// Of normals, where it could have an edge across: in radians.
+    const auto leapIn = [](const zq_surface& blend) {
+        double most = 0;
+        for (const double knot : blend.v.knots)
+            for (const double u : {0.25, 0.5, 0.75}) {
+                if (knot <= blend.v.start() || knot >= blend.v.end()) continue;
+                double P[4], before[3], behind[3];
+                zq_eval2_0normal(u, knot - 1e-6, &blend, P, before);
+                zq_eval2_0normal(u, knot + 1e-6, &blend, P, behind);
+                most = std::max(most, angle(qxLinear::Vector(before), qxLinear::Vector(behind)));
+            }
+        return most;
+    };
+    const struct {
+        double inside, corner;
+        int spans;
+    } cases[] = {
+        {3, 2, 60}, {3, 5, 70}, {3, 10, 100}, {10, 5, 70}};  // in the first one, corners have one middle
+    for (const auto& [inside, corner, spans] : cases)
+        for (const bool isWhole : {false, true})
+            for (const int first : {0, 1, 2}) {
+                SCOPED_TRACE(testing::Message() << inside << ' ' << corner << ' ' << isWhole << first);
+                auto made = std::make_unique<FreeformBlend>();
+                made->first = frame(0, 0, 5, isWhole, 0);
+                made->second = frame(2, inside, corner, isWhole, first);
+                const FreeformBlend& blend = install(std::move(made));
+                ASSERT_EQ(blend.surfaces.size(), 1u);
+                const zq_surface& its = *DAG_get_zq_surface(blend.surfaces[0]);
+                EXPECT_LT(its.v.spans, spans);
+                EXPECT_LT(leapIn(its), 2e-3);
+            }
 }
 
 /// Whichever side was cut along its line before, the blend between a hole and the plate below it is the same.

@@ -397,7 +397,7 @@ TEST(SurfaceBlends, LeaveACornerLikeAFan) {
         return ground;
     };
     BlendOptions options;
-    options.leavesStraight = true;
+    options.leavesStraight = {true, true};
     const SurfaceBlend blend = MS_blend_joints(first, jointOnEdge(*right, {false, false}), options);
     ASSERT_TRUE(blend.surface);
     EXPECT_LT(blend.turned, options.tolerances.angle);

@@ -7,6 +7,7 @@
 
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/fillets/surface_blends.h"
+#include "shapes/joints/joint_shares.h"
 
 using qxLinear::Vector;
 
@@ -40,6 +41,9 @@ BlendWays::BlendWays(const Joint& first, const Joint& second, const BlendOptions
         if (hasTangent(i)) chooseSide(i);
     for (const int i : {0, 1})
         if (hasTangent(i)) followLeads(i);
+    const std::vector<double> leaps = MS_leaps_along(m_joints, m_options);
+    for (const int i : {0, 1})
+        if (hasTangent(i)) easeLeaps(i, leaps);
 }
 
 bool BlendWays::hasTangent(int side) const {
@@ -114,7 +118,7 @@ std::optional<Vector> BlendWays::plainWay(int side, const Grounds& grounds) cons
            way = grounds[1 - side].place - ground.place;
     const bool isAway = way.normalize();
     if (!straight.normalize()) return isAway ? std::optional(way) : std::nullopt;  // from a curve in space
-    if (m_options.leavesStraight || !isAway) return straight;
+    if (m_options.leavesStraight[side] || !isAway) return straight;
     const Vector aside = cross(ground.normal, straight);
     const double turn = 2 * std::atan2(dot(way, aside), 1 + dot(way, straight));
     constexpr double kSlant = 0.5, kBack = 2.4;  // up to 60 degrees, and 74 at most
@@ -132,7 +136,10 @@ std::optional<Vector> BlendWays::from(int side, double share, const Grounds& gro
             ? nullptr
             : (stretch == m_turns[side].end() ? m_turns[side].back() : *stretch).turn.spline();
     double turn = 0;
-    if (!way || !turns || zq_eval_bs_0(share, turns, &turn) != 0) return way;
+    if (!way) return way;
+    if (turns) zq_eval_bs_0(share, turns, &turn);
+    turn += m_easings[side].at(share);
+    if (turn == 0) return way;
     return std::cos(turn) * *way + std::sin(turn) * cross(grounds[side].normal, *way);
 }
 
@@ -180,4 +187,70 @@ void BlendWays::followLeads(int side) {
     }
     if (!turn.samples.empty()) m_turns[side].push_back({1, turn});
     for (Stretch& stretch : m_turns[side]) stretch.turn.buildSpline(false);
+}
+
+/// Where a line bends otherwise all at once, the ways off it turn at another speed from there on. Between lines that don't face each other
+/// squarely the surface would have an edge there. So they turn a little more or less up to the next such place.
+void BlendWays::easeLeaps(int side, const std::vector<double>& leaps) {
+    Easing easing(leaps);
+    for (Easing::Stop& stop : easing.stops) {
+        if (stop.share == 0 || stop.share == 1) continue;
+        const auto before = turningBeside(side, stop.share, -1), behind = turningBeside(side, stop.share, 1);
+        constexpr double kSquare = 1e-3, kCorner = 1e-3;
+        const auto grounds = groundsAt(stop.share);
+        if (!before || !behind || !grounds || (behind->along - before->along).length() > kCorner) continue;
+        const Vector across = grounds->at(1 - side).place - grounds->at(side).place;
+        if (std::abs(dot(across, behind->along)) <= kSquare * across.length()) continue;
+        const double leap = behind->turn - before->turn;
+        stop.before = leap / 2 * before->speed, stop.behind = -leap / 2 * behind->speed;
+    }
+    m_easings[side] = std::move(easing);
+}
+
+/// On one side of a place.
+std::optional<BlendWays::Turning> BlendWays::turningBeside(int side, double share, int direction) const {
+    constexpr double kStep = 1e-5, kSlope[] = {-2.5, 4, -1.5};  // at 0, of a parabola through 1, 2 and 3
+    const double step = direction * kStep;
+    Vector along, turning, way, normal;
+    for (int k = 3; k > 0; --k) {
+        const auto grounds = groundsAt(share + k * step);
+        const auto its = grounds ? from(side, share + k * step, *grounds) : std::nullopt;
+        if (!its) return std::nullopt;
+        const JointGround& ground = grounds->at(side);
+        along += kSlope[k - 1] / step * Vector(ground.place), turning += kSlope[k - 1] / step * *its;
+        way = *its, normal = ground.normal;
+    }
+    const double speed = along.length();
+    if (!along.normalize()) return std::nullopt;
+    return Turning{along, speed, dot(cross(way, turning), normal) / speed};
+}
+
+Easing::Easing(const std::vector<double>& leaps) {
+    if (leaps.empty()) return;
+    stops.push_back({0});
+    for (const double share : leaps) stops.push_back({share});
+    stops.push_back({1});
+}
+
+double Easing::at(double share) const {
+    const auto next = std::ranges::upper_bound(stops, share, {}, &Stop::share);
+    if (next == stops.begin() || next == stops.end()) return 0;
+    const Stop& last = next[-1];
+    const double wide = next->share - last.share, x = (share - last.share) / wide, y = 1 - x;
+    return wide * x * y * (y * last.behind - x * next->before);
+}
+
+std::vector<double> MS_leaps_along(std::span<const Joint* const> lines, const BlendOptions& options) {
+    std::vector<double> leaps;
+    for (size_t i = 0; i < lines.size(); ++i) {
+        const double from = options.from[i > 0], to = options.to[i > 0];
+        for (const Crossing& turn : lines[i]->breaks)
+            if (turn.share > from && turn.share < to && turn.smooth < 2 && !runsOnAt(*lines[i], turn.share))
+                leaps.push_back((turn.share - from) / (to - from));
+    }
+    std::ranges::sort(leaps);
+    constexpr double kOne = 1e-5;  // both lines bend there, and a span between them would be a sliver
+    const auto areOne = [](double a, double b) { return b - a < kOne; };
+    leaps.erase(std::ranges::unique(leaps, areOne).begin(), leaps.end());
+    return leaps;
 }

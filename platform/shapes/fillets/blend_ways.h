@@ -2,12 +2,27 @@
 #pragma once
 #include <array>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "shapes/curves/value_law.h"
 #include "shapes/joints/joints.h"
 
 struct BlendOptions;
+
+/// Where one of the lines bends otherwise all at once, as shares of the blend.
+std::vector<double> MS_leaps_along(std::span<const Joint* const> lines, const BlendOptions& options);
+
+/// What is added to a value so that it runs on where it would change at another speed all at once: 0 in all of these places.
+struct Easing {
+    struct Stop {
+        double share, before = 0, behind = 0;  ///< how fast it changes on both sides
+    };
+    std::vector<Stop> stops;
+
+    explicit Easing(const std::vector<double>& leaps = {});
+    double at(double share) const;
+};
 
 class BlendWays {
  public:
@@ -27,6 +42,12 @@ class BlendWays {
     qxLinear::Vector rightOf(int side, double at, const JointGround& ground) const;
     void chooseSide(int side);
     void followLeads(int side);
+    void easeLeaps(int side, const std::vector<double>& leaps);
+    struct Turning {
+        qxLinear::Vector along;  ///< the line, of length 1
+        double speed, turn;      ///< of the line, and how much the ways off it turn by its length
+    };
+    std::optional<Turning> turningBeside(int side, double share, int direction) const;
 
     /// How far sections turn about a side's normal, up to a corner or the end.
     struct Stretch {
@@ -37,4 +58,5 @@ class BlendWays {
     const BlendOptions& m_options;
     double m_sides[2] = {0, 0};  ///< of a line inside a face: 1 to the right of it, -1 to the left
     std::vector<Stretch> m_turns[2];
+    Easing m_easings[2];  ///< of how far they turn
 };

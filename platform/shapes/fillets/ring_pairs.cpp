@@ -52,11 +52,12 @@ class Ring {
     /// Where it may bend otherwise all at once, and where it begins.
     const std::vector<double>& breaks() const { return m_breaks; }
     /// Where it bends otherwise all at once, if it has no corners.
-    std::vector<double> leaps() const {
-        std::vector<double> leaps;
+    const std::vector<double>& leaps() const {
+        if (m_leaps) return *m_leaps;
+        m_leaps.emplace();
         for (const double share : m_breaks)
-            if (!runsOnAt(jointPart(m_joint, share - 0.5, share + 0.5), 0.5)) leaps.push_back(share);
-        return leaps;
+            if (!runsOnAt(jointPart(m_joint, share - 0.5, share + 0.5), 0.5)) m_leaps->push_back(share);
+        return *m_leaps;
     }
     double size() const { return m_size; }
     /// Where it begins, or a little further on, if it bends otherwise there all at once: a surface that closes there would sway.
@@ -76,6 +77,19 @@ class Ring {
             const bool isEdge = before.off.length2() > 0 || behind.off.length2() > 0;
             return (isEdge ? behind.off - before.off : behind.right - before.right).length() < kSame;
         });
+    }
+    /// It leaves what it lies on round corners, as the rim of a window does. The edge of a duct has round corners, too, but leaves that in one
+    /// direction.
+    bool endsRoundCorners() const {
+        constexpr double kRound = 0.3;  // radians
+        for (size_t i = 0; i < leaps().size(); ++i) {
+            const Place before = placeAt(i > 0 ? leaps()[i - 1] : leaps().back()),
+                        behind = placeAt(leaps()[i]);
+            const bool isEdge = behind.off.length2() > 0;
+            if ((isEdge ? behind.off - before.off : behind.right - before.right).length() > kRound)
+                return true;
+        }
+        return false;
     }
 
  private:
@@ -101,6 +115,7 @@ class Ring {
     const Joint& m_joint;
     std::vector<Place> m_places;
     std::vector<double> m_breaks{0}, m_corners;
+    mutable std::optional<std::vector<double>> m_leaps;
     double m_size = 0;
 };
 
@@ -116,10 +131,62 @@ double strain(const Ring::Place& a, const Ring::Place& b, bool isOpposite, doubl
     return kTurn * size * size * (carried - upThere).length2() + way.length2();
 }
 
+/// How far sections may lean from the right angle where parallel lines change their speeds all at once, and the surface doesn't show it. Round
+/// corners with one middle face each other squarely. What leaves ducts straight ahead hardly bends for that, and through several rings not at all.
+double mostLean(std::span<const Ring> rings) {
+    constexpr double kSquare = 1e-3, kStraight = 0.06;
+    if (std::ranges::any_of(rings, &Ring::endsRoundCorners)) return kSquare;
+    const auto isFree = [](const Ring& ring) { return ring.places()[0].off.length2() == 0; };
+    return rings.size() > 2 || std::ranges::all_of(rings, isFree) ? 1 : kStraight;
+}
+
+/// Where two smooth rings bend otherwise all at once, once round from a pair on. None where one of them does so more often.
+std::vector<JointLead::Stop> leapsTogether(const Ring& first, const Ring& second, const RingPair& start) {
+    const int side = start.isOpposite ? -1 : 1;
+    const auto waysTo = [](std::vector<double> leaps, double start, int side) {
+        for (double& leap : leaps) leap = inTurn(side * (leap - start));
+        std::ranges::sort(leaps);
+        return leaps;
+    };
+    const std::vector<double> from = waysTo(first.leaps(), start.first, 1),
+                              to = waysTo(second.leaps(), start.second, side);
+    const int count = static_cast<int>(from.size());
+    if (count < 2 || to.size() != from.size()) return {};
+    const auto there = [&](int i) { return to[(i + count) % count] + (i < 0 ? -1 : i < count ? 0 : 1); };
+    int shift = 0;
+    double least = HUGE_VAL;
+    for (const int by : {0, 1, -1}) {
+        double apart = 0;
+        for (int i = 0; i < count; ++i) apart += std::abs(there(i + by) - from[i]);
+        if (apart < least * (1 - 1e-6)) least = apart, shift = by;
+    }
+    const auto mayLeap = [&](const JointLead::Stop& stop) {
+        constexpr double kParallel = 1e-3;
+        const Ring::Place a = first.placeAt(start.first + stop.from),
+                          b = second.placeAt(start.second + side * stop.to);
+        return (side * b.along - a.along).length() < kParallel &&
+               std::abs(dot(unit(b.at - a.at), a.along)) <= start.lean;
+    };
+    std::vector<JointLead::Stop> stops;
+    for (int i = 0; i < count; ++i) stops.push_back({from[i], there(i + shift)});
+    for (JointLead::Stop& stop : stops) stop.runsOn = !mayLeap(stop);
+    return stops;
+}
+
+/// Goes on round both rings.
+JointLead leadRound(const std::vector<JointLead::Stop>& once) {
+    std::vector<JointLead::Stop> stops;
+    for (const int turn : {-1, 0, 1})
+        for (const auto& [from, to, runsOn] : once) stops.push_back({from + turn, to + turn, runsOn});
+    return JointLead(std::move(stops));
+}
+
 class Pairing {
  public:
-    Pairing(const Joint& first, const Joint& second, bool goesByLeaps)
-        : m_first(first), m_second(second), m_goesByLeaps(goesByLeaps) {}
+    /// `isLater`: the first one has begun already, and smooth ones keep to that.
+    Pairing(const Joint& first, const Joint& second, double lean, bool goesByLeaps = true,
+            bool isLater = false)
+        : m_first(first), m_second(second), m_lean(lean), m_goesByLeaps(goesByLeaps), m_isLater(isLater) {}
 
     RingPair best() const {
         RingPair best;
@@ -131,7 +198,11 @@ class Pairing {
             if (strained < least * (1 - 1e-6)) least = strained, best = its;
         }
         if (!areSharp) best = refined(best);
-        best.mayLeaveStraight = m_first.endsSteadily() && m_second.endsSteadily();
+        best.lean = m_lean;
+        const bool isSteady = m_first.endsSteadily() && m_second.endsSteadily(),
+                   isAhead = areSmooth() && lieAhead(best);
+        best.mayLeaveStraight = {isSteady && !(isAhead && m_first.endsRoundCorners()),
+                                 isSteady && !(isAhead && m_second.endsRoundCorners())};
         return best;
     }
 
@@ -153,6 +224,19 @@ class Pairing {
         });
     }
     double size() const { return std::midpoint(m_first.size(), m_second.size()); }
+    bool areSmooth() const { return m_first.corners().empty() && m_second.corners().empty(); }
+    /// Sections that leave round corners straight ahead would come together before they get to what lies there.
+    bool lieAhead(const RingPair& pair) const {
+        for (int i = 0; i < kPlaces; ++i) {
+            const double share = double(i) / kPlaces;
+            const Ring::Place a = m_first.placeAt(pair.first + share),
+                              b = m_second.placeAt(pair.second + (pair.isOpposite ? -share : share));
+            constexpr double kLittle = 0.01;
+            const Vector way = unit(b.at - a.at);
+            if (dot(way, a.off) < -kLittle || dot(way, b.off) > kLittle) return false;
+        }
+        return true;
+    }
 
     /// The same where all corners come together.
     double sumBetweenCorners(size_t from, bool isOpposite) const {
@@ -222,8 +306,8 @@ class Pairing {
         constexpr double kSame = 1e-5;  // where both begin, one knot does for them
         pair.second = inTurn(pair.second);
         if (std::min(pair.second, 1 - pair.second) < kSame) pair.second = 0;
-        if (m_first.corners().empty() && m_second.corners().empty()) {
-            const double start = m_first.calmStart();
+        if (areSmooth()) {
+            const double start = m_isLater ? 0 : m_first.calmStart();
             return amongLeaps({start, inTurn(pair.second + (isOpposite ? -start : start)), isOpposite});
         }
         const bool isFirst = m_second.corners().empty();
@@ -235,50 +319,41 @@ class Pairing {
         return {inTurn(onFirst), inTurn(onSecond), isOpposite};
     }
 
-    /// Where they bend otherwise as often, both begin in the same part, as far into it.
+    /// Where they bend otherwise as often, both begin where they come together.
     RingPair amongLeaps(RingPair pair) const {
-        const int side = pair.isOpposite ? -1 : 1;
-        const auto waysTo = [](std::vector<double> leaps, double start, int side) {
-            for (double& leap : leaps) leap = inTurn(side * (leap - start));
-            std::ranges::sort(leaps);
-            return leaps;
-        };
-        const std::vector<double> from = waysTo(m_first.leaps(), pair.first, 1),
-                                  to = waysTo(m_second.leaps(), pair.second, side);
-        const int count = static_cast<int>(from.size());
-        if (!m_goesByLeaps || count < 2 || to.size() != from.size()) return pair;
-        const auto there = [&](int i) { return to[(i + count) % count] + (i < 0 ? -1 : i < count ? 0 : 1); };
-        int shift = 0;
-        double least = HUGE_VAL;
-        for (const int by : {0, 1, -1}) {
-            double apart = 0;
-            for (int i = 0; i < count; ++i) apart += std::abs(there(i + by) - from[i]);
-            if (apart < least * (1 - 1e-6)) least = apart, shift = by;
-        }
-        const double before = from.back() - 1, share = -before / (from[0] - before);
-        pair.second = inTurn(pair.second + side * std::lerp(there(shift - 1), there(shift), share));
+        if (!m_goesByLeaps) return pair;
+        pair.lean = m_lean;
+        const std::vector<JointLead::Stop> stops = leapsTogether(m_first, m_second, pair);
+        if (stops.empty()) return pair;
+        const double there = leadRound(stops).at(0);
+        pair.second = inTurn(pair.second + (pair.isOpposite ? -there : there));
         return pair;
     }
 
     const Ring m_first, m_second;
-    const bool m_goesByLeaps;
+    const double m_lean;
+    const bool m_goesByLeaps, m_isLater;
 };
 
 }  // namespace
 
-Joint MS_corners_together(const Joint& first, Joint second, std::function<double(double)>* back) {
+/// Both begin together, each at a corner if it has any.
+static std::optional<JointLead> cornersTogether(const Joint& first, const Joint& second, double lean) {
     const Ring rings[] = {Ring(first), Ring(second)};
-    const bool areSmooth = rings[0].corners().empty() && rings[1].corners().empty();
-    const auto cornersOf = [=](const Ring& ring) {
-        std::vector<double> corners = areSmooth ? ring.leaps() : ring.corners();
-        std::erase(corners, 0);
-        corners.insert(corners.begin(), 0), corners.push_back(1);
-        std::ranges::sort(corners);
-        return corners;
-    };
-    const std::vector<double> from = cornersOf(rings[0]), to = cornersOf(rings[1]);
-    if (from.size() != to.size() || from.size() < 3) return second;
-    return jointLedBetween(std::move(second), from, to, back);
+    std::vector<double> from = rings[0].corners(), to = rings[1].corners();
+    if (from.empty() && to.empty()) {
+        std::vector<JointLead::Stop> stops = leapsTogether(rings[0], rings[1], {.lean = lean});
+        if (stops.empty()) return std::nullopt;
+        constexpr double kSame = 1e-6;
+        if (std::abs(leadRound(stops).at(0)) > kSame)
+            stops.insert(stops.begin(), {0, 0, true});  // as was asked for
+        return leadRound(stops);
+    }
+    std::erase(from, 0), std::erase(to, 0);
+    if (from.empty() || from.size() != to.size()) return std::nullopt;
+    std::vector<JointLead::Stop> stops{{0, 0}};
+    for (size_t i = 0; i < from.size(); ++i) stops.push_back({from[i], to[i]});
+    return leadRound(stops);
 }
 
 /// Once round, from a place on.
@@ -288,35 +363,49 @@ static Joint ringFrom(const Joint& joint, double start, bool isBackwards) {
     return start > 0 ? jointPart(joint, start, start - 1) : reversedJoint(joint);
 }
 
-void MS_bring_together(Joint (&rings)[2], const RingPair& pair) {
+std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pair) {
     rings[0] = ringFrom(rings[0], pair.first, false);
-    rings[1] = MS_corners_together(rings[0], ringFrom(rings[1], pair.second, pair.isOpposite));
+    rings[1] = ringFrom(rings[1], pair.second, pair.isOpposite);
+    std::optional<JointLead> lead = cornersTogether(rings[0], rings[1], pair.lean);
+    if (lead) rings[1] = jointLedBy(std::move(rings[1]), *lead);
+    return lead;
 }
 
 RingPair MS_pair_rings(const Joint& first, const Joint& second) {
-    return Pairing(first, second, true).best();
+    const Ring rings[] = {Ring(first), Ring(second)};
+    return Pairing(first, second, mostLean(rings)).best();
 }
 
 RingRow MS_bring_in_row(std::span<Joint> rings) {
     std::vector<size_t> corners, leaps;
-    for (const Joint& joint : rings) {
-        const Ring ring(joint);
+    const std::vector<Ring> asDrawn(rings.begin(), rings.end());
+    for (const Ring& ring : asDrawn)
         corners.push_back(ring.corners().size()), leaps.push_back(ring.leaps().size());
-    }
+    const double lean = mostLean(asDrawn);
     // A ring that goes by its leaps runs faster on one side of each than on the other. Where others don't, the surface would have an edge.
     const bool goesByLeaps = std::ranges::count(corners, 0) == std::ssize(corners) &&
                              std::ranges::count(leaps, leaps[0]) == std::ssize(leaps);
     RingRow row;
+    // Each from the ring before: where that runs faster all at once, the next one has to as well.
+    std::vector<JointLead> leads;
+    Joint last;
     for (size_t i = 1; i < rings.size(); ++i) {
         // Corners go by those of the last ring that has some.
         size_t beside = i - 1;
         while (corners[i] > 0 && beside > 0 && corners[beside] == 0) --beside;
         if (corners[beside] == 0) beside = i - 1;
-        const RingPair pair = Pairing(rings[beside], rings[i], goesByLeaps).best();
-        row.mayLeaveStraight &= pair.mayLeaveStraight;
-        Joint first = ringFrom(rings[beside], pair.first, false),
+        const Joint& from = leads.empty() ? rings[beside] : last;
+        const RingPair pair = Pairing(from, rings[i], lean, goesByLeaps, i > 1).best();
+        for (const int end : {0, 1}) row.mayLeaveStraight[end] &= pair.mayLeaveStraight[end];
+        Joint first = ringFrom(from, pair.first, false),
               second = ringFrom(rings[i], pair.second, pair.isOpposite);
-        if (goesByLeaps || corners[i] > 0) second = MS_corners_together(first, std::move(second));
+        if (goesByLeaps) last = second;
+        if (const auto lead =
+                goesByLeaps || corners[i] > 0 ? cornersTogether(first, second, lean) : std::nullopt) {
+            second = jointLedBy(std::move(second), *lead);
+            if (goesByLeaps) leads.push_back(*lead);
+        }
+        for (size_t k = leads.size(); k-- > 1;) second = jointLedBy(std::move(second), leads[k - 1]);
         if (i == 1) rings[0] = std::move(first), row.start = pair.first;
         rings[i] = i == 1 ? std::move(second) : ringFrom(second, -pair.first, false);
     }

@@ -1,27 +1,29 @@
 // Closed lines that a surface is to join without a twist.
 #pragma once
+#include <array>
+#include <optional>
 #include <span>
 
-#include "shapes/joints/joints.h"
+#include "shapes/joints/joint_shares.h"
 
 /// Places that belong together, as shares of each ring: one begins a corner where there is any. From there on the second ring runs beside
 /// the first one, or has to be turned round to do so.
 struct RingPair {
     double first = 0, second = 0;
     bool isOpposite = false;
-    bool mayLeaveStraight = true;  ///< see BlendOptions: in no corner would sections part
+    /// See BlendOptions: in no corner would sections part or meet.
+    std::array<bool, 2> mayLeaveStraight{true, true};
+    /// Of sections where smooth rings bend otherwise: up to it, these may change their speeds there all at once.
+    double lean = 0;
 };
 /// What the rings lie on counts as well: between the ends of two pipes that stand side by side, a bend leads over from one to the other.
 RingPair MS_pair_rings(const Joint& first, const Joint& second);
-/// Both as a surface between them meets them: once round from their pair on, the second one beside the first, and corner by corner.
-void MS_bring_together(Joint (&rings)[2], const RingPair& pair);
-/// Rings that begin together, each at a corner if it has any: where both have as many, the others come together as well.
-/// `back` leads from the second ring's own shares to those that it has from then on, and is left alone where they are the same.
-Joint MS_corners_together(const Joint& first, Joint second, std::function<double(double)>* back = nullptr);
-
+/// Both as a surface between them meets them: once round from their pair on, the second one beside the first, and corner by corner. They go by
+/// their lengths. Where more than the pair has to come together, the answer leads from the first one's shares to the second one's.
+std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pair);
 /// A whole row of rings, as a surface through all of them meets them. Where any of them has corners, all begin at one.
 struct RingRow {
     double start = 0;  ///< a share of the first ring: there it begins from then on
-    bool mayLeaveStraight = true;
+    std::array<bool, 2> mayLeaveStraight{true, true};
 };
 RingRow MS_bring_in_row(std::span<Joint> rings);

@@ -46,6 +46,7 @@ class BlendRows {
         (m_lean = leanBetween()).buildSpline(false);
         m_upSide = sideOfNormals();
         m_wedge = shareOfWedge();
+        if (m_wedge > 0) easeLengths(MS_leaps_along(std::array{&first, &second}, options));
     }
 
     int degree() const { return m_degree; }
@@ -84,8 +85,9 @@ class BlendRows {
         }
         SectionEnd ends[2];
         if (!leaveSides(share, *grounds, ends)) return false;
-        return MS_blend_section(ends, {order(0), order(1)}, {m_options.shapes[0], m_options.shapes[1]},
-                                m_options.form, m_wedge, m_degree, points);
+        const auto shape = [&](int i) { return m_options.shapes[i] * std::exp(m_lengths[i].at(share)); };
+        return MS_blend_section(ends, {order(0), order(1)}, {shape(0), shape(1)}, m_options.form, m_wedge,
+                                m_degree, points);
     }
 
  private:
@@ -130,6 +132,44 @@ class BlendRows {
             if (ends[0].at != ends[1].at) room = std::min(room, MS_room_in_wedge(ends) / kEnough);
         }
         return room * room * (3 - 2 * room);
+    }
+
+    /// Where a side's planes turn at another speed all at once, so would the room between them change, and lengths with it. Where a line
+    /// changes its own speed, nothing shows that.
+    void easeLengths(const std::vector<double>& leaps) {
+        Easing easings[] = {Easing(leaps), Easing(leaps)};
+        for (size_t k = 1; k <= leaps.size(); ++k) {
+            const auto before = speedsBeside(leaps[k - 1], -1), behind = speedsBeside(leaps[k - 1], 1);
+            const auto runsOn = [&](int i) {
+                constexpr double kSame = 1e-3;
+                return (behind->along[i] - before->along[i]).length() < kSame * before->along[i].length();
+            };
+            if (!before || !behind || !runsOn(0) || !runsOn(1)) continue;
+            for (const int i : {0, 1}) {
+                const double leap = behind->length[i] - before->length[i];
+                easings[i].stops[k].before = leap / 2, easings[i].stops[k].behind = -leap / 2;
+            }
+        }
+        for (const int i : {0, 1})
+            if (order(i) != SectionOrder::Position) m_lengths[i] = std::move(easings[i]);
+    }
+    struct Speeds {
+        Vector along[2];               ///< both lines
+        std::array<double, 2> length;  ///< of how far sections run along their sides, as a share of that
+    };
+    std::optional<Speeds> speedsBeside(double share, int direction) const {
+        constexpr double kStep = 1e-5, kSlope[] = {-2.5, 4, -1.5};  // at 0, of a parabola through 1, 2 and 3
+        Speeds speeds{};
+        for (int k = 0; k < 3; ++k) {
+            Row row;
+            if (!at(share + (k + 1) * direction * kStep, row.data())) return std::nullopt;
+            for (const int i : {0, 1}) {
+                const Point &end = row[i ? m_degree : 0], &next = row[i ? m_degree - 1 : 1];
+                speeds.along[i] += kSlope[k] * direction / kStep * Vector(end);
+                speeds.length[i] += kSlope[k] * direction / kStep * std::log(distance(end, next));
+            }
+        }
+        return speeds;
     }
 
     /// A plane through the second line keeps sections apart from those that come from across. It stands upright on both sides; where
@@ -182,6 +222,7 @@ class BlendRows {
     MO_ValueLaw m_lean;
     double m_upSide = 1;
     double m_wedge = 0;
+    Easing m_lengths[2];  ///< of how far sections run along their sides
 };
 
 /// The same Bezier curve with more points.
@@ -361,7 +402,8 @@ class ProfileMoves {
                 least = its, best = double(i) / kLooks;
         for (double step = 0.5 / kLooks; step > 1e-9; step /= 2)
             for (double share : {best - step, best + step}) {
-                if (rows.isRing()) share -= std::floor(share);  // it may lie just before where the ring begins
+                if (rows.isRing())
+                    share -= std::floor(share);  // it may lie just before where the ring begins
                 if (share >= 0 && share <= 1)
                     if (const double its = away(share); its < least) least = its, best = share;
             }
@@ -467,14 +509,7 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
                                const BlendOptions& options, bool isRing) {
     const bool isClosed =
         isRing && std::ranges::none_of(lines, [](const Joint* line) { return hasCornerAtSeam(*line); });
-    std::vector<double> joints;
-    for (const Joint* line : lines)
-        for (const Crossing& turn : line->breaks)
-            if (turn.smooth < 2 && !runsOnAt(*line, turn.share)) joints.push_back(turn.share);
-    std::ranges::sort(joints);
-    constexpr double kOne = 1e-5;  // both lines bend there, and a span between them would be a sliver
-    joints.erase(std::ranges::unique(joints, [](double a, double b) { return b - a < kOne; }).begin(),
-                 joints.end());
+    const std::vector<double> joints = MS_leaps_along(lines, options);
     // Right on a corner, rounding would tell for each side by itself whether it lies before or behind that.
     const auto offCorners = [&](double share) {
         constexpr double kBehind = 1e-10;
@@ -486,7 +521,7 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
                           return at(std::clamp(offCorners(share), 0., 1.), points);
                       }};
     sections.closed = isClosed, sections.joints = joints;
-    sections.leavesJointsExactly = lines.size() > 2;
+    sections.leavesJointsExactly = true;
     JointDeviation tolerances = options.tolerances;
     if (options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position)
         tolerances.angle = 0;

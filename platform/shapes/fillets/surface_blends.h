@@ -1,6 +1,7 @@
 // Surfaces that close the gap between two lines on whatever lies there, and run on into it. u leads from the first line to the
 // second, v along them.
 #pragma once
+#include <array>
 #include <span>
 #include <vector>
 
@@ -20,7 +21,8 @@ struct BlendOptions {
     double form = 0;            ///< above 0: the radius in the middle, by a round section's
     SectionCrown crown;         ///< of sections without tangents
     double from[2] = {0, 0}, to[2] = {1, 1};  ///< which part of each line
-    bool leavesStraight = false;  ///< sides that end there go on as they are, wherever the other one lies
+    /// A side that ends there goes on as it is, wherever the other one lies.
+    std::array<bool, 2> leavesStraight{};
     bool staysBetween =
         false;  ///< where one side lies deep below the other, sections don't run past it first
     bool staysInWedge =

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 using qxLinear::Vector;
@@ -16,17 +17,53 @@ Joint jointByShares(Joint joint, std::function<double(double)> shareAt,
     return joint;
 }
 
-Joint jointLedBetween(Joint joint, std::vector<double> from, std::vector<double> to,
-                      std::function<double(double)>* back) {
-    const auto lead = [](double share, const std::vector<double>& a, const std::vector<double>& b) {
-        const size_t next =
-            std::clamp<size_t>(std::ranges::upper_bound(a, share) - a.begin(), 1, a.size() - 1);
-        return std::lerp(b[next - 1], b[next], (share - a[next - 1]) / (a[next] - a[next - 1]));
-    };
-    const auto leadBack = [=](double share) { return lead(share, to, from); };
-    if (back) *back = leadBack;
+JointLead::JointLead(std::vector<Stop> stops) : m_stops(std::move(stops)) {
+    for (size_t i = 1; i < m_stops.size(); ++i) {
+        const Stop &last = m_stops[i - 1], &next = m_stops[i];
+        m_parts.push_back({(next.to - last.to) / (next.from - last.from)});
+    }
+    for (size_t i = 1; i < m_parts.size(); ++i) {
+        if (!m_stops[i].runsOn) continue;
+        Part &before = m_parts[i - 1], &behind = m_parts[i];
+        const double both = 2 * before.slope * behind.slope / (before.slope + behind.slope);
+        before.atEnd = both - before.slope, behind.atStart = both - behind.slope;
+    }
+}
+
+double JointLead::within(size_t part, double share) const {
+    const Stop &last = m_stops[part], &next = m_stops[part + 1];
+    const Part& its = m_parts[part];
+    const double wide = next.from - last.from, x = (share - last.from) / wide, y = 1 - x;
+    return std::lerp(last.to, next.to, x) + wide * x * y * (y * its.atStart - x * its.atEnd);
+}
+
+double JointLead::at(double share) const {
+    const auto next = std::ranges::upper_bound(m_stops, share, {}, &Stop::from);
+    return within(std::clamp<size_t>(next - m_stops.begin(), 1, m_parts.size()) - 1, share);
+}
+
+double JointLead::back(double share) const {
+    const auto next = std::ranges::upper_bound(m_stops, share, {}, &Stop::to);
+    const size_t part = std::clamp<size_t>(next - m_stops.begin(), 1, m_parts.size()) - 1;
+    const Part& its = m_parts[part];
+    double low = m_stops[part].from, high = m_stops[part + 1].from;
+    if (its.atStart == 0 && its.atEnd == 0) return low + (share - m_stops[part].to) / its.slope;
+    constexpr int kHalves = 50;
+    for (int i = 0; i < kHalves; ++i)
+        (within(part, std::midpoint(low, high)) < share ? low : high) = std::midpoint(low, high);
+    return std::midpoint(low, high);
+}
+
+Joint jointLedBetween(Joint joint, const std::vector<double>& from, const std::vector<double>& to) {
+    std::vector<JointLead::Stop> stops;
+    for (size_t i = 0; i < from.size(); ++i) stops.push_back({from[i], to[i]});
+    return jointLedBy(std::move(joint), JointLead(std::move(stops)));
+}
+
+Joint jointLedBy(Joint joint, const JointLead& lead) {
     return jointByShares(
-        std::move(joint), [=](double share) { return lead(share, from, to); }, leadBack);
+        std::move(joint), [=](double share) { return lead.at(share); },
+        [=](double share) { return lead.back(share); });
 }
 
 bool runsOnAt(const Joint& joint, double share) {

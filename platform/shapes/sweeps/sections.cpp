@@ -605,7 +605,7 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
     function.size = 3 * sections.section.cvCount();
     function.periodic = sections.closed, function.joints = sections.joints;
     function.degree = sections.degree;
-    constexpr double kStep = 1e-6;
+    constexpr double kStep = 2e-5;  // longer than those by which sections see how their lines run
     const double step = kStep * (function.to - function.from);
     if (sections.leavesJointsExactly)
         function.slopeBeside = [&](double t, bool isBehind, double* slope) {

@@ -46,7 +46,7 @@ int AutoStitch::run() {
     BlendOptions options;
     options.orders[0] = JointOrder(continuity);
     options.orders[1] = chain.anyFreeCurve() ? JointOrder::Position : options.orders[0];
-    options.staysBetween = staysInGap, options.leavesStraight = true;
+    options.staysBetween = staysInGap, options.leavesStraight = {true, true};
     options.tolerances = {tolerances.gap, tolerances.angle,
                           options.orders[0] > JointOrder::Tangent ? tolerances.curvature : 0};
     bool isRough = false, areCut = true;

@@ -86,7 +86,7 @@ int BlendSurface::run() {
         RingPair starts = MS_pair_rings(joints[0], joints[1]);
         options.leavesStraight = starts.mayLeaveStraight;
         if (firstAnchor.isChosen() && secondAnchor.isChosen()) {
-            starts = {a.anchor(), b.anchor()};
+            starts = {.first = a.anchor(), .second = b.anchor(), .lean = starts.lean};
         } else {
             const double side = starts.isOpposite ? -1 : 1,
                          turn = firstAnchor.isChosen()    ? a.anchor() - starts.first

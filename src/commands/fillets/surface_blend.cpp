@@ -25,18 +25,16 @@ JointOrder orderOf(int continuity, const MoMultiContact& chain) {
     return chain.anyFreeCurve() ? JointOrder::Position : static_cast<JointOrder>(continuity);
 }
 
-/// Two rings run the same way round from then on. Straight sections know nothing of what the rings lie on.
-RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool areStraight, bool areEdges) {
+/// Two rings run the same way round from then on, and go by their lengths. Straight sections know nothing of what the rings lie on.
+RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool areStraight) {
     const ChainWays ways[] = {ChainWays(first), ChainWays(second)};
-    const bool isByLength = areEdges && ways[0] && ways[1];
     const auto joint = [&](int i) {
         const MoMultiContact& chain = i ? second : first;
-        Joint its = chainAsNeighbour({chain.begin(), chain.end()});
-        if (isByLength) its = ways[i].byLength(std::move(its));
+        Joint its = ways[i].byLength(chainAsNeighbour({chain.begin(), chain.end()}));
         if (areStraight)
             its.at = [at = std::move(its.at)](double share, JointOrder order) {
                 auto ground = at(share, order);
-                if (ground) ground->beyond = {};
+                if (ground) ground->beyond = ground->normal = {};
                 return ground;
             };
         return its;
@@ -44,7 +42,7 @@ RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool ar
     RingPair pair = MS_pair_rings(joint(0), joint(1));
     if (!pair.isOpposite) return pair;
     second.reverse();
-    pair.second = pair.second > 0 ? 1 - pair.second : 0;
+    pair.second = pair.second > 0 ? 1 - pair.second : 0, pair.isOpposite = false;
     return pair;
 }
 
@@ -85,25 +83,31 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     const bool isClosed = a.isClosedSmooth() && b.isClosedSmooth(),
                isStraight =
                    options.orders[0] == JointOrder::Position && options.orders[1] == JointOrder::Position;
-    RingPair starts{.mayLeaveStraight = false};
-    const bool areMatched = a.isClosed() && b.isClosed() && !settings.isClipped && !settings.isClippedB;
-    // Lines inside faces are drawn by the chains' own parameters.
-    const bool areEdges =
-        areMatched && ChainOnFaces(a, drawn).isAlongEdges() && ChainOnFaces(b, drawn).isAlongEdges();
+    RingPair starts{.mayLeaveStraight = {false, false}};
+    const bool areMatched = a.isClosed() && b.isClosed() && !settings.isClipped && !settings.isClippedB &&
+                            ChainWays(a) && ChainWays(b);
     if (areMatched)
-        starts = matchRings(a, b, isStraight, areEdges);
+        starts = matchRings(a, b, isStraight);
     else
         turnLike(a, b);
     const ChainOnFaces sides[] = {{a, drawn}, {b, drawn}};
     Joint joints[] = {sides[0].joint(), sides[1].joint()};
-    const double begins[] = {starts.first, starts.second};
     const ChainWays ways[] = {ChainWays(a), ChainWays(b)};
-    if (areEdges && ways[0] && ways[1])
-        for (const int i : {0, 1}) joints[i] = ways[i].byLength(joints[i]);
-    for (const int i : {0, 1})
-        if (begins[i] > 0) joints[i] = jointPart(joints[i], begins[i], begins[i] + 1);
-    std::function<double(double)> onMade[2];
-    if (areMatched) joints[1] = MS_corners_together(joints[0], std::move(joints[1]), &onMade[1]);
+    double begins[] = {0, 0};
+    std::function<double(double)> onMade[2];  // from a chain's own shares
+    if (areMatched) {
+        for (const int i : {0, 1}) joints[i] = ways[i].byLength(std::move(joints[i]));
+        const auto lead = MS_bring_together(joints, starts);
+        for (const int i : {0, 1}) {
+            const double from = i ? starts.second : starts.first;
+            begins[i] = ways[i].fractionAt(from);
+            onMade[i] = [=, &way = ways[i], begin = begins[i]](double share) {
+                const double own = share + begin, turn = own > 1 ? 1 : 0,
+                             its = way.shareAt(own - turn) + turn - from;
+                return i && lead ? lead->back(its) : its;
+            };
+        }
+    }
 
     options.leavesStraight = starts.mayLeaveStraight, options.staysInWedge = staysInWedge;
     options.shapes[0] = settings.shapeA, options.shapes[1] = settings.shapeB;
