@@ -198,7 +198,7 @@ class BaseCommand {
     /// Those behind the first ones go.
     template <class Record>
     void keepFirst(size_t count, std::vector<Output<Record*>>& outputs);
-    /// So many surfaces are made by now, and each has an output. The others go, or wait behind these where they are built on.
+    /// So many results are made by now, and each has an output. The others go, or wait behind these where they are built on.
     void keepMade(size_t count, std::vector<Output<Dag_node*>>& surfaces);
     /// Several results lie in a group that is made for them; one alone needs none. Those that have been put elsewhere stay there.
     void gather(Output<Dag_node*>& group, const std::vector<Dag_node*>& results, const char* name,

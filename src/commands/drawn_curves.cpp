@@ -521,6 +521,12 @@ size_t MO_let_all_wait(CurveOutputs& outputs, std::vector<int32_t>& counts, cons
     return static_cast<size_t>(others.begin() - outputs.begin());
 }
 
+size_t MO_take_off(CurveOutputs& outputs, std::vector<int32_t>& counts) {
+    for (const auto& output : outputs)
+        if (output.value && MO_cos_is_trim_boundary(output)) DAG_let_curve_leave_trims(output);
+    return MO_let_all_wait(outputs, counts);
+}
+
 /// In space, whichever way both run.
 static bool liesAlong(const zq_spline& line, const zq_spline& other, const zq_surface& ground, double near) {
     const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(&other, &ground, near / 2));

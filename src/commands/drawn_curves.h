@@ -47,6 +47,12 @@ inline size_t MO_let_all_wait(CurveOutputs& outputs) {
     std::vector<int32_t> unknown;
     return MO_let_all_wait(outputs, unknown);
 }
+/// The same where the command is told to draw none: holes along them close until they are back.
+size_t MO_take_off(CurveOutputs& outputs, std::vector<int32_t>& counts);
+inline size_t MO_take_off(CurveOutputs& outputs) {
+    std::vector<int32_t> unknown;
+    return MO_take_off(outputs, unknown);
+}
 
 /// For kinds that draw what several inputs make.
 struct DrawnOfInputs {

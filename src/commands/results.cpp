@@ -162,6 +162,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
             return true;
         }
         DAG_replace_zq_spline(output.value, curve);
+        if (!shown && isThere(output)) MO_cmd_note_place(*command(), output);  // it is back
     } else {
         showNew(output, DAG_new_spline_node(curve, name));
         if (isThere(output)) MO_cmd_note_place(*command(), output);

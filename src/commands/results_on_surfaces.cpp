@@ -587,7 +587,8 @@ void BaseCommand::showOnEach(std::vector<Output<MO_Curve_on_Surface*>>& outputs,
     const std::vector<DrawnFrom> now = MO_name_inputs(outputs);
     for (auto& [surface, its] : standing) {
         if (!its.empty() && MO_has_lost_ground(*command(), its[0])) MO_go_over(MO_name_inputs(its), now);
-        keepFirst(MO_let_wait(0, its), its);
+        const bool isPatch = qxDMD::MultiSurfacePatch::find(surface);  // the trims of the whole know better
+        keepFirst(isPatch ? MO_let_wait(0, its) : MO_take_off(its), its);
         outputs.insert(outputs.end(), its.begin(), its.end());
     }
 }

@@ -1,15 +1,21 @@
 // Commands that make more or fewer results for a while: each result stays in its place, and so does what is built on it.
 #include "application/change.h"
+#include "base/undo.h"
 #include "commands/construction/arrays.h"
+#include "commands/construction/curve_fillet.h"
+#include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/curve_on_surface_approx.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/cross_sections.h"
+#include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/absent.h"
+#include "edited_inputs.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
@@ -185,11 +191,175 @@ TEST_F(ReturningResults, StayInTheirPlaces) {
                 set(i, isThere);
         }
         for (size_t i = 0; i < all.size(); ++i) {
-            if (!all[i].offset) continue;  // curves don't wait
+            if (!all[i].offset) continue;  // nobody reads the curves
             EXPECT_FALSE(MO_is_absent(all[i].result));
             EXPECT_LT(distance(middleOf(all[i].result), all[i].middle), 1e-3);
             EXPECT_LT(distance(middleOf(shown(all[i].offset).at(0)), offsets[i]), 1e-3);
         }
+    }
+}
+
+/// A setting that takes lines or curves away, and what has been built on these.
+struct Setting {
+    const char* name;
+    int kind;
+    void (*build)();
+    void (*set)(BaseCommand& its, bool isOn);
+};
+struct SettingsThere : ReturningResults {
+    static const Setting kSettings[];
+
+    static void extrude(Dag_node* curve) {
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(curve), made->path = on(line({{0, 0, 0}, {0, 0, 30}}));
+        put(std::move(made));
+    }
+    static void cutAt(Dag_node* surface, double u, double v) {
+        const std::pair<double, double> place[] = {{u, v}};
+        ASSERT_TRUE(mo_trim_node_with_picks(surface, TrimSide::Discard, place));
+    }
+    static Dag_node* upright(double x = 30) { return sheet({x, -20, -20}, {0, 40, 0}, {0, 0, 40}); }
+    static Dag_node* flat() { return sheet({0, -20, 0}, {60, 0, 0}, {0, 40, 0}); }
+    template <auto Member, auto On, auto Off>
+    static void to(BaseCommand& its, bool isOn) {
+        const auto set = [&]<class Kind, class T>(T Kind::*member) {
+            static_cast<Kind&>(its).*member = isOn ? On : Off;
+        };
+        set(Member);
+    }
+
+    struct Sight {
+        std::vector<std::array<Point, 2>> shapes;
+        size_t trimmed = 0;
+        std::vector<int> statuses;
+    };
+    /// All that somebody sees, and how its commands are.
+    static Sight sight() {
+        Sight seen;
+        const auto look = [&](Dag_node* node) {
+            const zq_surface* const surface = MO_is_absent(node) ? nullptr : DAG_get_zq_surface(node);
+            const zq_spline* const curve = DAG_get_zq_spline(node);
+            if (!surface && !curve) return;
+            const zq_mmbox& box = surface ? *zq_box(surface) : *zq_box(curve);
+            seen.shapes.push_back({Point(box.min), Point(box.max)});
+            if (DAG_get_first_trim_region(node)) ++seen.trimmed;
+        };
+        DAG_for_each_below(VO_getWorld(), look);
+        DAG_for_each_behind(VO_getWorld(), look);
+        for (const MO_Command* command : MO_commands()) seen.statuses.push_back(command->status);
+        std::ranges::sort(seen.statuses);
+        return seen;
+    }
+    static bool areSame(const Sight& a, const Sight& b) {
+        const auto areNear = [](const auto& its, const auto& other) {
+            return distance(its[0], other[0]) + distance(its[1], other[1]) < 1e-3;
+        };
+        return std::ranges::is_permutation(a.shapes, b.shapes, areNear) && a.trimmed == b.trimmed &&
+               a.statuses == b.statuses;
+    }
+};
+
+const Setting SettingsThere::kSettings[] = {
+    {"Intersect::isOnBoth, cut", Intersect::kNumber,
+     [] {
+         auto made = std::make_unique<Intersect>();
+         made->first = upright(), made->target = flat(), made->isOnBoth = true;
+         cutAt(install(std::move(made)).first, 0.5, 0.25);
+     },
+     to<&Intersect::isOnBoth, true, false>},
+    {"Project::isInSpace", Project::kNumber,
+     [] {
+         auto made = std::make_unique<Project>();
+         made->surface = flat(), made->curves = {on(line({{5, 0, 9}, {50, 3, 9}}))}, made->isInSpace = true;
+         extrude(install(std::move(made)).curvesInSpace[0]);
+     },
+     to<&Project::isInSpace, true, false>},
+    {"CurveOffsetTool::bothSides", CurveOffsetTool::kNumber,
+     [] {
+         auto made = std::make_unique<CurveOffsetTool>();
+         made->chains.emplace_back(on(line({{0, 0, 0}, {50, 0, 0}}))), made->distance = 10;
+         made->bothSides = true;
+         extrude(install(std::move(made)).resultsOn(1)[0]);
+     },
+     to<&CurveOffsetTool::bothSides, true, false>},
+    {"CurveFillet::trim", CurveFillet::kNumber,
+     [] {
+         auto made = std::make_unique<CurveFillet>();
+         made->first = on(line({{0, 0, 0}, {50, 0, 0}})), made->second = on(line({{50, 0, 0}, {50, 50, 0}}));
+         made->radii = {10, 10}, made->trim = CurveFillet::Trim::Copies;
+         const CurveFillet& fillet = install(std::move(made));
+         for (Dag_node* rest : fillet.copies) extrude(rest);
+     },
+     to<&CurveFillet::trim, CurveFillet::Trim::Copies, CurveFillet::Trim::None>},
+    {"Offset::connection", Offset::kNumber,
+     [] {
+         auto made = std::make_unique<Offset>();
+         zq_spline* const angle = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 3, 0, ZQ_FORM_OPEN, 1);
+         const double points[][2] = {{0, 0}, {25, 0}, {50, 0}, {50, 25}, {50, 50}};
+         for (int i = 0; i < 5; ++i) std::ranges::copy(points[i], angle->cv(i));
+         angle->knots = {0, 0, 1, 1, 2, 2};
+         made->curves.emplace_back(on(add(angle)));
+         made->distance = -5, made->connection = CONNECT_DIRECTLY;
+         const std::vector<Dag_node*> pieces = install(std::move(made)).results();
+         for (Dag_node* piece : pieces) extrude(piece);
+     },
+     to<&Offset::connection, CONNECT_DIRECTLY, CONNECT_STRAIGHT>},
+    {"SurfaceOffsetTool::takesCurves, cut", SurfaceOffsetTool::kNumber,
+     [] {
+         Dag_node* const surface = flat();
+         auto drawn = std::make_unique<Intersect>();
+         drawn->first = upright(), drawn->target = surface;
+         put(std::move(drawn));
+         auto made = std::make_unique<SurfaceOffsetTool>();
+         made->surfaces.emplace_back(DagNodeInstance(surface)), made->distance = 5;
+         cutAt(install(std::move(made)).resultsOn(0)[0], 0.25, 0.5);
+     },
+     to<&SurfaceOffsetTool::takesCurves, true, false>},
+    {"FilletSrf::settings, cut", FilletSrf::kNumber,
+     [] {
+         auto made = std::make_unique<FilletSrf>();
+         made->first = {flat()}, made->second = {upright()};
+         made->settings.radius = 5, made->settings.trim = EndTrim::Curves;
+         cutAt(install(std::move(made)).first[0], 0.1, 0.5);
+     },
+     [](BaseCommand& its, bool isOn) {
+         static_cast<FilletSrf&>(its).settings.trim = isOn ? EndTrim::Curves : EndTrim::None;
+     }},
+};
+
+/// Also after an undo, and from a file that was written meanwhile.
+TEST_F(SettingsThere, GiveBackWhatWasBuiltOnWhatTheyTakeAway) {
+    for (const Setting& setting : kSettings) {
+        SCOPED_TRACE(setting.name);
+        const auto turn = [&](bool isOn) {
+            edit([&] {
+                MO_cmd_edit(MO_cmd_find_by_type(setting.kind),
+                            [&](BaseCommand& its) { return setting.set(its, isOn), true; });
+                MSG_send_update();
+            });
+        };
+        setting.build();
+        const Sight before = sight();
+        EXPECT_EQ(std::ranges::count(before.statuses, 0), std::ssize(before.statuses));
+        for (const bool isOn : {false, true, false}) {
+            turn(isOn);
+            EXPECT_EQ(areSame(sight(), before), isOn);
+        }
+        undo();
+        MSG_send_update();
+        EXPECT_TRUE(areSame(sight(), before));
+        redo();
+        MSG_send_update();
+        while (Dag_node* const first = DAG_get_first_child(VO_getWorld()))
+            DAG_insert_beside(VO_getWorld(), first);  // files have no others
+        VO_Universe* read = nullptr;
+        commands_test::readBack(read);
+        turn(true);
+        EXPECT_TRUE(areSame(sight(), before));
+        qxUndo::getInstalledManager()->clear();
+        VO_freeUniverse(&read, false);
+        VO_setUniverse(m_universe);
+        TearDown(), SetUp();
     }
 }
 

@@ -6,7 +6,6 @@
 #include <memory>
 #include <set>
 #include <span>
-#include <unordered_set>
 #include <utility>
 
 #include "base/rounding.h"
@@ -34,7 +33,6 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/fingerprint.h"
 #include "warps/rest_box.h"
 
 using qxLinear::AffineMatrix;
@@ -65,38 +63,6 @@ void moveTo(Dag_node* node, const AffineMatrix& place, const Point& pivot) {
     standAt(node, place, pivot);
     MSG_send_dag_modified(node);
 }
-
-/// Identifiers of the copies in an array's groups. One that comes back later, as curves do, has that which it had before: so what was built
-/// on it knows it again.
-class CopyIdentifiers {
- public:
-    explicit CopyIdentifiers(const std::vector<ArrayCopy>& copies) {
-        for (const ArrayCopy& copy : copies)
-            if (copy.value) m_taken.insert(copy->uuid);
-    }
-    qxOS::Uuid next(const Dag_node& group, const Dag_node& source) {
-        int& number = m_numbers[{&group, &source}];
-        for (;; ++number) {
-            const qxOS::Uuid its = identifier(group, source, number);
-            if (m_taken.insert(its).second) return its;
-        }
-    }
-
- private:
-    static qxOS::Uuid identifier(const Dag_node& group, const Dag_node& source, int number) {
-        std::array<uint32_t, 4> words;
-        for (const uint32_t half : {0, 1}) {
-            Fingerprint its;
-            for (const Dag_node* node : {&group, &source})
-                for (const uint32_t word : node->uuid.get()) its.add(word);
-            its.add(number), its.add(half);
-            words[2 * half] = uint32_t(its.value()), words[2 * half + 1] = uint32_t(its.value() >> 32);
-        }
-        return qxOS::Uuid(words);
-    }
-    std::unordered_set<qxOS::Uuid> m_taken;
-    std::map<std::pair<const Dag_node*, const Dag_node*>, int> m_numbers;
-};
 
 }  // namespace
 
@@ -262,14 +228,13 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
             Dag_node* const node = groupAlong(copy.path, name);
             its->second = {node, DagNodeInstance(node).inverseWorldMatrix()};
         }
-    CopyIdentifiers identifiers(copies);
     for (size_t i = 0; i < inWorld.size(); ++i) {
         Dag_node* const source = sources[i % sources.size()];
         ArrayCopy& copy = copies[i];
         const auto& [its, toGroup] = groups[copy.path];
         const AffineMatrix& place = inWorld[i];
         const bool isThere = copy && !DAG_is_deleted(copy);
-        if (isThere && DAG_get_zq_surface(copy)) MO_set_absent(copy, MO_is_absent(source));
+        if (isThere) MO_set_absent(copy, MO_is_absent(source));
         if (isThere && MO_copy_follow(source, copy)) {
             const Dag_node* parent = DAG_get_parent(copy);
             const AffineMatrix toParent =
@@ -281,7 +246,6 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         Dag_node* const made = MO_copy_to_follow(source);
         copy.value = nullptr;
         if (!made) continue;
-        DAG_set_uuid(made, identifiers.next(*its, *source));
         if (from == From::World) DU_hide_control_points(made);  // they would hide what lies there
         standAt(made, place * toGroup, origins[i % sources.size()]);
         this->showNew(copy, made, its);

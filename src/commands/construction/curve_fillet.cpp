@@ -94,10 +94,10 @@ int CurveFillet::run() {
                 zq_bs_trim(std::min(sides[0].t, to), std::max(sides[0].t, to), curves[0].get()));
         }
         std::erase_if(rests, hasNoLength);  // the fillet needs all of it
-        if (!showAll(copies, std::move(rests), "trim_curve")) keepFirst(0, copies);
+        if (!showAll(copies, std::move(rests), "trim_curve")) keepMade(0, copies);
         return 0;
     }
-    keepFirst(0, copies);
+    keepMade(0, copies);
     for (const int i : {0, 1}) {
         if (trim == Trim::None || !inputs[i]->isFreeCurve()) {
             its[i]->restore();

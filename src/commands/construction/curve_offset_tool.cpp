@@ -54,11 +54,11 @@ int CurveOffsetTool::run() {
         if (bothSides)
             areAllMade &= offset(its, chain, true);
         else
-            keepFirst(0, its.second.nodes), keepFirst(0, its.second.onSurface);
+            keepMade(0, its.second.nodes), keepFirst(MO_take_off(its.second.onSurface), its.second.onSurface);
         const auto isShown = [](const auto& results) {
             return !results.nodes.empty() || !results.onSurface.empty();
         };
-        areAllMade &= isShown(its.first) || isShown(its.second);
+        areAllMade &= isShown(its.first) || (bothSides && isShown(its.second));
         deviation = std::max({deviation, its.first.deviation, bothSides ? its.second.deviation : 0});
     }
     gatherSides(bothSides);

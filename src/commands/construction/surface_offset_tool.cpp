@@ -160,7 +160,7 @@ int SurfaceOffsetTool::run() {
     wallsBefore.endRun();
     deviation = 0;
     for (SurfaceInShell& its : surfaces) {
-        if (!bothSides) keepFirst(0, its.second.curves), keepMade(0, its.second.nodes);
+        if (!bothSides) keepMade(0, its.second.nodes);
         showCurves(its);
         deviation = std::max(deviation, its.first.made.deviation);
         if (bothSides) deviation = std::max(deviation, its.second.made.deviation);

@@ -268,7 +268,7 @@ int Intersect::run() {
     };
     if (!draw(onTarget, targetCounts, cutTarget, below, cutters)) return 1;
     if (!isOnBoth || plane)
-        keepFirst(0, onFirst);
+        keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
     else if (!draw(onFirst, firstCounts, cutFirst, above, targets))
         return 1;
     return areAllMet ? 0 : 1;

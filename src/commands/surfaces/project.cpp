@@ -14,8 +14,6 @@
 #include "display/entities/displayables.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/rings.h"
-#include "scene/shapes/surface_curves.h"
-#include "scene/shapes/waiting_curves.h"
 #include "shapes/fingerprint.h"
 #include "shapes/regions/uv_clip.h"
 
@@ -152,13 +150,7 @@ int ProjectionOf<Kind>::run() {
         return 1;
     for (size_t i = 0; i < drawnFrom.size() && !isInSpace; ++i)
         drawnFrom[i].start = ofInputs.courses[i].start, drawnFrom[i].end = ofInputs.courses[i].end;
-    if (isInSpace) {
-        for (MO_Curve_on_Surface* curve : results)  // holes along them close
-            if (MO_cos_is_trim_boundary(curve)) DAG_let_curve_leave_trims(curve);
-        this->keepFirst(MO_let_all_wait(results, partCounts), results);
-    } else {
-        this->keepFirst(0, curvesInSpace);
-    }
+    isInSpace ? this->keepFirst(MO_take_off(results, partCounts), results) : this->keepMade(0, curvesInSpace);
     this->gather(group, {curvesInSpace.begin(), curvesInSpace.end()}, "projected_curves");
     return areAllKnown ? 0 : 1;
 }

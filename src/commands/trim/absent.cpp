@@ -4,14 +4,20 @@
 #include <utility>
 
 #include "commands/history.h"
+#include "commands/moved_results.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
-// The last stage of its trims takes all, and belongs to nobody.
+// The last stage of a surface's trims takes all then, and belongs to nobody. A curve's node is empty.
+
+static bool isEmptied(const Dag_node* curve) {
+    return curve && DAG_get_type(curve) == DAG_GROUP_EMPTY && MO_cmd_maker(curve);
+}
 
 bool MO_is_absent(const Dag_node* surface) {
+    if (isEmptied(surface)) return true;
     const TrimStage* last = MO_trim_record_stage(DAG_get_trim_face(surface), DAG_get_trim_face_list(surface));
     return last && last->side == TrimSide::Keep && last->picks.empty() && last->owner == 0 &&
            DAG_is_trimmed_away(surface);
@@ -19,6 +25,7 @@ bool MO_is_absent(const Dag_node* surface) {
 
 void MO_set_absent(Dag_node* surface, bool isAbsent) {
     if (MO_is_absent(surface) == isAbsent) return;
+    if (!DAG_get_zq_surface(surface)) return isAbsent ? DU_delete_node_geometry(surface) : void();
     const int last = DAG_get_trim_face_list(surface);
     if (isAbsent) {
         const TrimWish wish{.side = TrimSide::Keep, .points = {}, .mayTakeAll = true};
@@ -35,9 +42,10 @@ bool MO_is_built_on(const Dag_node* surface) {
 
 namespace {
 
-/// Curves can't: they have no trims.
 bool mayWait(Dag_node* node) {
-    return command_fields::isInScene(node) && DAG_get_zq_surface(node) && MO_is_built_on(node);
+    return command_fields::isInScene(node) &&
+           (DAG_get_zq_surface(node) || DAG_get_zq_spline(node) || MO_is_absent(node)) &&
+           MO_is_built_on(node);
 }
 
 }  // namespace

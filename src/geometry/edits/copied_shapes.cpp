@@ -156,14 +156,15 @@ void followSurface(const Dag_node* original, Dag_node* copy) {
         DAG_replace_trims(copy, trims ? MO_trim_record_copy(trims) : nullptr, std::move(roles));
 }
 
+/// A copy may have been empty for a while.
 bool followCurve(const Dag_node* original, Dag_node* copy) {
-    const int count = DAG_count_splines(original);
-    if (DAG_count_splines(copy) != count) return false;
+    const int count = DAG_count_splines(original), before = DAG_count_splines(copy);
+    if (before && before != count) return false;
     for (int i = 1; i <= count; ++i) {
         ZqOwned<zq_spline> spline(zq_copy(DAG_get_spline_n(original, i)));
         MO_cmd_restore_direction(copy, spline.get());
-        if (count == 1) turnWith(copy, *spline);
-        if (!MO_is_same_shape(*spline, *DAG_get_spline_n(copy, i)))
+        if (before == 1) turnWith(copy, *spline);
+        if (!before || !MO_is_same_shape(*spline, *DAG_get_spline_n(copy, i)))
             DAG_replace_zq_spline_n(copy, i, spline.release());
     }
     return true;
@@ -183,7 +184,10 @@ bool haveSameFaces(const Dag_node* a, const Dag_node* b) {
 
 bool followContents(const Dag_node* original, Dag_node* copy) {
     if (DAG_get_zq_surface(original) && DAG_get_zq_surface(copy)) return followSurface(original, copy), true;
+    if (DAG_get_type(copy) == DAG_GROUP_EMPTY && DAG_get_type(original) == DAG_CURVE)
+        return followCurve(original, copy);
     if (DAG_get_type(original) != DAG_get_type(copy)) return false;
+    if (DAG_get_type(original) == DAG_GROUP_EMPTY) return true;
     if (const zq_shell* shell = DAG_get_zq_shell(original)) {
         if (!haveSameFaces(original, copy)) DAG_replace_zq_shell(copy, zq_sh_copy(shell));
         return true;

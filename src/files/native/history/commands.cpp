@@ -82,6 +82,14 @@ bool makesPlainSurfaces(const MO_Command& command) {
            command.surfaces == CommandSurfaces::CubicTransfer;
 }
 
+/// A curve that it reads is away, and may come back.
+bool lacksCurve(MO_Command& command) {
+    command.object->declare();
+    for (const MO_CmdReference* input = command.constructors; input; input = input->next)
+        if (input->node && DAG_get_type(input->node) == DAG_GROUP_EMPTY) return true;
+    return false;
+}
+
 /// Kinds that this library doesn't have leave their results as they are.
 void readCommand(hpfReadInterface& read) {
     int32_t kind = 0;
@@ -112,7 +120,11 @@ void readCommand(hpfReadInterface& read) {
         command->object->read(read.io);
     command->object->pickAgain(places);
     command->isUnchecked = read.file.header.getKind() == kPresetFile;
-    if (!MO_cmd_install(command)) return MO_cmd_free(&command);
+    if (!MO_cmd_install(command)) {
+        command->isUnchecked = lacksCurve(*command);
+        if (!MO_cmd_install(command)) return MO_cmd_free(&command);
+        command->isUnchecked = false;
+    }
     command->hasTurnedInputs = hasTurnedInputs;
     if (isStale) command->touch();
     // Older files don't tell.
