@@ -325,7 +325,8 @@ const EditedInputs kKinds[] = {
     kind<FilletFlange>("FilletFlange of lines inside", plates, 1, 1,
                        [](FilletFlange& made, auto nodes) {
                            made.edges = {inMiddleOf(nodes[0])}, made.standsOnSurface = true;
-                           made.settings.radius = 2, made.length.add(0, 6), made.settings.clipStart = 0.3;
+                           made.settings.radius = 2, made.length.add(0, 6);
+                           made.settings.isClipped = true, made.settings.clipStart = 0.3;
                        }, true, 1).onTheSameSide(),
     kind<TubularOffset>("TubularOffset of lines inside", plates, 1, 1,
                         [](TubularOffset& made, auto nodes) {
@@ -360,6 +361,7 @@ const EditedInputs kKinds[] = {
         [](FilletSrf& made, auto nodes) {
             made.first = {nodes[0]}, made.second = {nodes[1]};
             made.isVariable = true, made.law.add(0, 5), made.law.add(1, 9);
+            made.settings.isClipped = true;
             made.settings.clipStart = 0.1, made.settings.clipEnd = 0.4;
         },
         false, 2),
