@@ -484,8 +484,7 @@ const EditedInputs kKinds[] = {
             made.surface = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
             made.minU = -1, made.maxU = 11, made.minV = -5, made.maxV = 130;
         },
-        true, 1).notOnInstances()
-        .notMirrored(),
+        true, 1).notOnInstances(),
     kind<CurveTrim>(
         "CurveTrim", floorAndWalls, 2, 2,
         [](CurveTrim& made, auto nodes) {
