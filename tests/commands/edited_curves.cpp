@@ -184,7 +184,7 @@ const EditedInputs kKinds[] = {
     kind<Rail>("Rail", crossing, 2, 2,
                [](Rail& made, auto nodes) {
                    made.profiles = {on(nodes[0])}, made.rails = {on(nodes[1])};
-                   made.profileUses = {{.from = 0.2, .to = 0.6}}, made.isCut = true;
+                   made.profileUses = {{.from = 0.2, .to = 0.6}}, made.isCut = true, made.twist = 30;
                }),
     kind<Rail>(
         "Rail between two", profileAcrossWaves, 3, 3,

@@ -325,7 +325,8 @@ const EditedInputs kKinds[] = {
     kind<FilletFlange>("FilletFlange of lines inside", plates, 1, 1,
                        [](FilletFlange& made, auto nodes) {
                            made.edges = {inMiddleOf(nodes[0])}, made.standsOnSurface = true;
-                           made.settings.radius = 2, made.length.add(0, 6), made.settings.clipStart = 0.3;
+                           made.settings.radius = 2, made.length.add(0, 6);
+                           made.settings.isClipped = true, made.settings.clipStart = 0.3;
                        }, true, 1).onTheSameSide(),
     kind<TubularOffset>("TubularOffset of lines inside", plates, 1, 1,
                         [](TubularOffset& made, auto nodes) {
@@ -360,6 +361,7 @@ const EditedInputs kKinds[] = {
         [](FilletSrf& made, auto nodes) {
             made.first = {nodes[0]}, made.second = {nodes[1]};
             made.isVariable = true, made.law.add(0, 5), made.law.add(1, 9);
+            made.settings.isClipped = true;
             made.settings.clipStart = 0.1, made.settings.clipEnd = 0.4;
         },
         false, 2),
@@ -482,8 +484,7 @@ const EditedInputs kKinds[] = {
             made.surface = nodes[0], made.curves = {on(nodes[1]), on(nodes[2])};
             made.minU = -1, made.maxU = 11, made.minV = -5, made.maxV = 130;
         },
-        true, 1).notOnInstances()
-        .notMirrored(),
+        true, 1).notOnInstances(),
     kind<CurveTrim>(
         "CurveTrim", floorAndWalls, 2, 2,
         [](CurveTrim& made, auto nodes) {

@@ -114,13 +114,27 @@ int FilletFlange::validate() const {
     return edges.empty() ? -5 : CommandOf::validate();
 }
 
+void FilletFlange::read(ioReadContext& io) {
+    handOfEnds = Hand::Unknown;
+    WithHand::read(io);
+    if (handOfEnds != Hand::Unknown) return;
+    handOfEnds = Hand::AsDrawn;
+    if (runsBack()) handOfEnds = Hand::AsSeen;
+}
+
+/// A fillet runs the other way on a mirror image.
+bool FilletFlange::runsBack() const {
+    return !edges.empty() && edges[0]->instance().isMirrored() != (handOfEnds == Hand::AsSeen);
+}
+
 int FilletFlange::run() {
     leaveTrimEdges();
     const ChainLines lines(edges, onPanel, {turnedGrounds.has(edges[0]->node()), areSidesAsSeen()});
     if (!lines.areOneOnSurfaces()) return IsIncomplete;
     MO_keep_in_line(edges, lines, turnedGrounds);
     const Joint line = lines.whole();
-    FilletOptions options = settings.options();
+    const FilletSettings along = runsBack() ? settings.reversed() : settings;
+    FilletOptions options = along.options();
     if (!settings.hasExplicitControl) options.mostSpans = lines.spanLimit(options.mostSpans);
     options.isShownRough = true;
     // A centre radius with a form factor counts more than a lone sample.
@@ -166,8 +180,8 @@ int FilletFlange::run() {
         if (!made) return HasNoFlange;
     }
     const bool lacksFlange = !made->flange && flangeLength(0) > 0, isWhole = made->fillet.isWhole;
-    settings.clip(made->fillet, &side.faces());
-    if (made->flange) made->flange = settings.clipped(std::move(made->flange));
+    along.clip(made->fillet, &side.faces());
+    if (made->flange) made->flange = along.clipped(std::move(made->flange));
     bool isCut = true, areAsAsked = !upright.isRough && !made->fillet.isRough;
     SurfaceEnds ends = MO_panel_ends(side, made->fillet, settings.tolerances, isCut);
     std::vector<ZqOwned<zq_surface>> further;

@@ -93,6 +93,7 @@ struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlan
     MO_ValueLaw wayAngle;                   ///< along the edge, in place of the way's one
     bool isFlipped = false;                 ///< along a line inside a surface: which side of it is the panel
     std::vector<Output<Dag_node*>> pieces;  ///< with a surface for each span: those behind the first ones
+    Hand handOfEnds = Hand::AsDrawn;  ///< where clips and flows begin: older files tell left and right alone
 
     template <class Io>
     void fields(Io& io) {
@@ -119,9 +120,14 @@ struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlan
         io("pieces", pieces, Since(3));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(5));
+        io("handOfEnds", handOfEnds, Range(Hand::Unknown, Hand::AsSeen), Since(6));
     }
     int validate() const override;
+    void read(ioReadContext& io) override;
     int run() override;
+
+ private:
+    bool runsBack() const;
 };
 extern template class CommandOf<FilletFlange>;
 

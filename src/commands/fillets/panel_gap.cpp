@@ -228,7 +228,8 @@ struct PanelGap::Plan {
         return task;
     }
     FilletOptions filletsOf(const FilletSettings& settings) const {
-        FilletOptions fillets = settings.options();
+        // They run the other way on a mirror image.
+        FilletOptions fillets = (lines.areMirrored() ? settings.reversed() : settings).options();
         if (!settings.hasExplicitControl) fillets.mostSpans = lines.spanLimit(fillets.mostSpans);
         fillets.isShownRough = true;
         return fillets;

@@ -1,11 +1,14 @@
 #include "commands/surfaces/map_curves.h"
 
+#include <algorithm>
 #include <iterator>
 #include <utility>
 
+#include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/former_ways.h"
 #include "commands/registry.h"
+#include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "system/user_messages.h"
 
@@ -20,6 +23,7 @@ template class CommandOf<MapCurves>;
 void MapCurves::read(ioReadContext& io) {
     CommandOf::read(io);
     MO_name_sources(MO_sources_of(curves), drawnFrom);
+    if (places.empty()) places = MO_places_read(*this);
 }
 SourceOfCurve MapCurves::sourcesOfCurves() const {
     SourceOfCurve found;
@@ -27,20 +31,34 @@ SourceOfCurve MapCurves::sourcesOfCurves() const {
     return found;
 }
 
+void MapCurves::goAlongWithAll() {
+    const std::vector<ThingPlace> before = std::exchange(places, MO_places_read(*this));
+    const auto isStill = [](const ThingPlace& a, const ThingPlace& b) { return a.matrix == b.matrix; };
+    if (command()->hasTurnedInputs && std::ranges::equal(before, places, isStill))
+        return;  // a flat sheet that runs another way seems to have been turned over
+    if (const auto move = formerPlaces.follow(before, places, MO_common_move)) space = space * *move;
+}
+
 int MapCurves::run() {
+    goAlongWithAll();
     if (!isUsable()) {
         api_error_printf("Geometry mapping: U or V range is too small.");
         return 1;
     }
     const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
+    const auto toBox = space.inverse();
     UvCurves all;
     bool areAllMapped = true;
     const std::vector<bool> areNew = MO_follow_sources(MO_sources_of(curves), drawnFrom, partCounts, results);
     DrawnOfInputs ofInputs{{}, partCounts, drawnFrom.size(), areNew};
     for (size_t i = 0; i < curves.size(); ++i) {
-        const zq_spline* spline = inWorld ? curves[i]->xyzCurve(true) : nullptr;
+        const zq_spline* spline = inWorld && toBox ? curves[i]->xyzCurve(true) : nullptr;
         std::optional<UvCurves> mapped;
-        if (spline) mapped = MO_map_onto_surface(*spline, *inWorld, *this, byLength, tolerance);
+        if (spline) {
+            const ZqOwned<zq_spline> inBox(zq_copy(spline));
+            MO_transform_zq_spline(*toBox, inBox.get());
+            mapped = MO_map_onto_surface(*inBox, *inWorld, *this, byLength, tolerance);
+        }
         if (!mapped) {
             api_error_printf("Geometry mapping failed.");
             areAllMapped = false;

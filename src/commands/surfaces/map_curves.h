@@ -3,7 +3,9 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/common_move.h"
 #include "commands/drawn_sources.h"
+#include "commands/former_arrangements.h"
 #include "shapes/regions/surface_mapping.h"
 
 struct MapCurves final : CommandOf<MapCurves>, MappedBox, DrawsFromSources {
@@ -16,6 +18,9 @@ struct MapCurves final : CommandOf<MapCurves>, MappedBox, DrawsFromSources {
     double tolerance = 1e-3;
     DrawnSources drawnFrom;           ///< the curves
     std::vector<int32_t> partCounts;  ///< so many of the results come from each of these
+    std::vector<ThingPlace> places;   ///< of all that it reads, in the last run
+    FormerArrangements<ThingPlace> formerPlaces;
+    qxLinear::AffineMatrix space;  ///< what has moved all of it since the box was drawn, which goes along
 
     template <class Io>
     void fields(Io& io) {
@@ -32,6 +37,9 @@ struct MapCurves final : CommandOf<MapCurves>, MappedBox, DrawsFromSources {
         io("tolerance", tolerance, FitTolerance);
         io("partCounts", partCounts, NotCopied, Since(2));
         io("drawnFrom", drawnFrom, NotCopied, Since(3));
+        io("places", places, NotCopied, Since(4));
+        io("formerPlaces", formerPlaces, NotCopied, Since(4));
+        io("space", space, Since(4));
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
     int run() override;
@@ -39,5 +47,8 @@ struct MapCurves final : CommandOf<MapCurves>, MappedBox, DrawsFromSources {
     SourceOfCurve sourcesOfCurves() const override;
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
+
+ private:
+    void goAlongWithAll();
 };
 extern template class CommandOf<MapCurves>;

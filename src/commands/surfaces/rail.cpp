@@ -70,11 +70,12 @@ int Rail::validate() const {
     return CommandOf::validate() == 0 ? 0 : -3;
 }
 
-/// Also while another mode needs no direction: users may come back to it.
+/// Also while another mode needs no direction: users may come back to it. A mirror image twists the other way.
 void Rail::followGroups() {
     std::vector<Input<MoContact>> inputs = profiles;
     inputs.insert(inputs.end(), rails.begin(), rails.end());
-    groupMoves.lead(direction, inputs);
+    const auto move = groupMoves.lead(direction, inputs);
+    if (move && move->det3x3() < 0) twist = -twist;
 }
 
 int Rail::run() {
