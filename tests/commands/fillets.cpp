@@ -348,6 +348,28 @@ TEST_F(Fillets, TellWhereTheyStopOnTheWay) {
 }
 
 /// Sides end where it begins, and follow it; with the trim gone they are whole again.
+/// Sections that bulge set out over what stays of their sides.
+TEST_F(Fillets, LeaveTheSameOfTheirSidesWithAnyCrown) {
+    const struct { double share, bias; } crowns[] = {{0, 0}, {0, 1}, {0.1, 1}, {0.3, 0}, {0.3, -1}};
+    for (const auto& [share, bias] : crowns) {
+        SCOPED_TRACE(testing::Message() << share << " " << bias);
+        Dag_node *const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}), *const back =
+                                                                               sheet({0, 0, 0}, {0, 0, 60},
+                                                                                     {100, 0, 0});
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {back};
+        FilletSettings& settings = made->settings;
+        settings.section = FilletSettings::Ruled, settings.trim = EndTrim::Surfaces;
+        settings.crown = FilletSettings::ProportionalCrown;
+        settings.crownShare = share, settings.crownBias = bias;
+        install(std::move(made));
+        for (const double from : {9., 11.}) {
+            EXPECT_EQ(isThere(floor, 0.5, from / 60), from > 10);
+            EXPECT_EQ(isThere(back, from / 60, 0.5), from > 10);
+        }
+    }
+}
+
 TEST_F(Fillets, TrimTheirSides) {
     FilletSrf& fillet = install(EndTrim::Surfaces);
     const auto expectEnd = [&](double radius) {  // the floor is 60 deep, the wall reaches from -30 to 50

@@ -971,6 +971,30 @@ TEST_F(Flanges, TellOfSheetsWithoutRoom) {
     }
 }
 
+/// A flange whose length changes along a bowed edge is as simple as the fillet before it.
+TEST_F(Flanges, GrowLongerCalmly) {
+    for (const double size : {100., 1000.}) {
+        SCOPED_TRACE(size);
+        const double from[] = {0, 0, 0}, middle[] = {size / 2, 0, size / 20}, to[] = {size, 0, 0},
+                     along[] = {0, 1, 0};
+        const ZqOwned<zq_spline> bow(zq_bs_carc_3pt(from, middle, to));
+        Dag_node* const panel = DAG_new_surface_node(zq_srf_extr_bs(bow.get(), along, size, 0, 1), "panel");
+        DAG_insert_below(VO_getWorld(), panel);
+        auto made = std::make_unique<FilletFlange>();
+        made->edges = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, 0)};
+        made->settings.radius = size / 25;
+        made->length.add(0, size / 10), made->length.add(1, size / 5);
+        const FilletFlange& flange = install(std::move(made));
+        ASSERT_TRUE(flange.flange.value);
+        EXPECT_LE(DAG_get_zq_surface(flange.flange)->v.spans, 8);
+        double lengths[3];
+        for (const int i : {0, 1, 2})
+            lengths[i] = distance(at(flange.flange, 0, i / 2.), at(flange.flange, 1, i / 2.));
+        EXPECT_NEAR(lengths[1], 0.15 * size, 1e-3 * size);
+        EXPECT_NEAR(std::abs(lengths[2] - lengths[0]), 0.1 * size, 1e-3 * size);
+    }
+}
+
 /// Along the end of a door, whose normals bend otherwise at its knots: that takes few spans. With too few they are rough, but there.
 TEST_F(Flanges, ComeAsNearAsTheirSpansLetThem) {
     const ZqOwned<zq_spline> section(zq_bld_bs(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN));

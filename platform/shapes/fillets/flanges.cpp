@@ -270,11 +270,27 @@ const FilletContact& contactAt(const std::vector<FilletContact>& contacts, doubl
     return found == contacts.end() ? contacts.back() : *found;
 }
 
+/// Where a fillet lies along its wall, by its own way, as shares of that. Beside a bent line it may reach a little beyond the wall's foot: so
+/// laws run from end to end of it. If they stopped before, a flange would have a corner there.
+FlangeLaw sharesOf(const zq_surface& wall, const std::vector<FilletContact>& contacts) {
+    const auto placeAt = [&contacts](double way) {
+        double uv[3] = {};
+        zq_eval_bs_0(way, contactAt(contacts, way).line.get(), uv);
+        return uv[1];
+    };
+    double from = wall.v.start(), to = wall.v.end();
+    for (const FilletContact& contact : contacts)
+        for (const double way : {contact.line->start(), contact.line->end()})
+            from = std::min(from, placeAt(way)), to = std::max(to, placeAt(way));
+    return [=](double way) { return (placeAt(way) - from) / (to - from); };
+}
+
 /// From where the fillet ends, straight up the wall.
 ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& wall,
                                  const WallSideOf& stands, const FlangeLaw& length,
                                  const FilletOptions& options) {
     const std::vector<FilletContact>& contacts = fillet.contacts[1];
+    const FlangeLaw shareAt = sharesOf(wall, contacts);
     const auto upAt = [&](double way, Point& foot) -> std::optional<Vector> {
         double uv[2], top[3], P[3];
         const FilletContact& contact = contactAt(contacts, way);
@@ -284,8 +300,7 @@ ZqOwned<zq_surface> flangeBehind(const SurfaceFillet& fillet, const zq_surface& 
         zq_eval_srf_0(part.u.end(), uv[1], &part, top);
         zq_eval_srf_0(uv[0], uv[1], &part, P);
         Vector up = Point(top) - Point(P);
-        const double share = std::clamp((uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start()), 0., 1.);
-        return up.normalize() ? std::optional(length(share) * up) : std::nullopt;
+        return up.normalize() ? std::optional(length(shareAt(way)) * up) : std::nullopt;
     };
     return sheetBehind(*fillet.surface, upAt, length(0.5), options.gap, options.angle, options.mostSpans,
                        fillet.isRough);
@@ -495,11 +510,9 @@ std::optional<FilletedWall> MS_lead_flange(const FaceSide& panel, const SurfaceF
     };
     const auto middle = ballAt(arcs, 0.5);
     if (!middle || fillet.contacts[1].empty()) return std::nullopt;
+    const FlangeLaw shareAt = sharesOf(wall, fillet.contacts[1]);
     const auto alongWall = [&](double share) {
-        const double way = std::lerp(arcs.v.start(), arcs.v.end(), share);
-        double uv[2] = {0, 0};
-        zq_eval_bs_0(way, contactAt(fillet.contacts[1], way).line.get(), uv);
-        return (uv[1] - wall.v.start()) / (wall.v.end() - wall.v.start());
+        return shareAt(std::lerp(arcs.v.start(), arcs.v.end(), share));
     };
     const auto followed = [&](const auto& law) -> std::decay_t<decltype(law)> {
         if (!law) return law;

@@ -617,23 +617,37 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
     return fillets;
 }
 
+std::optional<Vector> MS_way_into_fillet(const zq_surface& fillet, int side, double v, const Vector& normal) {
+    const double edges[] = {fillet.u.start(), fillet.u.end()};
+    double P[4], Q[4];
+    Vector into, along;
+    if (zq_eval2_1(edges[side], v, &fillet, P, into.data(), along.data()) != 0 ||
+        zq_eval_srf_0(edges[1 - side], v, &fillet, Q) != 0)
+        return std::nullopt;
+    if (side) into = -into;
+    constexpr double kTouches = 0.05, kLeast = 1e-6;
+    const bool leaves = into.normalize();
+    if (leaves && std::abs(dot(into, normal)) < kTouches) return into;
+    const Vector chord = Point(Q) - Point(P);
+    Vector across = chord - dot(chord, normal) * normal;
+    if (across.length() > kLeast * chord.length() && across.normalize()) return across;
+    return leaves ? std::optional(into) : std::nullopt;
+}
+
 std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& contact,
                                                           const zq_surface& fillet, int side, double near,
                                                           double along) {
     const SideFace face{contact.surface};
     const FaceSide ground({&face, 1});
     const double t = std::lerp(contact.line->start(), contact.line->end(), along);
-    double uv[3], P[3];
-    Vector into, ahead;
+    double uv[3];
     Foot foot;
-    if (zq_eval_bs_0(t, contact.line.get(), uv) != 0 || !ground.footAt(0, uv, foot) ||
-        zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), t, &fillet, P, into.data(), ahead.data()) != 0 ||
-        !into.normalize())
-        return std::nullopt;
+    if (zq_eval_bs_0(t, contact.line.get(), uv) != 0 || !ground.footAt(0, uv, foot)) return std::nullopt;
+    const auto into = MS_way_into_fillet(fillet, side, t, foot.normal);
+    if (!into) return std::nullopt;
     constexpr double kStep = 0.005;
     const zq_mmbox& box = ground.box(0);
-    const auto step =
-        foot.along(near * (side ? kStep : -kStep) * distance(Point(box.min), Point(box.max)) * into);
+    const auto step = foot.along(-near * kStep * distance(Point(box.min), Point(box.max)) * *into);
     return std::pair(uv[0] + step[0], uv[1] + step[1]);
 }
 

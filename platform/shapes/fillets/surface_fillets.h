@@ -82,6 +82,11 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
 void MS_lengthen_contacts(SurfaceFillet& fillet, int which, const FaceSide& side, const double (&before)[2],
                           double gap);
 
+/// Where a fillet leads from its edge on that side, which has this normal there. A section without tangents may set out over what stays of
+/// the side, or stand still first: then the other edge tells it.
+std::optional<qxLinear::Vector> MS_way_into_fillet(const zq_surface& fillet, int side, double v,
+                                                   const qxLinear::Vector& normal);
+
 /// A place of what stays of a face, a little way behind the line where a fillet leaves it on that side. `near`: a share of that way;
 /// `along`: of the line, where it begins.
 std::optional<std::pair<double, double>> MS_behind_fillet(const FilletContact& contact,

@@ -137,15 +137,15 @@ ZqOwned<zq_spline> lineOver(const zq_face& face) {
 }
 
 /// How far it is from where the fillet leaves a side to the corner between both tangents. Sides that are nearly parallel have none in reach.
-double cornerBelow(const zq_surface& fillet, int side, double v, double width) {
+double cornerBelow(const zq_surface& fillet, int side, double v, const Vector& normal) {
     constexpr double kMost = 10;  // widths: 6 degrees
-    double P[4], Q[4];
-    Vector into, along;
-    if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), v, &fillet, P, into.data(), along.data()) != 0 ||
-        !into.normalize())
+    const auto into = MS_way_into_fillet(fillet, side, v, normal);
+    double first[4], second[4];
+    if (!into || zq_eval_srf_0(fillet.u.start(), v, &fillet, first) != 0 ||
+        zq_eval_srf_0(fillet.u.end(), v, &fillet, second) != 0)
         return 0;
-    zq_eval_srf_0(side ? fillet.u.start() : fillet.u.end(), v, &fillet, Q);
-    const double ahead = std::abs(dot(into, Point(Q) - Point(P)));
+    const Vector chord = Point(second) - Point(first);
+    const double width = chord.length(), ahead = std::abs(dot(*into, chord));
     return width * width < 2 * kMost * width * ahead ? width * width / (2 * ahead) : 0;
 }
 
@@ -253,15 +253,17 @@ std::optional<BelowEnd> belowEnd(const zq_face& face, const zq_surface& fillet, 
                                  const Tolerances& tolerances) {
     const double v = atEnd ? fillet.v.end() : fillet.v.start();
     Point rim;
-    double other[4];
-    Vector into, along;
-    if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), v, &fillet, rim.data(), into.data(),
+    double other[4], on[4], foot[2];
+    Vector across, along, normal;
+    if (zq_eval2_1(side ? fillet.u.end() : fillet.u.start(), v, &fillet, rim.data(), across.data(),
                    along.data()) != 0 ||
         zq_eval_srf_0(side ? fillet.u.start() : fillet.u.end(), v, &fillet, other) != 0 ||
-        !into.normalize() || !along.normalize())
+        zq_cls_pt_srf(face.surface, rim.data(), foot) != 1 ||
+        zq_eval2_0normal(foot[0], foot[1], face.surface, on, normal.data()) != 0 || !along.normalize())
         return std::nullopt;
-    const double width = distance(rim, Point(other)),
-                 below = reachBelow(width, cornerBelow(fillet, side, v, width));
+    const auto into = MS_way_into_fillet(fillet, side, v, normal);
+    if (!into) return std::nullopt;
+    const double below = reachBelow(distance(rim, Point(other)), cornerBelow(fillet, side, v, normal));
     const auto placeAt = [&](const Point& at) -> std::optional<std::array<double, 2>> {
         const auto &u = face.surface->u, &v = face.surface->v;
         std::array<double, 2> uv;
@@ -276,7 +278,7 @@ std::optional<BelowEnd> belowEnd(const zq_face& face, const zq_surface& fillet, 
     std::optional<std::array<double, 2>> beyond;
     constexpr int kLooks = 128;
     for (int i = 0; i <= kLooks; ++i) {
-        const Point at = rim + (side ? -below : below) * i / kLooks * into;
+        const Point at = rim + below * i / kLooks * *into;
         const auto place = placeAt(at);
         if (place) inside.push_back(*place);
         if (place && !beyond) beyond = placeAt(at + out);
@@ -303,16 +305,16 @@ CosInside sideOf(double left) {
 
 /// Where a fillet lies beside its line. Round a corner of its own radius that line stands still, and the fillet's other edge tells how it runs.
 CosInside sideTaken(const FilletContact& contact, const zq_surface& fillet, int side) {
-    const double v = std::midpoint(contact.line->start(), contact.line->end()),
-                 edges[] = {fillet.u.start(), fillet.u.end()};
+    const double v = std::midpoint(contact.line->start(), contact.line->end());
     double uv[3], P[4];
-    Vector ground[2], into, along, out, aside;
+    Vector normal, out, along, aside;
     if (zq_eval_bs_0(v, contact.line.get(), uv) != 0 ||
-        zq_eval2_1(uv[0], uv[1], contact.surface, P, ground[0].data(), ground[1].data()) != 0 ||
-        zq_eval2_1(edges[side], v, &fillet, P, into.data(), along.data()) != 0 ||
-        zq_eval2_1(edges[1 - side], v, &fillet, P, out.data(), aside.data()) != 0)
+        zq_eval2_0normal(uv[0], uv[1], contact.surface, P, normal.data()) != 0 ||
+        zq_eval2_1(fillet.u.start(), v, &fillet, P, out.data(), along.data()) != 0 ||
+        zq_eval2_1(fillet.u.end(), v, &fillet, P, out.data(), aside.data()) != 0)
         return CosInside::Unknown;
-    return sideOf(dot(cross(cross(ground[0], ground[1]), along + aside), side ? -into : into));
+    const auto into = MS_way_into_fillet(fillet, side, v, normal);
+    return into ? sideOf(dot(cross(normal, along + aside), *into)) : CosInside::Unknown;
 }
 
 /// The same for a line that something else ends at: on its other side, a place stays.
@@ -402,7 +404,11 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
         double first[4], second[4];
         zq_eval_srf_0(fillet.u.start(), v, &fillet, first), zq_eval_srf_0(fillet.u.end(), v, &fillet, second);
         line.widths[atEnd] = distance(Point(first), Point(second));
-        line.toCorner[atEnd] = cornerBelow(fillet, side, v, line.widths[atEnd]);
+        double uv[3], on[4];
+        Vector normal;
+        if (zq_eval_bs_0(v, line.curve.get(), uv) == 0 &&
+            zq_eval2_0normal(uv[0], uv[1], contact.surface, on, normal.data()) == 0)
+            line.toCorner[atEnd] = cornerBelow(fillet, side, v, normal);
         line.ends[atEnd] = Point(side ? second : first);
         line.across[atEnd] = Point(side ? first : second);
     }
