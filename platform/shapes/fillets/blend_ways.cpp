@@ -35,7 +35,7 @@ Vector commonWay(const Vector& before, const Vector& behind, const JointGround& 
 
 }  // namespace
 
-BlendWays::BlendWays(const Joint& first, const Joint& second, const BlendOptions& options)
+BlendWays::BlendWays(const Joint& first, const Joint& second, const BlendOptions& options, bool isRing)
     : m_joints{&first, &second}, m_options(options) {
     for (const int i : {0, 1})
         if (hasTangent(i)) chooseSide(i);
@@ -43,7 +43,7 @@ BlendWays::BlendWays(const Joint& first, const Joint& second, const BlendOptions
         if (hasTangent(i)) followLeads(i);
     const std::vector<double> leaps = MS_leaps_along(m_joints, m_options);
     for (const int i : {0, 1})
-        if (hasTangent(i)) easeLeaps(i, leaps);
+        if (hasTangent(i)) easeLeaps(i, leaps, isRing);
 }
 
 bool BlendWays::hasTangent(int side) const {
@@ -191,8 +191,8 @@ void BlendWays::followLeads(int side) {
 
 /// Where a line bends otherwise all at once, the ways off it turn at another speed from there on. Between lines that don't face each other
 /// squarely the surface would have an edge there. So they turn a little more or less up to the next such place.
-void BlendWays::easeLeaps(int side, const std::vector<double>& leaps) {
-    Easing easing(leaps);
+void BlendWays::easeLeaps(int side, const std::vector<double>& leaps, bool isRing) {
+    Easing easing(leaps, isRing);
     for (Easing::Stop& stop : easing.stops) {
         if (stop.share == 0 || stop.share == 1) continue;
         const auto before = turningBeside(side, stop.share, -1), behind = turningBeside(side, stop.share, 1);
@@ -225,28 +225,33 @@ std::optional<BlendWays::Turning> BlendWays::turningBeside(int side, double shar
     return Turning{along, speed, dot(cross(way, turning), normal) / speed};
 }
 
-Easing::Easing(const std::vector<double>& leaps) {
+Easing::Easing(const std::vector<double>& leaps, bool isRing) : isRing(isRing) {
     if (leaps.empty()) return;
-    stops.push_back({0});
+    if (!isRing) stops.push_back({0});
     for (const double share : leaps) stops.push_back({share});
-    stops.push_back({1});
+    if (!isRing) stops.push_back({1});
 }
 
 double Easing::at(double share) const {
     const auto next = std::ranges::upper_bound(stops, share, {}, &Stop::share);
-    if (next == stops.begin() || next == stops.end()) return 0;
-    const Stop& last = next[-1];
-    const double wide = next->share - last.share, x = (share - last.share) / wide, y = 1 - x;
-    return wide * x * y * (y * last.behind - x * next->before);
+    const bool isFirst = next == stops.begin(), isLast = next == stops.end();
+    if (stops.empty() || (!isRing && (isFirst || isLast))) return 0;
+    const Stop &from = isFirst ? stops.back() : next[-1], &to = isLast ? stops.front() : *next;
+    const double start = from.share - (isFirst ? 1 : 0), wide = to.share + (isLast ? 1 : 0) - start,
+                 x = (share - start) / wide, y = 1 - x;
+    return wide * x * y * (y * from.behind - x * to.before);
 }
 
 std::vector<double> MS_leaps_along(std::span<const Joint* const> lines, const BlendOptions& options) {
+    constexpr double kAtEnd = 1e-4;  // or where a ring closes: there is no looking to both sides
     std::vector<double> leaps;
     for (size_t i = 0; i < lines.size(); ++i) {
         const double from = options.from[i > 0], to = options.to[i > 0];
-        for (const Crossing& turn : lines[i]->breaks)
-            if (turn.share > from && turn.share < to && turn.smooth < 2 && !runsOnAt(*lines[i], turn.share))
-                leaps.push_back((turn.share - from) / (to - from));
+        for (const Crossing& turn : lines[i]->breaks) {
+            const double share = (turn.share - from) / (to - from);
+            if (share > kAtEnd && share < 1 - kAtEnd && turn.smooth < 2 && !runsOnAt(*lines[i], turn.share))
+                leaps.push_back(share);
+        }
     }
     std::ranges::sort(leaps);
     constexpr double kOne = 1e-5;  // both lines bend there, and a span between them would be a sliver

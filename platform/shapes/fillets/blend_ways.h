@@ -13,21 +13,24 @@ struct BlendOptions;
 /// Where one of the lines bends otherwise all at once, as shares of the blend.
 std::vector<double> MS_leaps_along(std::span<const Joint* const> lines, const BlendOptions& options);
 
-/// What is added to a value so that it runs on where it would change at another speed all at once: 0 in all of these places.
+/// What is added to a value so that it runs on where it would change at another speed all at once: 0 in all of these places, and at the ends of
+/// what is no ring.
 struct Easing {
     struct Stop {
         double share, before = 0, behind = 0;  ///< how fast it changes on both sides
     };
     std::vector<Stop> stops;
+    bool isRing = false;
 
-    explicit Easing(const std::vector<double>& leaps = {});
+    Easing() = default;
+    Easing(const std::vector<double>& leaps, bool isRing);
     double at(double share) const;
 };
 
 class BlendWays {
  public:
     /// All of them have to live as long.
-    BlendWays(const Joint& first, const Joint& second, const BlendOptions& options);
+    BlendWays(const Joint& first, const Joint& second, const BlendOptions& options, bool isRing);
 
     using Grounds = std::array<JointGround, 2>;
     /// What a section lies on at its ends, by its share of the lines.
@@ -42,7 +45,7 @@ class BlendWays {
     qxLinear::Vector rightOf(int side, double at, const JointGround& ground) const;
     void chooseSide(int side);
     void followLeads(int side);
-    void easeLeaps(int side, const std::vector<double>& leaps);
+    void easeLeaps(int side, const std::vector<double>& leaps, bool isRing);
     struct Turning {
         qxLinear::Vector along;  ///< the line, of length 1
         double speed, turn;      ///< of the line, and how much the ways off it turn by its length

@@ -140,6 +140,19 @@ double mostLean(std::span<const Ring> rings) {
     return rings.size() > 2 || std::ranges::all_of(rings, isFree) ? 1 : kStraight;
 }
 
+/// Goes on round both rings.
+JointLead leadRound(const std::vector<JointLead::Stop>& once) {
+    std::vector<JointLead::Stop> stops;
+    for (const int turn : {-1, 0, 1})
+        for (const auto& [from, to, runsOn] : once) stops.push_back({from + turn, to + turn, runsOn});
+    return JointLead(std::move(stops));
+}
+
+bool beginTogether(const std::vector<JointLead::Stop>& stops) {
+    constexpr double kSame = 1e-6;
+    return std::abs(leadRound(stops).at(0)) < kSame;
+}
+
 /// Where two smooth rings bend otherwise all at once, once round from a pair on. None where one of them does so more often.
 std::vector<JointLead::Stop> leapsTogether(const Ring& first, const Ring& second, const RingPair& start) {
     const int side = start.isOpposite ? -1 : 1;
@@ -152,14 +165,6 @@ std::vector<JointLead::Stop> leapsTogether(const Ring& first, const Ring& second
                               to = waysTo(second.leaps(), start.second, side);
     const int count = static_cast<int>(from.size());
     if (count < 2 || to.size() != from.size()) return {};
-    const auto there = [&](int i) { return to[(i + count) % count] + (i < 0 ? -1 : i < count ? 0 : 1); };
-    int shift = 0;
-    double least = HUGE_VAL;
-    for (const int by : {0, 1, -1}) {
-        double apart = 0;
-        for (int i = 0; i < count; ++i) apart += std::abs(there(i + by) - from[i]);
-        if (apart < least * (1 - 1e-6)) least = apart, shift = by;
-    }
     const auto mayLeap = [&](const JointLead::Stop& stop) {
         constexpr double kParallel = 1e-3;
         const Ring::Place a = first.placeAt(start.first + stop.from),
@@ -167,18 +172,21 @@ std::vector<JointLead::Stop> leapsTogether(const Ring& first, const Ring& second
         return (side * b.along - a.along).length() < kParallel &&
                std::abs(dot(unit(b.at - a.at), a.along)) <= start.lean;
     };
-    std::vector<JointLead::Stop> stops;
-    for (int i = 0; i < count; ++i) stops.push_back({from[i], there(i + shift)});
-    for (JointLead::Stop& stop : stops) stop.runsOn = !mayLeap(stop);
-    return stops;
-}
-
-/// Goes on round both rings.
-JointLead leadRound(const std::vector<JointLead::Stop>& once) {
-    std::vector<JointLead::Stop> stops;
-    for (const int turn : {-1, 0, 1})
-        for (const auto& [from, to, runsOn] : once) stops.push_back({from + turn, to + turn, runsOn});
-    return JointLead(std::move(stops));
+    std::vector<JointLead::Stop> best;
+    double least = HUGE_VAL;
+    for (const int by : {0, 1, -1}) {
+        double apart = 0;
+        std::vector<JointLead::Stop> stops;
+        for (int i = 0; i < count; ++i) {
+            const int k = i + by;
+            stops.push_back({from[i], to[(k + count) % count] + (k < 0 ? -1 : k < count ? 0 : 1)});
+            apart += std::abs(stops.back().to - from[i]);
+        }
+        for (JointLead::Stop& stop : stops) stop.runsOn = !mayLeap(stop);
+        if (beginTogether(stops)) return stops;  // they were paired like this before
+        if (apart < least * (1 - 1e-6)) least = apart, best = std::move(stops);
+    }
+    return best;
 }
 
 class Pairing {
@@ -344,9 +352,7 @@ static std::optional<JointLead> cornersTogether(const Joint& first, const Joint&
     if (from.empty() && to.empty()) {
         std::vector<JointLead::Stop> stops = leapsTogether(rings[0], rings[1], {.lean = lean});
         if (stops.empty()) return std::nullopt;
-        constexpr double kSame = 1e-6;
-        if (std::abs(leadRound(stops).at(0)) > kSame)
-            stops.insert(stops.begin(), {0, 0, true});  // as was asked for
+        if (!beginTogether(stops)) stops.insert(stops.begin(), {0, 0, true});  // as was asked for
         return leadRound(stops);
     }
     std::erase(from, 0), std::erase(to, 0);

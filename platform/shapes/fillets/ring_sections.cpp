@@ -47,7 +47,8 @@ RingSections::RingSections(std::span<const Joint> rings, const BlendOptions& opt
     : m_rings(rings),
       m_options(options),
       m_ends{oneEnd(options, 0), oneEnd(options, 1)},
-      m_ways{{rings[0], rings[1], m_ends[0]}, {rings[rings.size() - 2], rings.back(), m_ends[1]}} {
+      m_ways{{rings[0], rings[1], m_ends[0], true},
+             {rings[rings.size() - 2], rings.back(), m_ends[1], true}} {
     if (!spaceRings(isEven)) return;
     addYielding();
     measureEnds();

@@ -39,7 +39,7 @@ struct SectionAxes {
 class BlendRows {
  public:
     BlendRows(const Joint& first, const Joint& second, const BlendOptions& options, bool isRing)
-        : m_ways(first, second, options),
+        : m_ways(first, second, options, isRing),
           m_options(options),
           m_isRing(isRing),
           m_degree(MS_section_degree(order(0) > order(1) ? order(0) : order(1))) {
@@ -137,9 +137,11 @@ class BlendRows {
     /// Where a side's planes turn at another speed all at once, so would the room between them change, and lengths with it. Where a line
     /// changes its own speed, nothing shows that.
     void easeLengths(const std::vector<double>& leaps) {
-        Easing easings[] = {Easing(leaps), Easing(leaps)};
-        for (size_t k = 1; k <= leaps.size(); ++k) {
-            const auto before = speedsBeside(leaps[k - 1], -1), behind = speedsBeside(leaps[k - 1], 1);
+        Easing easings[] = {Easing(leaps, m_isRing), Easing(leaps, m_isRing)};
+        for (size_t k = 0; k < easings[0].stops.size(); ++k) {
+            const double share = easings[0].stops[k].share;
+            if (share == 0 || share == 1) continue;
+            const auto before = speedsBeside(share, -1), behind = speedsBeside(share, 1);
             const auto runsOn = [&](int i) {
                 constexpr double kSame = 1e-3;
                 return (behind->along[i] - before->along[i]).length() < kSame * before->along[i].length();

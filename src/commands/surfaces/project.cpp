@@ -78,6 +78,7 @@ ProjectionOf<Kind>::Drawn ProjectionOf<Kind>::drawn() const {
 template <class Kind>
 int ProjectionOf<Kind>::run() {
     const Drawn drawn = this->drawn();
+    const bool isFirstRun = results.empty();
     std::vector<bool> areNew = MO_follow_sources(sourcesNow(), drawnFrom, partCounts, results);
 
     const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
@@ -148,8 +149,11 @@ int ProjectionOf<Kind>::run() {
     if (isInSpace ? !this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
                   : !MO_draw_on_each(results, std::move(onSurfaces), ofInputs, drawing))
         return 1;
+    // Curves of older files run at parameters of their own, and so do the edges that were picked along these.
     for (size_t i = 0; i < drawnFrom.size() && !isInSpace; ++i)
-        drawnFrom[i].start = ofInputs.courses[i].start, drawnFrom[i].end = ofInputs.courses[i].end;
+        if (const SourceStep& its = ofInputs.courses[i];
+            its.isKnown() || isFirstRun || (i < areNew.size() && areNew[i]))
+            drawnFrom[i].start = its.start, drawnFrom[i].end = its.end;
     isInSpace ? this->keepFirst(MO_take_off(results, partCounts), results) : this->keepMade(0, curvesInSpace);
     this->gather(group, {curvesInSpace.begin(), curvesInSpace.end()}, "projected_curves");
     return areAllKnown ? 0 : 1;

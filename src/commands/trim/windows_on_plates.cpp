@@ -40,6 +40,19 @@ std::shared_ptr<const TrimStage> usersStage(const MO_Curve_on_Surface* curve) {
     return stage->owner == 0 && !stage->picks.empty() ? stage : nullptr;
 }
 
+/// It came later than the cut along others, was cut out with them, and has gone. Those that users have left whole are known to the stage.
+bool hasLeftUnknown(const MO_Curve_on_Surface* curve) {
+    const Trim_info* const trims = DAG_get_trim_face(curve->surfaceNode);
+    if (!DAG_is_curve_waiting(curve) || !trims || curve->trimStage >= trims->stages.size()) return false;
+    const auto isAmong = [=](const trim_selector& pick) {
+        return std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve) != pick.edges.end();
+    };
+    const std::vector<trim_selector>& picks = trims->stages[curve->trimStage]->picks;
+    return !picks.empty() && std::ranges::none_of(picks, [&](const trim_selector& pick) {
+        return isAmong(pick) || (pick.asPicked && isAmong(*pick.asPicked));
+    });
+}
+
 }  // namespace
 
 WindowsOnPlates::WindowsOnPlates(const DrawnWindows& drawn) {
@@ -48,6 +61,7 @@ WindowsOnPlates::WindowsOnPlates(const DrawnWindows& drawn) {
         const bool isWaiting = DAG_is_curve_waiting(its.curve);
         std::shared_ptr<const TrimStage> stage = usersStage(its.curve);
         if (!stage && MO_cos_inside(its.curve) == CosInside::Unknown) continue;  // a piece without the others
+        if (!stage && hasLeftUnknown(its.curve)) continue;
         m_windows.emplace(its.curve, its.window);
         m_former.push_back({its.curve, its.window, MO_middle_in_world(its.curve), isWaiting, std::move(stage),
                             its.curve->trimStage, its.curve->surfaceNode, MO_cos_sides(its.curve)});
