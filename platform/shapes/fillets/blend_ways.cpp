@@ -192,18 +192,27 @@ void BlendWays::followLeads(int side) {
 /// Where a line bends otherwise all at once, the ways off it turn at another speed from there on. Between lines that don't face each other
 /// squarely the surface would have an edge there. So they turn a little more or less up to the next such place.
 void BlendWays::easeLeaps(int side, const std::vector<double>& leaps, bool isRing) {
-    Easing easing(leaps, isRing);
-    for (Easing::Stop& stop : easing.stops) {
-        if (stop.share == 0 || stop.share == 1) continue;
-        const auto before = turningBeside(side, stop.share, -1), behind = turningBeside(side, stop.share, 1);
-        constexpr double kSquare = 1e-3, kCorner = 1e-3;
-        const auto grounds = groundsAt(stop.share);
-        if (!before || !behind || !grounds || (behind->along - before->along).length() > kCorner) continue;
-        const Vector across = grounds->at(1 - side).place - grounds->at(side).place;
-        if (std::abs(dot(across, behind->along)) <= kSquare * across.length()) continue;
+    /// How much faster they turn where the line arrives, and where it goes on.
+    const auto easedAt = [&](double arrives, double leaves) -> std::optional<std::array<double, 2>> {
+        const auto before = turningBeside(side, arrives, -1), behind = turningBeside(side, leaves, 1);
+        constexpr double kSquare = 1e-3, kCorner = 1e-3, kTogether = 1e-6;
+        const auto last = groundsAt(arrives), next = groundsAt(leaves);
+        if (!before || !behind || !last || !next || (behind->along - before->along).length() > kCorner ||
+            distance(last->at(side).place, next->at(side).place) > kTogether)
+            return std::nullopt;
+        const Vector across = next->at(1 - side).place - next->at(side).place;
+        if (std::abs(dot(across, behind->along)) <= kSquare * across.length()) return std::nullopt;
         const double leap = behind->turn - before->turn;
-        stop.before = leap / 2 * before->speed, stop.behind = -leap / 2 * behind->speed;
-    }
+        return std::array{leap / 2 * before->speed, -leap / 2 * behind->speed};
+    };
+    Easing easing(leaps, isRing);
+    for (Easing::Stop& stop : easing.stops)
+        if (stop.share > 0 && stop.share < 1)
+            if (const auto its = easedAt(stop.share, stop.share))
+                stop.before = its->at(0), stop.behind = its->at(1);
+    if (!isRing && !leaps.empty())  // one that is closed may begin at the other one's corner
+        if (const auto its = easedAt(1, 0))
+            easing.stops.back().before = its->at(0), easing.stops.front().behind = its->at(1);
     m_easings[side] = std::move(easing);
 }
 
