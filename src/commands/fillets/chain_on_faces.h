@@ -15,8 +15,6 @@ class ChainOnFaces {
 
     /// The chain as a neighbour. From a contact inside a face, what leaves it may go to either side, also once the face ends there.
     Joint joint() const;
-    /// Nothing of it was drawn on a face, or lies inside one. Drawn lines stay what they are when faces are trimmed along them.
-    bool isAlongEdges() const;
     /// How the borders run that come to the chain: at the start of a part of it, between contacts, and at the part's end.
     std::vector<BlendLead> leads(double from, double to, bool atStart, bool between, bool atEnd) const;
     /// A made surface runs along the chain from one share to another. Faces end for it where contacts lie inside them. Nothing is drawn over
@@ -31,6 +29,8 @@ class ChainOnFaces {
         double from, to;      ///< shares of the chain
         const zq_face* face;  ///< that goes on to both sides; null at edges, and for curves in space
     };
+    /// Nothing of it was drawn on a face, or lies inside one. Drawn lines stay what they are when faces are trimmed along them.
+    bool isAlongEdges() const;
     const zq_face* faceAround(const MoContact& contact) const;
     qxLinear::Vector borderAt(const MoContact& contact, bool atEnd) const;
 

@@ -16,28 +16,28 @@ static bool isEmptied(const Dag_node* curve) {
     return curve && DAG_get_type(curve) == DAG_GROUP_EMPTY && MO_cmd_maker(curve);
 }
 
-bool MO_is_absent(const Dag_node* surface) {
-    if (isEmptied(surface)) return true;
-    const TrimStage* last = MO_trim_record_stage(DAG_get_trim_face(surface), DAG_get_trim_face_list(surface));
+bool MO_is_absent(const Dag_node* result) {
+    if (isEmptied(result)) return true;
+    const TrimStage* last = MO_trim_record_stage(DAG_get_trim_face(result), DAG_get_trim_face_list(result));
     return last && last->side == TrimSide::Keep && last->picks.empty() && last->owner == 0 &&
-           DAG_is_trimmed_away(surface);
+           DAG_is_trimmed_away(result);
 }
 
-void MO_set_absent(Dag_node* surface, bool isAbsent) {
-    if (MO_is_absent(surface) == isAbsent) return;
-    if (!DAG_get_zq_surface(surface)) return isAbsent ? DU_delete_node_geometry(surface) : void();
-    const int last = DAG_get_trim_face_list(surface);
+void MO_set_absent(Dag_node* result, bool isAbsent) {
+    if (MO_is_absent(result) == isAbsent) return;
+    if (!DAG_get_zq_surface(result)) return isAbsent ? DU_delete_node_geometry(result) : void();
+    const int last = DAG_get_trim_face_list(result);
     if (isAbsent) {
         const TrimWish wish{.side = TrimSide::Keep, .points = {}, .mayTakeAll = true};
-        replaceTrimStages(surface, last + 1, 0, {&wish, 1});
+        replaceTrimStages(result, last + 1, 0, {&wish, 1});
     } else {
-        replaceTrimStages(surface, last, 1, {});
+        replaceTrimStages(result, last, 1, {});
     }
 }
 
-bool MO_is_built_on(const Dag_node* surface) {
-    return DAG_is_instanced(DAG_get_parent(surface)) || MO_trim_cmd_find(surface) ||
-           !MO_cmd_users(surface, NodeUse::Read).empty();
+bool MO_is_built_on(const Dag_node* result) {
+    return DAG_is_instanced(DAG_get_parent(result)) || MO_trim_cmd_find(result) ||
+           !MO_cmd_users(result, NodeUse::Read).empty();
 }
 
 namespace {

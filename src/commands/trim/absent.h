@@ -6,10 +6,10 @@
 #include "commands/inputs.h"
 
 /// It shows nothing then, and comes back with all that was done to it.
-void MO_set_absent(Dag_node* surface, bool isAbsent);
-bool MO_is_absent(const Dag_node* surface);
+void MO_set_absent(Dag_node* result, bool isAbsent);
+bool MO_is_absent(const Dag_node* result);
 /// Somebody has gone on from it, has trimmed it, or shows it at another place as well.
-bool MO_is_built_on(const Dag_node* surface);
+bool MO_is_built_on(const Dag_node* result);
 
 /// One that isn't made any more goes, or waits where it is built on. `show` brings it back.
 void MO_put_away(Output<Dag_node*>& result);
