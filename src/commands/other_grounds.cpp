@@ -84,6 +84,11 @@ std::vector<MO_Command*> readersOf(const MO_Curve_on_Surface* curve) {
     return readers;
 }
 
+/// The surface is trimmed along it, or others go along it.
+bool isNeeded(const MO_Curve_on_Surface* curve) {
+    return MO_cos_is_trim_boundary(curve) || !readersOf(curve).empty();
+}
+
 // ---- What goes on as what
 
 /// There may be thousands, and each is drawn once.
@@ -272,7 +277,7 @@ bool MO_is_followed_on_lost_ground(const MO_Command& drawer) {
         const auto [its, isNew] = areLost.try_emplace(ground, false);
         if (isNew) its->second = MO_has_lost_ground(drawer, made->curve);
         if (isNew && its->second) MO_leave_trim_edges(ground);
-        if (its->second && !readersOf(made->curve).empty()) return true;
+        if (its->second && isNeeded(made->curve)) return true;
     }
     return false;
 }
@@ -282,9 +287,8 @@ void MO_go_over(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>
     for (const DrawnFrom& its : left)
         if (its.curve && its.curve->surfaceNode && grounds.insert(its.curve->surfaceNode).second)
             MO_leave_trim_edges(its.curve->surfaceNode);
-    const bool isAnyNeeded = std::ranges::any_of(left, [](const DrawnFrom& its) {
-        return its.curve && (MO_cos_is_trim_boundary(its.curve) || !readersOf(its.curve).empty());
-    });
+    const bool isAnyNeeded =
+        std::ranges::any_of(left, [](const DrawnFrom& its) { return its.curve && isNeeded(its.curve); });
     if (!isAnyNeeded) return;
     Courses courses;
     const Inheritances all = inheritancesOf(left, now, courses);

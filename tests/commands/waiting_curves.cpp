@@ -4,6 +4,7 @@
 #include "base/undo.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
 #include "commands/fillets/round.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
@@ -247,6 +248,28 @@ TEST_F(WaitingCurves, ComeBackToThoseWhoGoOnFromThem) {
                 EXPECT_TRUE(areSame(placesOf(command), before));
             }
         }
+}
+
+/// A door is made so large that it reaches the sill, and smaller again.
+TEST_F(WaitingCurves, GapsGoAlongAllOfALineThatHasBeenOverTheBorder) {
+    Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    zq_spline* const outline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+    const double points[][3] = {{-60, 400, 50}, {-60, -160, 50}, {90, -160, 50}, {90, 400, 50}};
+    for (int i = 0; i < 4; ++i) std::copy_n(points[i], 3, outline->cv(i));
+    Dag_node* const door = add(outline);
+    auto made = std::make_unique<PanelGap>();
+    for (MO_Curve_on_Surface* curve : project<Project>(panel, {door}))
+        made->edges.emplace_back(MoContact(DagNodeInstance(panel), curve));
+    made->settings.radius = made->secondRadius = 1, made->gap = 2;
+    made->firstLength = made->secondLength = 3;
+    made->settings.trim = EndTrim::Surfaces;
+    const MO_Command* const gap = install(std::move(made)).command();
+    const auto before = placesOf(gap);
+    for (const double down : {-110., 0., -110., 0., -10., 0.}) {
+        edit([&] { moveTo(std::span(&door, 1), {0, down}); });
+        EXPECT_EQ(gap->status, 0) << down;
+    }
+    EXPECT_TRUE(areSame(placesOf(gap), before));
 }
 
 /// They come back one after the other, and somebody goes on from the first of them alone.
@@ -878,6 +901,23 @@ TEST_F(ReplacedPanels, LeaveTheirWindowsToTheNextOnes) {
                 });
                 expectStays("replaced and deleted", last);
             }
+}
+
+/// Programs delete the former panel before anybody has run.
+TEST_F(ReplacedPanels, LeaveWindowsToTheNextOnesWhoeverFollowsThem) {
+    for (const Drawer& drawer : kDrawers) {
+        Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+        drawer.draw(panel, partsOfRing(drawer.bySheets));
+        if (DAG_get_parent(panel) != VO_getWorld()) continue;
+        ASSERT_TRUE(cutWindow(panel));
+        Dag_node* const better = betterThan(panel, true, false);
+        edit([&] {
+            replace(panel, better);
+            DAG_delete_node(panel);
+            MSG_send_update();
+        });
+        EXPECT_TRUE(isCut(better)) << drawer.name;
+    }
 }
 
 /// The seam comes to lie in the window, and leaves it.

@@ -12,6 +12,7 @@
 #include "application/undo.h"
 #include "base/finite.h"
 #include "base/linear/matrix.h"
+#include "events/events.h"
 #include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/edits.h"
@@ -58,12 +59,19 @@ VoStatusCode edit(const VoMesh* wrapper, Edit change) {
     return kSuccess;
 }
 
-/// The same for what makes the mesh larger or smaller. Programs don't hear of it, but may ask for the bounding box.
+/// The same for the mesh itself. What was made of it follows, and cuts stay as they are: the next one would bring the former mesh back.
 template <class Edit>
 VoStatusCode reshape(const VoMesh* wrapper, Edit change) {
     const VoStatusCode status = edit(wrapper, change);
-    const Dag_node* const node = status == kSuccess ? VoFriend::parentOf(wrapper) : nullptr;
-    if (node) MO_signal_node_changed().send(node);
+    Dag_node* const node = status == kSuccess ? VoFriend::parentOf(wrapper) : nullptr;
+    if (!node) return status;
+    MO_signal_node_changed().send(node);
+    {
+        const qxHearthBase::Unrecorded lasting;
+        MSG_send_mesh_modified_topo(node);
+    }
+    bool isPending = false;
+    performLastingUpdate(node, true, isPending);
     return status;
 }
 
@@ -211,7 +219,7 @@ VoStatusCode VoMesh::mergeVertices(float tolerance) {
     return reshape(this, [&](MO_Mesh& m) { meshCompact(m.mesh, std::min(tolerance, kLargest)); });
 }
 VoStatusCode VoMesh::removeDuplicateTris() {
-    return edit(this, [](MO_Mesh& m) { meshRemoveDuplicateTris(m.mesh); });
+    return reshape(this, [](MO_Mesh& m) { meshRemoveDuplicateTris(m.mesh); });
 }
 
 // ---- How it is drawn

@@ -90,9 +90,10 @@ auto placeIn(Line& line, const MO_Curve_on_Surface* curve) {
 
 /// It runs on as the one that is gone along already.
 MoContact allOf(MO_Curve_on_Surface* curve, const MoContact& standing) {
-    MoContact its(DagNodeInstance(curve->surfaceNode), curve);
-    if (standing.isReversed()) its.reverse();
-    return its;
+    const MO_CmdContact place{.type = MO_CmdContact::CurveOnSurface, .curve = curve};
+    if (standing.node() != curve->surfaceNode)
+        return MoContact(PickRecord{place, DagNodeInstance(curve->surfaceNode), standing.isReversed()});
+    return MoContact(PickRecord{place, standing.instance(), standing.isReversed()}, standing.trimStage());
 }
 
 Input<MoContact> alsoAlong(const Input<MoContact>& standing, MO_Curve_on_Surface* part) {

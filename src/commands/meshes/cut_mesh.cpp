@@ -115,33 +115,47 @@ CutMesh* cutOf(const Dag_node* mesh) {
 template class CommandOf<CutMesh>;
 
 void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> to) {
+    const auto apart = [&](size_t i, size_t j) {
+        double sum = 0;
+        for (int k = 0; k < 3; ++k) {
+            const double low = from[i].min[k] - to[j].min[k], high = from[i].max[k] - to[j].max[k];
+            sum += low * low + high * high;
+            if (!from[i].middle || !to[j].middle) continue;
+            const double aside = (*from[i].middle)[k] - (*to[j].middle)[k];
+            sum += aside * aside;
+        }
+        return sum;
+    };
     struct Pair {
-        float apart;
-        int32_t from, to;
+        double apart;
+        size_t from, to;
         auto operator<=>(const Pair&) const = default;
     };
-    std::vector<Pair> pairs;
+    std::vector<Pair> all, nearest;
     for (size_t i = 0; i < from.size(); ++i)
-        for (size_t j = 0; j < to.size(); ++j) {
-            float apart = 0;
-            for (int k = 0; k < 3; ++k) {
-                const float low = from[i].min[k] - to[j].min[k], high = from[i].max[k] - to[j].max[k];
-                apart += low * low + high * high;
-                if (!from[i].middle || !to[j].middle) continue;
-                const float aside = (*from[i].middle)[k] - (*to[j].middle)[k];
-                apart += aside * aside;
-            }
-            pairs.push_back({apart, int32_t(i), int32_t(j)});
-        }
-    std::ranges::sort(pairs, [](const Pair& a, const Pair& b) {
-        return std::tie(a.apart, a.from, a.to) < std::tie(b.apart, b.from, b.to);
-    });
+        for (size_t j = 0; j < to.size(); ++j) all.push_back({apart(i, j), i, j});
+    std::ranges::sort(all, [](const Pair& a, const Pair& b) { return a < b; });
     std::vector<char> isGiven(from.size()), isTaken(to.size());
-    for (const Pair& pair : pairs) {
+    for (const Pair& pair : all) {
         if (isGiven[pair.from] || isTaken[pair.to]) continue;
         isGiven[pair.from] = isTaken[pair.to] = 1;
-        to[pair.to].isPicked = from[pair.from].isPicked;
+        nearest.push_back(pair);
     }
+
+    // Where a line was moved far, the larger side is nearest to what the other one was. All of them together tell.
+    const auto hasMoved = [](const Pair& pair) { return pair.apart > 0; };
+    const std::span moved(std::ranges::find_if(nearest, hasMoved), nearest.end());
+    for (bool isBetter = true; std::exchange(isBetter, false);)
+        for (size_t i = 0; i < moved.size(); ++i)
+            for (size_t j = 0; j < i; ++j) {
+                Pair &a = moved[i], &b = moved[j];
+                const double ab = apart(a.from, b.to), ba = apart(b.from, a.to);
+                if (ab + ba >= (a.apart + b.apart) * (1 - 1e-9)) continue;
+                std::swap(a.to, b.to);
+                a.apart = ab, b.apart = ba;
+                isBetter = true;
+            }
+    for (const Pair& pair : nearest) to[pair.to].isPicked = from[pair.from].isPicked;
 }
 
 std::shared_ptr<const CompactMesh> CutMesh::after(size_t stepCount, bool* areWhole) const {
@@ -166,6 +180,8 @@ std::shared_ptr<const CompactMesh> CutMesh::after(size_t stepCount, bool* areWho
             made.cuts = cut.pieceCount > 1 && areAnyPicked(pieces);
             if (made.cuts) made.mesh = std::make_shared<CompactMesh>(rest(cut, pieces, step.keepsPicked));
             left[i] = i + 1 < steps.size() ? made : Left();
+            // What the later steps have left was cut out of another mesh, also where nobody asks for it now.
+            std::fill(left.begin() + i + 1, left.end(), Left());
         }
         now = made.mesh;
         if (areWhole) *areWhole &= made.cuts;

@@ -92,5 +92,5 @@ bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<co
 /// without a mesh.
 std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_before_cuts(const Dag_node* node, int32_t& cuts);
 
-/// The marks of pieces go over to others: those whose boxes are nearest to each other belong together.
+/// The marks of pieces go over to others: those belong together whose boxes are nearest to each other, all in all.
 void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> to);

@@ -13,7 +13,6 @@ const CommandRow normal(ProjectOnMeshNormal::kNumber, kPlainCommand, makeCommand
 using Points = std::vector<qxLinear::Point>;
 
 std::vector<qxGeom::MeshLine> laid(ProjectOnMesh& command, const ReadMesh& mesh, const Points& points) {
-    if (command.vector) (*command.vector)->direction(command.direction);
     const double aside = MO_matrix_scale_length(mesh.toMesh(), command.tolerances.lines / 10, false);
     return meshLinesAlong(mesh.sorted(), points, command.direction * mesh.toMesh(), aside);
 }
@@ -45,6 +44,15 @@ int MeshProjectionOf<Kind>::run() {
 
 int ProjectOnMesh::validate() const {
     return vector || direction.length2() > 0 ? MeshProjectionOf::validate() : -3;
+}
+
+int ProjectOnMesh::run() {
+    std::vector<DagNodeInstance> all = {mesh.node.place()};
+    for (const CurveOntoMesh& its : curves) all.push_back(its.curve->instance());
+    qxLinear::Vector way = direction;
+    groupMoves.leadThrow(way, all);
+    if (!vector || !(*vector)->direction(direction)) direction = way;
+    return MeshProjectionOf::run();
 }
 
 template struct MeshProjectionOf<ProjectOnMesh>;

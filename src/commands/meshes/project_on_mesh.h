@@ -3,6 +3,7 @@
 #pragma once
 #include "base/linear/points.h"
 #include "commands/command.h"
+#include "commands/group_moves.h"
 #include "commands/meshes/mesh_input.h"
 #include "commands/tolerances.h"
 
@@ -37,8 +38,9 @@ struct MeshProjectionOf : CommandOf<Kind> {
     int run() override;
 };
 
-/// Along a direction, to the nearest layer.
-struct ProjectOnMesh final : MeshProjectionOf<ProjectOnMesh> {
+/// Along a direction, to the nearest layer. The direction stays as it is in the world, unless a construction vector leads it, or curves and
+/// mesh are moved as one.
+struct ProjectOnMesh final : LedByGroups<MeshProjectionOf<ProjectOnMesh>> {
     static constexpr int kNumber = 45;
     static constexpr const char* kGroupName = "meshProjGrp";
 
@@ -51,8 +53,10 @@ struct ProjectOnMesh final : MeshProjectionOf<ProjectOnMesh> {
         io("vector", vector);
         io("direction", direction);
         io("tolerances", tolerances, Since(2));
+        io("moves", groupMoves, NotCopied, Since(3));
     }
     int validate() const override;
+    int run() override;
 };
 extern template class CommandOf<ProjectOnMesh>;
 
