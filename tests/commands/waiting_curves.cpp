@@ -265,7 +265,7 @@ TEST_F(WaitingCurves, GapsGoAlongAllOfALineThatHasBeenOverTheBorder) {
     made->settings.trim = EndTrim::Surfaces;
     const MO_Command* const gap = install(std::move(made)).command();
     const auto before = placesOf(gap);
-    for (const double down : {-110., 0., -110., 0., -10., 0.}) {
+    for (const double down : {-110., 0., -10., -110., 0., -10., 0.}) {
         edit([&] { moveTo(std::span(&door, 1), {0, down}); });
         EXPECT_EQ(gap->status, 0) << down;
     }
