@@ -18,6 +18,7 @@
 #include "display/entities/displayables.h"
 #include "display/entities/space_points.h"
 #include "display/entities/vectors.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/forms.h"
@@ -302,6 +303,25 @@ TEST_F(DrawnSurfaces, PlainBlendsRunOnIntoBothSides) {
                 EXPECT_TRUE(order < 2 || left.curvature < 0.05) << left.curvature;
             }
         }
+}
+
+/// They leave a share of each panel behind, and stay there whichever way its lines run.
+TEST_F(DrawnSurfaces, BlendsKeepTheLinesThatTheyWereMovedTo) {
+    Dag_node *const low = sheet({0, -60, 0}, {100, 0, 0}, {0, 60, 0}), *const high =
+                                                                           sheet({0, 30, 20}, {100, 0, 0},
+                                                                                 {0, 60, 0});
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(DagNodeInstance(low), MO_CmdContact::AtV, 1.)};
+    made->second = {MoContact(DagNodeInstance(high), MO_CmdContact::AtV, 0.)};
+    made->movesLines = true, made->firstLine = 0.8, made->secondLine = 0.3;
+    const FreeformBlend& blend = install(std::move(made));
+    for (const UvChange way : {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap, UvChange::ReverseU}) {
+        for (Dag_node* panel : {low, high}) ASSERT_TRUE(mo_srf_node_reverse_dir(panel, way));
+        MSG_send_update();
+        const zq_mmbox* box = zq_box(DAG_get_zq_surface(blend.surfaces[0]));
+        EXPECT_NEAR(box->min[1], -12, 1e-6) << int(way);
+        EXPECT_NEAR(box->max[1], 48, 1e-6) << int(way);
+    }
 }
 
 /// From a ring round one pipe to a ring round another: the same blend, and the same ends cut off, wherever the pipes have their seams.

@@ -345,6 +345,24 @@ TEST_F(Flanges, RunRoundSlotsInSpansOfSomeLength) {
     }
 }
 
+/// Along a bonnet's bowed edge, which its sides cut askew: larger balls leave the panel after smaller ones.
+TEST_F(Flanges, ReachBothBordersWithAnyRadius) {
+    const double from[] = {-600, 90, 0}, middle[] = {0, 0, 0}, to[] = {600, 90, 0}, back[] = {0, 1, 0};
+    const ZqOwned<zq_spline> front(zq_bs_carc_3pt(from, middle, to));
+    Dag_node* const bonnet = DAG_new_surface_node(zq_srf_extr_bs(front.get(), back, 800, 0, 1), "bonnet");
+    DAG_insert_below(VO_getWorld(), bonnet);
+    for (const auto& [first, last] : {std::pair{5., 5.}, {5., 10.}, {10., 5.}}) {
+        auto made = std::make_unique<FilletFlange>();
+        made->edges = {MoContact(DagNodeInstance(bonnet), MO_CmdContact::AtV, 0)};
+        made->settings.radius = first, made->length.add(0, 15);
+        made->radius.add(0, first), made->radius.add(1, last);
+        const FilletFlange& flange = install(std::move(made));
+        ASSERT_TRUE(flange.fillet.value) << first;
+        for (const double v : {0., 1.})
+            EXPECT_NEAR(std::abs(at(flange.fillet, 0, v)[0]), 600, 1e-3) << first << " " << last;
+    }
+}
+
 /// The flange leans over more and more towards one end.
 TEST_F(Flanges, TurnOnTheirWay) {
     auto made = std::make_unique<FilletFlange>();

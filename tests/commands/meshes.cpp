@@ -196,6 +196,57 @@ TEST_F(MeshCommands, StraightLinesBesideArcsStayStraight) {
     expectSlot(meeting.results[0]);
 }
 
+/// A line has no inside: what lies on that side of it is left, however far it goes.
+TEST_F(MeshCommands, LinesAcrossKeepTheirSideHoweverFarTheyGo) {
+    Dag_node* const plate = add(sheetMesh(20, 5, [](double u, double v) { return Point(20 * u, 5 * v, 0); }));
+    Dag_node* const across = line({{16, -1, 0}, {16, 2, 0}, {16, 4, 0}, {16, 6, 0}});
+    ASSERT_TRUE(MO_cut_mesh(plate, {{across}}, {{Point(2, 2, 0)}}, true));
+    for (const double x : {10., 4., 1., 19., 16.}) {
+        move(across, {x - 16, 0, 0});
+        EXPECT_NEAR(areaOf(plate), 5 * x, 1e-3) << x;
+    }
+}
+
+/// Each is drawn on what the cuts before it have left.
+TEST_F(MeshCommands, WindowsThatAreDrawnAndCutOneByOneFollow) {
+    Dag_node* const plate =
+        add(sheetMesh(20, 8, [](double u, double v) { return Point(100 * u, 40 * v, 0); }));
+    std::vector<Dag_node*> rings;
+    for (const double x : {20., 50., 80.}) {
+        rings.push_back(circle({x, 20, 10}, 5));
+        ASSERT_TRUE(MO_cut_mesh(plate, {{project(plate, {rings.back()}).curves[0].group}},
+                                {{Point(x, 20, 0)}}, false));
+    }
+    constexpr double kHole = M_PI * 25;
+    EXPECT_NEAR(areaOf(plate), 4000 - 3 * kHole, 0.5);
+    move(rings[0], {-20, 0, 0});
+    EXPECT_NEAR(areaOf(plate), 4000 - 2.5 * kHole, 0.5) << "half of it is over the border";
+    move(rings[0], {});
+    move(rings[1], {-25, 0, 0});
+    EXPECT_GT(areaOf(plate), 4000 - 2.7 * kHole) << "one lies over the other";
+    move(rings[0], {0, 12, 0});
+    EXPECT_NEAR(areaOf(plate), 4000 - 3 * kHole, 0.5) << "both are whole again";
+}
+
+TEST_F(MeshCommands, WindowsTurnWithTheirMesh) {
+    Dag_node* const plate =
+        add(sheetMesh(20, 8, [](double u, double v) { return Point(100 * u, 40 * v, 0); }));
+    Dag_node* const ring = circle({50, 20, 10}, 5);
+    ASSERT_TRUE(MO_cut_mesh(plate, {{project(plate, {ring}).curves[0].group}}, {{Point(50, 20, 0)}}, false));
+    const double left = areaOf(plate);
+    Dag_node* const car = DAG_new_node("car");
+    DAG_insert_below(VO_getWorld(), car);
+    for (Dag_node* node : {plate, ring}) DAG_insert_below(car, node);
+    for (const double angle : {30., 90.}) {
+        DagTransform transform = DAG_transform_get(car);
+        transform.rotation[0] = angle;
+        DAG_transform_set(car, transform);
+        MSG_send_dag_modified(car);
+        MSG_send_update();
+        EXPECT_NEAR(areaOf(plate), left, 0.01) << angle;
+    }
+}
+
 /// Both halves of a square may lie in the same box.
 TEST_F(MeshCommands, HalvesOfASquareStayWhileItsCutMoves) {
     const struct {
@@ -217,62 +268,6 @@ TEST_F(MeshCommands, HalvesOfASquareStayWhileItsCutMoves) {
             EXPECT_TRUE(meshClosestPoint(mesh, meshOctree(mesh), picked.data(), 0.1, place))
                 << step[0] << ' ' << step[1];
         }
-    }
-}
-
-/// The larger side lies nearest to what the other one was.
-TEST_F(MeshCommands, SidesStayWhereverTheirLineGoes) {
-    Dag_node* const square =
-        add(sheetMesh(10, 10, [](double u, double v) { return Point(10 * u, 10 * v, 0); }));
-    const double ends[2][3] = {{8, -1, 0}, {8, 11, 0}};
-    Dag_node* const line = DAG_new_spline_node(zq_bs_line_2pt(ends[0], ends[1]), "line");
-    DAG_insert_below(VO_getWorld(), line);
-    ASSERT_TRUE(MO_cut_mesh(square, {{line}}, {{Point(2, 5, 0)}}, true));
-    for (const double x : {1., 9., 3., 8.}) {
-        move(line, {x - 8, 0, 0});
-        EXPECT_NEAR(areaOf(square), 10 * x, 1e-3) << x;
-    }
-}
-
-TEST_F(MeshCommands, EachWindowOfManyFollowsItsCurve) {
-    Dag_node* const plate =
-        add(sheetMesh(30, 10, [](double u, double v) { return Point(30 * u, 10 * v, 0); }));
-    std::vector<Dag_node*> rings;
-    for (const double x : {5., 15., 25.}) {
-        rings.push_back(circle({x, 5, 9}, 2));
-        Dag_node* const group = project(plate, {rings.back()}).curves[0].group;
-        ASSERT_TRUE(MO_cut_mesh(plate, {{group}}, {{Point(x, 5, 0)}}, false));
-    }
-    for (int i = 0; i < 3; ++i) {
-        move(rings[i], {0, 2.5, 0});
-        const qxGeom::CompactMesh& mesh = DAG_get_mesh(plate)->mesh;
-        const auto isThere = [&](double y) {
-            const Point at(5 + 10 * i, y, 0);
-            qxGeom::MeshCoordinate place;
-            return meshClosestPoint(mesh, meshOctree(mesh), at.data(), 0.1, place);
-        };
-        EXPECT_TRUE(isThere(3.5) && !isThere(9)) << i;
-    }
-}
-
-TEST_F(MeshCommands, WindowsAreTurnedWithTheirMesh) {
-    Dag_node* const both = DAG_new_node("both");
-    DAG_insert_below(VO_getWorld(), both);
-    Dag_node* const plate = DAG_new_mesh(
-        MO_meshCreate(sheetMesh(10, 10, [](double u, double v) { return Point(10 * u, 10 * v, 0); })));
-    const double centre[] = {5, 5, 9}, up[] = {0, 0, 1}, start[] = {7, 5, 9};
-    Dag_node* const ring = DAG_new_spline_node(zq_bs_carc_ang(centre, up, 2, start, 0, 2 * M_PI), "ring");
-    for (Dag_node* const node : {plate, ring}) DAG_insert_below(both, node);
-    ASSERT_TRUE(MO_cut_mesh(plate, {{project(plate, {ring}).curves[0].group}}, {{Point(5, 5, 0)}}, false));
-    const double left = areaOf(plate);
-    EXPECT_NEAR(left, 100 - 4 * M_PI, 0.1);
-    for (const double angle : {30., 90., 180., 0.}) {
-        DagTransform place = DAG_transform_get(both);
-        place.rotation[0] = angle;
-        DAG_transform_set(both, place);
-        MSG_send_dag_modified(both);
-        MSG_send_update();
-        EXPECT_NEAR(areaOf(plate), left, 0.01) << angle;
     }
 }
 

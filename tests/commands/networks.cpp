@@ -16,12 +16,14 @@
 #include "construction/points/points_in_space.h"
 #include "events/events.h"
 #include "files/scenes/merge.h"
+#include "geometry/edits/parameter_edits.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
@@ -41,6 +43,11 @@ class Networks : public WithCommands {
         Dag_node* node = DAG_new_spline_node(spline, "line");
         DAG_insert_below(VO_getWorld(), node);
         return MoContact(DagNodeInstance(node));
+    }
+    static MoContact cubic(const std::array<std::array<double, 3>, 4>& points) {
+        zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; i < 4; ++i) std::copy_n(points[i].data(), 3, curve->cv(i));
+        return on(add(curve));
     }
 };
 
@@ -159,6 +166,19 @@ TEST_F(Networks, SquaresKeepTheirAnglesBesideSurfaces) {
         return std::atan2(v[2], v[1]) * 180 / M_PI;
     };
     EXPECT_NEAR(slope(), steep, 1e-3);
+    for (const UvChange way : {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap}) {
+        ASSERT_TRUE(mo_srf_node_reverse_dir(plate, way));
+        MSG_send_update();
+        EXPECT_NEAR(slope(), steep, 1e-3) << "whichever side the plate shows";
+    }
+    Dag_node* const half = make("half");
+    for (const MoContact& side : square.sides) DAG_group_general(half, side.node(), true, true);
+    DagTransform mirrored;
+    mirrored.scale[0] = -1;
+    DAG_transform_set(half, mirrored);
+    MSG_send_dag_modified(half);
+    MSG_send_update();
+    EXPECT_NEAR(slope(), steep, 1e-3) << "also in a mirror across the edge";
     MO_cmd_edit(square.command(), [](BaseCommand& command) {
         static_cast<Square&>(command).angles = {180, 180};
         return true;
@@ -195,6 +215,58 @@ TEST_F(Networks, SquaresRunOnBesideCurvesThatDont) {
             EXPECT_EQ(square.left[side].gap > 1, !stay) << "how far it has left the curves is told";
         EXPECT_LT(square.left[0].gap, 0.01);
     }
+}
+
+/// Half a bonnet beside a fender. What the fender's curvature asks for can't be had beside curves that stay: that mustn't cost the shape.
+TEST_F(Networks, SquaresStayCalmWhereTheyCantRunOn) {
+    const std::array<std::array<double, 3>, 4> outer{{{85, 60, -8}, {65, 62, 2}, {35, 63, 8}, {0, 62, 10}}};
+    for (const double leap : {0.2, 1., 2.5}) {  // degrees, between the curves and the fender
+        zq_surface* fender = zq_bld_srf_Bez(3, 3, 1, 0);
+        for (int i = 0; i < 4; ++i) {
+            qxLinear::Vector way(-10 + 10. * i / 3, 15 + 2. * i / 3, -5 - 2. * i / 3);
+            const double turn = leap * M_PI / 180;
+            way = {way[0], way[1] * std::cos(turn) + way[2] * std::sin(turn),
+                   way[2] * std::cos(turn) - way[1] * std::sin(turn)};
+            for (int c = 0; c < 3; ++c)
+                fender->cv(i, 0)[c] = outer[i][c], fender->cv(i, 1)[c] = outer[i][c] + way[c];
+        }
+        Dag_node* const node = DAG_new_surface_node(fender, "fender");
+        DAG_insert_below(VO_getWorld(), node);
+        auto made = std::make_unique<Square>();
+        made->sides = {cubic({{{0, 0, 20}, {40, 0, 22}, {80, 0, 14}, {100, 0, 0}}}),
+                       cubic({{{100, 0, 0}, {100, 20, 0}, {95, 45, -3}, {85, 60, -8}}}),
+                       MoContact(DagNodeInstance(node), MO_CmdContact::AtV, 0),
+                       cubic({{{0, 62, 10}, {0, 45, 17}, {0, 20, 20}, {0, 0, 20}}})};
+        made->continuity = {0, 0, 2, 0};
+        const Square& square = install(std::move(made), Square::IsNotSmooth);
+        const zq_mmbox* box = zq_box(DAG_get_zq_surface(square.surface));
+        EXPECT_LT(box->max[0], 101) << leap;
+        EXPECT_LT(box->max[1], 64) << leap;
+    }
+}
+
+/// The line from the top of a wheel arch leads straight up to the shoulder.
+TEST_F(Networks, PanelsOverArchesAreCutInTheirMiddle) {
+    const double centre[] = {0, 0, 0}, across[] = {0, 1, 0}, start[] = {-35, 0, 0};
+    auto made = std::make_unique<CurveNet>();
+    made->curves = {on(add(zq_bs_carc_ang(centre, across, 35, start, 0, M_PI))),
+                    cubic({{{-65, -15, 60}, {-30, -5, 66}, {30, -5, 66}, {65, -15, 60}}})};
+    for (const double side : {-1., 1.}) {
+        made->curves.emplace_back(
+            cubic({{{35 * side, 0, 0}, {45 * side, -2, 0}, {60 * side, -4, 0}, {70 * side, -5, 0}}}));
+        made->curves.emplace_back(
+            cubic({{{70 * side, -5, 0}, {70 * side, 2, 25}, {68 * side, -1, 50}, {65 * side, -15, 60}}}));
+    }
+    const CurveNet& net = install(std::move(made));
+    double nearest = HUGE_VAL;
+    for (Dag_node* patch : net.surfaces) {
+        const zq_surface& s = *DAG_get_zq_surface(patch);
+        for (const double u : {s.u.start(), s.u.end()})
+            for (const double v : {s.v.start(), s.v.end()})
+                if (const auto corner = at(s, u, v); corner[2] > 62)
+                    nearest = std::min(nearest, std::abs(corner[0]));
+    }
+    EXPECT_LT(nearest, 0.01);
 }
 
 TEST_F(Networks, PatchworksFollowTheirCurves) {

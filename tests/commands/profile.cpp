@@ -8,6 +8,7 @@
 
 #include "application/change.h"
 #include "commands/surfaces/skin.h"
+#include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -281,6 +282,34 @@ TEST_F(ProfileCommand, LimitsTakeAPartOfTheWholeSurface) {
             EXPECT_LT(distance(ends[!isTurned], onRail(limits[1])), 1e-6);
             EXPECT_LT(distance(middle, onRail((limits[0] + limits[1]) / 2)), 5);
         }
+}
+
+/// A ribbon that turns on its way, and one that stands upright to a direction.
+TEST_F(ProfileCommand, GoesAlongWithTheGroupOfItsCurves) {
+    for (const ProfileMode mode : {ProfileMode::Free, ProfileMode::Upright}) {
+        Dag_node *const drawn = line({{{0, 0, 0}}, {{0, 10, 2}}}), *const along =
+                                                                       line({{{0, 0, 0}}, {{80, 0, 30}}});
+        auto made = std::make_unique<Profile>();
+        made->profiles = {on(drawn)}, made->rail = {on(along)};
+        made->mode = mode, made->stations = {{0, 1, 1, 0}, {1, 1, 1, 30}};
+        const Profile& profile = install(std::move(made));
+        ASSERT_EQ(profile.surfaces.size(), 1U);
+        const auto corner = [&] {
+            const ZqOwned<zq_surface> shown = MO_copy_world_surface(profile.surfaces[0]);
+            return nurbs::pointAt(*shown, shown->u.end(), shown->v.end());
+        };
+        const qxLinear::Point before = corner();
+        Dag_node* const group = make("half");
+        for (Dag_node* node : {drawn, along}) DAG_group_general(group, node, true, true);
+        DagTransform mirrored, turned;
+        mirrored.scale[0] = -1, turned.rotation[0] = 30, turned.rotation[1] = 50;
+        for (const DagTransform& place : {mirrored, turned, DagTransform()}) {
+            DAG_transform_set(group, place);
+            MSG_send_dag_modified(group);
+            MSG_send_update();
+            EXPECT_LT(distance(corner(), before * DAG_transform_to_matrix(place)), 1e-3) << int(mode);
+        }
+    }
 }
 
 }  // namespace

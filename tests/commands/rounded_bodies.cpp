@@ -1,7 +1,6 @@
 // Drawn bodies times ways to round them, all judged by one measure: what is called a success has no gap.
 #include <functional>
 #include <map>
-#include <set>
 #include <sstream>
 #include <tuple>
 
@@ -325,11 +324,7 @@ class RoundedBodies : public WithBodies {
     }
 };
 
-TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
-    // Inner and outer edges of four sizes meet there.
-    std::set<std::string> open;
-    for (const char* name : {"boss", "drafted boss", "rib", "pocket"})
-        open.insert(std::string(name) + ": 1, 4, 2 and 3 in turn");
+TEST_F(RoundedBodies, AreClosed) {
     for (const auto& [name, body] : bodies())
         for (const Way& way : ways()) {
             const std::string title = std::string(name) + ": " + way.name;
@@ -340,8 +335,8 @@ TEST_F(RoundedBodies, AreClosedOrSayWhereTheyArent) {
                     edge(e.from, e.to, radius);
                 });
                 const Measure found = measure();
-                EXPECT_EQ(found.status != 0, open.contains(title)) << title << " " << at[0];
-                if (found.status == 0) expectClosed(found, title);
+                EXPECT_EQ(found.status, 0) << title << " " << at[0];
+                expectClosed(found, title);
             }
         }
 }

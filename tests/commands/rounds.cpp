@@ -269,6 +269,46 @@ TEST_F(Rounds, RunOnAlongSmoothRims) {
     const double area = w * d - 4 * R * R * (1 - pi / 4), length = 2 * (w + d) - R * (8 - 2 * pi);
     EXPECT_NEAR(run(), h * area - along(length, r) + around(r), 5);
 }
+/// An angle whose plates have round corners: in the bend the ball leaves the sides' own faces, and comes back to them before the next
+/// corner.
+TEST_F(Rounds, RunRoundTheBendOfABracket) {
+    const double l = 60, h = 40, w = 30, t = 4, corner = 8, r = 1, added = 1 - pi / 4;
+    const Outline side{{0, 0, 0}, {l, 0, 0}, {l, 0, t}, {t, 0, t}, {t, 0, h}, {0, 0, h}};
+    Outline back = side;
+    for (Place& place : back) place[1] = w;
+    for (const double bend : {2., 5.}) {
+        faces.clear(), edges.clear();
+        face({side}), face({back});
+        for (size_t i = 0; i < side.size(); ++i)
+            face({{side[i], side[(i + 1) % side.size()], back[(i + 1) % side.size()], back[i]}});
+        edge(side[3], back[3], bend);
+        for (const Outline& its : {side, back}) {
+            for (const int i : {1, 4}) edge(its[i], its[i + 1], corner);
+            for (const int i : {2, 3}) edge(its[i], its[i + 1], r);
+        }
+        for (const int i : {2, 4}) edge(side[i], back[i], r);
+        // What the rim takes goes along the way of its middle.
+        const double deep = r * (10 - 3 * pi) / (3 * (4 - pi)),
+                     length =
+                         2 * (l + h + w - 2 * t - 2 * bend - 4 * corner) + pi * (bend + 2 * corner - deep);
+        EXPECT_NEAR(run(),
+                    w * (l * t + (h - t) * t + added * bend * bend) - 4 * added * corner * corner * t -
+                        added * r * r * length,
+                    1)
+            << bend;
+    }
+}
+/// A hole's corners lie in the way of the outer rim only as long as they are sharp.
+TEST_F(Rounds, RunRoundThinWallsWithRoundCorners) {
+    const double w = 240, d = 160, h = 30, t = 3, R = 13, r = 1, added = 1 - pi / 4;
+    const Outline foot = rectangle(0, 0, w, d, 0), floor = rectangle(t, t, w - t, d - t, t);
+    face({foot}), face({lifted(foot, h), lifted(floor, h - t)}), face({floor});
+    walls(foot, h), walls(floor, h - t);
+    uprights(foot, h, R), uprights(floor, h - t, R - t), rim(lifted(foot, h), r);
+    const double outer = w * d - 4 * added * R * R,
+                 inner = (w - 2 * t) * (d - 2 * t) - 4 * added * (R - t) * (R - t);
+    EXPECT_NEAR(run(), h * outer - (h - t) * inner - along(2 * (w + d) - (8 - 2 * pi) * R, r) + around(r), 5);
+}
 /// The rims are wider than the walls between them.
 TEST_F(Rounds, LeaveOutThoseInTheWay) {
     const Outline foot = rectangle(0, 0, 100, 60, 0);

@@ -446,7 +446,9 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
     // It begins at the wall's foot. A search all over the panel misses rings within one patch, but finds what begins elsewhere.
     its.near = middle->foot.at;
     auto fillets = MS_fillet_sides(panel, stands.side(), its);
-    if (fillets.empty() || sizeOf(fillets[0]) < 0.9 * middle->length) {
+    // From there a law's ball comes only as far as one of its mean size does.
+    if (fillets.empty() || sizeOf(fillets[0]) < 0.9 * middle->length ||
+        (options.law && !fillets[0].isWhole)) {
         its.near.reset();
         for (auto& other : MS_fillet_sides(panel, stands.side(), its)) fillets.push_back(std::move(other));
     }

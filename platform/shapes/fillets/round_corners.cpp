@@ -115,6 +115,36 @@ bool Rounding::takes(const Strip& strip, const Point& place, bool withEdge) cons
                (withEdge ? -1 : 1) * reach() * across.distance;
 }
 
+std::vector<Rounding::CutCorner> Rounding::cutCornersOf(const zq_boundary& hole) const {
+    std::vector<CutCorner> cut;
+    const auto cutBy = [&](int edge, const Point& corner) {
+        const zq_surface& fillet = *filletOf(edge).surface;
+        const double end = startsAt(edge, corner) ? fillet.v.start() : fillet.v.end();
+        CutCorner its{corner, 0, {}};
+        constexpr int kPlaces = 8;
+        for (int i = 0; i <= kPlaces; ++i)
+            its.section.push_back(nurbs::pointAt(
+                fillet, std::lerp(fillet.u.start(), fillet.u.end(), double(i) / kPlaces), end));
+        its.size = std::min(distance(its.section.front(), corner), distance(its.section.back(), corner));
+        cut.push_back(std::move(its));
+    };
+    zq_for_ring(hole.first, [&](const zq_tedge* part) {
+        const nurbs::TrimCurve curve(part);
+        double uv[2];
+        Point corner;
+        if (!curve || !curve.at(curve.start(), uv, corner.data())) return;
+        for (int i = 0; i < static_cast<int>(m_tasks.size()); ++i) {
+            const auto leansOn = [&](int face) { return m_faces[face]->surface == hole.face->surface; };
+            const auto isHere = [&](const Point& end) { return distance(end, corner) < reach(); };
+            if (m_courses[i].hasCorners && filletOf(i).surface &&
+                std::ranges::none_of(m_courses[i].faces, leansOn) &&
+                std::ranges::any_of(m_courses[i].ends, isHere))
+                cutBy(i, corner);
+        }
+    });
+    return cut;
+}
+
 bool Rounding::takesHoles(const Strip& strip) const {
     const zq_face& face = **std::ranges::find(m_faces, strip.face, &zq_face::surface);
     const zq_mmbox& edge = *zq_box(m_tasks[strip.edge].curve);
@@ -123,9 +153,21 @@ bool Rounding::takesHoles(const Strip& strip) const {
             if (place[c] < edge.min[c] - strip.width || place[c] > edge.max[c] + strip.width) return false;
         return true;
     };
+    const auto takesPlace = [&](const Point& place) { return isNear(place) && takes(strip, place); };
     bool takesOne = false;
     zq_for_ring(face.outer, [&](const zq_boundary* hole) {
         if (hole == face.outer || takesOne) return;
+        const std::vector<CutCorner> corners = cutCornersOf(*hole);
+        const auto isCutOff = [&](const Point& place) {
+            return std::ranges::any_of(
+                corners, [&](const CutCorner& its) { return distance(place, its.at) < its.size; });
+        };
+        for (const CutCorner& its : corners) {
+            const auto isHere = [&](const Point& end) { return distance(end, its.at) < reach(); };
+            // A rim of the hole itself goes round its corners.
+            if (std::ranges::none_of(m_courses[strip.edge].ends, isHere))
+                takesOne |= std::ranges::any_of(its.section, takesPlace);
+        }
         zq_for_ring(hole->first, [&](const zq_tedge* part) {
             const nurbs::TrimCurve curve(part);
             constexpr int kPlaces = 8;
@@ -134,7 +176,7 @@ bool Rounding::takesHoles(const Strip& strip) const {
                 Point place;
                 takesOne =
                     curve.at(std::lerp(curve.start(), curve.end(), double(i) / kPlaces), uv, place.data()) &&
-                    isNear(place) && takes(strip, place);
+                    !isCutOff(place) && takesPlace(place);
             }
         });
     });

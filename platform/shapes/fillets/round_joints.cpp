@@ -52,7 +52,7 @@ void Rounding::rollOverJoints() {
             for (const bool withOwn : {true, false}) {  // all of it may lie under the fillet
                 if (own.status != RoundStatus::HasNoRoom) break;
                 const int face = m_courses[edge].faces[side];
-                Ground ground = groundOf(run, false);
+                Ground ground = groundOf(run, Ground::Faces::AsTheyAre);
                 const size_t count = ground.sides[side].size();
                 for (const auto& [next, isTurned] : neighbours[face])
                     if (next != m_courses[edge].faces[1 - side])

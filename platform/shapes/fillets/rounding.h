@@ -69,6 +69,9 @@ class Rounding {
 
     /// What a ball leans on all along a run.
     struct Ground {
+        /// What an inner edge's fillet adds to the faces beside it is no part of them yet: there their whole surfaces count. Those that
+        /// other fillets have cut stay within their borders, or are whole but for what lies below these.
+        enum class Faces { AsTheyAre, WholeOrCut, Whole };
         std::vector<SideFace> sides[2];
         std::vector<UvRegion> cut;
     };
@@ -90,10 +93,10 @@ class Rounding {
     bool isCrumb(const RoundRun& run, const RoundRun::Step& step) const;
     /// Before a bend that is narrower than the ball it has stopped, and some of the edges have none of it.
     bool goesAlongAll(const RoundRun& run, const zq_surface& fillet) const;
-    /// Faces above inner edges lack what the fillets there add to them: with `isWhole` all of their surfaces count.
-    Ground groundOf(const RoundRun& run, bool isWhole) const;
+    Ground groundOf(const RoundRun& run, Ground::Faces which) const;
     /// As far as the fillets that lead on from it leave it.
-    void addFace(const RoundRun& run, int edge, int which, Ground& ground, int side, bool isWhole) const;
+    void addFace(const RoundRun& run, int edge, int which, Ground& ground, int side,
+                 Ground::Faces faces) const;
     static bool isTurnedBeside(const SurfaceFillet& fillet, const SideFace& wall);
     /// The radii of all its edges, by the share of the fillet's way. Near corners one passes over to the next.
     std::function<double(double)> lawOf(const RoundRun& run) const;
@@ -127,6 +130,13 @@ class Rounding {
     Strip stripOf(int edge, int side) const;
     /// The place is gone with the strip. `withEdge`: also one on its edge, up to which another fillet may take all that there is on a grid.
     bool takes(const Strip& strip, const qxLinear::Point& place, bool withEdge = false) const;
+    /// A fillet that ends on the face, in a hole's corner, rounds that: the hole ends at its section there.
+    struct CutCorner {
+        qxLinear::Point at;
+        double size;  ///< so far along the hole's edges
+        std::vector<qxLinear::Point> section;
+    };
+    std::vector<CutCorner> cutCornersOf(const zq_boundary& hole) const;
     /// A hole in the face lies where the fillet takes it away.
     bool takesHoles(const Strip& strip) const;
     /// Those that would run over holes. Of two that lie over each other on a face the wider one has no room, or the later one.

@@ -9,6 +9,7 @@
 #include "base/os/tasks.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
@@ -81,11 +82,34 @@ struct LineOnFace {
     const zq_surface* fillet;
     int side;
 };
-/// What fillets have left of a face behind their lines. False where nothing is; null where they don't cut it.
-bool partBehind(const zq_face& face, std::span<const LineOnFace> lines, double gap, UvRegion& part) {
+/// Both ways on straight ahead from a line's ends, up to the surface's borders.
+void addWaysOn(const zq_surface& surface, const zq_spline& line, std::vector<ZqOwned<zq_spline>>& further) {
+    const double low[] = {surface.u.start(), surface.v.start()}, high[] = {surface.u.end(), surface.v.end()};
+    for (const bool atEnd : {false, true}) {
+        double uv[3], way[3], to[2], room = HUGE_VAL;
+        if (zq_eval_bs_1(atEnd ? line.end() : line.start(), &line, uv, way) != 0) continue;
+        for (const int c : {0, 1}) {
+            if (!atEnd) way[c] = -way[c];
+            if (way[c] != 0) room = std::min(room, ((way[c] > 0 ? high : low)[c] - uv[c]) / way[c]);
+        }
+        if (!(room > 0) || room == HUGE_VAL) continue;
+        for (const int c : {0, 1}) to[c] = uv[c] + room * way[c];
+        further.emplace_back(zq_bs_line_2pt(uv, to, 2));
+    }
+}
+
+/// What fillets have left of a face behind their lines. False where nothing is; null where they don't cut it. With `goesOn` they lead on to
+/// the surface's borders.
+bool partBehind(const zq_face& face, std::span<const LineOnFace> lines, double gap, UvRegion& part,
+                bool goesOn = false) {
     if (lines.empty()) return true;
     std::vector<const zq_spline*> curves;
-    for (const LineOnFace& line : lines) curves.push_back(line.contact->line.get());
+    std::vector<ZqOwned<zq_spline>> further;
+    for (const LineOnFace& line : lines) {
+        curves.push_back(line.contact->line.get());
+        if (goesOn) addWaysOn(*face.surface, *line.contact->line, further);
+    }
+    for (const auto& line : further) curves.push_back(line.get());
     std::vector<UvRegion> regions = MO_uv_regions(&face, curves, gap);
     if (regions.size() < 2) return true;
     for (const double near : {1., 0.1, 0.01}) {  // two lines may leave a strip between them
@@ -371,8 +395,9 @@ bool Rounding::rollFurther(int edge) {
 
 bool Rounding::rollAlong(const RoundRun& run, double runsOn) {
     // What an inner edge's fillet adds to the face above is no part of that yet, so the ball may need all of its surface.
-    return rollOn(groundOf(run, false), run, runsOn) ||
-           (run.steps.size() > 1 && rollOn(groundOf(run, true), run, runsOn));
+    return rollOn(groundOf(run, Ground::Faces::AsTheyAre), run, runsOn) ||
+           (run.steps.size() > 1 && (rollOn(groundOf(run, Ground::Faces::WholeOrCut), run, runsOn) ||
+                                     rollOn(groundOf(run, Ground::Faces::Whole), run, runsOn)));
 }
 
 bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) {
@@ -440,13 +465,13 @@ bool Rounding::goesAlongAll(const RoundRun& run, const zq_surface& fillet) const
            });
 }
 
-Rounding::Ground Rounding::groundOf(const RoundRun& run, bool isWhole) const {
+Rounding::Ground Rounding::groundOf(const RoundRun& run, Ground::Faces which) const {
     Ground ground;
     const int lead = run.steps[0].edge;
     int at[2];
     for (const int side : {0, 1}) {
         at[side] = m_courses[lead].faces[side];
-        addFace(run, lead, side, ground, side, isWhole);
+        addFace(run, lead, side, ground, side, which);
     }
     for (size_t i = 0; i < run.steps.size(); ++i) {
         const RoundRun::Step& step = run.steps[i];
@@ -459,14 +484,14 @@ Rounding::Ground Rounding::groundOf(const RoundRun& run, bool isWhole) const {
         const RoundCourse& here = m_courses[step.edge];
         const SideFace wall{m_faces[at[left]]->surface, nullptr, here.isInside[here.faces[1] == at[left]]};
         ground.sides[left].push_back({odd.surface.get(), nullptr, isTurnedBeside(odd, wall)});
-        if (next != lead) addFace(run, next, there, ground, left, isWhole);
+        if (next != lead) addFace(run, next, there, ground, left, which);
         at[left] = faces[there];
     }
     return ground;
 }
 
 void Rounding::addFace(const RoundRun& run, int edge, int which, Ground& ground, int side,
-                       bool isWhole) const {
+                       Ground::Faces faces) const {
     const zq_face* face = m_faces[m_courses[edge].faces[which]];
     if (std::ranges::find(ground.sides[side], face->surface, &SideFace::surface) != ground.sides[side].end())
         return;
@@ -480,9 +505,12 @@ void Rounding::addFace(const RoundRun& run, int edge, int which, Ground& ground,
     }
     const bool isTurned = m_courses[edge].isInside[which];
     UvRegion part;
-    if (!partBehind(*face, lines, reach(), part)) return;
+    const bool isWhole = faces == Ground::Faces::Whole && !lines.empty();
+    const ZqOwnedFaces whole(isWhole ? zq_face_srf(face->surface) : nullptr);
+    if (!partBehind(isWhole ? *whole : *face, lines, reach(), part, isWhole)) return;
     if (!part) {
-        ground.sides[side].push_back({face->surface, isWhole && lines.empty() ? nullptr : face, isTurned});
+        const bool isFree = faces != Ground::Faces::AsTheyAre && lines.empty();
+        ground.sides[side].push_back({face->surface, isFree ? nullptr : face, isTurned});
         return;
     }
     zq_for_ring(part.get(), [&](const zq_face* left) {

@@ -497,12 +497,14 @@ double Net::workOfStep() const {
 double Net::solve() {
     if (m_moving == 0) return 0;
     constexpr double kEnough = 0.1, kProgress = 0.8, kGreatProgress = 0.1, kCalmer = 600, kFreer = 0.1;
+    constexpr double kMuchFarther = 2, kMuchNearer = 0.1;
     constexpr int kPasses = 20, kMostInVain = 4;  // a calmer step still leads back to the start in the end
     const Matrix3Xd now = m_points;
     if (isWhole() && !m_start.isApprox(m_points, 1e-12)) {  // the inside follows its edges first
         PointEquations none(m_asked, m_reach);
         step(none, 1);
     }
+    const auto wayTo = [&](const Matrix3Xd& points) { return (points - now).norm(); };
     Matrix3Xd best = m_points;
     double least = std::numeric_limits<double>::infinity();
     double calm = 1 / (m_points.colwise() - m_points.col(0)).colwise().squaredNorm().maxCoeff();
@@ -521,6 +523,10 @@ double Net::solve() {
             continue;
         }
         const double progress = isLong ? kGreatProgress : kProgress;
+        // Where joints contradict each other, the inside would leave its place for a little more of what can't be had.
+        const bool drifts = pass > 1 && isWhole() && off.worst >= kEnough && off.sum > kMuchNearer * least &&
+                            wayTo(m_points) > kMuchFarther * wayTo(best);
+        if (drifts) break;
         const bool isDone = off.worst < kEnough || (off.sum > progress * least && !tooFar);
         if (off.sum < least) inVain = 0;
         best = m_points, least = off.sum;

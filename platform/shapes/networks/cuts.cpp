@@ -149,7 +149,11 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face, bool atRoundCorne
     const Place from =
         isBulge ? Place{bulge, middle.value_or(graph.middleOf(face.sides[bulge]))} : Place{last, 1};
     const Point at = pointAt(graph, face.sides[from.side], from.share);
-    const Vector normal = isBulge ? roundest->normal : sharpest->normal;
+    Vector normal = isBulge ? roundest->normal : sharpest->normal;
+    if (isBulge) {  // that of its end would lead the line aside
+        const Vector there = graph.groundAt(face.sides[bulge], from.share, JointOrder::Tangent).normal;
+        normal = dot(there, normal) < 0 ? -there : there;
+    }
     std::vector<Vector> ways{wayAt(graph, face.sides[last], true), -wayAt(graph, face.sides[next], false)};
     if (isBulge) {
         constexpr double kBeside = 0.01;

@@ -94,7 +94,7 @@ VoStatusCode VoDagNode::scalePivotOut(double& x, double& y, double& z) const {
     return read(dagNode(), &DagTransform::scalePivotPlusTranslation, x, y, z);
 }
 
-/// A command may do as it likes with its own, and what it has only changed or cut stays where it is put.
+/// A command may do as it likes with its own, and what it has only changed stays where it is put.
 void api::letStay(const Dag_node* node) {
     if (MO_cmd_current()) return;
     MO_cmd_delete_users(node, NodeUse::Made, [](const MO_Command& maker) {

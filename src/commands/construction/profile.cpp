@@ -179,7 +179,19 @@ void Profile::showConstruction(const zq_surface& made) {
     showIn(profileGroup, "profile", profilesShown, std::move(profiles), "spline");
 }
 
+/// Also while another mode needs no direction: users may come back to it. A mirror image turns the other way.
+void Profile::followGroups() {
+    std::vector<Input<MoContact>> inputs;
+    for (const CurveChain& chain : profiles)
+        inputs.insert(inputs.end(), chain.curves.begin(), chain.curves.end());
+    inputs.insert(inputs.end(), rail.begin(), rail.end());
+    const auto move = groupMoves.lead(direction, inputs);
+    if (!move || !(move->det3x3() < 0)) return;
+    for (SweepStation& station : stations) station.turn = -station.turn;
+}
+
 int Profile::run() {
+    followGroups();
     ZqOwned<zq_spline> along = partOf(rail, false, {});
     if (!along) return NotMade;
     const std::vector<ZqOwned<zq_spline>> drawn = drawnProfiles(*along);

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "commands/construction/chains.h"
+#include "commands/group_moves.h"
 #include "commands/tolerances.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -24,7 +25,7 @@ enum class ProfileMode : int32_t {
     GroundGrownToSurface = 14,
 };
 
-struct Profile final : CommandOf<Profile> {
+struct Profile final : LedByGroups<CommandOf<Profile>> {
     static constexpr int kNumber = 68;
     enum Status : int { NotMade = 1 };
 
@@ -83,11 +84,13 @@ struct Profile final : CommandOf<Profile> {
         io("deviation", deviation, NotCopied);
         io("message", message, NotCopied);
         io("tolerances", tolerances);
+        io("groupMoves", groupMoves, NotCopied, Since(2));
     }
     int validate() const override;
     int run() override;
 
  private:
+    void followGroups();
     bool isOnGround() const { return mode == ProfileMode::OnGround || mode >= ProfileMode::GroundToCurve; }
     double touchingPlace(const zq_spline& profile, const zq_spline& along, double reach) const;
     SweepTarget target(double place) const;

@@ -6,6 +6,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
+#include "commands/new_parameters.h"
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
@@ -167,6 +168,18 @@ int FreeformBlend::run() {
     };
     if (movesLines) move(first, firstLine), move(second, secondLine);
     return build({});
+}
+
+/// Moved lines stay where they are.
+bool FreeformBlend::onNewParameters(Dag_node* node, const NewParameters& parameters) {
+    const auto follow = [&](const std::vector<Input<MoContact>>& side, double& share) {
+        const bool isOnIt = side.size() == 1 && side[0]->node() == node && side[0]->contact().isLine();
+        if (!isOnIt || !parameters.isReversed(side[0]->contact().type == MO_CmdContact::AtV)) return false;
+        share = 1 - share;
+        return true;
+    };
+    const bool hasFirst = follow(first, firstLine), hasSecond = follow(second, secondLine);
+    return hasFirst || hasSecond;
 }
 
 int ProfileBlend::validate() const {

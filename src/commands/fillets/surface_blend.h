@@ -60,6 +60,7 @@ struct FreeformBlend final : BlendOf<FreeformBlend> {
         laterFields(io);
     }
     int run() override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
 };
 extern template class CommandOf<FreeformBlend>;
 

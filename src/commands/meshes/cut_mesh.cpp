@@ -59,6 +59,25 @@ struct Cutting {
         return meshCut(mesh, *places, lines, tolerance, runOn);
     }
 
+    /// From border to border, and none has a bay: such lines have no inside that could tell their sides.
+    bool lieAcross(const Curves& curves) const {
+        constexpr double kRightAngle =
+            0.9;  // so much nearer to each other are the ends of an arc than it is long
+        std::vector<Point> ends;
+        for (const std::vector<Point>& curve : curves)
+            ends.push_back(curve.front()), ends.push_back(curve.back());
+        const auto isAlone = [&](const Point& end) {
+            return std::ranges::count_if(
+                       ends, [&](const Point& other) { return distance(end, other) <= runOn; }) == 1;
+        };
+        return std::ranges::all_of(curves, [&](const std::vector<Point>& curve) {
+            double length = 0;
+            for (size_t i = 1; i < curve.size(); ++i) length += distance(curve[i - 1], curve[i]);
+            return distance(curve.front(), curve.back()) >= kRightAngle * length &&
+                   (isAlone(curve.front()) || isAlone(curve.back()));
+        });
+    }
+
     AffineMatrix toMesh;
     double lineTolerance;  ///< in the world
     double tolerance, runOn;
@@ -114,48 +133,45 @@ CutMesh* cutOf(const Dag_node* mesh) {
 
 template class CommandOf<CutMesh>;
 
-void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> to) {
-    const auto apart = [&](size_t i, size_t j) {
-        double sum = 0;
+void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> to, bool asWhole) {
+    struct Pair {
+        float apart;
+        int32_t from, to;
+        auto operator<=>(const Pair&) const = default;
+    };
+    const auto apart = [&](int32_t i, int32_t j) {
+        float sum = 0;
         for (int k = 0; k < 3; ++k) {
-            const double low = from[i].min[k] - to[j].min[k], high = from[i].max[k] - to[j].max[k];
+            const float low = from[i].min[k] - to[j].min[k], high = from[i].max[k] - to[j].max[k];
             sum += low * low + high * high;
             if (!from[i].middle || !to[j].middle) continue;
-            const double aside = (*from[i].middle)[k] - (*to[j].middle)[k];
+            const float aside = (*from[i].middle)[k] - (*to[j].middle)[k];
             sum += aside * aside;
         }
         return sum;
     };
-    struct Pair {
-        double apart;
-        size_t from, to;
-        auto operator<=>(const Pair&) const = default;
-    };
-    std::vector<Pair> all, nearest;
-    for (size_t i = 0; i < from.size(); ++i)
-        for (size_t j = 0; j < to.size(); ++j) all.push_back({apart(i, j), i, j});
-    std::ranges::sort(all, [](const Pair& a, const Pair& b) { return a < b; });
+    std::vector<Pair> all, pairs;
+    for (int32_t i = 0; i < std::ssize(from); ++i)
+        for (int32_t j = 0; j < std::ssize(to); ++j) all.push_back({apart(i, j), i, j});
+    std::ranges::sort(all, [](const Pair& a, const Pair& b) {
+        return std::tie(a.apart, a.from, a.to) < std::tie(b.apart, b.from, b.to);
+    });
     std::vector<char> isGiven(from.size()), isTaken(to.size());
     for (const Pair& pair : all) {
         if (isGiven[pair.from] || isTaken[pair.to]) continue;
         isGiven[pair.from] = isTaken[pair.to] = 1;
-        nearest.push_back(pair);
+        pairs.push_back(pair);
     }
-
-    // Where a line was moved far, the larger side is nearest to what the other one was. All of them together tell.
-    const auto hasMoved = [](const Pair& pair) { return pair.apart > 0; };
-    const std::span moved(std::ranges::find_if(nearest, hasMoved), nearest.end());
-    for (bool isBetter = true; std::exchange(isBetter, false);)
-        for (size_t i = 0; i < moved.size(); ++i)
-            for (size_t j = 0; j < i; ++j) {
-                Pair &a = moved[i], &b = moved[j];
-                const double ab = apart(a.from, b.to), ba = apart(b.from, a.to);
-                if (ab + ba >= (a.apart + b.apart) * (1 - 1e-9)) continue;
+    for (bool isBetter = asWhole; std::exchange(isBetter, false);)
+        for (Pair& a : pairs)
+            for (Pair& b : pairs) {
+                const float ab = apart(a.from, b.to), ba = apart(b.from, a.to);
+                if (&a == &b || ab + ba >= (a.apart + b.apart) * 0.9999F) continue;
                 std::swap(a.to, b.to);
                 a.apart = ab, b.apart = ba;
                 isBetter = true;
             }
-    for (const Pair& pair : nearest) to[pair.to].isPicked = from[pair.from].isPicked;
+    for (const Pair& pair : pairs) to[pair.to].isPicked = from[pair.from].isPicked;
 }
 
 std::shared_ptr<const CompactMesh> CutMesh::after(size_t stepCount, bool* areWhole) const {
@@ -175,7 +191,7 @@ std::shared_ptr<const CompactMesh> CutMesh::after(size_t stepCount, bool* areWho
         } else {
             const qxGeom::MeshCut cut = cutting.cut(now ? *now : *uncut, made.curves);
             std::vector<MeshPiece> pieces = piecesOf(cut);
-            MO_match_mesh_pieces(step.pieces, pieces);
+            MO_match_mesh_pieces(step.pieces, pieces, cutting.lieAcross(made.curves));
             // Curves that no longer cut anything off leave the mesh whole.
             made.cuts = cut.pieceCount > 1 && areAnyPicked(pieces);
             if (made.cuts) made.mesh = std::make_shared<CompactMesh>(rest(cut, pieces, step.keepsPicked));
@@ -194,6 +210,14 @@ int CutMesh::run() {
     const std::shared_ptr<const CompactMesh> now = after(steps.size(), &areWhole);
     qxDMA::replaceTriangles(mesh, now ? *now : *uncut);
     return areWhole ? 0 : 1;
+}
+
+void CutMesh::onDagModified(Dag_node* node) {
+    if (VO_undo_is_active() || node == mesh.value) return;
+    // Whoever reads what a cut has left came behind the curves that it runs along.
+    for (const MO_Command* drawer : MO_cmd_users(node, NodeUse::Made))
+        for (MO_Command* reader : MO_cmd_users(mesh, NodeUse::Read))
+            if (reader->serial > drawer->serial) MO_cmd_modified(reader);
 }
 
 bool CutMesh::onDagDeleted(Dag_node* node) {

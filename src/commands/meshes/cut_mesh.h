@@ -75,6 +75,8 @@ struct CutMesh final : CommandOf<CutMesh> {
     int undo() override;
     /// A transform that is written into the mesh goes into all that is known of it.
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
+    /// Curves that were laid onto what an early cut had left are laid anew where that moves.
+    void onDagModified(Dag_node* node) override;
     /// Cuts along a curve that is gone stay as they are, and those before them. The later ones go on.
     bool onDagDeleted(Dag_node* node) override;
 
@@ -92,5 +94,6 @@ bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<co
 /// without a mesh.
 std::shared_ptr<const qxGeom::CompactMesh> MO_mesh_before_cuts(const Dag_node* node, int32_t& cuts);
 
-/// The marks of pieces go over to others: those belong together whose boxes are nearest to each other, all in all.
-void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> to);
+/// The marks of pieces go over to others: those whose boxes are nearest to each other belong together. `asWhole`: so that all of them are
+/// as near as can be. Of a line that was moved far, the larger side is nearest to what the other one was.
+void MO_match_mesh_pieces(std::span<const MeshPiece> from, std::span<MeshPiece> to, bool asWhole = false);

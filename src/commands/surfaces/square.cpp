@@ -156,20 +156,36 @@ class Outline {
     }
 
  private:
+    /// Angles are seen from the side to which the ground's normals pointed when it came here, and are mirrored with it.
+    struct GroundSide {
+        bool isTurned, isMirrored;
+        Vector normal(const Vector& now) const { return isTurned != isMirrored ? -now : now; }
+        Vector outwards(const Vector& along, const Vector& normal) const {
+            return isMirrored ? cross(normal, along) : cross(along, normal);
+        }
+    };
+    GroundSide groundSide(int side) const {
+        const MoContact& contact = m_square.sides[side];
+        return {m_square.turnedGrounds.has(contact.node()),
+                contact.instance().isMirrored() != m_square.areSidesAsSeen()};
+    }
+
     Joint leaning(Joint joint, int side) const {
-        joint.at = [at = std::move(joint.at), &part = *m_parts[side], angles = &m_square.angles[2 * side]](
-                       double share, JointOrder order) {
+        joint.at = [at = std::move(joint.at), &part = *m_parts[side], angles = &m_square.angles[2 * side],
+                    its = groundSide(side)](double share, JointOrder order) {
             std::optional<JointGround> ground = at(share, order);
             double place[4];
             Vector along;
             if (!ground || zq_eval_bs_1(MC_param_at_share(part, share), &part, place, along.data()) != 0 ||
                 !along.normalize())
                 return ground;
-            const double angle = std::lerp(angles[0], angles[1], share) / kDegrees;
+            const double angle =
+                (its.isMirrored ? -1 : 1) * std::lerp(angles[0], angles[1], share) / kDegrees;
             const auto turned = [&](const Vector& v) {
                 return v * std::cos(angle) + cross(along, v) * std::sin(angle);
             };
-            if (ground->beyond.length() > 0) ground->beyond = turned(cross(along, ground->normal));
+            if (ground->beyond.length() > 0)
+                ground->beyond = turned(its.outwards(along, its.normal(ground->normal)));
             ground->normal = turned(ground->normal);
             return ground;
         };
@@ -262,7 +278,8 @@ class Outline {
             zq_eval_bs_1(atEnd ? next->start() : next->end(), next, Q, way) != 0 ||
             zq_cls_pt_srf(ground, P, uv) != 1 || zq_eval2_0normal(uv[0], uv[1], ground, Q, N) != 0)
             return std::nullopt;
-        corner.normal = Vector(N), corner.outwards = cross(corner.along, corner.normal);
+        const GroundSide its = groundSide(side);
+        corner.normal = its.normal(Vector(N)), corner.outwards = its.outwards(corner.along, corner.normal);
         if (!corner.along.normalize() || !corner.outwards.normalize()) return std::nullopt;
         const Vector away = atEnd ? Vector(way) : -Vector(way);
         corner.aside = dot(away, corner.along), corner.out = dot(away, corner.outwards),
@@ -286,6 +303,13 @@ int Square::validate() const {
     constexpr size_t kCorners[] = {4, 2, 1, 2, 0};
     return sides.size() > 4 || corners.size() != kCorners[sides.size()] ? SidesDontMeet
                                                                         : CommandOf::validate();
+}
+
+/// Only where angles are kept.
+bool Square::wouldChangeSides() const {
+    for (size_t i = 0; i < sides.size(); ++i)
+        if (keepsAngles[i] && sides[i]->instance().isMirrored()) return true;
+    return false;
 }
 
 void Square::measureAngles() {

@@ -4,10 +4,12 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/hand.h"
 #include "commands/tolerances.h"
+#include "commands/turned_grounds.h"
 #include "shapes/networks/square.h"
 
-struct Square final : CommandOf<Square>, SquareShape {
+struct Square final : WithHand<OnSeveralGrounds<CommandOf<Square>>>, SquareShape {
     static constexpr int kNumber = 18;
 
     std::vector<Input<MoContact>> sides;  ///< in their order round it
@@ -47,6 +49,8 @@ struct Square final : CommandOf<Square>, SquareShape {
         io("leftOfSecond", left[1], NotCopied, Since(6));
         io("leftOfThird", left[2], NotCopied, Since(6));
         io("leftOfFourth", left[3], NotCopied, Since(6));
+        io("turnedGrounds", turnedGrounds, NotCopied, Since(7));
+        io("hand", hand, NotCopied, Range(Hand::Unknown, Hand::AsSeen), Since(7));
     }
     /// Takes them as they are now; 0 where there is nothing to measure.
     void measureAngles();
@@ -60,5 +64,8 @@ struct Square final : CommandOf<Square>, SquareShape {
 
     /// By the last run: how far it is on each side from what lies there, or from the free curve.
     std::array<JointDeviation, 4> left;
+
+ protected:
+    bool wouldChangeSides() const override;
 };
 extern template class CommandOf<Square>;

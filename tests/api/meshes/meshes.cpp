@@ -6,9 +6,12 @@
 #include "../wrappers.h"
 #include "api/core/friend.h"
 #include "base/undo.h"
+#include "commands/meshes/cut_mesh.h"
 #include "geometry/meshes/meshes.h"
 #include "meshes/polyset.h"
 #include "scene/node.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoIterator.h"
 #include "vorel/VoMesh.h"
@@ -330,6 +333,34 @@ TEST_F(Meshes, CornersAndPolygonsHaveTheirOwn) {
     EXPECT_EQ(top->queryPerPolyTextureFlip(flip), kSuccess);
     EXPECT_TRUE(top->queryPerPolyTextures() && index == 65535 && flip == -3);
     EXPECT_FALSE(side->queryPerPolyTextures());
+}
+
+/// Where a program moves a mesh, its cuts go on. What it does to the triangles itself stays, and ends them.
+TEST_F(Meshes, CutsGoOnWhereAMeshIsMoved) {
+    constexpr float kSquare[] = {0, 0, 0, 10, 0, 0, 10, 10, 0, 0, 10, 0};
+    constexpr int kHalves[] = {0, 1, 2, 0, 2, 3};
+    constexpr double kFrom[] = {6, -1, 0}, kTo[] = {6, 11, 0};
+    VoMesh mesh;
+    ASSERT_EQ(mesh.create(4, kSquare, 2, kHalves), kSuccess);
+    const std::unique_ptr<VoMeshNode> node(mesh.meshNode());
+    VoCurve line;
+    VoCurveNode lineNode;
+    ASSERT_EQ(line.createLine(kFrom, kTo), kSuccess);
+    ASSERT_EQ(lineNode.create(&line), kSuccess);
+    ASSERT_TRUE(MO_cut_mesh(VoFriend::recordOf<Dag_node>(node.get()),
+                            {{VoFriend::recordOf<Dag_node>(&lineNode)}}, {{qxLinear::Point(2, 5, 0)}}, true));
+
+    double low[3], high[3];
+    node->setTranslation(0, 1, 0);
+    lineNode.setTranslation(2, 0, 0);
+    EXPECT_EQ(mesh.boundingBox(low, high), kSuccess);
+    EXPECT_NEAR(high[0], 8, 1e-5);
+
+    double lifted[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {0, 0, 5, 1}};
+    EXPECT_EQ(mesh.transform(lifted), kSuccess);
+    lineNode.setTranslation(0, 0, 0);
+    EXPECT_EQ(mesh.boundingBox(low, high), kSuccess);
+    EXPECT_NEAR(low[2], 5, 1e-5);
 }
 
 }  // namespace

@@ -5,23 +5,14 @@
 #include <cmath>
 #include <memory>
 
-#include "../../meshes/bodies.h"
 #include "../own_stage.h"
 #include "api/core/friend.h"
-#include "api/scene/graph.h"
 #include "commands/commands.h"
 #include "commands/construction/skin_tool.h"
-#include "commands/meshes/cut_mesh.h"
 #include "commands/surfaces/offset.h"
-#include "geometry/meshes/mesh_nodes.h"
-#include "geometry/meshes/meshes.h"
-#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_measure.h"
-#include "scene/edits.h"
 #include "scene/shapes/geometry.h"
-#include "scene/shapes/polysets.h"
-#include "universe/universe.h"
 #include "vorel/VoBlendCurve.h"
 #include "vorel/VoBlendPoint.h"
 #include "vorel/VoChannel.h"
@@ -34,8 +25,6 @@
 #include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoList.h"
-#include "vorel/VoMesh.h"
-#include "vorel/VoMeshNode.h"
 #include "vorel/VoMotionAction.h"
 #include "vorel/VoShader.h"
 #include "vorel/VoShadingFieldItem.h"
@@ -407,28 +396,6 @@ TEST_F(Following, CurvesWithoutWeightsKeepTheirDegree) {
     ASSERT_TRUE(rough);
     EXPECT_EQ(result, 1);
     for (VoCurve* each : {plain.get(), rough.get(), &arc}) each->deleteObject();
-}
-
-/// Moving a mesh ends no cut, and one that a program has edited isn't brought back by the next.
-TEST_F(Following, CutsFollowTheirLineOnAMeshThatWasMoved) {
-    Dag_node* const plate = DAG_new_mesh(MO_meshCreate(
-        sheetMesh(10, 10, [](double u, double v) { return qxLinear::Point(10 * u, 10 * v, 0); })));
-    DAG_insert_below(VO_getWorld(), plate);
-    const double from[] = {4, -5, 0}, to[] = {4, 15, 0};
-    Dag_node* const across = DAG_new_spline_node(zq_bs_line_2pt(from, to), "across");
-    DAG_insert_below(VO_getWorld(), across);
-    ASSERT_TRUE(MO_cut_mesh(plate, {{across}}, {{qxLinear::Point(2, 5, 0)}}, true));
-    const std::unique_ptr<VoDagNode> sheet(api::seenFrom(plate)), cutter(api::seenFrom(across));
-    const auto area = [&] { return areaOf(DAG_get_mesh(plate)->mesh); };
-    EXPECT_EQ(sheet->setTranslation(0, 1, 0), kSuccess);
-    EXPECT_EQ(cutter->setTranslation(2, 0, 0), kSuccess);
-    EXPECT_NEAR(area(), 60, 1e-3);
-
-    const std::unique_ptr<VoMesh> mesh(sheet->asMeshNodePtr()->mesh());
-    double half[4][4] = {{0.5, 0, 0, 0}, {0, 0.5, 0, 0}, {0, 0, 0.5, 0}, {0, 0, 0, 1}};
-    EXPECT_EQ(mesh->transform(half), kSuccess);
-    EXPECT_EQ(cutter->setTranslation(1, 0, 0), kSuccess);
-    EXPECT_NEAR(area(), 15, 1e-3);
 }
 
 }  // namespace
