@@ -144,10 +144,21 @@ Inheritances inheritancesOf(const std::vector<DrawnFrom>& left, const std::vecto
 
 // ---- Readers
 
+/// As the curves themselves are compared: in the first appearance of their surfaces.
+Course courseOf(const MoContact& picked) {
+    return Course(untrimmed(picked.contact(), DagNodeInstance(picked.node())));
+}
+
+/// Another surface in the same group appears wherever the former one was picked.
+DagNodeInstance placeBeside(const MoContact& former, Dag_node* ground) {
+    const bool isBeside = DAG_get_parent(ground) == DAG_get_parent(former.node());
+    return DagNodeInstance(ground, isBeside ? former.instance().path() : nullptr);
+}
+
 /// The same part of the other curve, and the same way along it.
 MoContact sameOn(const MoContact& former, MO_Curve_on_Surface* curve, Courses& courses) {
     const MO_CmdContact& its = former.contact();
-    const Course part(untrimmed(its, former.instance()));
+    const Course part = courseOf(former);
     const Course& whole = courses.of(curve);
     MO_CmdContact place = whole.contact().contact();
     if (its.max > its.min && part.isThere() && whole.isThere()) {
@@ -158,7 +169,7 @@ MoContact sameOn(const MoContact& former, MO_Curve_on_Surface* curve, Courses& c
     const int stage = static_cast<int>(curve->trimStage);
     const bool isBeforeTrim =
         MO_cos_is_trim_boundary(curve) && former.trimStage() <= static_cast<int>(its.curve->trimStage);
-    MoContact now(PickRecord{place, whole.contact().instance(), former.isReversed()},
+    MoContact now(PickRecord{place, placeBeside(former, curve->surfaceNode), former.isReversed()},
                   isBeforeTrim ? std::optional(stage) : std::nullopt);
     now.setJoined(former.isChained());
     return now;
@@ -180,7 +191,7 @@ void goOver(MO_Command& reader, const Inheritance& its, Courses& courses) {
             // Cuts that end the edge may come there later, so it goes over as it is seen.
             if (const std::vector<MoContact> seen = MO_edges_there(former); seen.size() == 1)
                 former = seen[0];
-            const Course part(untrimmed(former.contact(), former.instance()));
+            const Course part = courseOf(former);
             if (MO_Curve_on_Surface* const nearest = courses.nearest(part, its.heirs))
                 MO_cmd_replace(&reader, place, sameOn(former, nearest, courses));
         } else if (MO_cmd_is_constructor(&reader, heir)) {
@@ -287,8 +298,8 @@ void MO_go_over(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>
     for (const DrawnFrom& its : left)
         if (its.curve && its.curve->surfaceNode && grounds.insert(its.curve->surfaceNode).second)
             MO_leave_trim_edges(its.curve->surfaceNode);
-    const bool isAnyNeeded =
-        std::ranges::any_of(left, [](const DrawnFrom& its) { return its.curve && isNeeded(its.curve); });
+    const bool isAnyNeeded = std::ranges::any_of(
+        left, [](const DrawnFrom& its) { return its.curve && isNeeded(its.curve); });
     if (!isAnyNeeded) return;
     Courses courses;
     const Inheritances all = inheritancesOf(left, now, courses);

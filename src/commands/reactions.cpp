@@ -123,13 +123,23 @@ std::optional<int> ownStage(const MO_Command& command, const Dag_node* surface) 
     return left ? std::optional(*left - 1) : std::nullopt;
 }
 
+/// The same where others have trimmed the surface along what they made of its curves, as along a gap at a door's line.
+std::optional<int> stageFrom(const MO_Command& command, const Dag_node* surface) {
+    const std::optional<int> own = ownStage(command, surface);
+    if (own || !(command.row.traits & kDependsOnTrimStages)) return own;
+    std::vector<Output<MO_Curve_on_Surface*>> drawn;
+    for (const MO_CmdReference* made = command.targets; made; made = made->next)
+        if (made->curve && made->curve->surfaceNode == surface) drawn.emplace_back(made->curve);
+    return MO_first_stage_from(surface, drawn);
+}
+
 /// What was drawn on the surface after it had been trimmed along the curve lies in what that has left.
 void touchLaterStages(const MO_Curve_on_Surface* curve) {
     Dag_node* surface = MO_cos_get_surface_node(curve);
     const int stage = static_cast<int>(curve->trimStage) + 1;
     if (!surface || !MO_cos_is_trim_boundary(curve) || stage >= DAG_get_trim_face_list(surface)) return;
     eachCommand("Earlier trim", surface, Reads, [=](MO_Command& command) {
-        if (ownStage(command, surface).value_or(-1) >= stage) command.touch();
+        if (stageFrom(command, surface).value_or(-1) >= stage) command.touch();
     });
 }
 

@@ -692,6 +692,32 @@ TEST_F(WindowsOverSeams, AreDrawnAnewOnPanelsThatWereHidden) {
     }
 }
 
+/// A door ends at the wheel arch.
+TEST_F(WindowsOverSeams, GapsThatEndAtAWindowFollowIt) {
+    Dag_node* const panel = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    Dag_node* const arch = circle(30, 50);
+    project<Project>(panel, {arch});
+    ASSERT_TRUE(cutWindow(panel));
+    auto made = std::make_unique<PanelGap>();
+    for (MO_Curve_on_Surface* curve : project<Project>(panel, {line({{0, 0, 50}, {0, 150, 50}})}))
+        made->edges.emplace_back(MoContact(DagNodeInstance(panel), curve));
+    made->settings.radius = made->secondRadius = 1, made->gap = 2;
+    made->firstLength = made->secondLength = 3;
+    made->settings.trim = EndTrim::Surfaces;
+    const MO_Command* const gap = install(std::move(made)).command();
+    for (const double size : {1., 0.8, 1.2, 1.}) {
+        edit([&] {
+            DagTransform transform = DAG_transform_get(arch);
+            transform.scale[0] = transform.scale[1] = size;
+            DAG_transform_set(arch, transform);
+            MSG_send_dag_modified(arch);
+            MSG_send_update();
+        });
+        EXPECT_EQ(gap->status, 0) << size;
+        EXPECT_NEAR(extentsOf(gap)[0].y(), 30 * size, 0.2) << size;
+    }
+}
+
 /// Where it touches the border, nothing is left on either side of its rim.
 TEST_F(WindowsOverSeams, KeepTheSideOfTheirFlangesWhereTheyTouchABorder) {
     for (const double from : {M_PI / 2, 3 * M_PI / 2}) {

@@ -464,9 +464,8 @@ bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* cur
            MO_trim_cmd_find(surface);
 }
 
-/// The first stage that is trimmed along one of these curves, or along what other commands have drawn on the surface because of them.
-static std::optional<uint32_t> firstStageFrom(const Dag_node* surface,
-                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+std::optional<uint32_t> MO_first_stage_from(const Dag_node* surface,
+                                            const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     std::optional<uint32_t> first;
     if (!MO_trim_cmd_find(surface)) return first;
     std::unordered_set<const MO_Command*> seen;
@@ -494,7 +493,7 @@ static std::optional<uint32_t> firstStageFrom(const Dag_node* surface,
 std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
                                                      const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     using Faces = std::shared_ptr<const zq_face>;
-    std::optional<uint32_t> stage = firstStageFrom(surface, drawn);
+    std::optional<uint32_t> stage = MO_first_stage_from(surface, drawn);
     if (const auto before = MO_stages_before_trims_along(MO_cmd_current(), surface))
         stage = std::min(stage.value_or(*before), static_cast<uint32_t>(*before));
     if (const auto left = MO_stage_left(MO_cmd_current(), surface))
