@@ -380,39 +380,76 @@ static void keepRead(const std::vector<CosSides>& sides, CurveOutputs& outputs) 
     }
 }
 
-/// Who has picked a stretch of the source goes on along that, whatever of it the curves are by now. The first ones get these shapes, and the
-/// rest are about to go.
-static void followStretches(const SourceStep& step, const std::vector<zq_spline*>& shapes,
-                            const std::vector<CosSides>& sides, const CurveOutputs& outputs) {
-    if (!step.isKnown() || shapes.empty()) return;
-    const size_t count = std::min(shapes.size(), outputs.size());
-    std::vector<MO_Curve_on_Surface*> curves;
-    for (size_t i = 0; i < outputs.size(); ++i) {
-        const bool isTurned = i < count && outputs[i].value &&
-                              MO_turns_in_place(*outputs[i]->spline, *shapes[i]).value_or(Turns()).reverseU;
-        if (outputs[i].value && !isTurned) curves.push_back(outputs[i]);
+namespace {
+
+/// What an input makes now, and the standing curves that are going to have these shapes. Behind them stand those that are about to go.
+struct StretchesOfInput {
+    std::span<zq_spline* const> shapes;
+    std::span<const CosSides> sides;
+    std::span<const CurveOutputs::value_type> outputs;
+
+    /// `toSource` tells the source's parameter for a share of a curve.
+    template <class ToSource>
+    void lay(const std::vector<MO_Curve_on_Surface*>& from, ToSource toSource) const {
+        const size_t count = std::min(shapes.size(), outputs.size());
+        MO_cmd_move_parts(from, [&](MO_CmdContact& place) {
+            const double start = toSource(place.curve, place.min), end = toSource(place.curve, place.max);
+            const CosSides wall = MO_cos_sides(place.curve);
+            std::optional<size_t> now;
+            double most = 0;
+            for (size_t i = 0; i < count; ++i) {
+                if (!outputs[i].value || !sides[i].areOnWallOf(wall)) continue;
+                const double along = std::min(end, shapes[i]->end()) - std::max(start, shapes[i]->start());
+                if (!now || along > most || (most <= 0 && outputs[i].value == place.curve))
+                    now = i, most = along;
+            }
+            if (!now) return;
+            const zq_spline& its = *shapes[*now];
+            const double length = its.end() - its.start();
+            place.curve = outputs[*now], place.value = std::midpoint(start, end);
+            place.min = (start - its.start()) / length, place.max = (end - its.start()) / length;
+        });
     }
-    MO_cmd_move_parts(curves, [&](MO_CmdContact& place) {
-        const auto toNow = [&, &its = *place.curve->spline](double share) {
-            const double t = std::lerp(its.start(), its.end(), share);
-            return std::lerp(step.start, step.end,
-                             (t - step.formerStart) / (step.formerEnd - step.formerStart));
-        };
-        const double from = toNow(place.min), to = toNow(place.max);
-        const CosSides wall = MO_cos_sides(place.curve);
-        std::optional<size_t> now;
-        double most = 0;
-        for (size_t i = 0; i < count; ++i) {
-            if (!outputs[i].value || !sides[i].areOnWallOf(wall)) continue;
-            const double along = std::min(to, shapes[i]->end()) - std::max(from, shapes[i]->start());
-            if (!now || along > most || (most <= 0 && outputs[i].value == place.curve)) now = i, most = along;
-        }
-        if (!now) return;
-        const zq_spline& its = *shapes[*now];
-        const double length = its.end() - its.start();
-        place.curve = outputs[*now], place.value = std::midpoint(from, to);
-        place.min = (from - its.start()) / length, place.max = (to - its.start()) / length;
+};
+
+}  // namespace
+
+/// Who has picked a stretch of the source goes on along that, whatever of it the curves are by now.
+static void followStretches(DrawnOfInputs& ofInputs, size_t input, const StretchesOfInput& its) {
+    if (input >= ofInputs.courses.size() || its.shapes.empty()) return;
+    const SourceStep& step = ofInputs.courses[input];
+    if (!step.isKnown()) return;
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (size_t i = 0; i < its.outputs.size(); ++i) {
+        MO_Curve_on_Surface* const curve = its.outputs[i];
+        if (!curve) continue;
+        curves.push_back(curve);
+        if (i < its.shapes.size()) ofInputs.shapes[curve] = its.shapes[i];
+    }
+    its.lay(curves, [&](const MO_Curve_on_Surface* curve, double share) {
+        const double t = std::lerp(curve->spline->start(), curve->spline->end(), share);
+        return std::lerp(step.start, step.end, (t - step.formerStart) / (step.formerEnd - step.formerStart));
     });
+}
+
+void DrawnOfInputs::keepStretches(const std::vector<zq_spline*>& curves, const std::vector<CosSides>& sides,
+                                  const CurveOutputs& outputs) {
+    for (size_t first = 0, end = 0; first < curves.size(); first = end) {
+        while (end < curves.size() && inputs[end] == inputs[first]) ++end;
+        std::vector<MO_Curve_on_Surface*> moved;
+        for (size_t i = first; i < end; ++i)
+            if (const auto its = shapes.find(outputs[i]); its != shapes.end() && its->second != curves[i])
+                moved.push_back(outputs[i]);
+        if (moved.empty()) continue;
+        const StretchesOfInput its{std::span(curves).subspan(first, end - first),
+                                   std::span(sides).subspan(first, end - first),
+                                   std::span(outputs).subspan(first, end - first)};
+        its.lay(moved, [&](const MO_Curve_on_Surface* curve, double share) {
+            return std::lerp(shapes[curve]->start(), shapes[curve]->end(), share);
+        });
+        for (size_t i = first; i < end; ++i)
+            if (const auto known = shapes.find(outputs[i]); known != shapes.end()) known->second = curves[i];
+    }
 }
 
 void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& curves,
@@ -437,11 +474,9 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         if (own.size() > 1 || its.size() > 1)
             if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, itsSides, own);
         if (own.size() < its.size()) own.resize(its.size());
-        if (!ofInputs.courses.empty()) {
-            CurveOutputs all = own;
-            all.insert(all.end(), resting.begin(), resting.end());
-            followStretches(ofInputs.courses[input], its, itsSides, all);
-        }
+        CurveOutputs all = own;
+        all.insert(all.end(), resting.begin(), resting.end());
+        followStretches(ofInputs, input, {its, itsSides, all});
         keepRead(itsSides, own);
         const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());
         for (auto gone = end; gone != own.end(); ++gone)

@@ -1,5 +1,6 @@
 // Curves that a command has drawn on a surface, and which of them go on as those that it draws now.
 #pragma once
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -66,12 +67,17 @@ struct DrawnOfInputs {
     /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.
     std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};
     const SparedCurves* spared = nullptr;  ///< they wait, too, and stay so when they are back
+    /// By these shapes the picked stretches on standing curves count already.
+    std::unordered_map<const MO_Curve_on_Surface*, const zq_spline*> shapes = {};
 
     bool areKnown(const CurveOutputs& outputs) const;
     bool isNew(size_t input) const { return areNew.empty() || areNew[input]; }
     /// Who has picked edges along the input goes on along these, whichever of its curves they lie on.
     bool areEdgesPicked(size_t input, const MO_Command& reader, const MO_Curve_on_Surface* curve) const;
     bool isSpared(const MO_Curve_on_Surface* curve) const { return spared && spared->contains(curve); }
+    /// Standing curves may have changed places since `MO_follow_inputs`: picked stretches stay where they are on the source.
+    void keepStretches(const std::vector<zq_spline*>& curves, const std::vector<CosSides>& sides,
+                       const CurveOutputs& outputs);
     /// Each comes behind what its input has drawn.
     void letWait(CurveOutputs& outputs);
 };

@@ -80,6 +80,8 @@ class DrawsFromSources {
     virtual std::vector<std::vector<const DrawnSource*>> ringsOfSources() const { return {}; }
     /// See `MO_course_along`; no parts where its curves run at parameters of their own.
     virtual SourceCourse courseAlong(const MO_Curve_on_Surface*) const { return {}; }
+    /// Picked stretches of its curves go along with the sources, also where a window that was mirrored looks as it did.
+    virtual bool movesStretches() const { return false; }
 
  protected:
     ~DrawsFromSources() = default;

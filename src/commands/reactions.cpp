@@ -10,6 +10,7 @@
 #include "base/signals.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
+#include "commands/drawn_sources.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
@@ -857,8 +858,12 @@ void MO_cmd_move_parts(const std::vector<MO_Curve_on_Surface*>& curves,
 }
 
 void MO_cmd_turn_readers(MO_Curve_on_Surface* curve, const zq_spline& next) {
+    const MO_Command* const drawer = MO_cmd_current();
+    const auto* const several =
+        drawer ? dynamic_cast<const DrawsFromSources*>(drawer->object.get()) : nullptr;
     const bool partsStay =
-        !MO_cmd_current() || PlacesOver(*curve->spline).turnsTo(PlacesOver(next), nullptr).reverseU;
+        !drawer || (!(several && several->movesStretches()) &&
+                    PlacesOver(*curve->spline).turnsTo(PlacesOver(next), nullptr).reverseU);
     eachCommand("CoS turned", curve, Reads, [=](MO_Command& command) {
         moveContacts(command, curve->surfaceNode,
                      [=](MoContact& contact) { return turnOn(*curve, partsStay, contact), true; });

@@ -501,6 +501,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
 
     if (isFollowed) keepToPicked(surface, parts, ofInputs, outputs);
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
+    if (ofInputs) ofInputs->keepStretches(parts.curves, sides, outputs);
     auto heir = first ? std::ranges::find(outputs, first, &CurveOutputs::value_type::value) : outputs.end();
     if (heir == outputs.end()) heir = std::ranges::find_if(outputs, bounds);
     const MO_Curve_on_Surface* const trimmedAlong = heir != outputs.end() ? heir->value : first;

@@ -392,12 +392,15 @@ TEST_F(AskedFillets, TrimWallsOfFloorsThatEndAskew) {
 /// joint, the next strip stays whole, or becomes so again.
 TEST_F(AskedFillets, TakeStripsThatTheyPassOver) {
     const double reach = 10;
+    constexpr double kRound = -1;
     const struct {
         double angle, joint;
-        bool isOuterFirst;  // of two strips, the first one has what lies on their joint
-    } cases[] = {{90, 7, false}, {40, reach, false}, {110, reach, false}, {90, 7, true}};
-    for (const auto& [angle, joint, isOuterFirst] : cases) {
-        SCOPED_TRACE(angle);
+        bool isOuterFirst;      // of two strips, the first one has what lies on their joint
+        double crown = kRound;  // of a ruled one
+    } cases[] = {{90, 7, false},    {40, reach, false}, {110, reach, false},     {90, 7, true},
+                 {90, 7, false, 0}, {60, 7, true, 0.3}, {120, reach, false, 0.5}};
+    for (const auto& [angle, joint, isOuterFirst, crown] : cases) {
+        SCOPED_TRACE(testing::Message() << angle << " crown " << crown);
         const double ends[] = {-5, 0, 6, joint, 40}, radians = angle * std::numbers::pi / 180;
         const qxLinear::Vector up(std::cos(radians), 0, std::sin(radians));
         std::vector<Dag_node*> strips, steps;
@@ -412,6 +415,10 @@ TEST_F(AskedFillets, TakeStripsThatTheyPassOver) {
         made->first.assign(strips.begin(), strips.end()), made->second.assign(steps.begin(), steps.end());
         if (isOuterFirst) std::ranges::reverse(made->first), std::ranges::reverse(made->second);
         made->settings.radius = reach * std::tan(radians / 2), made->settings.trim = EndTrim::Surfaces;
+        if (crown != kRound) {
+            made->settings.section = FilletSettings::Ruled;
+            made->settings.crown = FilletSettings::ProportionalCrown, made->settings.crownShare = crown;
+        }
         FilletSrf& fillet = install(std::move(made));
         for (const double edited : {reach, 6., reach}) {
             SCOPED_TRACE(edited);

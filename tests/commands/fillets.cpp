@@ -347,29 +347,42 @@ TEST_F(Fillets, TellWhereTheyStopOnTheWay) {
     }
 }
 
-/// Sides end where it begins, and follow it; with the trim gone they are whole again.
-/// Sections that bulge set out over what stays of their sides.
+/// Sections that bulge set out over what stays of their sides. A line on one of these may lead them.
 TEST_F(Fillets, LeaveTheSameOfTheirSidesWithAnyCrown) {
     const struct { double share, bias; } crowns[] = {{0, 0}, {0, 1}, {0.1, 1}, {0.3, 0}, {0.3, -1}};
-    for (const auto& [share, bias] : crowns) {
-        SCOPED_TRACE(testing::Message() << share << " " << bias);
-        Dag_node *const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}), *const back =
-                                                                               sheet({0, 0, 0}, {0, 0, 60},
-                                                                                     {100, 0, 0});
-        auto made = std::make_unique<FilletSrf>();
-        made->first = {floor}, made->second = {back};
-        FilletSettings& settings = made->settings;
-        settings.section = FilletSettings::Ruled, settings.trim = EndTrim::Surfaces;
-        settings.crown = FilletSettings::ProportionalCrown;
-        settings.crownShare = share, settings.crownBias = bias;
-        install(std::move(made));
-        for (const double from : {9., 11.}) {
-            EXPECT_EQ(isThere(floor, 0.5, from / 60), from > 10);
-            EXPECT_EQ(isThere(back, from / 60, 0.5), from > 10);
+    for (const auto& [share, bias] : crowns)
+        for (const bool isLed : {false, true}) {
+            SCOPED_TRACE(testing::Message() << share << " " << bias << (isLed ? ", led" : ""));
+            Dag_node *const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}), *const back = sheet(
+                                                                                   {0, 0, 0}, {0, 0, 60},
+                                                                                   {100, 0, 0});
+            const auto tell = [=](FilletSettings& settings) {
+                settings.section = FilletSettings::Ruled, settings.trim = EndTrim::Surfaces;
+                settings.crown = FilletSettings::ProportionalCrown;
+                settings.crownShare = share, settings.crownBias = bias;
+            };
+            if (isLed) {
+                const double from[] = {0, 10. / 60}, to[] = {1, 10. / 60};
+                auto made = std::make_unique<SymmetricFillet>();
+                made->contacts = {MoContact(DagNodeInstance(floor),
+                                            DAG_create_curve_on_surface(floor, zq_bs_line_2pt(from, to, 2)))};
+                made->second = {back};
+                tell(made->settings);
+                install(std::move(made));
+            } else {
+                auto made = std::make_unique<FilletSrf>();
+                made->first = {floor}, made->second = {back};
+                tell(made->settings);
+                install(std::move(made));
+            }
+            for (const double from : {9., 11.}) {
+                EXPECT_EQ(isThere(floor, 0.5, from / 60), from > 10);
+                EXPECT_EQ(isThere(back, from / 60, 0.5), from > 10);
+            }
         }
-    }
 }
 
+/// Sides end where it begins, and follow it; with the trim gone they are whole again.
 TEST_F(Fillets, TrimTheirSides) {
     FilletSrf& fillet = install(EndTrim::Surfaces);
     const auto expectEnd = [&](double radius) {  // the floor is 60 deep, the wall reaches from -30 to 50

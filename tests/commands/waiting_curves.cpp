@@ -667,6 +667,33 @@ TEST_F(WindowsOverSeams, AreFollowedAlongTheSideThatWasPicked) {
     }
 }
 
+/// A ring over the border looks the same when it is turned or mirrored, but comes in other pieces, or begins elsewhere.
+TEST_F(WindowsOverSeams, AreFollowedAlongAllEdgesWhereTheyLookTheSame) {
+    for (const Case& reader : kCases)
+        for (const double from : {0., 2.}) {
+            SCOPED_TRACE(testing::Message() << reader.name << " from " << from);
+            Dag_node* const panel = sheet({-100, -100, 0}, {110, 0, 0}, {0, 200, 0});
+            const std::vector<Dag_node*> ring = partsOfRing(false, 1, from);
+            project<Project>(panel, ring);
+            const std::pair<double, double> inside[] = {{100. / 110, 0.45}};
+            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, inside));
+            std::vector<Input<MoContact>> rim;
+            zq_for_ring_edges(DAG_get_first_trim_region(panel), [&](zq_tedge* edge) {
+                MoContact its(DagNodeInstance(panel), edge);
+                MoContact along = its;
+                its.reverse();  // they run clockwise
+                if (along.leaveTrimEdge() && along.contact().curve) rim.emplace_back(its);
+            });
+            const MO_Command* const command = reader.make(rim);
+            const Extents before = extentsOf(command);
+            for (const auto& axes : std::vector<std::vector<int>>{{0, 1}, {}, {0}, {1}, {0, 1}, {}}) {
+                mirror(ring, axes);
+                EXPECT_EQ(command->status, 0);
+                EXPECT_TRUE(reachesAsFar(command, before)) << testing::PrintToString(axes);
+            }
+        }
+}
+
 /// Nobody draws on a hidden panel. Once it is shown, or another one has taken its place, the line lies where it was moved to.
 TEST_F(WindowsOverSeams, AreDrawnAnewOnPanelsThatWereHidden) {
     const auto middleOn = [](const Dag_node* panel) {

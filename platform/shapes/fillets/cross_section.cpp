@@ -115,6 +115,14 @@ bool MS_crowned_section(const Point& from, const Point& to, const Vector& up, co
     return true;
 }
 
+bool MS_crowned_section(const SectionEnd (&ends)[2], const SectionCrown& crown, Point* points) {
+    const Vector chord = ends[1].at - ends[0].at;
+    Vector up = ends[0].normal + ends[1].normal;
+    up -= dot(up, chord) / chord.length2() * chord;
+    up.normalize();
+    return MS_crowned_section(ends[0].at, ends[1].at, up, crown, points);
+}
+
 namespace {
 
 /// Little by little, so that sections change smoothly where they come near the limit.

@@ -48,6 +48,8 @@ struct SectionCrown {
 /// A line, or a bulge over it towards `up`.
 bool MS_crowned_section(const qxLinear::Point& from, const qxLinear::Point& to, const qxLinear::Vector& up,
                         const SectionCrown& crown, qxLinear::Point* points);
+/// The same between two sides: it rises halfway between their normals.
+bool MS_crowned_section(const SectionEnd (&ends)[2], const SectionCrown& crown, qxLinear::Point* points);
 
 /// How far a section may run along its tangents before one of them comes to the other end's tangent plane, by the distance of its ends. 0
 /// where a tangent leads away from that: then no section stays between the planes.

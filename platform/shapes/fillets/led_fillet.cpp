@@ -45,7 +45,8 @@ class LedFillet {
     };
 
     std::optional<Ball> ballAt(double share) const {
-        auto ground = m_line.at(share, static_cast<JointOrder>(m_options.order));
+        auto ground =
+            m_line.at(share, static_cast<JointOrder>(std::max(m_options.order, SectionOrder::Tangent)));
         if (!ground) return std::nullopt;
         ground->normal *= m_sign;
         Ball ball{*ground, {}, {}, m_options.radius};
@@ -135,12 +136,14 @@ class LedFillet {
         SectionEnd ends[2];
         ends[0].at = ball->ground.place, ends[0].normal = ball->ground.normal;
         ends[1].at = ball->foot.at, ends[1].normal = ball->foot.normal;
+        if (m_options.order == SectionOrder::Position)
+            return MS_crowned_section(ends, m_options.crown, points);
         const Vector chord = ends[1].at - ends[0].at;
         for (const int i : {0, 1}) {
             ends[i].into = (i ? -1 : 1) * (chord - dot(chord, ends[i].normal) * ends[i].normal);
             if (!ends[i].into.normalize()) return false;
         }
-        if (m_options.order <= SectionOrder::Tangent)
+        if (m_options.order == SectionOrder::Tangent)
             return MS_round_section(ends, ball->radius, m_options.order, points);
         ends[0].bend = m_sign * dot(ball->ground.height.second(ends[0].into), ends[0].into);
         ends[0].change = m_sign * dot(ball->ground.height.third(ends[0].into), ends[0].into);

@@ -46,16 +46,11 @@ bool sectionOf(const BallTask& task, const FilletOptions& options, const BallCon
                Point* points) {
     SectionEnd ends[2];
     const Vector chord = contact.feet[1].at - contact.feet[0].at;
-    if (options.order == SectionOrder::Position) {
-        Vector up = contact.feet[0].normal + contact.feet[1].normal;
-        up -= dot(up, chord) / chord.length2() * chord;
-        up.normalize();
-        return MS_crowned_section(contact.feet[0].at, contact.feet[1].at, up, options.crown, points);
-    }
     for (const int i : {0, 1}) {
         const Foot& foot = contact.feet[i];
         SectionEnd& end = ends[i];
         end.at = foot.at, end.normal = foot.normal;
+        if (options.order == SectionOrder::Position) continue;
         end.into = (i ? -1 : 1) * (chord - dot(chord, foot.normal) * foot.normal);
         if (!end.into.normalize()) return false;
         if (options.order == SectionOrder::Tangent) continue;
@@ -63,6 +58,7 @@ bool sectionOf(const BallTask& task, const FilletOptions& options, const BallCon
         if (options.order == SectionOrder::CurvatureChange)
             end.change = task.side(i).changeOfBend(contact.faces[i], contact.uv[i], foot, end.into);
     }
+    if (options.order == SectionOrder::Position) return MS_crowned_section(ends, options.crown, points);
     return options.order == SectionOrder::Tangent
                ? MS_round_section(ends, contact.radius, options.order, points)
                : MS_curved_section(ends, options.form * contact.radius, options.order, points, options.bias);

@@ -176,7 +176,7 @@ std::optional<std::pair<double, double>> insideTowards(const zq_face& face, cons
 
 /// Where a place of a side lies, seen from the fillet: between where that leaves both sides, or elsewhere.
 enum class Under { Yes, No, OnEdge };
-Under isUnder(std::span<const FilletCover> fillets, int side, const Point& place) {
+Under isUnder(std::span<const FilletCover> fillets, const FaceSide& ground, int side, const Point& place) {
     const FilletCover* its = nullptr;
     double at[2] = {}, least = HUGE_VAL;
     Vector off;
@@ -191,23 +191,26 @@ Under isUnder(std::span<const FilletCover> fillets, int side, const Point& place
     if (!its) return Under::No;
     const zq_surface* const nearest = its->surface;
     const auto &u = nearest->u, &v = nearest->v;
-    Point here, there;
-    Vector into, along, out, aside;
-    const double own = side ? u.end() : u.start(), other = side ? u.start() : u.end();
-    if (zq_eval2_1(own, at[1], nearest, here.data(), into.data(), along.data()) != 0 ||
-        zq_eval2_1(other, at[1], nearest, there.data(), out.data(), aside.data()) != 0)
+    Point here;
+    Vector across, along;
+    if (zq_eval2_1(side ? u.end() : u.start(), at[1], nearest, here.data(), across.data(), along.data()) != 0)
         return Under::No;
-    Vector up = cross(out, aside);
-    if (!into.normalize() || !along.normalize() || !up.normalize()) return Under::No;
+    const Point there = nurbs::pointAt(*nearest, side ? u.start() : u.end(), at[1]);
+    const double width = distance(here, there);
+    const auto foot = width > 0 ? ground.nearest(here, width) : std::nullopt;
+    Foot leaves;
+    if (!foot || !ground.footAt(foot->face, foot->uv, leaves) || !along.normalize()) return Under::No;
+    const auto into = MS_way_into_fillet(*nearest, side, at[1], leaves.normal);
+    if (!into) return Under::No;
+    // A ball touches both sides: their normals lie alike to the line between its feet, whatever section runs there.
+    const Vector chord = (there - here) / width, up = leaves.normal - 2 * dot(leaves.normal, chord) * chord;
     constexpr double kHair = 1e-3;  // of the fillet's width
-    const double hair = kHair * distance(here, there);
+    const double hair = kHair * width;
     const double rounding = 1e-6 * (v.end() - v.start());
     const bool isFreeEnd = (at[1] <= v.start() + rounding && its->endsFree[0]) ||
                            (at[1] >= v.end() - rounding && its->endsFree[1]);
     if (isFreeEnd && std::abs(dot(along, off)) > hair) return Under::No;
-    if (side) into = -into;
-    if (dot(up, here - there) < 0) up = -up;
-    const double behindLine = dot(into, place - here), beforeOther = dot(up, place - there);
+    const double behindLine = dot(*into, place - here), beforeOther = dot(up, place - there);
     if (std::min(behindLine, beforeOther) < -hair) return Under::No;
     return std::min(behindLine, beforeOther) > hair ? Under::Yes : Under::OnEdge;
 }
@@ -217,7 +220,8 @@ struct Covered {
     bool isAny = false;
     std::vector<std::pair<double, double>> elsewhere;  ///< places of the rest
 };
-Covered coveredOf(const zq_face& face, std::span<const FilletCover> fillets, int side) {
+Covered coveredOf(const zq_face& face, std::span<const FilletCover> fillets, const FaceSide& ground,
+                  int side) {
     constexpr int kLooks = 5;
     constexpr double kBesideBorder = 0.01;  // a face may go on by little beyond a fillet's end
     const auto shareOf = [](int i) {
@@ -231,7 +235,7 @@ Covered coveredOf(const zq_face& face, std::span<const FilletCover> fillets, int
                      v = std::lerp(surface.v.start(), surface.v.end(), shareOf(i % kLooks));
         double P[4];
         if ((face.outer && !region.contains(u, v, 0)) || zq_eval_srf_0(u, v, &surface, P) != 0) continue;
-        const Under under = isUnder(fillets, side, Point(P));
+        const Under under = isUnder(fillets, ground, side, Point(P));
         covered.isAny |= under == Under::Yes;
         if (under == Under::No) covered.elsewhere.emplace_back(u, v);
     }
@@ -334,7 +338,7 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
         if (m_onFace.contains(face) ||
             std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
             continue;
-        const Covered covered = coveredOf(*face, fillets, which);
+        const Covered covered = coveredOf(*face, fillets, side.faces(), which);
         if (!covered.isAny || cutBelowEnds(side.nodeOf(i), *face, fillets, which, covered.elsewhere))
             continue;
         m_cutAll &= covered.elsewhere.empty();

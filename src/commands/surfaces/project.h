@@ -1,5 +1,6 @@
 // Curves that are thrown onto a surface and stay there while it or they change.
 #pragma once
+#include <algorithm>
 #include <optional>
 #include <span>
 #include <vector>
@@ -60,6 +61,9 @@ struct ProjectionOf : CommandOf<Kind>, DrawsFromSources {
     std::vector<std::vector<const DrawnSource*>> ringsOfSources() const override;
     SourceCourse courseAlong(const MO_Curve_on_Surface* curve) const override {
         return MO_course_along(curve, results, partCounts, drawnFrom);
+    }
+    bool movesStretches() const override {
+        return std::ranges::any_of(drawnFrom, [](const DrawnSource& its) { return its.end > its.start; });
     }
 
  private:
