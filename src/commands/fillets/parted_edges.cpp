@@ -121,13 +121,6 @@ void passResults(const CurveToOffset& part, CurveToOffset& whole) {
 
 namespace {
 
-SourceCourse courseAlong(MO_Curve_on_Surface* curve) {
-    const MO_Command* const drawer = MO_cos_drawer(curve);
-    const auto* const several =
-        drawer ? dynamic_cast<const DrawsFromSources*>(drawer->object.get()) : nullptr;
-    return several ? several->courseAlong(curve) : SourceCourse();
-}
-
 bool isPart(const MoContact& edge) {
     const MO_CmdContact& place = edge.contact();
     return place.type == MO_CmdContact::CurveOnSurface && place.max > place.min;
@@ -220,7 +213,7 @@ bool MO_go_along_hidden_sides(BaseCommand& object) {
         for (size_t i = 0; i < line.size(); ++i) {
             const MoContact its = contactOf(line[i]);
             if (!isPart(its) || std::ranges::find(known, its.contact().curve) != known.end()) continue;
-            SourceCourse course = courseAlong(its.contact().curve);
+            SourceCourse course = MO_cos_course(its.contact().curve);
             const bool isLed = !course.parts.empty();
             if (!isLed)
                 course = {its.contact().curve->spline->start(),
@@ -346,7 +339,7 @@ static bool isAway(const MoContact& edge) {
 }
 
 std::vector<MoContact> MO_edges_there(const MoContact& edge) {
-    const SourceCourse course = isPart(edge) ? courseAlong(edge.contact().curve) : SourceCourse();
+    const SourceCourse course = isPart(edge) ? MO_cos_course(edge.contact().curve) : SourceCourse();
     std::vector<MoContact> there;
     if (!(course.end > course.start)) {
         if (!isAway(edge)) there.push_back(edge);

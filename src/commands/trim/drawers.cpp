@@ -50,6 +50,13 @@ const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve) {
     return nullptr;
 }
 
+SourceCourse MO_cos_course(const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    const auto* const several =
+        drawer ? dynamic_cast<const DrawsFromSources*>(drawer->object.get()) : nullptr;
+    return several ? several->courseAlong(curve) : SourceCourse();
+}
+
 CurveDrawing CurveDrawings::of(const MO_Curve_on_Surface* curve) {
     const MO_Command* const drawer = MO_cos_drawer(curve);
     const auto* const several =

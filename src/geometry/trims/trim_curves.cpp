@@ -1,14 +1,18 @@
 #include "geometry/trims/trim_curves.h"
 
+#include <functional>
 #include <utility>
 
 #include "commands/trim/trim_surface.h"
+#include "geometry/edits/followed_curves.h"
 #include "geometry/trims/trim_matching.h"
 #include "geometry/trims/trim_records.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/chains/pieces.h"
 #include "system/nesting.h"
@@ -25,6 +29,13 @@ void MO_record_trim_selectors_from_faces(Dag_node* surface) {
     trims->currentStage = 1;
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
         if (!(curve->flags & COS_TRIM_EDGE)) curve->trimStage = 1;
+}
+
+/// Null where there is none.
+static const MO_Curve_on_Surface* firstShown(const Dag_node* surface) {
+    const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface);
+    while (MO_cos_is_internal(curve)) curve = curve->next;
+    return curve;
 }
 
 static void makeCurveOf(const zq_tedge* edge, Dag_node* surface) {
@@ -44,7 +55,7 @@ void MO_cos_rebuild_from_trims(Dag_node* surface) {
     if (!trims || !trims->face || std::exchange(isMaking, true)) return;
     const nesting::Postponed messages;  // programs may trim the surface anew
     // Where a command cuts the faces again, those without curves are about to go.
-    if (!DAG_get_curves_on_surface(surface) && !MO_trim_cmd_find(surface)) {
+    if (!firstShown(surface) && !MO_trim_cmd_find(surface)) {
         zq_for_ring_edges(trims->face, [&](const zq_tedge* edge) { makeCurveOf(edge, surface); });
         DAG_update_trim_info(surface);
     }
@@ -52,12 +63,34 @@ void MO_cos_rebuild_from_trims(Dag_node* surface) {
     isMaking = false;
 }
 
-std::optional<CurveAlongEdge> MO_cos_find_for_trim_edge(Dag_node* surface, zq_tedge* edge) {
-    MO_cos_rebuild_from_trims(surface);
+/// There may be thousands of curves, and of edges that ask.
+template <class IsMeant>
+static std::optional<CurveAlongEdge> findAlong(const Dag_node* surface, zq_tedge* edge, IsMeant isMeant) {
+    const zq_mmbox* const box = edge ? zq_box(edge) : nullptr;
+    if (!box) return std::nullopt;
+    const zq_surface* const ground = DAG_get_zq_surface(surface);
+    const auto isNear = [&](const zq_mmbox& its, int i, const zq_surface::Direction& d) {
+        const double way = d.end() - d.start(), near = d.form == ZQ_FORM_OPEN ? 1e-3 * way : 1.01 * way;
+        return its.min[i] <= box->max[i] + near && its.max[i] >= box->min[i] - near;
+    };
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
-        if (MO_cos_is_internal(curve)) continue;
+        const zq_mmbox* const its = isMeant(curve) ? zq_box(curve->spline) : nullptr;
+        if (!its || (ground && !(isNear(*its, 0, ground->u) && isNear(*its, 1, ground->v)))) continue;
         if (const auto match = MO_uv_curve_match_trim_edge(curve->spline, edge))
             return CurveAlongEdge{curve, match->from, match->to};
     }
     return std::nullopt;
+}
+
+std::optional<CurveAlongEdge> MO_cos_follower_along(const Dag_node* surface, zq_tedge* edge) {
+    return findAlong(surface, edge, [](const MO_Curve_on_Surface* curve) {
+        return MO_cos_is_trim_boundary(curve) && MO_cos_number(curve) != 0;
+    });
+}
+
+std::optional<CurveAlongEdge> MO_cos_find_for_trim_edge(Dag_node* surface, zq_tedge* edge) {
+    if (const auto its = MO_cos_follower_along(surface, edge); its && MO_cos_is_internal(its->curve))
+        return its;
+    MO_cos_rebuild_from_trims(surface);
+    return findAlong(surface, edge, std::not_fn(MO_cos_is_internal));
 }
