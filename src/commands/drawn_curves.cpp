@@ -380,10 +380,8 @@ static void keepRead(const std::vector<CosSides>& sides, CurveOutputs& outputs) 
     }
 }
 
-/// Who has picked a stretch of the source goes on along that, whatever of it the curves are by now. The first ones get these shapes, and the
-/// rest are about to go.
-static void followStretches(const SourceStep& step, const std::vector<zq_spline*>& shapes,
-                            const std::vector<CosSides>& sides, const CurveOutputs& outputs) {
+void MO_follow_stretches(const SourceStep& step, const std::vector<zq_spline*>& shapes,
+                         const std::vector<CosSides>& sides, const CurveOutputs& outputs) {
     if (!step.isKnown() || shapes.empty()) return;
     const size_t count = std::min(shapes.size(), outputs.size());
     std::vector<MO_Curve_on_Surface*> curves;
@@ -440,7 +438,7 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         if (!ofInputs.courses.empty()) {
             CurveOutputs all = own;
             all.insert(all.end(), resting.begin(), resting.end());
-            followStretches(ofInputs.courses[input], its, itsSides, all);
+            MO_follow_stretches(ofInputs.courses[input], its, itsSides, all);
         }
         keepRead(itsSides, own);
         const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());

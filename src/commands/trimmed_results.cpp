@@ -10,6 +10,7 @@
 #include "commands/directions.h"
 #include "commands/moved_results.h"
 #include "commands/places_on.h"
+#include "commands/trim/drawers.h"
 #include "geometry/edits/followed_curves.h"
 #include "geometry/edits/uv_remap.h"
 #include "geometry/transforms.h"
@@ -81,6 +82,13 @@ void findSource(const MO_Command& maker, const Dag_node* result, Visit visit) {
             return;
 }
 
+Curves curvesWith(uint64_t number, const Dag_node* surface) {
+    Curves all;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (MO_cos_number(curve) == number) all.push_back(curve);
+    return all;
+}
+
 // ---- Edges that somebody reads
 
 /// Null where nothing tells what the edge was made from.
@@ -125,6 +133,25 @@ void MO_cmd_follow_edges_read(const MO_Command& reader) {
     for (const MoContact& edge : edges)
         if (edge.hasPlace() && zq_te_on_srf_e(edge.contact().edge) < 0)
             curveAlong(edge.node(), edge.contact().edge);
+}
+
+SourceCourse MO_cmd_course_followed(const MO_Curve_on_Surface* curve) {
+    const uint64_t number = MO_cos_number(curve);
+    const Dag_node* const surface = curve->surfaceNode;
+    const MO_Command* const maker = number != 0 && surface ? MO_cmd_maker(surface) : nullptr;
+    SourceCourse course;
+    if (!maker) return course;
+    findSource(*maker, surface, [&](const Dag_node* source) {
+        const Curves originals = curvesWith(number, source), own = curvesWith(number, surface);
+        if (originals.empty()) return false;
+        course = MO_cos_course(originals[0]);
+        Curves parts;
+        for (size_t i = 0; i < std::min(originals.size(), own.size()); ++i)
+            if (std::ranges::find(course.parts, originals[i]) != course.parts.end()) parts.push_back(own[i]);
+        course.parts = std::move(parts);
+        return true;
+    });
+    return course;
 }
 
 // ---- New trims

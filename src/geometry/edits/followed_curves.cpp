@@ -5,10 +5,12 @@
 #include <functional>
 #include <optional>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "application/undo.h"
 #include "base/os/memory.h"
+#include "commands/drawn_curves.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/trim/drawers.h"
@@ -16,6 +18,7 @@
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/forms.h"
 #include "scene/hanging/hangers.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -67,7 +70,8 @@ Curves sortLike(const Curves& originals, Curves& standing) {
         sorted.push_back(its.empty() ? nullptr : its.front());
         if (!its.empty()) its.pop_front();
     }
-    std::erase_if(standing, [&](const auto* its) { return std::ranges::find(sorted, its) != sorted.end(); });
+    const std::unordered_set<const MO_Curve_on_Surface*> known(sorted.begin(), sorted.end());
+    std::erase_if(standing, [&](const auto* its) { return known.contains(its); });
     return std::exchange(standing, std::move(sorted));
 }
 
@@ -84,23 +88,59 @@ class CurveThere {
     CurveThere(const CurveThere&) = delete;
     CurveThere& operator=(const CurveThere&) = delete;
 
+    const MO_Curve_on_Surface& its() const { return m_mapped ? *m_mapped : *m_original; }
     void giveTo(MO_Curve_on_Surface* standing) const {
-        const MO_Curve_on_Surface& its = m_mapped ? *m_mapped : *m_original;
-        if (!MO_is_same_shape(*its.spline, *standing->spline))
-            DAG_replace_curve_on_surface(standing, zq_copy(its.spline), MO_cos_sides(&its));
+        if (!MO_is_same_shape(*its().spline, *standing->spline))
+            DAG_replace_curve_on_surface(standing, zq_copy(its().spline), MO_cos_sides(&its()));
     }
     /// Null where it can't lie there.
     MO_Curve_on_Surface* putOn(Dag_node* surface, uint32_t flags) const {
-        MO_Curve_on_Surface* its = MO_cos_copy(m_mapped ? m_mapped : m_original);
-        its->flags = flags | (its->flags & COS_SIDES);
-        if (!DAG_add_curve_on_surface(surface, its)) MO_cos_free(&its);
-        return its;
+        MO_Curve_on_Surface* made = MO_cos_copy(&its());
+        made->flags = flags | (made->flags & COS_SIDES);
+        if (!DAG_add_curve_on_surface(surface, made)) MO_cos_free(&made);
+        return made;
     }
 
  private:
     const MO_Curve_on_Surface* m_original;
     MO_Curve_on_Surface* m_mapped = nullptr;  ///< lies on no surface
 };
+
+bool isStretchPicked(const MO_Curve_on_Surface* curve) {
+    return std::ranges::any_of(MO_cmd_users(curve, NodeUse::Read),
+                               [=](const MO_Command* reader) { return MO_goes_along_edges(*reader, curve); });
+}
+
+/// Whoever goes along stretches of a window keeps to these, whichever parts they lie on by now.
+void followStretches(const Curves& originals, const std::deque<CurveThere>& shapes, const Curves& standing,
+                     const Curves& gone) {
+    std::unordered_set<uint64_t> known;
+    const auto look = [&](const MO_Curve_on_Surface* read) {
+        const uint64_t number = read ? MO_cos_number(read) : 0;
+        if (number == 0 || !isStretchPicked(read) || !known.insert(number).second) return;
+        std::vector<zq_spline*> now;
+        std::vector<CosSides> sides;
+        CurveOutputs parts;
+        SourceCourse course;
+        for (size_t i = 0; i < originals.size(); ++i) {
+            if (!standing[i] || MO_cos_number(originals[i]) != number) continue;
+            if (now.empty()) course = MO_cos_course(originals[i]);
+            now.push_back(shapes[i].its().spline), sides.push_back(MO_cos_sides(&shapes[i].its()));
+            parts.emplace_back(standing[i]);
+        }
+        for (MO_Curve_on_Surface* its : gone)
+            if (MO_cos_number(its) == number) parts.emplace_back(its);
+        if (course.parts.empty()) return;  // nothing tells where they are
+        // A whole ring may have given way to one with other parameters.
+        const zq_spline& before = *read->spline;
+        const bool wasWhole = parts.size() == 1 && zq_q_bs_clsd(&before);
+        MO_follow_stretches({wasWhole ? before.start() : course.start, wasWhole ? before.end() : course.end,
+                             course.start, course.end},
+                            now, sides, parts);
+    };
+    std::ranges::for_each(standing, look);
+    std::ranges::for_each(gone, look);
+}
 
 void leave(MO_Curve_on_Surface* gone, const Curves& standing) {
     const uint64_t number = MO_cos_number(gone);
@@ -119,7 +159,7 @@ void goOnAlong(MO_Curve_on_Surface* part, const Curves& standing) {
     for (MO_Curve_on_Surface* its : standing) {
         if (!its || its == part || MO_cos_number(its) != MO_cos_number(part)) continue;
         for (MO_Command* reader : MO_cmd_users(its, NodeUse::Read)) {
-            if (!MO_cmd_is_history_type(reader)) continue;
+            if (!MO_cmd_is_history_type(reader) || MO_goes_along_edges(*reader, its)) continue;
             if (MO_do_ends_meet(ground, *its->spline, *part->spline, kNear))
                 MO_go_on_along(*reader, its, its, part);
             else
@@ -134,15 +174,17 @@ Curves MO_follow_curves(const Curves& originals, StandingCurves standing) {
     MO_number_curves(originals);
     Curves& curves = standing.curves;
     const Curves gone = sortLike(originals, curves);
+    std::deque<CurveThere> shapes;
     Curves come;
     for (size_t i = 0; i < originals.size(); ++i) {
-        const CurveThere its(originals[i], standing.way);
-        if (curves[i])
-            its.giveTo(curves[i]);
-        else if (MO_Curve_on_Surface* const part = its.putOn(standing.surface, standing.flags))
-            come.push_back(curves[i] = part);
+        shapes.emplace_back(originals[i], standing.way);
+        if (!curves[i]) come.push_back(curves[i] = shapes[i].putOn(standing.surface, standing.flags));
         if (curves[i]) MO_cos_set_number(curves[i], MO_cos_number(originals[i]));
     }
+    std::erase(come, nullptr);
+    followStretches(originals, shapes, curves, gone);
+    for (size_t i = 0; i < originals.size(); ++i)
+        if (curves[i]) shapes[i].giveTo(curves[i]);
     for (MO_Curve_on_Surface* its : gone) leave(its, curves);
     for (MO_Curve_on_Surface* part : come) goOnAlong(part, curves);
     return std::move(curves);
