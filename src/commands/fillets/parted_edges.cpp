@@ -21,6 +21,7 @@
 #include "commands/surfaces/set_face.h"
 #include "commands/surfaces/tube_surface.h"
 #include "commands/trim/drawers.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_matching.h"
@@ -151,12 +152,17 @@ struct EdgeOfCourse {
 /// What there is of them on the surface as it was when they were picked. Where nothing is cut along them any more, that is all.
 std::vector<EdgeOfCourse> edgesOf(const SourceCourse& course, const MoContact& picked) {
     std::vector<EdgeOfCourse> edges;
-    const auto left = trimFacesAt(picked.node(), picked.trimStage());
-    const bool areCut = left && std::ranges::any_of(course.parts, MO_cos_is_trim_boundary);
+    // Where trims follow no curves, they are as they are shown. There may be thousands of holes, so nobody copies them.
+    const Dag_node* const surface = picked.node();
+    const bool isShown = picked.trimStage() == DAG_get_trim_face_count(surface) && !MO_trim_cmd_find(surface);
+    zq_face* const shown = isShown ? DAG_get_first_trim_region(surface) : nullptr;
+    const auto left = shown ? nullptr : trimFacesAt(surface, picked.trimStage());
+    const bool areCut = (shown || left) && std::ranges::any_of(course.parts, MO_cos_is_trim_boundary);
     for (MO_Curve_on_Surface* curve : course.parts) {
         if (!areCut) edges.push_back({curve, {curve->spline->start(), curve->spline->end()}});
         for (const TrimMatch& edge :
-             areCut ? MO_cos_trim_edge_matches(left->ring.get(), curve->spline) : std::vector<TrimMatch>())
+             areCut ? MO_cos_trim_edge_matches(shown ? shown : left->ring.get(), curve->spline)
+                    : std::vector<TrimMatch>())
             edges.push_back({curve, {std::min(edge.from, edge.to), std::max(edge.from, edge.to)}});
     }
     return edges;

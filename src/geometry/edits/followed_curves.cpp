@@ -89,8 +89,11 @@ class CurveThere {
     CurveThere& operator=(const CurveThere&) = delete;
 
     const MO_Curve_on_Surface& its() const { return m_mapped ? *m_mapped : *m_original; }
+    bool isAt(const MO_Curve_on_Surface* standing) const {
+        return MO_is_same_shape(*its().spline, *standing->spline);
+    }
     void giveTo(MO_Curve_on_Surface* standing) const {
-        if (!MO_is_same_shape(*its().spline, *standing->spline))
+        if (!isAt(standing))
             DAG_replace_curve_on_surface(standing, zq_copy(its().spline), MO_cos_sides(&its()));
     }
     /// Null where it can't lie there.
@@ -111,13 +114,13 @@ bool isStretchPicked(const MO_Curve_on_Surface* curve) {
                                [=](const MO_Command* reader) { return MO_goes_along_edges(*reader, curve); });
 }
 
-/// Whoever goes along stretches of a window keeps to these, whichever parts they lie on by now.
+/// Whoever goes along stretches of a window keeps to these, whichever parts they lie on by now. `changed`: the numbers of windows that have moved.
 void followStretches(const Curves& originals, const std::deque<CurveThere>& shapes, const Curves& standing,
-                     const Curves& gone) {
-    std::unordered_set<uint64_t> known;
+                     const Curves& gone, std::unordered_set<uint64_t> changed) {
     const auto look = [&](const MO_Curve_on_Surface* read) {
         const uint64_t number = read ? MO_cos_number(read) : 0;
-        if (number == 0 || !isStretchPicked(read) || !known.insert(number).second) return;
+        if (!changed.contains(number) || !isStretchPicked(read)) return;
+        changed.erase(number);
         std::vector<zq_spline*> now;
         std::vector<CosSides> sides;
         CurveOutputs parts;
@@ -175,14 +178,19 @@ Curves MO_follow_curves(const Curves& originals, StandingCurves standing) {
     Curves& curves = standing.curves;
     const Curves gone = sortLike(originals, curves);
     std::deque<CurveThere> shapes;
+    std::unordered_set<uint64_t> changed;
     Curves come;
     for (size_t i = 0; i < originals.size(); ++i) {
         shapes.emplace_back(originals[i], standing.way);
+        const uint64_t number = MO_cos_number(originals[i]);
+        if (!curves[i] || !shapes[i].isAt(curves[i])) changed.insert(number);
         if (!curves[i]) come.push_back(curves[i] = shapes[i].putOn(standing.surface, standing.flags));
-        if (curves[i]) MO_cos_set_number(curves[i], MO_cos_number(originals[i]));
+        if (curves[i]) MO_cos_set_number(curves[i], number);
     }
     std::erase(come, nullptr);
-    followStretches(originals, shapes, curves, gone);
+    for (const MO_Curve_on_Surface* its : gone) changed.insert(MO_cos_number(its));
+    changed.erase(0);
+    followStretches(originals, shapes, curves, gone, std::move(changed));
     for (size_t i = 0; i < originals.size(); ++i)
         if (curves[i]) shapes[i].giveTo(curves[i]);
     for (MO_Curve_on_Surface* its : gone) leave(its, curves);

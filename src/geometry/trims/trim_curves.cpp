@@ -7,12 +7,10 @@
 #include "geometry/edits/followed_curves.h"
 #include "geometry/trims/trim_matching.h"
 #include "geometry/trims/trim_records.h"
-#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/chains/pieces.h"
 #include "system/nesting.h"
@@ -63,19 +61,10 @@ void MO_cos_rebuild_from_trims(Dag_node* surface) {
     isMaking = false;
 }
 
-/// There may be thousands of curves, and of edges that ask.
 template <class IsMeant>
 static std::optional<CurveAlongEdge> findAlong(const Dag_node* surface, zq_tedge* edge, IsMeant isMeant) {
-    const zq_mmbox* const box = edge ? zq_box(edge) : nullptr;
-    if (!box) return std::nullopt;
-    const zq_surface* const ground = DAG_get_zq_surface(surface);
-    const auto isNear = [&](const zq_mmbox& its, int i, const zq_surface::Direction& d) {
-        const double way = d.end() - d.start(), near = d.form == ZQ_FORM_OPEN ? 1e-3 * way : 1.01 * way;
-        return its.min[i] <= box->max[i] + near && its.max[i] >= box->min[i] - near;
-    };
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
-        const zq_mmbox* const its = isMeant(curve) ? zq_box(curve->spline) : nullptr;
-        if (!its || (ground && !(isNear(*its, 0, ground->u) && isNear(*its, 1, ground->v)))) continue;
+        if (!isMeant(curve)) continue;
         if (const auto match = MO_uv_curve_match_trim_edge(curve->spline, edge))
             return CurveAlongEdge{curve, match->from, match->to};
     }
