@@ -72,14 +72,37 @@ AffineMatrix wayTo(const Dag_node* source, const Dag_node* result, const zq_face
     return isWhole ? stretched : given;
 }
 
-/// Calls `visit` with each surface that the command reads, until it answers true.
+// ---- What it was made from
+
+/// Surfaces in copied groups are made with these.
+const MO_Command* makerOf(const Dag_node* result) {
+    const MO_Command* maker = MO_cmd_maker(result);
+    while (!maker && (result = DAG_get_parent(result))) {
+        maker = MO_cmd_maker(result);
+        if (maker && !(maker->row.traits & kReadsCurvesOnSurfaces)) return nullptr;
+    }
+    return maker;
+}
+
+/// Lies in the source as the result does in what the command has made of that.
+Dag_node* counterpartIn(Dag_node* source, const MO_Command& maker, const Dag_node* result) {
+    if (!source || !result || MO_cmd_is_target(&maker, result, false)) return source;
+    const Dag_node* const around = DAG_get_parent(result);
+    Dag_node* its = DAG_get_first_child(counterpartIn(source, maker, around));
+    for (const Dag_node* each = DAG_get_first_child(around); its && each != result; each = DAG_get_next(each))
+        its = DAG_get_next(its);
+    return its;
+}
+
+/// Calls `visit` with each surface that the result may have been made from, until it answers true.
 template <class Visit>
 void findSource(const MO_Command& maker, const Dag_node* result, Visit visit) {
     std::unordered_set<const Dag_node*> known{result};
-    for (const MO_CmdReference* input = maker.constructors; input; input = input->next)
-        if (!input->curve && DAG_get_zq_surface(input->node) && known.insert(input->node).second &&
-            visit(input->node))
-            return;
+    for (const MO_CmdReference* input = maker.constructors; input; input = input->next) {
+        if (input->curve || input->isPart) continue;
+        Dag_node* const source = counterpartIn(input->node, maker, result);
+        if (DAG_get_zq_surface(source) && known.insert(source).second && visit(source)) return;
+    }
 }
 
 Curves curvesWith(uint64_t number, const Dag_node* surface) {
@@ -95,7 +118,7 @@ Curves curvesWith(uint64_t number, const Dag_node* surface) {
 MO_Curve_on_Surface* curveAlong(Dag_node* surface, zq_tedge* edge) {
     const auto isShown = [](const auto& along) { return !MO_cos_is_internal(along.curve); };
     if (const auto its = MO_cos_follower_along(surface, edge)) return its->curve;
-    const MO_Command* const maker = MO_cmd_maker(surface);
+    const MO_Command* const maker = makerOf(surface);
     if (!maker) {
         const bool isDrawn = DAG_get_curves_on_surface(surface);  // else it was trimmed for good
         const auto its = isDrawn ? MO_cos_find_for_trim_edge(surface, edge) : std::nullopt;
@@ -128,7 +151,7 @@ void MO_cmd_follow_edges_read(const MO_Command& reader) {
     for (const MO_CmdReference* input = reader.constructors; input; input = input->next)
         if (input->contact && input->contact->contact().type == MO_CmdContact::TrimEdge &&
             input->contact->hasPlace() && DAG_get_zq_surface(input->contact->node()) &&
-            MO_cmd_maker(input->contact->node()))
+            makerOf(input->contact->node()))
             edges.push_back(*input->contact);
     for (const MoContact& edge : edges)
         if (edge.hasPlace() && zq_te_on_srf_e(edge.contact().edge) < 0)
@@ -138,7 +161,7 @@ void MO_cmd_follow_edges_read(const MO_Command& reader) {
 SourceCourse MO_cmd_course_followed(const MO_Curve_on_Surface* curve) {
     const uint64_t number = MO_cos_number(curve);
     const Dag_node* const surface = curve->surfaceNode;
-    const MO_Command* const maker = number != 0 && surface ? MO_cmd_maker(surface) : nullptr;
+    const MO_Command* const maker = number != 0 && surface ? makerOf(surface) : nullptr;
     SourceCourse course;
     if (!maker) return course;
     findSource(*maker, surface, [&](const Dag_node* source) {

@@ -72,6 +72,10 @@ Dag_node* copyOf(Dag_node* panel) {
     made->sources = {panel}, made->count[0] = 2, made->spacing[0] = 0;
     return run(std::move(made)).copies[0];
 }
+/// In a copy of the offset's group.
+Dag_node* copiedInGroup(Dag_node* panel) {
+    return DAG_get_first_child(copyOf(DAG_get_parent(offsetOf(panel))));
+}
 /// By next to nothing.
 Dag_node* twisted(Dag_node* panel) {
     auto made = std::make_unique<Deform>();
@@ -234,8 +238,8 @@ TEST_P(RimsOfResults, CarryTheirWallsAlong) {
 INSTANTIATE_TEST_SUITE_P(
     Results, RimsOfResults,
     testing::Values(TrimmedLikeIt{"Offset", offsetOf}, TrimmedLikeIt{"Copy", copyOf},
-                    TrimmedLikeIt{"Twisted", twisted}, TrimmedLikeIt{"Rebuilt", rebuilt},
-                    TrimmedLikeIt{"Refitted", refitted},
+                    TrimmedLikeIt{"CopiedInGroup", copiedInGroup}, TrimmedLikeIt{"Twisted", twisted},
+                    TrimmedLikeIt{"Rebuilt", rebuilt}, TrimmedLikeIt{"Refitted", refitted},
                     TrimmedLikeIt{"OffsetOfOffset",
                                   [](Dag_node* panel) { return offsetOf(offsetOf(panel)); }},
                     TrimmedLikeIt{"CopyOfOffset", [](Dag_node* panel) { return copyOf(offsetOf(panel)); }},
