@@ -112,6 +112,15 @@ Curves curvesWith(uint64_t number, const Dag_node* surface) {
     return all;
 }
 
+/// The standing ones go on as the originals, and wait like them.
+Curves followOn(Dag_node* result, const Curves& originals, Curves standing, const AffineMatrix& way) {
+    Curves now =
+        MO_follow_curves(originals, {result, std::move(standing), COS_INTERNAL | COS_TRIM_EDGE, way});
+    for (size_t i = 0; i < now.size(); ++i)
+        if (now[i]) DAG_let_curve_wait(now[i], DAG_is_curve_waiting(originals[i]));
+    return now;
+}
+
 // ---- Edges that somebody reads
 
 /// Null where nothing tells what the edge was made from.
@@ -137,8 +146,16 @@ MO_Curve_on_Surface* curveAlong(Dag_node* surface, zq_tedge* edge) {
                                                              std::midpoint(course->start(), course->end()));
         MO_Curve_on_Surface* const original = its ? curveAlong(source, its->edge) : nullptr;
         if (!original) return false;
-        found = MO_follow_curves({original}, {surface, {}, COS_INTERNAL | COS_TRIM_EDGE, way}).front();
-        if (found) found->trimStage = 0;
+        MO_number_curves({original});
+        const uint64_t number = MO_cos_number(original);
+        const Curves parts = curvesWith(number, source);
+        const Curves own = followOn(surface, parts, curvesWith(number, surface), way);
+        for (size_t i = 0; i < own.size(); ++i) {
+            if (!own[i]) continue;
+            if (MO_cos_is_trim_boundary(parts[i])) own[i]->flags |= COS_TRIM_EDGE;
+            own[i]->trimStage = 0;
+            if (parts[i] == original) found = own[i];
+        }
         return true;
     });
     return found;
@@ -193,13 +210,11 @@ std::vector<CurveRole> MO_cmd_follow_sources(const MO_Command& maker, Dag_node* 
 
     std::vector<CurveRole> roles;
     findSource(maker, result, [&](Dag_node* source) {
-        Curves all, originals, standing;
-        for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(source); curve; curve = curve->next)
-            all.push_back(curve);
-        MO_number_curves(all);
+        Curves originals, standing;
+        MO_number_curves(source);
         std::unordered_set<uint64_t> numbers, known;
         for (const MO_Curve_on_Surface* curve : followers) numbers.insert(MO_cos_number(curve));
-        for (MO_Curve_on_Surface* curve : all)
+        for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(source); curve; curve = curve->next)
             if (numbers.contains(MO_cos_number(curve)))
                 originals.push_back(curve), known.insert(MO_cos_number(curve));
         std::erase_if(followers, [&](MO_Curve_on_Surface* curve) {
@@ -208,11 +223,9 @@ std::vector<CurveRole> MO_cmd_follow_sources(const MO_Command& maker, Dag_node* 
             return isIts;
         });
         if (originals.empty()) return false;
-        const Curves now = MO_follow_curves(
-            originals, {result, standing, COS_INTERNAL | COS_TRIM_EDGE, wayTo(source, result, faces)});
+        const Curves now = followOn(result, originals, std::move(standing), wayTo(source, result, faces));
         for (size_t i = 0; i < now.size(); ++i) {
             if (!now[i]) continue;
-            DAG_let_curve_wait(now[i], DAG_is_curve_waiting(originals[i]));
             const uint32_t others = now[i]->flags & ~(COS_TRIM_EDGE | COS_TRIM_CURVE);
             roles.push_back(
                 {now[i], others | (MO_cos_is_trim_boundary(originals[i]) ? COS_TRIM_EDGE : 0u), 0});

@@ -124,7 +124,7 @@ void turnWith(Dag_node* copy, const Shape& original) {
 }
 
 void followSurface(const Dag_node* original, Dag_node* copy) {
-    MO_number_curves(curvesOf(original));
+    MO_number_curves(original);
     std::optional<TurnedOriginal> turned;
     if (MO_cmd_is_turned(copy)) original = turned.emplace(original, copy).node();
     const zq_surface& surface = *DAG_get_zq_surface(original);
@@ -200,7 +200,7 @@ bool followContents(const Dag_node* original, Dag_node* copy) {
 }  // namespace
 
 Dag_node* MO_copy_to_follow(Dag_node* original) {
-    const auto number = [](Dag_node* node) { MO_number_curves(curvesOf(node)); };
+    const auto number = [](const Dag_node* node) { MO_number_curves(node); };
     number(original), DAG_for_each_below(original, number);
     Dag_node* const copy = DAG_copy_node(original);
     const auto note = [](Dag_node* node) {

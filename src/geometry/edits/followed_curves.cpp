@@ -48,6 +48,13 @@ void MO_number_curves(const Curves& curves) {
     }
 }
 
+void MO_number_curves(const Dag_node* surface) {
+    Curves all;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        all.push_back(curve);
+    MO_number_curves(all);
+}
+
 // ---- Which stands for which
 
 namespace {

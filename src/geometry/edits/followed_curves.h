@@ -15,8 +15,10 @@ inline constexpr uint32_t COS_OF_ORIGINAL = 0x100000;
 /// 0 where nothing stands for the curve, nor it for another one.
 uint64_t MO_cos_number(const MO_Curve_on_Surface* curve);
 void MO_cos_set_number(MO_Curve_on_Surface* curve, uint64_t number);
-/// Each of a surface's curves gets one, where it has none.
+/// Each gets one, where it has none.
 void MO_number_curves(const std::vector<MO_Curve_on_Surface*>& curves);
+/// All of the surface's, as before it is copied: copies have the same.
+void MO_number_curves(const Dag_node* surface);
 
 struct StandingCurves {
     Dag_node* surface;
