@@ -103,7 +103,7 @@ class RimsOfResults : public scene_test::Scene, public testing::WithParamInterfa
     using Story = std::vector<std::array<double, 4>>;
 
     /// Two windows are cut out of a panel, and walls stand round the first one of what is made from it.
-    Story wallsThrough(const std::function<Dag_node*(Dag_node*)>& make) {
+    Story wallsThrough(const std::function<Dag_node*(Dag_node*)>& make, double firstStep) {
         Dag_node* panel = sheet(0, 0, 200, 120, "panel");
         Dag_node *window = ring(60, 40, 15, "window"), *other = ring(140, 80, 10, "other");
         auto thrown = std::make_unique<Project>();
@@ -132,7 +132,7 @@ class RimsOfResults : public scene_test::Scene, public testing::WithParamInterfa
             story.push_back(now);
         };
         const auto move = [&](Dag_node* node, double x, double y) { return [=] { place(node, x, y); }; };
-        step(move(window, 10, 10));
+        step(move(window, firstStep, 10));
         step(move(window, 10.5, 10));
         step(move(window, -60, 0));  // over the border
         step(move(window, -55, -35));
@@ -226,13 +226,16 @@ class RimsOfResults : public scene_test::Scene, public testing::WithParamInterfa
 }  // namespace
 
 TEST_P(RimsOfResults, CarryTheirWallsAlong) {
-    const Story onPanel = wallsThrough([](Dag_node* panel) { return panel; });
-    expectNear(onPanel[0], {45, 75, 25, 55}, "on the panel", 0);
-    expectNear(onPanel[1], {55, 85, 35, 65}, "on the panel", 1);
-    expectNear(onPanel.back(), {70, 100, 20, 50}, "on the panel", onPanel.size() - 1);
-    const Story onResult = wallsThrough(GetParam().make);
-    ASSERT_EQ(onResult.size(), onPanel.size());
-    for (size_t i = 0; i < onPanel.size(); ++i) expectNear(onResult[i], onPanel[i], "on the result", i);
+    // What was picked is still an edge until the first step, which may lead over the border.
+    for (const double firstStep : {10, -60}) {
+        const Story onPanel = wallsThrough([](Dag_node* panel) { return panel; }, firstStep);
+        expectNear(onPanel[0], {45, 75, 25, 55}, "on the panel", 0);
+        expectNear(onPanel[1], {std::max(45 + firstStep, 0.), 75 + firstStep, 35, 65}, "on the panel", 1);
+        expectNear(onPanel.back(), {70, 100, 20, 50}, "on the panel", onPanel.size() - 1);
+        const Story onResult = wallsThrough(GetParam().make, firstStep);
+        ASSERT_EQ(onResult.size(), onPanel.size());
+        for (size_t i = 0; i < onPanel.size(); ++i) expectNear(onResult[i], onPanel[i], "on the result", i);
+    }
 }
 
 INSTANTIATE_TEST_SUITE_P(

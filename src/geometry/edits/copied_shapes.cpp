@@ -10,6 +10,7 @@
 #include "base/linear/matrix.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
+#include "commands/places_on.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trimmed_results.h"
 #include "construction/dependence.h"
@@ -139,6 +140,7 @@ void followSurface(const Dag_node* original, Dag_node* copy) {
     const bool isTrimmedAlike =
         haveSameTrims(faces, isUsers ? MO_faces_made_so(copy) : DAG_get_first_trim_region(copy));
     if (!DAG_get_curves_on_surface(original) && !DAG_get_curves_on_surface(copy) && isTrimmedAlike) return;
+    if (!isTrimmedAlike) MO_leave_followed_edges(copy);  // while the curves still run along them
     std::vector<CurveRole> roles;
     followCurves(original, copy, roles);
     if (const MO_Command* array = MO_cmd_current())
