@@ -59,8 +59,8 @@ void MO_number_curves(const Dag_node* surface) {
 
 namespace {
 
-/// Brings the standing ones into the order of the originals, with null for those that are missing, and answers the rest. In older files they have
-/// no numbers, and came in that order.
+/// Brings the standing ones into the order of the originals, with null for those that are missing, and answers the rest. In older files
+/// they have no numbers, and came in that order.
 Curves sortLike(const Curves& originals, Curves& standing) {
     if (std::ranges::none_of(standing, MO_cos_number)) {
         const size_t count = std::min(originals.size(), standing.size());
@@ -121,7 +121,8 @@ bool isStretchPicked(const MO_Curve_on_Surface* curve) {
                                [=](const MO_Command* reader) { return MO_goes_along_edges(*reader, curve); });
 }
 
-/// Whoever goes along stretches of a window keeps to these, whichever parts they lie on by now. `changed`: the numbers of windows that have moved.
+/// Whoever goes along stretches of a window keeps to these, whichever parts they lie on by now. `changed`: the numbers of windows that
+/// have moved.
 void followStretches(const Curves& originals, const std::deque<CurveThere>& shapes, const Curves& standing,
                      const Curves& gone, std::unordered_set<uint64_t> changed) {
     const auto look = [&](const MO_Curve_on_Surface* read) {

@@ -26,7 +26,7 @@ struct StandingCurves {
     uint32_t flags;                ///< of those that come to them
     qxLinear::AffineMatrix way{};  ///< there from the parameters of the originals' surface
 };
-/// They get the shapes that the originals have by now, undoably, and come in their order. Those that are the same stay. What has no original any
-/// more goes, and whoever reads it goes on along the rest of its window, as who reads that does along new parts.
+/// They get the shapes that the originals have by now, undoably, and come in their order. Those that are the same stay. What has no
+/// original any more goes, and whoever reads it goes on along the rest of its window, as who reads that does along new parts.
 std::vector<MO_Curve_on_Surface*> MO_follow_curves(const std::vector<MO_Curve_on_Surface*>& originals,
                                                    StandingCurves standing);
