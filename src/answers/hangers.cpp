@@ -68,6 +68,7 @@ static constexpr HangerRule rules[] = {
     {HL_TO_FIRST_INPUT, MO_release_memory, MO_copy_hung_record<qxLinear::AffineMatrix>},
     {HL_FORMER_STAND, MO_release_memory},
     {HL_MADE_IN_MIRROR, MO_release_memory},
+    {HL_CURVE_NUMBER, MO_release_memory, MO_copy_hung_record<uint64_t>},
     {HL_BLIND_DATA, MO_release_block},
 };
 static_assert(std::ranges::adjacent_find(rules, std::ranges::greater_equal(), &HangerRule::type) ==

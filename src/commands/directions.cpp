@@ -134,10 +134,15 @@ bool MO_cmd_is_turned(const Dag_node* node) {
     return DAG_find_hanger(node, HL_REVERSED_SURFACE);
 }
 
-void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces) {
+qxLinear::AffineMatrix MO_cmd_given_direction(const Dag_node* node) {
+    qxLinear::AffineMatrix map;
     double d[4];
-    if (zq_domain(DAG_get_zq_surface(node), d) != 0) return;
-    forEachTurn(node, [&](UvChange change) {
-        MO_trim_faces_remap_uv(faces, MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]));
-    });
+    if (zq_domain(DAG_get_zq_surface(node), d) != 0) return map;
+    forEachTurn(node,
+                [&](UvChange change) { map = map * MO_uv_change_matrix(change, d[0] + d[2], d[1] + d[3]); });
+    return map;
+}
+
+void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces) {
+    if (MO_cmd_is_turned(node)) MO_trim_faces_remap_uv(faces, MO_cmd_given_direction(node));
 }

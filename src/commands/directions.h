@@ -4,6 +4,7 @@
 #include <functional>
 #include <vector>
 
+#include "base/linear/matrix.h"
 #include "commands/places_over.h"
 #include "shapes/regions/uv_curve.h"
 
@@ -24,6 +25,8 @@ void MO_cmd_restore_direction(const Dag_node* node, zq_surface* made);
 void MO_cmd_restore_direction(const Dag_node* node, Spline_surface* made);
 /// Faces that are going to trim it, after that.
 void MO_cmd_restore_direction(const Dag_node* node, zq_face* faces);
+/// The same for whatever else lies in its parameters.
+qxLinear::AffineMatrix MO_cmd_given_direction(const Dag_node* node);
 bool MO_cmd_is_turned(const Dag_node* node);
 /// What is going to take the place of the node's surface may be the same one, turned round, as when an input was. The node's is turned first, so
 /// that who reads it keeps sides and places. Only for commands that have such an input: a square sheet that was moved may look the same.

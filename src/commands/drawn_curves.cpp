@@ -412,9 +412,29 @@ struct StretchesOfInput {
     }
 };
 
+/// The source's parameter now, for a share of a curve that was drawn before the step.
+auto along(const SourceStep& step) {
+    return [&](const MO_Curve_on_Surface* curve, double share) {
+        const double t = std::lerp(curve->spline->start(), curve->spline->end(), share);
+        return std::lerp(step.start, step.end, (t - step.formerStart) / (step.formerEnd - step.formerStart));
+    };
+}
+
 }  // namespace
 
-/// Who has picked a stretch of the source goes on along that, whatever of it the curves are by now.
+void MO_follow_stretches(const SourceStep& step, const std::vector<zq_spline*>& shapes,
+                         const std::vector<CosSides>& sides, const CurveOutputs& outputs) {
+    if (!step.isKnown() || shapes.empty()) return;
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (size_t i = 0; i < outputs.size(); ++i) {
+        const bool isTurned = i < shapes.size() && outputs[i].value &&
+                              MO_turns_in_place(*outputs[i]->spline, *shapes[i]).value_or(Turns()).reverseU;
+        if (outputs[i].value && !isTurned) curves.push_back(outputs[i]);
+    }
+    StretchesOfInput{shapes, sides, outputs}.lay(curves, along(step));
+}
+
+/// The same for what the input's command draws.
 static void followStretches(DrawnOfInputs& ofInputs, size_t input, const StretchesOfInput& its) {
     if (input >= ofInputs.courses.size() || its.shapes.empty()) return;
     const SourceStep& step = ofInputs.courses[input];
@@ -426,10 +446,7 @@ static void followStretches(DrawnOfInputs& ofInputs, size_t input, const Stretch
         curves.push_back(curve);
         if (i < its.shapes.size()) ofInputs.shapes[curve] = its.shapes[i];
     }
-    its.lay(curves, [&](const MO_Curve_on_Surface* curve, double share) {
-        const double t = std::lerp(curve->spline->start(), curve->spline->end(), share);
-        return std::lerp(step.start, step.end, (t - step.formerStart) / (step.formerEnd - step.formerStart));
-    });
+    its.lay(curves, along(step));
 }
 
 void DrawnOfInputs::keepStretches(const std::vector<zq_spline*>& curves, const std::vector<CosSides>& sides,

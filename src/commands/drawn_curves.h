@@ -55,6 +55,11 @@ inline size_t MO_take_off(CurveOutputs& outputs) {
     return MO_take_off(outputs, unknown);
 }
 
+/// Who has picked a stretch of the source goes on along that, whatever of it the curves are by now. The first ones get these shapes,
+/// and the rest are about to go.
+void MO_follow_stretches(const SourceStep& step, const std::vector<zq_spline*>& shapes,
+                         const std::vector<CosSides>& sides, const CurveOutputs& outputs);
+
 /// For kinds that draw what several inputs make.
 struct DrawnOfInputs {
     std::vector<size_t> inputs;  ///< of each curve that is to be drawn, its input's number: these never fall

@@ -16,6 +16,7 @@
 #include "commands/places_on.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/edits/followed_curves.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
@@ -202,6 +203,14 @@ void goOver(MO_Command& reader, const Inheritance& its, Courses& courses) {
     }
 }
 
+/// What follows the surface that was there before follows the one that has taken its place.
+void passNumbers(const Inheritances& all) {
+    for (const auto& [former, heirs] : all)
+        for (MO_Curve_on_Surface* heir : heirs)
+            if (MO_cos_number(former) != 0 && MO_cos_number(heir) == 0)
+                MO_cos_set_number(heir, MO_cos_number(former));
+}
+
 // ---- Trims
 
 /// The same side of the same stretches.
@@ -303,6 +312,7 @@ void MO_go_over(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>
     if (!isAnyNeeded) return;
     Courses courses;
     const Inheritances all = inheritancesOf(left, now, courses);
+    passNumbers(all);
     cutOnNewGround(all, courses);
     for (const Inheritance& its : all)
         for (MO_Command* reader : readersOf(its.former)) goOver(*reader, its, courses);

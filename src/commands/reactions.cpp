@@ -24,6 +24,7 @@
 #include "display/entities/displayables.h"
 #include "events/events.h"
 #include "geometry/trims/replay.h"
+#include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_matching.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
@@ -508,7 +509,7 @@ void onUntrimmed(int, Dag_node* surface, int stage) {
 }
 void onCurveChanging(int, MO_Curve_on_Surface* curve) {
     Dag_node* surface = MO_cos_get_surface_node(curve);
-    if (surface && curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)) untrim(surface, 0, true);
+    if (surface && MO_cos_is_trim_boundary(curve) && !MO_cos_is_internal(curve)) untrim(surface, 0, true);
 }
 
 /// Whoever cuts a mesh keeps the one from before, without what others do to it.
@@ -870,13 +871,24 @@ void MO_cmd_turn_readers(MO_Curve_on_Surface* curve, const zq_spline& next) {
     });
 }
 
-void MO_leave_trim_edges(Dag_node* surface) {
+static void leaveEdgesOf(Dag_node* surface, bool (*leave)(MoContact&)) {
     const auto isAtEdge = [](const MO_CmdReference* entry) {
         return entry->contact->contact().type == MO_CmdContact::TrimEdge;
     };
     if (std::ranges::none_of(MO_places_on(surface), isAtEdge)) return;
     eachCommand("Leave edges", surface, Reads, [=](MO_Command& command) {
-        if (!command.isActing()) leaveEdges(command, surface, leaveEdge);
+        if (!command.isActing()) leaveEdges(command, surface, leave);
+    });
+}
+void MO_leave_trim_edges(Dag_node* surface) {
+    leaveEdgesOf(surface, leaveEdge);
+}
+void MO_leave_followed_edges(Dag_node* surface) {
+    leaveEdgesOf(surface, [](MoContact& contact) {
+        const MO_CmdContact& place = contact.contact();
+        const bool isFollowed = place.type == MO_CmdContact::TrimEdge && contact.hasPlace() &&
+                                MO_cos_follower_along(contact.node(), place.edge);
+        return !isFollowed || contact.leaveTrimEdge();
     });
 }
 

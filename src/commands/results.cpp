@@ -17,6 +17,7 @@
 #include "commands/standing_results.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/trim_surface.h"
+#include "commands/trimmed_results.h"
 #include "display/entities/duplicates.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
@@ -177,17 +178,18 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char
         faces = nullptr;
     else
         MO_cmd_restore_direction(output, faces.get());
+    std::vector<CurveRole> roles = MO_cmd_follow_sources(*command(), output, faces.get());
     if (MO_trim_cmd_find(output)) {
         MO_trim_again(output, std::move(faces));
         return true;
     }
     if (!faces) {
-        if (DAG_get_first_trim_region(output)) DAG_replace_trims(output, nullptr);
+        if (DAG_get_first_trim_region(output)) DAG_replace_trims(output, nullptr, std::move(roles));
         return true;
     }
     auto trims = std::make_unique<Trim_info>();
     MO_face_ring_set_first(trims.get(), faces.release());
-    DAG_replace_trims(output, std::move(trims));
+    DAG_replace_trims(output, std::move(trims), std::move(roles));
     return true;
 }
 
@@ -201,7 +203,10 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, Z
     }
     if (isThere(output)) MO_set_absent(output, false);
     const bool isUsers = isThere(output) && MO_trim_cmd_find(output);
-    if (!isUsers && isThere(output) && DAG_get_trim_face(output)) DAG_replace_trims(output, nullptr);
+    const bool isTrimmed = isThere(output) && DAG_get_trim_face(output);
+    std::vector<CurveRole> roles =
+        isTrimmed ? MO_cmd_follow_sources(*command(), output, nullptr) : std::vector<CurveRole>();
+    if (!isUsers && isTrimmed) DAG_replace_trims(output, nullptr, std::move(roles));
     const bool isShown = show(output, surface.release(), name);
     if (isUsers && isShown && isThere(output)) MO_trim_again(output, nullptr);
     return isShown;

@@ -14,6 +14,7 @@
 #include "commands/taking_back.h"
 #include "commands/trace.h"
 #include "commands/trim/trim_surface.h"
+#include "commands/trimmed_results.h"
 #include "display/entities/shown.h"
 #include "events/events.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -234,6 +235,7 @@ void MO_Command::run() {
     work(*this, "Execute", runWithWhatIsThere);
     hasTurnedInputs = false;
     if (isFreed) return;
+    MO_cmd_follow_edges_read(*this);
     if (ranInUpdate) ranInUpdate->push_back(this);
     eachTargetGroup(*this, MO_symm_allow_subtree);
     redraw_all();

@@ -8,6 +8,7 @@
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
 #include "construction/points/points.h"
+#include "geometry/edits/followed_curves.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/transforms.h"
 #include "geometry/world_copies.h"
@@ -172,6 +173,7 @@ static constexpr char kRefitName[] = "Refit Surfaces";
 
 bool RefitSurfaces::showCopy(Refitted& its, ZqOwned<zq_surface> fitted, ZqOwnedFaces trims) {
     if (!its.copy) {
+        MO_number_curves(its.surface);
         Dag_node* const copy = DAG_copy_node(its.surface);
         if (!copy) return false;
         DAG_set_name(copy, kRefitName);

@@ -6,6 +6,7 @@
 #include "commands/deform/deform.h"
 #include "commands/trim/absent.h"
 #include "events/events.h"
+#include "geometry/edits/followed_curves.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/world_copies.h"
 #include "scene/copies/copies.h"
@@ -59,6 +60,7 @@ bool Deform::showResult(Output<Dag_node*>& result, const DagNodeInstance& target
     const bool isBeside = rig == DeformRig::Drivers || rig == DeformRig::Lattice || rig == DeformRig::Twist;
     if (!result.value) {
         // A copy looks like its target, and is trimmed like it.
+        MO_number_curves(target.node());
         Dag_node* copy = DAG_copy_node(target.node());
         if (!copy) return false;
         DAG_set_name(copy, resultName(target, rig).c_str());

@@ -21,6 +21,7 @@
 #include "commands/surfaces/set_face.h"
 #include "commands/surfaces/tube_surface.h"
 #include "commands/trim/drawers.h"
+#include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_matching.h"
@@ -122,13 +123,6 @@ void passResults(const CurveToOffset& part, CurveToOffset& whole) {
 
 namespace {
 
-SourceCourse courseAlong(MO_Curve_on_Surface* curve) {
-    const MO_Command* const drawer = MO_cos_drawer(curve);
-    const auto* const several =
-        drawer ? dynamic_cast<const DrawsFromSources*>(drawer->object.get()) : nullptr;
-    return several ? several->courseAlong(curve) : SourceCourse();
-}
-
 bool isPart(const MoContact& edge) {
     const MO_CmdContact& place = edge.contact();
     return place.type == MO_CmdContact::CurveOnSurface && place.max > place.min;
@@ -159,12 +153,17 @@ struct EdgeOfCourse {
 /// What there is of them on the surface as it was when they were picked. Where nothing is cut along them any more, that is all.
 std::vector<EdgeOfCourse> edgesOf(const SourceCourse& course, const MoContact& picked) {
     std::vector<EdgeOfCourse> edges;
-    const auto left = trimFacesAt(picked.node(), picked.trimStage());
-    const bool areCut = left && std::ranges::any_of(course.parts, MO_cos_is_trim_boundary);
+    // Where trims follow no curves, they are as they are shown. There may be thousands of holes, so nobody copies them.
+    const Dag_node* const surface = picked.node();
+    const bool isShown = picked.trimStage() == DAG_get_trim_face_count(surface) && !MO_trim_cmd_find(surface);
+    zq_face* const shown = isShown ? DAG_get_first_trim_region(surface) : nullptr;
+    const auto left = shown ? nullptr : trimFacesAt(surface, picked.trimStage());
+    const bool areCut = (shown || left) && std::ranges::any_of(course.parts, MO_cos_is_trim_boundary);
     for (MO_Curve_on_Surface* curve : course.parts) {
         if (!areCut) edges.push_back({curve, {curve->spline->start(), curve->spline->end()}});
         for (const TrimMatch& edge :
-             areCut ? MO_cos_trim_edge_matches(left->ring.get(), curve->spline) : std::vector<TrimMatch>())
+             areCut ? MO_cos_trim_edge_matches(shown ? shown : left->ring.get(), curve->spline)
+                    : std::vector<TrimMatch>())
             edges.push_back({curve, {std::min(edge.from, edge.to), std::max(edge.from, edge.to)}});
     }
     return edges;
@@ -221,7 +220,7 @@ bool MO_go_along_hidden_sides(BaseCommand& object) {
         for (size_t i = 0; i < line.size(); ++i) {
             const MoContact its = contactOf(line[i]);
             if (!isPart(its) || std::ranges::find(known, its.contact().curve) != known.end()) continue;
-            SourceCourse course = courseAlong(its.contact().curve);
+            SourceCourse course = MO_cos_course(its.contact().curve);
             const bool isLed = !course.parts.empty();
             if (!isLed)
                 course = {its.contact().curve->spline->start(),
@@ -347,7 +346,7 @@ static bool isAway(const MoContact& edge) {
 }
 
 std::vector<MoContact> MO_edges_there(const MoContact& edge) {
-    const SourceCourse course = isPart(edge) ? courseAlong(edge.contact().curve) : SourceCourse();
+    const SourceCourse course = isPart(edge) ? MO_cos_course(edge.contact().curve) : SourceCourse();
     std::vector<MoContact> there;
     if (!(course.end > course.start)) {
         if (!isAway(edge)) there.push_back(edge);

@@ -156,16 +156,13 @@ int RebuildSurface::run() {
     const bool isNew = !result;
     const std::string name = nameOfRebuilt(surface, "Surface");
     if (isNew && !placeNew(*rebuilt, name)) return 1;
-    if (ZqOwnedFaces faces = MO_copy_world_node_geometry(surface, false)) {
+    ZqOwnedFaces faces = MO_copy_world_node_geometry(surface, false);
+    if (faces) {
         qxLinear::AffineMatrix map;
         if (mapOfDomains(*before, *rebuilt, map)) MO_trim_faces_remap_uv(faces.get(), map);
-        TR_setFaceSurface(faces.get(), rebuilt.get());
         TR_forget_space_curves(faces.get());
-        if (!show(result, std::move(faces), name.c_str())) return 1;
-    } else {
-        if (result && !MO_trim_cmd_find(result)) DAG_replace_trims(result, nullptr);
-        show(result, rebuilt.release(), name.c_str());
     }
+    if (!show(result, std::move(rebuilt), std::move(faces), name.c_str())) return 1;
     if (isNew && result) dressNew(*before);
     return 0;
 }

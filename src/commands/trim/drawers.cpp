@@ -7,6 +7,7 @@
 #include "commands/history.h"
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_patchwork.h"
+#include "commands/trimmed_results.h"
 #include "universe/universe.h"
 
 namespace {
@@ -48,6 +49,13 @@ const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve) {
     for (const MO_Command* maker : MO_cmd_users(original, NodeUse::Made))
         if (!isOfCopies(*maker)) return maker;
     return nullptr;
+}
+
+SourceCourse MO_cos_course(const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    const auto* const several =
+        drawer ? dynamic_cast<const DrawsFromSources*>(drawer->object.get()) : nullptr;
+    return several ? several->courseAlong(curve) : MO_cmd_course_followed(curve);
 }
 
 CurveDrawing CurveDrawings::of(const MO_Curve_on_Surface* curve) {

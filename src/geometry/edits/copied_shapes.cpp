@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <optional>
 #include <vector>
 
@@ -9,10 +10,13 @@
 #include "base/linear/matrix.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
+#include "commands/places_on.h"
 #include "commands/trim/trim_surface.h"
+#include "commands/trimmed_results.h"
 #include "construction/dependence.h"
 #include "events/events.h"
 #include "geometry/asks.h"
+#include "geometry/edits/followed_curves.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/trim_records.h"
@@ -37,9 +41,6 @@ namespace {
 
 // ---- Surfaces, with what lies on them
 
-/// Beside the flags of surface_curves.h: a copy has the curve from its original.
-constexpr uint32_t kOfOriginal = 0x100000;
-
 std::vector<MO_Curve_on_Surface*> curvesOf(const Dag_node* surface) {
     std::vector<MO_Curve_on_Surface*> curves;
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
@@ -58,7 +59,7 @@ bool isUsersCut(const MO_Curve_on_Surface* curve) {
 /// Others may have drawn on the copy, too. In older files nothing tells, and the original's are those that came first.
 std::vector<MO_Curve_on_Surface*> curvesOfOriginal(const Dag_node* copy, size_t count) {
     std::vector<MO_Curve_on_Surface*> curves = curvesOf(copy);
-    const auto isKnown = [](const MO_Curve_on_Surface* curve) { return curve->flags & kOfOriginal; };
+    const auto isKnown = [](const MO_Curve_on_Surface* curve) { return curve->flags & COS_OF_ORIGINAL; };
     if (std::ranges::any_of(curves, isKnown)) {
         std::erase_if(curves, std::not_fn(isKnown));
         return curves;
@@ -87,20 +88,12 @@ bool haveSameTrims(const zq_face* a, const zq_face* b) {
 
 void followCurves(const Dag_node* original, Dag_node* copy, std::vector<CurveRole>& roles) {
     const std::vector<MO_Curve_on_Surface*> from = curvesOf(original);
-    std::vector<MO_Curve_on_Surface*> to = curvesOfOriginal(copy, from.size());
-    for (; to.size() > from.size(); to.pop_back()) {
-        std::optional<qxHearthBase::PastHistory> waits;
-        if (qxHearthBase::undoNeeds(to.back())) waits.emplace();  // for steps that know it
-        DAG_delete_curve_on_surface(to.back());
-    }
+    const std::vector<MO_Curve_on_Surface*> to =
+        MO_follow_curves(from, {copy, curvesOfOriginal(copy, from.size()), COS_OF_ORIGINAL});
     for (size_t i = 0; i < from.size(); ++i) {
-        if (i == to.size())
-            to.push_back(DAG_create_curve_on_surface(copy, zq_copy(from[i]->spline)));
-        else if (!MO_is_same_shape(*from[i]->spline, *to[i]->spline))
-            DAG_replace_curve_on_surface(to[i], zq_copy(from[i]->spline), MO_cos_sides(from[i]));
         if (!to[i]) continue;
-        to[i]->flags |= kOfOriginal;
-        roles.push_back({to[i], from[i]->flags | kOfOriginal, from[i]->trimStage});
+        to[i]->flags |= COS_OF_ORIGINAL;
+        roles.push_back({to[i], from[i]->flags | COS_OF_ORIGINAL, from[i]->trimStage});
     }
 }
 
@@ -132,6 +125,7 @@ void turnWith(Dag_node* copy, const Shape& original) {
 }
 
 void followSurface(const Dag_node* original, Dag_node* copy) {
+    MO_number_curves(original);
     std::optional<TurnedOriginal> turned;
     if (MO_cmd_is_turned(copy)) original = turned.emplace(original, copy).node();
     const zq_surface& surface = *DAG_get_zq_surface(original);
@@ -146,8 +140,11 @@ void followSurface(const Dag_node* original, Dag_node* copy) {
     const bool isTrimmedAlike =
         haveSameTrims(faces, isUsers ? MO_faces_made_so(copy) : DAG_get_first_trim_region(copy));
     if (!DAG_get_curves_on_surface(original) && !DAG_get_curves_on_surface(copy) && isTrimmedAlike) return;
+    if (!isTrimmedAlike) MO_leave_followed_edges(copy);  // while the curves still run along them
     std::vector<CurveRole> roles;
     followCurves(original, copy, roles);
+    if (const MO_Command* array = MO_cmd_current())
+        std::ranges::copy(MO_cmd_follow_sources(*array, copy, faces), std::back_inserter(roles));
     if (isTrimmedAlike) return;
     const Trim_info* trims = DAG_get_trim_face(original);
     if (isUsers)
@@ -205,13 +202,13 @@ bool followContents(const Dag_node* original, Dag_node* copy) {
 }  // namespace
 
 Dag_node* MO_copy_to_follow(Dag_node* original) {
+    const auto number = [](const Dag_node* node) { MO_number_curves(node); };
+    number(original), DAG_for_each_below(original, number);
     Dag_node* const copy = DAG_copy_node(original);
-    const auto note = [](const auto& self, Dag_node* node) -> void {
-        for (MO_Curve_on_Surface* curve : curvesOf(node)) curve->flags |= kOfOriginal;
-        for (Dag_node* child = DAG_get_first_child(node); child; child = DAG_get_next(child))
-            self(self, child);
+    const auto note = [](Dag_node* node) {
+        for (MO_Curve_on_Surface* curve : curvesOf(node)) curve->flags |= COS_OF_ORIGINAL;
     };
-    if (copy) note(note, copy);
+    if (copy) note(copy), DAG_for_each_below(copy, note);
     return copy;
 }
 

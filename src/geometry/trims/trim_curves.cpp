@@ -1,8 +1,10 @@
 #include "geometry/trims/trim_curves.h"
 
+#include <functional>
 #include <utility>
 
 #include "commands/trim/trim_surface.h"
+#include "geometry/edits/followed_curves.h"
 #include "geometry/trims/trim_matching.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
@@ -27,6 +29,13 @@ void MO_record_trim_selectors_from_faces(Dag_node* surface) {
         if (!(curve->flags & COS_TRIM_EDGE)) curve->trimStage = 1;
 }
 
+/// Null where there is none.
+static const MO_Curve_on_Surface* firstShown(const Dag_node* surface) {
+    const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface);
+    while (MO_cos_is_internal(curve)) curve = curve->next;
+    return curve;
+}
+
 static void makeCurveOf(const zq_tedge* edge, Dag_node* surface) {
     if (!edge->pedge || zq_te_on_srf_e(edge) >= 0) return;
     zq_spline* spline = MC_merge_to_single_bspline(edge->pedge);
@@ -44,7 +53,7 @@ void MO_cos_rebuild_from_trims(Dag_node* surface) {
     if (!trims || !trims->face || std::exchange(isMaking, true)) return;
     const nesting::Postponed messages;  // programs may trim the surface anew
     // Where a command cuts the faces again, those without curves are about to go.
-    if (!DAG_get_curves_on_surface(surface) && !MO_trim_cmd_find(surface)) {
+    if (!firstShown(surface) && !MO_trim_cmd_find(surface)) {
         zq_for_ring_edges(trims->face, [&](const zq_tedge* edge) { makeCurveOf(edge, surface); });
         DAG_update_trim_info(surface);
     }
@@ -52,12 +61,25 @@ void MO_cos_rebuild_from_trims(Dag_node* surface) {
     isMaking = false;
 }
 
-std::optional<CurveAlongEdge> MO_cos_find_for_trim_edge(Dag_node* surface, zq_tedge* edge) {
-    MO_cos_rebuild_from_trims(surface);
+template <class IsMeant>
+static std::optional<CurveAlongEdge> findAlong(const Dag_node* surface, zq_tedge* edge, IsMeant isMeant) {
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
-        if (MO_cos_is_internal(curve)) continue;
+        if (!isMeant(curve)) continue;
         if (const auto match = MO_uv_curve_match_trim_edge(curve->spline, edge))
             return CurveAlongEdge{curve, match->from, match->to};
     }
     return std::nullopt;
+}
+
+std::optional<CurveAlongEdge> MO_cos_follower_along(const Dag_node* surface, zq_tedge* edge) {
+    return findAlong(surface, edge, [](const MO_Curve_on_Surface* curve) {
+        return MO_cos_is_trim_boundary(curve) && MO_cos_number(curve) != 0;
+    });
+}
+
+std::optional<CurveAlongEdge> MO_cos_find_for_trim_edge(Dag_node* surface, zq_tedge* edge) {
+    if (const auto its = MO_cos_follower_along(surface, edge); its && MO_cos_is_internal(its->curve))
+        return its;
+    MO_cos_rebuild_from_trims(surface);
+    return findAlong(surface, edge, std::not_fn(MO_cos_is_internal));
 }

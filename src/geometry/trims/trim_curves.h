@@ -20,5 +20,7 @@ struct CurveAlongEdge {
     MO_Curve_on_Surface* curve;
     double from, to;
 };
-/// Trimmed surfaces without curves get theirs first.
+/// One that stands for a curve of the surface that this one was made from.
+std::optional<CurveAlongEdge> MO_cos_follower_along(const Dag_node* surface, zq_tedge* edge);
+/// That one, or any other. Trimmed surfaces without curves get theirs first.
 std::optional<CurveAlongEdge> MO_cos_find_for_trim_edge(Dag_node* surface, zq_tedge* edge);

@@ -84,14 +84,27 @@ bool moveOverSeam(zq_spline& line, const zq_surface& ground, double tolerance) {
     return move(0, ground.u, UV_LOW_U, UV_HIGH_U) || move(1, ground.v, UV_LOW_V, UV_HIGH_V);
 }
 
+/// There may be thousands of edges, and of curves that ask for theirs. Over a seam they may lie at either end.
+bool areApart(const zq_spline& curve, const zq_tedge& edge, const zq_surface* ground) {
+    const zq_mmbox *const a = zq_box(&curve), *const b = zq_box(&edge);
+    if (!ground || !a || !b) return false;
+    constexpr double kShare = 1e-3;
+    const auto are = [&](int c, const zq_surface::Direction& d) {
+        const double near = kShare * (d.end() - d.start());
+        return d.form == ZQ_FORM_OPEN && (a->min[c] > b->max[c] + near || a->max[c] < b->min[c] - near);
+    };
+    return are(0, ground->u) || are(1, ground->v);
+}
+
 }  // namespace
 
 std::optional<TrimMatch> MO_uv_curve_match_trim_edge(const zq_spline* curve, zq_tedge* edge) {
     if (!curve || curve->spans < 1 || !edge || !edge->pedge) return std::nullopt;
-    const Spline along(MC_copy_to_xy(curve)), merged(MC_merge_to_single_bspline(edge->pedge));
-    if (!along || !merged) return std::nullopt;
     const zq_face* const face = edge->boundary ? edge->boundary->face : nullptr;
     const zq_surface* const ground = face ? face->surface : nullptr;
+    if (areApart(*curve, *edge, ground)) return std::nullopt;
+    const Spline along(MC_copy_to_xy(curve)), merged(MC_merge_to_single_bspline(edge->pedge));
+    if (!along || !merged) return std::nullopt;
     const double tolerance = std::max({edge->tol2d, ZQ_tol_dist, ground ? besideBorder(*ground) : 0});
     if (const auto found = match(*along, *merged, edge, tolerance)) return found;
     if (!ground || !moveOverSeam(*merged, *ground, tolerance)) return std::nullopt;

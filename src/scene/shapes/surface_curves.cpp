@@ -250,7 +250,7 @@ MO_Curve_on_Surface* DAG_create_curve_on_surface(Dag_node* node, zq_spline* spli
 bool DAG_add_curve_on_surface(Dag_node* node, MO_Curve_on_Surface* cos) {
     if (!cos || cos->surfaceNode || !canLieOn(node, cos->spline)) return false;
     const nesting::Postponed messages;
-    sceneAsks.curvesFromTrimEdges(node);
+    if (!MO_cos_is_internal(cos)) sceneAsks.curvesFromTrimEdges(node);
     Spline_surface* ss = surfaceRecord(node);
     cos->trimStage = DAG_get_trim_face_list(node);
     runCommand<SurfaceCurveCommand>(ss, cos, lastCurveOn(ss), true);
@@ -357,6 +357,7 @@ MO_Curve_on_Surface* MO_cos_copy(const MO_Curve_on_Surface* cos) {
     for (int i : {0, 1}) std::copy(std::begin(cos->points[i]), std::end(cos->points[i]), copy->points[i]);
     std::copy(std::begin(cos->uvPoint), std::end(cos->uvPoint), copy->uvPoint);
     copy->trimStage = cos->trimStage;
+    copy->hangers = MO_copy_hangers(cos->hangers, nullptr);
     return copy;
 }
 

@@ -137,6 +137,7 @@ const RecordKind<qxLinear::AffineMatrix> takenOver(HL_TAKEN_OVER), toFirstInputs
 const RecordKind<MO_Box> boxes(HL_BOUNDING_BOX);
 const RecordKind<MO_PersistentId> persistentIds(HL_PERSISTENT_ID);
 const RecordKind<std::array<int32_t, 3>> reversedDirections(HL_REVERSED_SURFACE);
+const RecordKind<uint64_t> curveNumbers(HL_CURVE_NUMBER);
 
 void writePoint(hpfWriteInterface& out, const void* data) {
     out.io(*static_cast<const qxLinear::Point*>(data));

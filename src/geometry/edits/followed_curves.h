@@ -1,0 +1,32 @@
+// Curves on copies of a surface, and on results that are trimmed like it. Each goes on as the one that it stands for, wherever that is in
+// the list by now: both have one number. So do all parts of what a command draws from one thing.
+#pragma once
+#include <cstdint>
+#include <vector>
+
+#include "base/linear/matrix.h"
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+
+/// Beside the flags of surface_curves.h: a copy in an array has the curve from its original.
+inline constexpr uint32_t COS_OF_ORIGINAL = 0x100000;
+
+/// 0 where nothing stands for the curve, nor it for another one.
+uint64_t MO_cos_number(const MO_Curve_on_Surface* curve);
+void MO_cos_set_number(MO_Curve_on_Surface* curve, uint64_t number);
+/// Each gets one, where it has none.
+void MO_number_curves(const std::vector<MO_Curve_on_Surface*>& curves);
+/// All of the surface's, as before it is copied: copies have the same.
+void MO_number_curves(const Dag_node* surface);
+
+struct StandingCurves {
+    Dag_node* surface;
+    std::vector<MO_Curve_on_Surface*> curves;
+    uint32_t flags;                ///< of those that come to them
+    qxLinear::AffineMatrix way{};  ///< there from the parameters of the originals' surface
+};
+/// They get the shapes that the originals have by now, undoably, and come in their order. Those that are the same stay. What has no
+/// original any more goes, and whoever reads it goes on along the rest of its window, as who reads that does along new parts.
+std::vector<MO_Curve_on_Surface*> MO_follow_curves(const std::vector<MO_Curve_on_Surface*>& originals,
+                                                   StandingCurves standing);
