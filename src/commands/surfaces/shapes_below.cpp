@@ -12,6 +12,7 @@
 #include "commands/other_grounds.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_patchwork.h"
+#include "commands/trim/window_pieces.h"
 #include "commands/trim/windows_on_plates.h"
 #include "geometry/world_copies.h"
 #include "scene/places/instance.h"
@@ -157,7 +158,10 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         add(own);
         std::ranges::move(MO_name_inputs(own.curves, own.counts), std::back_inserter(drawn));
     }
-    if (shown.empty()) return false;
+    if (shown.empty()) {
+        MO_let_stay_behind(outputs);
+        return false;
+    }
     std::vector<DrawnOnOne> left;  // on what another surface has taken the place of
     for (auto& [surface, its] : standing) {
         if (!its.curves.empty() && MO_has_lost_ground(*MO_cmd_current(), its.curves[0])) {

@@ -201,14 +201,13 @@ static bool doMeet(const MO_Curve_on_Surface& a, const MO_Curve_on_Surface& b) {
 }
 
 bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
-    return MO_cos_inside(a) != CosInside::Unknown && MO_cos_inside(b) != CosInside::Unknown &&
-           MO_cos_drawer(a) == MO_cos_drawer(b) && doMeet(*a, *b);
+    return MO_cos_inside(a) != CosInside::Unknown && MO_cos_inside(b) != CosInside::Unknown && doMeet(*a, *b);
 }
 
-/// By the same command or, once that has gone, in parts that go on as each other.
+/// By the same command, or in parts that go on as each other.
 static bool areDrawnAsOne(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
     const MO_Command* const drawer = MO_cos_drawer(a);
-    return drawer == MO_cos_drawer(b) && (drawer || doMeet(*a, *b));
+    return (drawer && drawer == MO_cos_drawer(b)) || doMeet(*a, *b);
 }
 
 namespace {

@@ -17,9 +17,12 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/faces.h"
 #include "shapes/splines.h"
 
@@ -445,6 +448,8 @@ struct Ground {
 bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* surface, const zq_face* faces) {
     if (before.inside != CosInside::Unknown && now.inside != CosInside::Unknown)
         return before.inside != now.inside;
+    if (before.inside != CosInside::Unknown && !before.isClosed())
+        return false;  // a window's piece takes it along
     if (before.isClosed() || now.isClosed()) {
         const auto [less, more] = std::minmax({std::abs(before.bulge), std::abs(now.bulge)});
         return before.bulge * now.bulge < 0 && less > 0.25 * more;
@@ -612,6 +617,79 @@ static bool isTurnedRound(const trim_selector& pick, size_t edge, const std::vec
     const bool isKnown = its.course.inside != CosInside::Unknown && now[edge].inside != CosInside::Unknown;
     const std::optional<bool> isTurned = isKnown ? std::nullopt : isTurnedAgainstNext(pick, edge, now);
     return isTurned ? *isTurned : isTurnedRound(its.course, now[edge], its.curve->surfaceNode, faces);
+}
+
+namespace {
+
+/// The parameters of a surface, which go round where it closes.
+class EndsOnSurface {
+ public:
+    explicit EndsOnSurface(const zq_surface& surface) {
+        int forms[2] = {};
+        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& direction = c ? surface.v : surface.u;
+            m_start[c] = direction.start(), m_size[c] = direction.end() - m_start[c];
+            m_closes[c] = forms[c] != ZQ_FORM_OPEN;
+        }
+    }
+    /// It lies on no border, and meets none of the others.
+    bool isLoose(const std::array<double, 2>& end, double length, const TrimCourse* own,
+                 const std::vector<TrimCourse>& all) const {
+        constexpr double kNear = 0.01;  // of the shorter one: each is fitted by itself
+        return !isOnBorder(end) && std::ranges::none_of(all, [&](const TrimCourse& other) {
+            const double near = kNear * std::min(length, far(other.start, other.end));
+            return &other != own && (far(end, other.start) <= near || far(end, other.end) <= near);
+        });
+    }
+    double far(const std::array<double, 2>& a, const std::array<double, 2>& b) const {
+        return std::hypot(between(a[0], b[0], 0), between(a[1], b[1], 1));
+    }
+
+ private:
+    double between(double a, double b, int c) const {
+        return m_closes[c] ? std::remainder(a - b, m_size[c]) : a - b;
+    }
+    bool isOnBorder(const std::array<double, 2>& end) const {
+        constexpr double kNear = 1e-5;  // of the surface
+        const auto isOn = [&](int c) {
+            const double share = (end[c] - m_start[c]) / m_size[c];
+            return !m_closes[c] && (share < kNear || share > 1 - kNear);
+        };
+        return isOn(0) || isOn(1);
+    }
+    double m_start[2], m_size[2];
+    bool m_closes[2];
+};
+
+}  // namespace
+
+bool MO_is_trim_window_open(const trim_selector& pick) {
+    std::vector<TrimCourse> before, now;
+    std::vector<size_t> there;
+    const Dag_node* surface = nullptr;
+    for (size_t i = 0; i < pick.edges.size(); ++i) {
+        const trim_selector::Edge& edge = pick.edges[i];
+        before.push_back(edge.course);
+        if (!edge.curve->surfaceNode || DAG_is_curve_waiting(edge.curve) ||
+            DAG_stays_curve_behind(edge.curve))
+            continue;
+        surface = edge.curve->surfaceNode;
+        there.push_back(i);
+        now.push_back(MO_trim_course(*edge.curve));
+    }
+    const zq_surface* const ground = DAG_get_zq_surface(surface);
+    if (!ground || std::ranges::all_of(now, &TrimCourse::isClosed)) return false;
+    const EndsOnSurface ends(*ground);
+    for (size_t i = 0; i < now.size(); ++i) {
+        const TrimCourse &first = before[there[i]], &its = now[i];
+        if (its.isClosed()) continue;
+        for (const auto end : {&TrimCourse::start, &TrimCourse::end})
+            if (ends.isLoose(its.*end, ends.far(its.start, its.end), &its, now) &&
+                !ends.isLoose(first.*end, ends.far(first.start, first.end), &first, before))
+                return true;
+    }
+    return false;
 }
 
 static void follow(trim_selector& pick, const zq_face* faces, TrimCourses& courses) {

@@ -1,0 +1,14 @@
+// Curves on a surface that close a ring end to end are one window, whoever draws them.
+#pragma once
+#include <vector>
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+template <class T>
+struct Output;
+
+/// A command has drawn these. Where they close a ring with what others have drawn, each piece knows from then on which side is enclosed, and
+/// new ones take part in the trim that ended where they begin.
+void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+/// It finds nowhere to draw them. They stay, and so does a cut along them, unless others of their windows are still there.
+void MO_let_stay_behind(const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
