@@ -27,6 +27,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 namespace {
 
@@ -624,7 +625,9 @@ std::vector<TrimCut::Edges> TrimCut::ringsOf(const Edges& edges) const {
     std::vector<Edges> rings;
     for (const trim_selector::Edge& edge : edges) {
         const std::optional<bool> isInside = MO_trim_lies_inside(edge);
-        if (!isInside || edge.curve->surfaceNode != m_surface || MO_cos_is_internal(edge.curve)) continue;
+        const bool isAway = DAG_stays_curve_behind(edge.curve) && !numberOf(edge.curve);
+        if (!isInside || isAway || edge.curve->surfaceNode != m_surface || MO_cos_is_internal(edge.curve))
+            continue;
         Edges whole{edge};
         std::erase_if(rings, [&](const Edges& ring) {
             const auto isDrawnWithIt = [&](const auto& its) { return areDrawnAsOne(its.curve, edge.curve); };

@@ -12,14 +12,13 @@
 
 #include "base/os/memory.h"
 #include "geometry/edits/uv_remap.h"
+#include "geometry/trims/loose_ends.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/waiting_curves.h"
@@ -619,76 +618,26 @@ static bool isTurnedRound(const trim_selector& pick, size_t edge, const std::vec
     return isTurned ? *isTurned : isTurnedRound(its.course, now[edge], its.curve->surfaceNode, faces);
 }
 
-namespace {
-
-/// The parameters of a surface, which go round where it closes.
-class EndsOnSurface {
- public:
-    explicit EndsOnSurface(const zq_surface& surface) {
-        int forms[2] = {};
-        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-        for (const int c : {0, 1}) {
-            const zq_surface::Direction& direction = c ? surface.v : surface.u;
-            m_start[c] = direction.start(), m_size[c] = direction.end() - m_start[c];
-            m_closes[c] = forms[c] != ZQ_FORM_OPEN;
-        }
-    }
-    /// It lies on no border, and meets none of the others.
-    bool isLoose(const std::array<double, 2>& end, double length, const TrimCourse* own,
-                 const std::vector<TrimCourse>& all) const {
-        constexpr double kNear = 0.01;  // of the shorter one: each is fitted by itself
-        return !isOnBorder(end) && std::ranges::none_of(all, [&](const TrimCourse& other) {
-            const double near = kNear * std::min(length, far(other.start, other.end));
-            return &other != own && (far(end, other.start) <= near || far(end, other.end) <= near);
-        });
-    }
-    double far(const std::array<double, 2>& a, const std::array<double, 2>& b) const {
-        return std::hypot(between(a[0], b[0], 0), between(a[1], b[1], 1));
-    }
-
- private:
-    double between(double a, double b, int c) const {
-        return m_closes[c] ? std::remainder(a - b, m_size[c]) : a - b;
-    }
-    bool isOnBorder(const std::array<double, 2>& end) const {
-        constexpr double kNear = 1e-5;  // of the surface
-        const auto isOn = [&](int c) {
-            const double share = (end[c] - m_start[c]) / m_size[c];
-            return !m_closes[c] && (share < kNear || share > 1 - kNear);
-        };
-        return isOn(0) || isOn(1);
-    }
-    double m_start[2], m_size[2];
-    bool m_closes[2];
-};
-
-}  // namespace
-
 bool MO_is_trim_window_open(const trim_selector& pick) {
-    std::vector<TrimCourse> before, now;
-    std::vector<size_t> there;
+    std::vector<UvEnds> before, now;
+    std::vector<size_t> numbers;  // of those that are there now
     const Dag_node* surface = nullptr;
-    for (size_t i = 0; i < pick.edges.size(); ++i) {
-        const trim_selector::Edge& edge = pick.edges[i];
-        before.push_back(edge.course);
-        if (!edge.curve->surfaceNode || DAG_is_curve_waiting(edge.curve) ||
-            DAG_stays_curve_behind(edge.curve))
-            continue;
-        surface = edge.curve->surfaceNode;
-        there.push_back(i);
-        now.push_back(MO_trim_course(*edge.curve));
+    for (const trim_selector::Edge& edge : pick.edges) {
+        before.push_back({edge.course.start, edge.course.end});
+        const MO_Curve_on_Surface* const curve = edge.curve;
+        if (!curve->surfaceNode || DAG_is_curve_waiting(curve) || DAG_stays_curve_behind(curve)) continue;
+        surface = curve->surfaceNode;
+        numbers.push_back(before.size() - 1);
+        now.push_back(MO_uv_ends_of(*curve->spline));
     }
     const zq_surface* const ground = DAG_get_zq_surface(surface);
-    if (!ground || std::ranges::all_of(now, &TrimCourse::isClosed)) return false;
+    const auto isClosed = [](const UvEnds& ends) { return ends[0] == ends[1]; };
+    if (!ground || std::ranges::all_of(now, isClosed)) return false;
     const EndsOnSurface ends(*ground);
-    for (size_t i = 0; i < now.size(); ++i) {
-        const TrimCourse &first = before[there[i]], &its = now[i];
-        if (its.isClosed()) continue;
-        for (const auto end : {&TrimCourse::start, &TrimCourse::end})
-            if (ends.isLoose(its.*end, ends.far(its.start, its.end), &its, now) &&
-                !ends.isLoose(first.*end, ends.far(first.start, first.end), &first, before))
+    for (size_t i = 0; i < now.size(); ++i)
+        for (const size_t end : {0, 1})
+            if (!isClosed(now[i]) && ends.isLoose(now, i, end) && !ends.isLoose(before, numbers[i], end))
                 return true;
-    }
     return false;
 }
 
