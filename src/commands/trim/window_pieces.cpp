@@ -2,16 +2,17 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
-#include <span>
+#include <optional>
 
 #include "bodies/patchworks.h"
 #include "commands/inputs.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/loose_ends.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+#include "shapes/chains/curve_ends.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/rings_in_parameters.h"
 
@@ -45,19 +46,62 @@ void keepConnected(Pieces& all, size_t count, const EndsOnSurface& ends) {
     all.erase(end, all.end());
 }
 
-/// Which of them don't know what they enclose, though they close a ring.
-void tellInsides(const Pieces& all) {
+/// Those don't know their inside that their command can't tell it of.
+void tellInside(MO_Curve_on_Surface* curve, CosInside inside) {
+    if (MO_cos_inside(curve) == CosInside::Unknown)
+        MO_cos_set_sides(curve, {inside, MO_cos_sides(curve).wall});
+}
+
+void tellInsidesOfRings(const Pieces& all) {
     std::vector<const zq_spline*> splines;
     for (const Piece& piece : all) splines.push_back(piece.curve->spline);
     for (const RingInPieces& ring : MO_rings_in_pieces(splines, {0, 0, 1}, HUGE_VAL)) {
         std::vector<const zq_spline*> its;
         for (const size_t number : ring.pieces) its.push_back(splines[number]);
         const std::vector<CosInside> insides = MO_insides_in_parameters(its);
-        for (size_t i = 0; i < its.size(); ++i) {
-            MO_Curve_on_Surface* const curve = all[ring.pieces[i]].curve;
-            if (MO_cos_inside(curve) == CosInside::Unknown)
-                MO_cos_set_sides(curve, {insides[i], MO_cos_sides(curve).wall});
-        }
+        for (size_t i = 0; i < its.size(); ++i) tellInside(all[ring.pieces[i]].curve, insides[i]);
+    }
+}
+
+/// By how much the curve turns to the left, and the way in which it goes on from the one before.
+double turnAlong(const zq_spline& curve, bool isReversed, std::optional<UvPlace>& way) {
+    const int steps = 8 * curve.spans;
+    double turn = 0, from[4] = {}, to[4] = {};
+    const auto place = [&](int i) {
+        const double share = static_cast<double>(i) / steps;
+        return std::lerp(curve.start(), curve.end(), isReversed ? 1 - share : share);
+    };
+    zq_eval_bs_0(place(0), &curve, from);
+    for (int i = 1; i <= steps; ++i, std::ranges::copy(to, from)) {
+        zq_eval_bs_0(place(i), &curve, to);
+        const UvPlace next{to[0] - from[0], to[1] - from[1]};
+        if (!(std::hypot(next[0], next[1]) > 0)) continue;
+        if (way)
+            turn += std::atan2((*way)[0] * next[1] - (*way)[1] * next[0],
+                               (*way)[0] * next[0] + (*way)[1] * next[1]);
+        way = next;
+    }
+    return turn;
+}
+
+/// What lies over a border encloses the bay that it turns round, as one curve does.
+void tellInsidesOfBays(const Pieces& all) {
+    constexpr double kBay = 95 * M_PI / 180, kNear = 0.01;
+    std::vector<MC_CurveEnds> ends;
+    double shortest = HUGE_VAL;
+    for (const auto& [curve, its] : all) {
+        ends.push_back({qxLinear::Point(its[0][0], its[0][1], 0), qxLinear::Point(its[1][0], its[1][1], 0)});
+        shortest = std::min(shortest, distance(ends.back()[0], ends.back()[1]));
+    }
+    for (const MC_Chain& chain : MC_find_chains(ends, kNear * shortest, true)) {
+        double turn = 0;
+        std::optional<UvPlace> way;
+        for (const MC_Link& link : chain)
+            turn += turnAlong(*all[size_t(link.piece)].curve->spline, link.reversed, way);
+        if (std::abs(turn) < kBay) continue;
+        for (const MC_Link& link : chain)
+            tellInside(all[size_t(link.piece)].curve,
+                       (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right);
     }
 }
 
@@ -95,11 +139,12 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     if (others.begin() == all.begin()) return;
     keepConnected(all, size_t(others.begin() - all.begin()), ends);
     if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
-    tellInsides(all);
+    tellInsidesOfRings(all);
     std::vector<UvEnds> its;
     for (const Piece& piece : all) its.push_back(piece.ends);
     for (size_t i = 0; i < all.size(); ++i)
         if (ends.isLoose(its, i, 0) || ends.isLoose(its, i, 1)) return;
+    tellInsidesOfBays(all);
     if (MO_trim_cmd_find(surface)) completeTrim(surface, all, ends);
 }
 

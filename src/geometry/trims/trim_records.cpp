@@ -620,21 +620,34 @@ static bool isTurnedRound(const trim_selector& pick, size_t edge, const std::vec
 
 bool MO_is_trim_window_open(const trim_selector& pick) {
     std::vector<UvEnds> before, now;
-    std::vector<size_t> numbers;  // of those that are there now
+    std::vector<const MO_Curve_on_Surface*> curves;
     const Dag_node* surface = nullptr;
     for (const trim_selector::Edge& edge : pick.edges) {
         before.push_back({edge.course.start, edge.course.end});
-        const MO_Curve_on_Surface* const curve = edge.curve;
-        if (!curve->surfaceNode || DAG_is_curve_waiting(curve) || DAG_stays_curve_behind(curve)) continue;
-        surface = curve->surfaceNode;
-        numbers.push_back(before.size() - 1);
-        now.push_back(MO_uv_ends_of(*curve->spline));
+        curves.push_back(edge.curve);
+        if (edge.curve->surfaceNode) surface = edge.curve->surfaceNode;
     }
     const zq_surface* const ground = DAG_get_zq_surface(surface);
+    if (!ground) return false;
+    const auto isAway = [](const MO_Curve_on_Surface* curve) {
+        return !curve->surfaceNode || DAG_is_curve_waiting(curve) || DAG_stays_curve_behind(curve);
+    };
+    const auto isOfStage = [&](const MO_Curve_on_Surface* curve) {
+        return std::ranges::any_of(curves, [=](const auto* its) {
+            return MO_cos_is_trim_boundary(its) && its->trimStage == curve->trimStage;
+        });
+    };
+    std::vector<size_t> numbers;  // of those that are there now; others have come since
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (!isAway(curves[i])) numbers.push_back(i), now.push_back(MO_uv_ends_of(*curves[i]->spline));
     const auto isClosed = [](const UvEnds& ends) { return ends[0] == ends[1]; };
-    if (!ground || std::ranges::all_of(now, isClosed)) return false;
+    if (std::ranges::all_of(now, isClosed)) return false;
+    for (const MO_Curve_on_Surface* its = DAG_get_curves_on_surface(surface); its; its = its->next)
+        if (MO_cos_is_trim_boundary(its) && !isAway(its) && std::ranges::find(curves, its) == curves.end() &&
+            isOfStage(its))
+            now.push_back(MO_uv_ends_of(*its->spline));
     const EndsOnSurface ends(*ground);
-    for (size_t i = 0; i < now.size(); ++i)
+    for (size_t i = 0; i < numbers.size(); ++i)
         for (const size_t end : {0, 1})
             if (!isClosed(now[i]) && ends.isLoose(now, i, end) && !ends.isLoose(before, numbers[i], end))
                 return true;
