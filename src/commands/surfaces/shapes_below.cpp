@@ -89,17 +89,41 @@ struct DrawnOnOne {
 
 /// Lines are none. A window may have been open when it was drawn last, as while its pieces are moved one by one.
 void addWindows(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs, DrawnWindows& windows) {
-    const auto encloses = [&](const MO_Curve_on_Surface* curve, size_t window) {
-        return MO_cos_inside(curve) != CosInside::Unknown || std::ranges::count(ofInputs.windows, window) > 1;
+    const auto isOfWindow = [&](const MO_Curve_on_Surface* curve, size_t window) {
+        if (curve->flags & COS_WINDOW_PIECE) return true;  // other commands draw the rest
+        return window != DrawnOnEach::kNoWindow && (MO_cos_inside(curve) != CosInside::Unknown ||
+                                                    std::ranges::count(ofInputs.windows, window) > 1);
     };
     auto curve = drawn.curves.begin();
     for (size_t input = 0; input < drawn.counts.size(); ++input) {
         const size_t window = ofInputs.windows.empty() ? input : ofInputs.windows[input];
         const bool isNew = input < ofInputs.areNew.size() && ofInputs.areNew[input];
         for (int32_t left = drawn.counts[input]; left > 0 && curve != drawn.curves.end(); --left, ++curve)
-            if (window != DrawnOnEach::kNoWindow && encloses(*curve, window))
-                windows.push_back({*curve, window, isNew});
+            if (isOfWindow(*curve, window))
+                windows.push_back({*curve, window == DrawnOnEach::kNoWindow ? input : window, isNew});
     }
+}
+
+/// A window's piece takes its side along to the next plate, where nothing else may tell it. On the far side of that it has it on the other one.
+void takeSidesAlong(const DrawnOnOne& drawn, const std::vector<DrawnOnOne>& before) {
+    const auto forEach = [](const DrawnOnOne& its, auto visit) {
+        auto curve = its.curves.begin();
+        for (size_t input = 0; input < its.counts.size(); ++input)
+            for (int32_t left = its.counts[input]; left > 0 && curve != its.curves.end(); --left)
+                visit(input, (*curve++).value);
+    };
+    forEach(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
+        CosSides sides = MO_cos_sides(curve);
+        if (sides.inside != CosInside::Unknown || sides.wall == CosWall::Unknown) return;
+        for (const DrawnOnOne& other : before)
+            forEach(other, [&](size_t its, const MO_Curve_on_Surface* piece) {
+                const CosSides known = MO_cos_sides(piece);
+                if (its != input || !(piece->flags & COS_WINDOW_PIECE) || known.wall == CosWall::Unknown)
+                    return;
+                sides.inside = known.wall == sides.wall ? known.inside : MO_other_side(known.inside);
+            });
+        MO_cos_set_sides(curve, sides);
+    });
 }
 
 /// The trims along its windows go on without them, until they come back.
@@ -120,7 +144,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
                      const DrawnOnEach& ofInputs, const DrawingOfCommand& drawing) {
     std::map<Dag_node*, DrawnOnOne> standing;
     std::vector<DrawnOnOne*> inOrder;
-    const std::unordered_set<const MO_Curve_on_Surface*> before(outputs.begin(), outputs.end());
+    const std::unordered_set<const MO_Curve_on_Surface*> wereThere(outputs.begin(), outputs.end());
     for (const auto& output : outputs) {
         if (!output.value || !output->surfaceNode) continue;
         DrawnOnOne& its = standing[output->surfaceNode];
@@ -136,6 +160,8 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
         addWindows(*inOrder[i], ofInputs, windows);
     }
+    std::vector<DrawnOnOne> before;
+    for (const DrawnOnOne* its : inOrder) before.push_back(*its);
     const WindowsOnPlates former(windows);
     const SparedCurves spared = former.spared();
 
@@ -155,6 +181,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);
+        if (areKnown && inOrder.size() > 0) takeSidesAlong(own, before);
         add(own);
         std::ranges::move(MO_name_inputs(own.curves, own.counts), std::back_inserter(drawn));
     }
@@ -173,7 +200,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (!its.curves.empty()) add(its);
     }
     for (const auto& output : shown)
-        if (!before.contains(output)) MO_msf_gets_curve(output->surfaceNode);
+        if (!wereThere.contains(output)) MO_msf_gets_curve(output->surfaceNode);
     outputs = shown, ofInputs.counts = counts;
     for (const DrawnOnOne& its : left) {
         outputs.insert(outputs.end(), its.curves.begin(), its.curves.end());

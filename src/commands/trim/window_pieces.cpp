@@ -145,6 +145,7 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     for (size_t i = 0; i < all.size(); ++i)
         if (ends.isLoose(its, i, 0) || ends.isLoose(its, i, 1)) return;
     tellInsidesOfBays(all);
+    for (const Piece& piece : all) piece.curve->flags |= COS_WINDOW_PIECE;
     if (MO_trim_cmd_find(surface)) completeTrim(surface, all, ends);
 }
 

@@ -31,8 +31,10 @@ double EndsOnSurface::far(const UvPlace& a, const UvPlace& b) const {
 }
 
 bool EndsOnSurface::isMet(const UvPlace& end, const UvEnds& own, const UvEnds& other) const {
-    constexpr double kNear = 0.01;  // of the shorter one: each is fitted by itself
-    const double near = kNear * std::min(lengthOf(own), lengthOf(other));
+    constexpr double kNear = 0.01;   // of the shorter one: each is fitted by itself
+    constexpr double kCrumb = 1e-5;  // of the surface, as a seam may leave
+    const double near =
+        std::max(kNear * std::min(lengthOf(own), lengthOf(other)), kCrumb * std::min(m_size[0], m_size[1]));
     return far(end, other[0]) <= near || far(end, other[1]) <= near;
 }
 
