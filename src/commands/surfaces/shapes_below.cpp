@@ -104,7 +104,8 @@ void addWindows(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs, DrawnWindo
     }
 }
 
-/// A window's piece takes its side along to the next plate, where nothing else may tell it. On the far side of that it has it on the other one.
+/// A window's piece is one on the next plate, too, and takes its side along where nothing else tells that. On the plate's back it is the other
+/// one.
 void takeSidesAlong(const DrawnOnOne& drawn, const std::vector<DrawnOnOne>& before) {
     const auto forEach = [](const DrawnOnOne& its, auto visit) {
         auto curve = its.curves.begin();
@@ -114,12 +115,13 @@ void takeSidesAlong(const DrawnOnOne& drawn, const std::vector<DrawnOnOne>& befo
     };
     forEach(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
         CosSides sides = MO_cos_sides(curve);
-        if (sides.inside != CosInside::Unknown || sides.wall == CosWall::Unknown) return;
+        const bool isKnown = sides.inside != CosInside::Unknown;
         for (const DrawnOnOne& other : before)
             forEach(other, [&](size_t its, const MO_Curve_on_Surface* piece) {
+                if (its != input || !(piece->flags & COS_WINDOW_PIECE)) return;
+                curve->flags |= COS_WINDOW_PIECE;
                 const CosSides known = MO_cos_sides(piece);
-                if (its != input || !(piece->flags & COS_WINDOW_PIECE) || known.wall == CosWall::Unknown)
-                    return;
+                if (isKnown || known.wall == CosWall::Unknown || sides.wall == CosWall::Unknown) return;
                 sides.inside = known.wall == sides.wall ? known.inside : MO_other_side(known.inside);
             });
         MO_cos_set_sides(curve, sides);
@@ -181,7 +183,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);
-        if (areKnown && inOrder.size() > 0) takeSidesAlong(own, before);
+        if (areKnown) takeSidesAlong(own, before);
         add(own);
         std::ranges::move(MO_name_inputs(own.curves, own.counts), std::back_inserter(drawn));
     }

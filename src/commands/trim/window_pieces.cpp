@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <optional>
+#include <set>
 
 #include "bodies/patchworks.h"
 #include "commands/inputs.h"
@@ -105,22 +106,25 @@ void tellInsidesOfBays(const Pieces& all) {
     }
 }
 
-/// They close something together. A trim that ended where further ones begin is cut along these as well.
+/// They close something together. A trim that ended where further ones begin is cut along these as well. Its parts may have been cut apart, as on
+/// both sides of a plate.
 void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& ends) {
     const auto isCut = [](const Piece& piece) { return MO_cos_is_trim_boundary(piece.curve); };
-    const auto isOpen = [&](const Piece& cut) {
+    std::set<uint32_t> open;  // stages
+    for (const Piece& cut : all) {
+        if (!isCut(cut)) continue;
         std::vector<UvEnds> its{cut.ends};
         for (const Piece& other : all)
             if (other.curve != cut.curve && isCut(other) && other.curve->trimStage == cut.curve->trimStage)
                 its.push_back(other.ends);
-        return isCut(cut) && (ends.isLoose(its, 0, 0) || ends.isLoose(its, 0, 1));
-    };
-    const auto open = std::ranges::find_if(all, isOpen);
-    if (open == all.end()) return;
-    const uint32_t stage = open->curve->trimStage;
+        if (ends.isLoose(its, 0, 0) || ends.isLoose(its, 0, 1)) open.insert(cut.curve->trimStage);
+    }
+    if (open.empty()) return;
+    const uint32_t stage = *open.begin();
     for (const Piece& piece : all) {
-        if (isCut(piece)) continue;
-        DAG_let_curve_wait(piece.curve, true);  // an undo takes it out again
+        if (isCut(piece) && (piece.curve->trimStage == stage || !open.contains(piece.curve->trimStage)))
+            continue;
+        DAG_let_curve_leave_trims(piece.curve);  // an undo brings it back there
         DAG_let_curve_join_trim(piece.curve, stage);
     }
     MO_trim_cmd_ensure(surface);
