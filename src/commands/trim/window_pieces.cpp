@@ -6,7 +6,9 @@
 #include <set>
 
 #include "bodies/patchworks.h"
+#include "commands/commands.h"
 #include "commands/inputs.h"
+#include "commands/references.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/loose_ends.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -151,6 +153,15 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     tellInsidesOfBays(all);
     for (const Piece& piece : all) piece.curve->flags |= COS_WINDOW_PIECE;
     if (MO_trim_cmd_find(surface)) completeTrim(surface, all, ends);
+}
+
+bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
+    for (const MO_CmdReference* made = drawer.targets; made; made = made->next)
+        if (made->curve && made->curve->flags & COS_WINDOW_PIECE) return true;
+    if (drawer.status == 0) return false;
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (curve->flags & COS_WINDOW_PIECE && MO_cos_is_trim_boundary(curve)) return true;
+    return false;
 }
 
 void MO_let_stay_behind(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
