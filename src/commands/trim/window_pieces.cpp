@@ -39,14 +39,16 @@ Pieces piecesOn(const Dag_node* surface, const EndsOnSurface& ends) {
     return pieces;
 }
 
-/// Those that hang together with the first ones.
-void keepConnected(Pieces& all, size_t count, const EndsOnSurface& ends) {
+/// Takes the first ones out, with those that hang together with them.
+Pieces takeConnected(Pieces& all, size_t count, const EndsOnSurface& ends) {
     auto end = all.begin() + std::ptrdiff_t(count);
     for (auto piece = all.begin(); piece != end; ++piece)
         end = std::partition(end, all.end(), [&, its = piece->ends](const Piece& other) {
             return ends.doMeet(its, other.ends);
         });
-    all.erase(end, all.end());
+    Pieces taken(all.begin(), end);
+    all.erase(all.begin(), end);
+    return taken;
 }
 
 /// Those don't know their inside that their command can't tell it of.
@@ -55,15 +57,11 @@ void tellInside(MO_Curve_on_Surface* curve, CosInside inside) {
         MO_cos_set_sides(curve, {inside, MO_cos_sides(curve).wall});
 }
 
-void tellInsidesOfRings(const Pieces& all) {
+void tellInsidesOfRing(const Pieces& ring) {
     std::vector<const zq_spline*> splines;
-    for (const Piece& piece : all) splines.push_back(piece.curve->spline);
-    for (const RingInPieces& ring : MO_rings_in_pieces(splines, {0, 0, 1}, HUGE_VAL)) {
-        std::vector<const zq_spline*> its;
-        for (const size_t number : ring.pieces) its.push_back(splines[number]);
-        const std::vector<CosInside> insides = MO_insides_in_parameters(its);
-        for (size_t i = 0; i < its.size(); ++i) tellInside(all[ring.pieces[i]].curve, insides[i]);
-    }
+    for (const Piece& piece : ring) splines.push_back(piece.curve->spline);
+    const std::vector<CosInside> insides = MO_insides_in_parameters(splines);
+    for (size_t i = 0; i < ring.size(); ++i) tellInside(ring[i].curve, insides[i]);
 }
 
 /// By how much the curve turns to the left, and the way in which it goes on from the one before.
@@ -88,7 +86,7 @@ double turnAlong(const zq_spline& curve, bool isReversed, std::optional<UvPlace>
 }
 
 /// What lies over a border encloses the bay that it turns round, as one curve does.
-void tellInsidesOfBays(const Pieces& all) {
+void tellInsidesOfBay(const Pieces& all) {
     constexpr double kBay = 95 * M_PI / 180, kNear = 0.01;
     std::vector<MC_CurveEnds> ends;
     double shortest = HUGE_VAL;
@@ -106,6 +104,33 @@ void tellInsidesOfBays(const Pieces& all) {
             tellInside(all[size_t(link.piece)].curve,
                        (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right);
     }
+}
+
+/// What closes something together: rings, which may have corners in common, and then what leads from border to border.
+std::vector<Pieces> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
+    std::vector<const zq_spline*> splines;
+    for (const Piece& piece : all) splines.push_back(piece.curve->spline);
+    std::vector<Pieces> windows;
+    std::vector<bool> isTaken(all.size(), false);
+    for (const RingInPieces& ring : MO_rings_in_pieces(splines, {0, 0, 1}, HUGE_VAL)) {
+        Pieces& window = windows.emplace_back();
+        for (const size_t number : ring.pieces) window.push_back(all[number]), isTaken[number] = true;
+        tellInsidesOfRing(window);
+    }
+    Pieces rest;
+    for (size_t i = 0; i < all.size(); ++i)
+        if (!isTaken[i]) rest.push_back(all[i]);
+    while (!rest.empty()) {
+        const Pieces line = takeConnected(rest, 1, ends);
+        std::vector<UvEnds> its;
+        for (const Piece& piece : line) its.push_back(piece.ends);
+        bool isLoose = false;
+        for (size_t i = 0; i < its.size(); ++i) isLoose |= ends.isLoose(its, i, 0) || ends.isLoose(its, i, 1);
+        if (isLoose) continue;
+        tellInsidesOfBay(line);
+        windows.push_back(line);
+    }
+    return windows;
 }
 
 /// They close something together. A trim that ended where further ones begin is cut along these as well. Its parts may have been cut apart, as on
@@ -135,6 +160,11 @@ void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& end
 }  // namespace
 
 void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    const auto isOpen = [](const auto& output) {
+        const UvEnds its = output.value ? MO_uv_ends_of(*output->spline) : UvEnds();
+        return its[0] != its[1];
+    };
+    if (std::ranges::none_of(drawn, isOpen)) return;
     if (qxDMD::MultiSurfacePatch::find(surface)) return;  // the trims of the whole know better
     const auto isDrawn = [&](const Piece& piece) {
         return std::ranges::find(drawn, piece.curve, &Output<MO_Curve_on_Surface*>::value) != drawn.end();
@@ -142,17 +172,13 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     const EndsOnSurface ends(*DAG_get_zq_surface(surface));
     Pieces all = piecesOn(surface, ends);
     const auto others = std::ranges::partition(all, isDrawn);
-    if (others.begin() == all.begin()) return;
-    keepConnected(all, size_t(others.begin() - all.begin()), ends);
+    all = takeConnected(all, size_t(others.begin() - all.begin()), ends);
     if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
-    tellInsidesOfRings(all);
-    std::vector<UvEnds> its;
-    for (const Piece& piece : all) its.push_back(piece.ends);
-    for (size_t i = 0; i < all.size(); ++i)
-        if (ends.isLoose(its, i, 0) || ends.isLoose(its, i, 1)) return;
-    tellInsidesOfBays(all);
-    for (const Piece& piece : all) piece.curve->flags |= COS_WINDOW_PIECE;
-    if (MO_trim_cmd_find(surface)) completeTrim(surface, all, ends);
+    for (const Pieces& window : windowsAmong(all, ends)) {
+        if (window.size() < 2) continue;
+        for (const Piece& piece : window) piece.curve->flags |= COS_WINDOW_PIECE;
+        if (MO_trim_cmd_find(surface)) completeTrim(surface, window, ends);
+    }
 }
 
 bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {

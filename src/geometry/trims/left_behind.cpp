@@ -2,54 +2,67 @@
 
 #include <algorithm>
 #include <unordered_set>
+#include <vector>
 
+#include "commands/commands.h"
+#include "commands/references.h"
+#include "commands/trim/drawers.h"
 #include "geometry/trims/loose_ends.h"
+#include "geometry/trims/trim_records.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
 namespace {
 
-using Window = std::unordered_set<const MO_Curve_on_Surface*>;
-
-/// Adds the pieces that met one of the window's when these edges were noted.
-bool addNeighbours(const std::vector<trim_selector::Edge>& edges, const EndsOnSurface& ends, Window& window) {
-    const auto endsOf = [](const trim_selector::Edge& edge) {
-        return UvEnds{edge.course.start, edge.course.end};
-    };
-    const size_t count = window.size();
-    for (const trim_selector::Edge& edge : edges)
-        if (!window.contains(edge.curve) && std::ranges::any_of(edges, [&](const trim_selector::Edge& other) {
-                return window.contains(other.curve) && ends.doMeet(endsOf(edge), endsOf(other));
-            }))
-            window.insert(edge.curve);
-    return window.size() > count;
-}
-
-Window windowOf(const MO_Curve_on_Surface* curve, std::span<const trim_selector> picks,
-                const EndsOnSurface& ends) {
-    Window window{curve};
-    for (bool isGrowing = true; isGrowing;) {
-        isGrowing = false;
-        for (const trim_selector& pick : picks) {
-            isGrowing |= addNeighbours(pick.edges, ends, window);
-            if (pick.asPicked) isGrowing |= addNeighbours(pick.asPicked->edges, ends, window);
-        }
+/// All pieces of a window, on whatever plates: those that met when it was cut out, and what their commands have drawn of them elsewhere.
+class WholeWindow {
+ public:
+    explicit WholeWindow(const MO_Curve_on_Surface* piece) {
+        add(piece);
+        for (size_t i = 0; i < pieces.size(); ++i) addFrom(pieces[i]);
     }
-    return window;
-}
+    std::vector<const MO_Curve_on_Surface*> pieces;
+
+ private:
+    void add(const MO_Curve_on_Surface* piece) {
+        if (piece && piece->surfaceNode && m_known.insert(piece).second) pieces.push_back(piece);
+    }
+    void addFrom(const MO_Curve_on_Surface* piece) {
+        const CurveDrawing its = m_drawings.of(piece);
+        for (const MO_CmdReference* made = its.drawer ? its.drawer->targets : nullptr; made;
+             made = made->next)
+            if (made->curve && made->curve->surfaceNode && m_drawings.of(made->curve) == its)
+                add(made->curve);
+        const Trim_info* const trims = DAG_get_trim_face(piece->surfaceNode);
+        if (!trims) return;
+        const EndsOnSurface ends(*DAG_get_zq_surface(piece->surfaceNode));
+        for (const auto& stage : trims->stages)
+            for (const trim_selector& pick : stage->picks) {
+                addNeighbours(piece, pick.edges, ends);
+                if (pick.asPicked) addNeighbours(piece, pick.asPicked->edges, ends);
+            }
+    }
+    void addNeighbours(const MO_Curve_on_Surface* piece, const std::vector<trim_selector::Edge>& edges,
+                       const EndsOnSurface& ends) {
+        const auto its = std::ranges::find(edges, piece, &trim_selector::Edge::curve);
+        if (its == edges.end()) return;
+        const auto endsOf = [](const trim_selector::Edge& edge) {
+            return UvEnds{edge.course.start, edge.course.end};
+        };
+        for (const trim_selector::Edge& edge : edges)
+            if (ends.doMeet(endsOf(*its), endsOf(edge))) add(edge.curve);
+    }
+
+    std::unordered_set<const MO_Curve_on_Surface*> m_known;
+    CurveDrawings m_drawings;
+};
 
 }  // namespace
 
-void MO_leave_out_left_behind(const Dag_node* surface, std::span<const trim_selector> picks,
-                              std::vector<MO_Curve_on_Surface*>& curves) {
-    if (std::ranges::none_of(curves, DAG_stays_curve_behind)) return;
-    const EndsOnSurface ends(*DAG_get_zq_surface(surface));
-    const auto goesOn = [=](const MO_Curve_on_Surface* piece) {
-        return piece && piece->surfaceNode == surface &&
-               (DAG_is_curve_waiting(piece) || !DAG_stays_curve_behind(piece));
-    };
-    std::erase_if(curves, [&](const MO_Curve_on_Surface* curve) {
-        return DAG_stays_curve_behind(curve) && std::ranges::any_of(windowOf(curve, picks, ends), goesOn);
+bool MO_is_left_behind(const MO_Curve_on_Surface* curve) {
+    if (!DAG_stays_curve_behind(curve)) return false;
+    return std::ranges::any_of(WholeWindow(curve).pieces, [](const MO_Curve_on_Surface* piece) {
+        return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece);
     });
 }

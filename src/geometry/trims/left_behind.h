@@ -1,11 +1,8 @@
 // Trims along curves whose commands find nowhere to draw them any more.
 #pragma once
-#include <span>
-#include <vector>
 
-#include "geometry/trims/trim_records.h"
+struct MO_Curve_on_Surface;
 
-/// Takes out those of which other pieces are still there, or have gone on to another plate: the window is cut out along these. One that lies
-/// beside the surface with all its pieces keeps its last cut.
-void MO_leave_out_left_behind(const Dag_node* surface, std::span<const trim_selector> picks,
-                              std::vector<MO_Curve_on_Surface*>& curves);
+/// It stays behind, while other pieces of its window are still drawn, there or on another plate: the window is cut out along these. One of which
+/// nothing is drawn any more keeps its last cut.
+bool MO_is_left_behind(const MO_Curve_on_Surface* curve);

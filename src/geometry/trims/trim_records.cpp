@@ -619,6 +619,8 @@ static bool isTurnedRound(const trim_selector& pick, size_t edge, const std::vec
 }
 
 bool MO_is_trim_window_open(const trim_selector& pick) {
+    const auto isRing = [](const trim_selector::Edge& edge) { return edge.course.isClosed(); };
+    if (std::ranges::all_of(pick.edges, isRing)) return false;  // there may be thousands
     std::vector<UvEnds> before, now;
     std::vector<const MO_Curve_on_Surface*> curves;
     const Dag_node* surface = nullptr;
