@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <optional>
 #include <unordered_set>
 
 #include "bodies/patchworks.h"
@@ -104,27 +105,35 @@ void addWindows(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs, DrawnWindo
     }
 }
 
-/// A window's piece is one on the next plate, too, and takes its side along where nothing else tells that. On the plate's back it is the other
-/// one.
-void takeSidesAlong(const DrawnOnOne& drawn, const std::vector<DrawnOnOne>& before) {
-    const auto forEach = [](const DrawnOnOne& its, auto visit) {
-        auto curve = its.curves.begin();
-        for (size_t input = 0; input < its.counts.size(); ++input)
-            for (int32_t left = its.counts[input]; left > 0 && curve != its.curves.end(); --left)
-                visit(input, (*curve++).value);
-    };
-    forEach(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
-        CosSides sides = MO_cos_sides(curve);
-        const bool isKnown = sides.inside != CosInside::Unknown;
-        for (const DrawnOnOne& other : before)
-            forEach(other, [&](size_t its, const MO_Curve_on_Surface* piece) {
-                if (its != input || !(piece->flags & COS_WINDOW_PIECE)) return;
-                curve->flags |= COS_WINDOW_PIECE;
-                const CosSides known = MO_cos_sides(piece);
-                if (isKnown || known.wall == CosWall::Unknown || sides.wall == CosWall::Unknown) return;
-                sides.inside = known.wall == sides.wall ? known.inside : MO_other_side(known.inside);
-            });
-        MO_cos_set_sides(curve, sides);
+template <class Visit>
+void forEachDrawn(const DrawnOnOne& drawn, Visit visit) {
+    auto curve = drawn.curves.begin();
+    for (size_t input = 0; input < drawn.counts.size(); ++input)
+        for (int32_t left = drawn.counts[input]; left > 0 && curve != drawn.curves.end(); --left)
+            visit(input, (*curve++).value);
+}
+
+/// Of each input that draws a part of a window, while other commands draw the rest.
+using PieceSides = std::vector<std::optional<CosSides>>;
+PieceSides sidesOfPieces(const std::vector<DrawnOnOne*>& drawn, size_t inputs) {
+    PieceSides sides(inputs);
+    for (const DrawnOnOne* its : drawn)
+        forEachDrawn(*its, [&](size_t input, const MO_Curve_on_Surface* curve) {
+            if (curve->flags & COS_WINDOW_PIECE) sides[input] = MO_cos_sides(curve);
+        });
+    return sides;
+}
+
+/// It is one on the next plate, too, and takes its side along where nothing else tells that. On the plate's back it is the other one.
+void goOnAsPieces(const DrawnOnOne& drawn, const PieceSides& former) {
+    forEachDrawn(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
+        if (!former[input]) return;
+        curve->flags |= COS_WINDOW_PIECE;
+        const CosSides before = *former[input], now = MO_cos_sides(curve);
+        const bool areWallsKnown = now.wall != CosWall::Unknown && before.wall != CosWall::Unknown;
+        if (now.inside != CosInside::Unknown || !areWallsKnown) return;
+        MO_cos_set_sides(curve,
+                         {now.wall == before.wall ? before.inside : MO_other_side(before.inside), now.wall});
     });
 }
 
@@ -162,8 +171,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
         addWindows(*inOrder[i], ofInputs, windows);
     }
-    std::vector<DrawnOnOne> before;
-    for (const DrawnOnOne* its : inOrder) before.push_back(*its);
+    const PieceSides pieces = sidesOfPieces(inOrder, count);
     const WindowsOnPlates former(windows);
     const SparedCurves spared = former.spared();
 
@@ -183,7 +191,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);
-        if (areKnown) takeSidesAlong(own, before);
+        if (areKnown) goOnAsPieces(own, pieces);
         add(own);
         std::ranges::move(MO_name_inputs(own.curves, own.counts), std::back_inserter(drawn));
     }

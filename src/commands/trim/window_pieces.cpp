@@ -11,6 +11,7 @@
 #include "commands/references.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/loose_ends.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -51,17 +52,18 @@ Pieces takeConnected(Pieces& all, size_t count, const EndsOnSurface& ends) {
     return taken;
 }
 
-/// Those don't know their inside that their command can't tell it of.
-void tellInside(MO_Curve_on_Surface* curve, CosInside inside) {
+/// It closes a window with others. Its own command may not be able to tell which side of it that is on.
+void notePiece(MO_Curve_on_Surface* curve, CosInside inside) {
+    curve->flags |= COS_WINDOW_PIECE;
     if (MO_cos_inside(curve) == CosInside::Unknown)
         MO_cos_set_sides(curve, {inside, MO_cos_sides(curve).wall});
 }
 
-void tellInsidesOfRing(const Pieces& ring) {
+void noteRing(const Pieces& ring) {
     std::vector<const zq_spline*> splines;
     for (const Piece& piece : ring) splines.push_back(piece.curve->spline);
     const std::vector<CosInside> insides = MO_insides_in_parameters(splines);
-    for (size_t i = 0; i < ring.size(); ++i) tellInside(ring[i].curve, insides[i]);
+    for (size_t i = 0; i < ring.size(); ++i) notePiece(ring[i].curve, insides[i]);
 }
 
 /// By how much the curve turns to the left, and the way in which it goes on from the one before.
@@ -86,7 +88,7 @@ double turnAlong(const zq_spline& curve, bool isReversed, std::optional<UvPlace>
 }
 
 /// What lies over a border encloses the bay that it turns round, as one curve does.
-void tellInsidesOfBay(const Pieces& all) {
+void noteBay(const Pieces& all) {
     constexpr double kBay = 95 * M_PI / 180, kNear = 0.01;
     std::vector<MC_CurveEnds> ends;
     double shortest = HUGE_VAL;
@@ -101,8 +103,8 @@ void tellInsidesOfBay(const Pieces& all) {
             turn += turnAlong(*all[size_t(link.piece)].curve->spline, link.reversed, way);
         if (std::abs(turn) < kBay) continue;
         for (const MC_Link& link : chain)
-            tellInside(all[size_t(link.piece)].curve,
-                       (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right);
+            notePiece(all[size_t(link.piece)].curve,
+                      (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right);
     }
 }
 
@@ -115,7 +117,7 @@ std::vector<Pieces> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
     for (const RingInPieces& ring : MO_rings_in_pieces(splines, {0, 0, 1}, HUGE_VAL)) {
         Pieces& window = windows.emplace_back();
         for (const size_t number : ring.pieces) window.push_back(all[number]), isTaken[number] = true;
-        tellInsidesOfRing(window);
+        noteRing(window);
     }
     Pieces rest;
     for (size_t i = 0; i < all.size(); ++i)
@@ -127,19 +129,23 @@ std::vector<Pieces> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
         bool isLoose = false;
         for (size_t i = 0; i < its.size(); ++i) isLoose |= ends.isLoose(its, i, 0) || ends.isLoose(its, i, 1);
         if (isLoose) continue;
-        tellInsidesOfBay(line);
+        if (line.size() > 1) noteBay(line);
         windows.push_back(line);
     }
     return windows;
 }
 
-/// They close something together. A trim that ended where further ones begin is cut along these as well. Its parts may have been cut apart, as on
-/// both sides of a plate.
+/// They close something together. A user's trim that ended where further ones begin is cut along these as well. Its parts may have been cut
+/// apart, as on both sides of a plate.
 void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& ends) {
     const auto isCut = [](const Piece& piece) { return MO_cos_is_trim_boundary(piece.curve); };
+    const auto isUsers = [trims = DAG_get_trim_face(surface)](uint32_t stage) {
+        const TrimStage* const its = MO_trim_record_stage(trims, static_cast<int>(stage) + 1);
+        return its && its->owner == 0;
+    };
     std::set<uint32_t> open;  // stages
     for (const Piece& cut : all) {
-        if (!isCut(cut)) continue;
+        if (!isCut(cut) || !isUsers(cut.curve->trimStage)) continue;
         std::vector<UvEnds> its{cut.ends};
         for (const Piece& other : all)
             if (other.curve != cut.curve && isCut(other) && other.curve->trimStage == cut.curve->trimStage)
@@ -174,11 +180,8 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     const auto others = std::ranges::partition(all, isDrawn);
     all = takeConnected(all, size_t(others.begin() - all.begin()), ends);
     if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
-    for (const Pieces& window : windowsAmong(all, ends)) {
-        if (window.size() < 2) continue;
-        for (const Piece& piece : window) piece.curve->flags |= COS_WINDOW_PIECE;
+    for (const Pieces& window : windowsAmong(all, ends))
         if (MO_trim_cmd_find(surface)) completeTrim(surface, window, ends);
-    }
 }
 
 bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
