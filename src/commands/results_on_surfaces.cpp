@@ -18,6 +18,7 @@
 #include "commands/places_on.h"
 #include "commands/references.h"
 #include "commands/trim/trim_surface.h"
+#include "commands/trim/window_pieces.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/trim_records.h"
@@ -439,6 +440,9 @@ void turnReadersOfPieces(const DrawnParts& parts, const CurveOutputs& outputs) {
 }
 
 void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides) {
+    // A window's piece keeps its side while the others are on their way.
+    if (sides.inside == CosInside::Unknown && MO_cos_is_trim_boundary(curve))
+        sides.inside = MO_cos_inside(curve);
     if (sides.wall == CosWall::Unknown) sides.wall = MO_cos_sides(curve).wall;  // it goes over both for now
     DAG_prepare_zq_spline(shape);
     if (MO_is_same_line(*curve->spline, *shape) && MO_cos_sides(curve) == sides)
@@ -462,7 +466,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const auto bound = std::ranges::find_if(outputs, bounds);
     const MO_Curve_on_Surface* const first = bound == outputs.end() ? nullptr : bound->value;
     bool isFollowed = MO_is_trimmed_along(surface, first);
-    const bool isDrawnWhole = first || std::ranges::any_of(outputs, comesBackToTrim);
+    const bool isDrawnWhole = first || std::ranges::any_of(outputs, comesBackToTrim) ||
+                              (outputs.empty() && MO_may_complete_window(*command(), surface));
     const DrawnParts parts = partsOn(
         surface, isDrawnWhole ? nullptr : MO_faces_to_draw_with(surface, outputs).get(), curves, ofInputs);
     if (parts.size() == 0) {
@@ -557,7 +562,9 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     }
     if (!DAG_get_zq_surface(surface)) return false;  // who heard of a curve has deleted it
     takePartWhereTheyMeet(surface, outputs, std::move(open));
-    for (const auto& output : outputs) DAG_let_curve_wait(output, false);
+    for (const auto& output : outputs)
+        DAG_let_curve_wait(output, false), DAG_let_curve_stay_behind(output, false);
+    MO_close_windows(surface, outputs);
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];

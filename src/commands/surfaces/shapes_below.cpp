@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <map>
+#include <optional>
 #include <unordered_set>
 
 #include "bodies/patchworks.h"
@@ -12,6 +13,7 @@
 #include "commands/other_grounds.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_patchwork.h"
+#include "commands/trim/window_pieces.h"
 #include "commands/trim/windows_on_plates.h"
 #include "geometry/world_copies.h"
 #include "scene/places/instance.h"
@@ -88,17 +90,51 @@ struct DrawnOnOne {
 
 /// Lines are none. A window may have been open when it was drawn last, as while its pieces are moved one by one.
 void addWindows(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs, DrawnWindows& windows) {
-    const auto encloses = [&](const MO_Curve_on_Surface* curve, size_t window) {
-        return MO_cos_inside(curve) != CosInside::Unknown || std::ranges::count(ofInputs.windows, window) > 1;
+    const auto isOfWindow = [&](const MO_Curve_on_Surface* curve, size_t window) {
+        if (curve->flags & COS_WINDOW_PIECE) return true;  // other commands draw the rest
+        return window != DrawnOnEach::kNoWindow && (MO_cos_inside(curve) != CosInside::Unknown ||
+                                                    std::ranges::count(ofInputs.windows, window) > 1);
     };
     auto curve = drawn.curves.begin();
     for (size_t input = 0; input < drawn.counts.size(); ++input) {
         const size_t window = ofInputs.windows.empty() ? input : ofInputs.windows[input];
         const bool isNew = input < ofInputs.areNew.size() && ofInputs.areNew[input];
         for (int32_t left = drawn.counts[input]; left > 0 && curve != drawn.curves.end(); --left, ++curve)
-            if (window != DrawnOnEach::kNoWindow && encloses(*curve, window))
-                windows.push_back({*curve, window, isNew});
+            if (isOfWindow(*curve, window))
+                windows.push_back({*curve, window == DrawnOnEach::kNoWindow ? input : window, isNew});
     }
+}
+
+template <class Visit>
+void forEachDrawn(const DrawnOnOne& drawn, Visit visit) {
+    auto curve = drawn.curves.begin();
+    for (size_t input = 0; input < drawn.counts.size(); ++input)
+        for (int32_t left = drawn.counts[input]; left > 0 && curve != drawn.curves.end(); --left)
+            visit(input, (*curve++).value);
+}
+
+/// Of each input that draws a part of a window, while other commands draw the rest.
+using PieceSides = std::vector<std::optional<CosSides>>;
+PieceSides sidesOfPieces(const std::vector<DrawnOnOne*>& drawn, size_t inputs) {
+    PieceSides sides(inputs);
+    for (const DrawnOnOne* its : drawn)
+        forEachDrawn(*its, [&](size_t input, const MO_Curve_on_Surface* curve) {
+            if (curve->flags & COS_WINDOW_PIECE) sides[input] = MO_cos_sides(curve);
+        });
+    return sides;
+}
+
+/// It is one on the next plate, too, and takes its side along where nothing else tells that. On the plate's back it is the other one.
+void goOnAsPieces(const DrawnOnOne& drawn, const PieceSides& former) {
+    forEachDrawn(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
+        if (!former[input]) return;
+        curve->flags |= COS_WINDOW_PIECE;
+        const CosSides before = *former[input], now = MO_cos_sides(curve);
+        const bool areWallsKnown = now.wall != CosWall::Unknown && before.wall != CosWall::Unknown;
+        if (now.inside != CosInside::Unknown || !areWallsKnown) return;
+        MO_cos_set_sides(curve,
+                         {now.wall == before.wall ? before.inside : MO_other_side(before.inside), now.wall});
+    });
 }
 
 /// The trims along its windows go on without them, until they come back.
@@ -119,7 +155,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
                      const DrawnOnEach& ofInputs, const DrawingOfCommand& drawing) {
     std::map<Dag_node*, DrawnOnOne> standing;
     std::vector<DrawnOnOne*> inOrder;
-    const std::unordered_set<const MO_Curve_on_Surface*> before(outputs.begin(), outputs.end());
+    const std::unordered_set<const MO_Curve_on_Surface*> wereThere(outputs.begin(), outputs.end());
     for (const auto& output : outputs) {
         if (!output.value || !output->surfaceNode) continue;
         DrawnOnOne& its = standing[output->surfaceNode];
@@ -135,6 +171,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
         addWindows(*inOrder[i], ofInputs, windows);
     }
+    const PieceSides pieces = sidesOfPieces(inOrder, count);
     const WindowsOnPlates former(windows);
     const SparedCurves spared = former.spared();
 
@@ -154,10 +191,14 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);
+        if (areKnown) goOnAsPieces(own, pieces);
         add(own);
         std::ranges::move(MO_name_inputs(own.curves, own.counts), std::back_inserter(drawn));
     }
-    if (shown.empty()) return false;
+    if (shown.empty()) {
+        MO_let_stay_behind(outputs);
+        return false;
+    }
     std::vector<DrawnOnOne> left;  // on what another surface has taken the place of
     for (auto& [surface, its] : standing) {
         if (!its.curves.empty() && MO_has_lost_ground(*MO_cmd_current(), its.curves[0])) {
@@ -169,7 +210,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (!its.curves.empty()) add(its);
     }
     for (const auto& output : shown)
-        if (!before.contains(output)) MO_msf_gets_curve(output->surfaceNode);
+        if (!wereThere.contains(output)) MO_msf_gets_curve(output->surfaceNode);
     outputs = shown, ofInputs.counts = counts;
     for (const DrawnOnOne& its : left) {
         outputs.insert(outputs.end(), its.curves.begin(), its.curves.end());

@@ -27,6 +27,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 namespace {
 
@@ -201,14 +202,13 @@ static bool doMeet(const MO_Curve_on_Surface& a, const MO_Curve_on_Surface& b) {
 }
 
 bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
-    return MO_cos_inside(a) != CosInside::Unknown && MO_cos_inside(b) != CosInside::Unknown &&
-           MO_cos_drawer(a) == MO_cos_drawer(b) && doMeet(*a, *b);
+    return MO_cos_inside(a) != CosInside::Unknown && MO_cos_inside(b) != CosInside::Unknown && doMeet(*a, *b);
 }
 
-/// By the same command or, once that has gone, in parts that go on as each other.
+/// By the same command, or in parts that go on as each other.
 static bool areDrawnAsOne(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
     const MO_Command* const drawer = MO_cos_drawer(a);
-    return drawer == MO_cos_drawer(b) && (drawer || doMeet(*a, *b));
+    return (drawer && drawer == MO_cos_drawer(b)) || doMeet(*a, *b);
 }
 
 namespace {
@@ -625,7 +625,9 @@ std::vector<TrimCut::Edges> TrimCut::ringsOf(const Edges& edges) const {
     std::vector<Edges> rings;
     for (const trim_selector::Edge& edge : edges) {
         const std::optional<bool> isInside = MO_trim_lies_inside(edge);
-        if (!isInside || edge.curve->surfaceNode != m_surface || MO_cos_is_internal(edge.curve)) continue;
+        const bool isAway = DAG_stays_curve_behind(edge.curve) && !numberOf(edge.curve);
+        if (!isInside || isAway || edge.curve->surfaceNode != m_surface || MO_cos_is_internal(edge.curve))
+            continue;
         Edges whole{edge};
         std::erase_if(rings, [&](const Edges& ring) {
             const auto isDrawnWithIt = [&](const auto& its) { return areDrawnAsOne(its.curve, edge.curve); };

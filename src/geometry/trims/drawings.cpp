@@ -10,6 +10,7 @@
 #include "commands/references.h"
 #include "commands/trim/drawers.h"
 #include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/left_behind.h"
 #include "geometry/trims/replay.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
@@ -19,7 +20,7 @@
 
 /// There is nothing of it for now, and the trims do without it.
 static bool isAway(const MO_Curve_on_Surface* curve) {
-    return DAG_is_curve_waiting(curve) && !MO_cos_is_trim_boundary(curve);
+    return (DAG_is_curve_waiting(curve) && !MO_cos_is_trim_boundary(curve)) || MO_is_left_behind(curve);
 }
 
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface) {

@@ -57,8 +57,9 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
         HoleStage next{stage, *record->stages[stage - 1], std::move(curves[stage]), {}};
         const auto isKnown = [](const trim_selector& pick) { return !pick.edges.empty(); };
         const bool isStencil = next.value.isStencil;
+        const bool isOpen = std::ranges::any_of(next.value.picks, MO_is_trim_window_open);
         if (next.curves.empty() != isStencil || next.value.picks.empty() != isStencil ||
-            next.value.side != TrimSide::Discard || !std::ranges::all_of(next.value.picks, isKnown))
+            next.value.side != TrimSide::Discard || isOpen || !std::ranges::all_of(next.value.picks, isKnown))
             break;
         zq_set_box_init(&next.box, 2);
         if (isStencil) {

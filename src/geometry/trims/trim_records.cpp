@@ -12,6 +12,7 @@
 
 #include "base/os/memory.h"
 #include "geometry/edits/uv_remap.h"
+#include "geometry/trims/loose_ends.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
@@ -20,6 +21,7 @@
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/faces.h"
 #include "shapes/splines.h"
 
@@ -445,6 +447,8 @@ struct Ground {
 bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* surface, const zq_face* faces) {
     if (before.inside != CosInside::Unknown && now.inside != CosInside::Unknown)
         return before.inside != now.inside;
+    if (before.inside != CosInside::Unknown && !before.isClosed())
+        return false;  // a window's piece takes it along
     if (before.isClosed() || now.isClosed()) {
         const auto [less, more] = std::minmax({std::abs(before.bulge), std::abs(now.bulge)});
         return before.bulge * now.bulge < 0 && less > 0.25 * more;
@@ -612,6 +616,44 @@ static bool isTurnedRound(const trim_selector& pick, size_t edge, const std::vec
     const bool isKnown = its.course.inside != CosInside::Unknown && now[edge].inside != CosInside::Unknown;
     const std::optional<bool> isTurned = isKnown ? std::nullopt : isTurnedAgainstNext(pick, edge, now);
     return isTurned ? *isTurned : isTurnedRound(its.course, now[edge], its.curve->surfaceNode, faces);
+}
+
+bool MO_is_trim_window_open(const trim_selector& pick) {
+    const auto isRing = [](const trim_selector::Edge& edge) { return edge.course.isClosed(); };
+    if (std::ranges::all_of(pick.edges, isRing)) return false;  // there may be thousands
+    std::vector<UvEnds> before, now;
+    std::vector<const MO_Curve_on_Surface*> curves;
+    const Dag_node* surface = nullptr;
+    for (const trim_selector::Edge& edge : pick.edges) {
+        before.push_back({edge.course.start, edge.course.end});
+        curves.push_back(edge.curve);
+        if (edge.curve->surfaceNode) surface = edge.curve->surfaceNode;
+    }
+    const zq_surface* const ground = DAG_get_zq_surface(surface);
+    if (!ground) return false;
+    const auto isAway = [](const MO_Curve_on_Surface* curve) {
+        return !curve->surfaceNode || DAG_is_curve_waiting(curve) || DAG_stays_curve_behind(curve);
+    };
+    const auto isOfStage = [&](const MO_Curve_on_Surface* curve) {
+        return std::ranges::any_of(curves, [=](const auto* its) {
+            return MO_cos_is_trim_boundary(its) && its->trimStage == curve->trimStage;
+        });
+    };
+    std::vector<size_t> numbers;  // of those that are there now; others have come since
+    for (size_t i = 0; i < curves.size(); ++i)
+        if (!isAway(curves[i])) numbers.push_back(i), now.push_back(MO_uv_ends_of(*curves[i]->spline));
+    const auto isClosed = [](const UvEnds& ends) { return ends[0] == ends[1]; };
+    if (std::ranges::all_of(now, isClosed)) return false;
+    for (const MO_Curve_on_Surface* its = DAG_get_curves_on_surface(surface); its; its = its->next)
+        if (MO_cos_is_trim_boundary(its) && !isAway(its) && std::ranges::find(curves, its) == curves.end() &&
+            isOfStage(its))
+            now.push_back(MO_uv_ends_of(*its->spline));
+    const EndsOnSurface ends(*ground);
+    for (size_t i = 0; i < numbers.size(); ++i)
+        for (const size_t end : {0, 1})
+            if (!isClosed(now[i]) && ends.isLoose(now, i, end) && !ends.isLoose(before, numbers[i], end))
+                return true;
+    return false;
 }
 
 static void follow(trim_selector& pick, const zq_face* faces, TrimCourses& courses) {

@@ -237,6 +237,8 @@ bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve);
 /// Their curves run as they do now. They may have been turned round, or have come back. The faces are those that they cut; null is all of the
 /// surface.
 void MO_trim_follow(std::span<trim_selector> picks, const zq_face* faces = nullptr);
+/// Curves that met each other, or ended on a border, when the pick came to know them no longer do: they are on their way, one by one.
+bool MO_is_trim_window_open(const trim_selector& pick);
 /// Takes the picked points through a map of the parameter plane, and with them the faces that are kept. See `MO_trims_get_new_parameters`.
 void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]);
 

@@ -10,10 +10,10 @@ using qxHearthBase::Touched;
 
 namespace {
 
-class LetWait final : public ModelCommand<LetWait> {
+class TurnFlags final : public ModelCommand<TurnFlags> {
  public:
-    LetWait(qxUndo::Group* group, MO_Curve_on_Surface* curve, uint32_t turned)
-        : ModelCommand(group), m_curve(this, curve), m_turned(COS_IN_NO_STAGE | turned) {}
+    TurnFlags(qxUndo::Group* group, MO_Curve_on_Surface* curve, uint32_t turned)
+        : ModelCommand(group), m_curve(this, curve), m_turned(turned) {}
     bool apply() override { return turn(); }
     bool undo() override { return turn(); }
     size_t getNumBytesUsed() const override { return sizeof(*this); }
@@ -32,17 +32,27 @@ class LetWait final : public ModelCommand<LetWait> {
 }  // namespace
 
 void DAG_let_curve_wait(MO_Curve_on_Surface* curve, bool waits) {
-    if (curve && waits != DAG_is_curve_waiting(curve)) runCommand<LetWait>(curve, 0u);
+    if (curve && waits != DAG_is_curve_waiting(curve))
+        runCommand<TurnFlags>(curve, uint32_t{COS_IN_NO_STAGE});
 }
 void DAG_let_curve_leave_trims(MO_Curve_on_Surface* curve) {
     if (!DAG_is_curve_waiting(curve))
-        runCommand<LetWait>(curve, curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE));
+        runCommand<TurnFlags>(curve, COS_IN_NO_STAGE | (curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE)));
 }
 void DAG_let_curve_join_trim(MO_Curve_on_Surface* curve, uint32_t stage) {
-    if (DAG_is_curve_waiting(curve)) runCommand<LetWait>(curve, ~curve->flags & COS_TRIM_CURVE);
+    if (DAG_is_curve_waiting(curve))
+        runCommand<TurnFlags>(curve, COS_IN_NO_STAGE | (~curve->flags & COS_TRIM_CURVE));
     curve->flags |= COS_TRIM_CURVE;
     curve->trimStage = stage;
 }
 bool DAG_is_curve_waiting(const MO_Curve_on_Surface* curve) {
     return curve->flags & COS_IN_NO_STAGE;
+}
+
+void DAG_let_curve_stay_behind(MO_Curve_on_Surface* curve, bool staysBehind) {
+    if (curve && staysBehind != DAG_stays_curve_behind(curve))
+        runCommand<TurnFlags>(curve, uint32_t{COS_STAYS_BEHIND});
+}
+bool DAG_stays_curve_behind(const MO_Curve_on_Surface* curve) {
+    return curve->flags & COS_STAYS_BEHIND;
 }

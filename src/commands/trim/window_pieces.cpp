@@ -1,0 +1,200 @@
+#include "commands/trim/window_pieces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <set>
+
+#include "bodies/patchworks.h"
+#include "commands/commands.h"
+#include "commands/inputs.h"
+#include "commands/references.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/trims/loose_ends.h"
+#include "geometry/trims/trim_records.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+#include "shapes/chains/curve_ends.h"
+#include "shapes/regions/insides.h"
+#include "shapes/regions/rings_in_parameters.h"
+
+namespace {
+
+struct Piece {
+    MO_Curve_on_Surface* curve;
+    UvEnds ends;
+};
+using Pieces = std::vector<Piece>;
+
+Pieces piecesOn(const Dag_node* surface, const EndsOnSurface& ends) {
+    Pieces pieces;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        const bool isThere = curve->spline && !MO_cos_is_internal(curve) && !DAG_is_curve_waiting(curve) &&
+                             !DAG_stays_curve_behind(curve);
+        if (!isThere) continue;
+        const UvEnds its = MO_uv_ends_of(*curve->spline);
+        if (ends.lengthOf(its) > 0) pieces.push_back({curve, its});
+    }
+    return pieces;
+}
+
+/// Takes the first ones out, with those that hang together with them.
+Pieces takeConnected(Pieces& all, size_t count, const EndsOnSurface& ends) {
+    auto end = all.begin() + std::ptrdiff_t(count);
+    for (auto piece = all.begin(); piece != end; ++piece)
+        end = std::partition(end, all.end(), [&, its = piece->ends](const Piece& other) {
+            return ends.doMeet(its, other.ends);
+        });
+    Pieces taken(all.begin(), end);
+    all.erase(all.begin(), end);
+    return taken;
+}
+
+/// It closes a window with others. Its own command may not be able to tell which side of it that is on.
+void notePiece(MO_Curve_on_Surface* curve, CosInside inside) {
+    curve->flags |= COS_WINDOW_PIECE;
+    if (MO_cos_inside(curve) == CosInside::Unknown)
+        MO_cos_set_sides(curve, {inside, MO_cos_sides(curve).wall});
+}
+
+void noteRing(const Pieces& ring) {
+    std::vector<const zq_spline*> splines;
+    for (const Piece& piece : ring) splines.push_back(piece.curve->spline);
+    const std::vector<CosInside> insides = MO_insides_in_parameters(splines);
+    for (size_t i = 0; i < ring.size(); ++i) notePiece(ring[i].curve, insides[i]);
+}
+
+/// By how much the curve turns to the left, and the way in which it goes on from the one before.
+double turnAlong(const zq_spline& curve, bool isReversed, std::optional<UvPlace>& way) {
+    const int steps = 8 * curve.spans;
+    double turn = 0, from[4] = {}, to[4] = {};
+    const auto place = [&](int i) {
+        const double share = static_cast<double>(i) / steps;
+        return std::lerp(curve.start(), curve.end(), isReversed ? 1 - share : share);
+    };
+    zq_eval_bs_0(place(0), &curve, from);
+    for (int i = 1; i <= steps; ++i, std::ranges::copy(to, from)) {
+        zq_eval_bs_0(place(i), &curve, to);
+        const UvPlace next{to[0] - from[0], to[1] - from[1]};
+        if (!(std::hypot(next[0], next[1]) > 0)) continue;
+        if (way)
+            turn += std::atan2((*way)[0] * next[1] - (*way)[1] * next[0],
+                               (*way)[0] * next[0] + (*way)[1] * next[1]);
+        way = next;
+    }
+    return turn;
+}
+
+/// What lies over a border encloses the bay that it turns round, as one curve does.
+void noteBay(const Pieces& all) {
+    constexpr double kBay = 95 * M_PI / 180, kNear = 0.01;
+    std::vector<MC_CurveEnds> ends;
+    double shortest = HUGE_VAL;
+    for (const auto& [curve, its] : all) {
+        ends.push_back({qxLinear::Point(its[0][0], its[0][1], 0), qxLinear::Point(its[1][0], its[1][1], 0)});
+        shortest = std::min(shortest, distance(ends.back()[0], ends.back()[1]));
+    }
+    for (const MC_Chain& chain : MC_find_chains(ends, kNear * shortest, true)) {
+        double turn = 0;
+        std::optional<UvPlace> way;
+        for (const MC_Link& link : chain)
+            turn += turnAlong(*all[size_t(link.piece)].curve->spline, link.reversed, way);
+        if (std::abs(turn) < kBay) continue;
+        for (const MC_Link& link : chain)
+            notePiece(all[size_t(link.piece)].curve,
+                      (turn > 0) != link.reversed ? CosInside::Left : CosInside::Right);
+    }
+}
+
+/// What closes something together: rings, which may have corners in common, and then what leads from border to border.
+std::vector<Pieces> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
+    std::vector<const zq_spline*> splines;
+    for (const Piece& piece : all) splines.push_back(piece.curve->spline);
+    std::vector<Pieces> windows;
+    std::vector<bool> isTaken(all.size(), false);
+    for (const RingInPieces& ring : MO_rings_in_pieces(splines, {0, 0, 1}, HUGE_VAL)) {
+        Pieces& window = windows.emplace_back();
+        for (const size_t number : ring.pieces) window.push_back(all[number]), isTaken[number] = true;
+        noteRing(window);
+    }
+    Pieces rest;
+    for (size_t i = 0; i < all.size(); ++i)
+        if (!isTaken[i]) rest.push_back(all[i]);
+    while (!rest.empty()) {
+        const Pieces line = takeConnected(rest, 1, ends);
+        std::vector<UvEnds> its;
+        for (const Piece& piece : line) its.push_back(piece.ends);
+        bool isLoose = false;
+        for (size_t i = 0; i < its.size(); ++i) isLoose |= ends.isLoose(its, i, 0) || ends.isLoose(its, i, 1);
+        if (isLoose) continue;
+        if (line.size() > 1) noteBay(line);
+        windows.push_back(line);
+    }
+    return windows;
+}
+
+/// They close something together. A user's trim that ended where further ones begin is cut along these as well. Its parts may have been cut
+/// apart, as on both sides of a plate.
+void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& ends) {
+    const auto isCut = [](const Piece& piece) { return MO_cos_is_trim_boundary(piece.curve); };
+    const auto isUsers = [trims = DAG_get_trim_face(surface)](uint32_t stage) {
+        const TrimStage* const its = MO_trim_record_stage(trims, static_cast<int>(stage) + 1);
+        return its && its->owner == 0;
+    };
+    std::set<uint32_t> open;  // stages
+    for (const Piece& cut : all) {
+        if (!isCut(cut) || !isUsers(cut.curve->trimStage)) continue;
+        std::vector<UvEnds> its{cut.ends};
+        for (const Piece& other : all)
+            if (other.curve != cut.curve && isCut(other) && other.curve->trimStage == cut.curve->trimStage)
+                its.push_back(other.ends);
+        if (ends.isLoose(its, 0, 0) || ends.isLoose(its, 0, 1)) open.insert(cut.curve->trimStage);
+    }
+    if (open.empty()) return;
+    const uint32_t stage = *open.begin();
+    for (const Piece& piece : all) {
+        if (isCut(piece) && (piece.curve->trimStage == stage || !open.contains(piece.curve->trimStage)))
+            continue;
+        DAG_let_curve_leave_trims(piece.curve);  // an undo brings it back there
+        DAG_let_curve_join_trim(piece.curve, stage);
+    }
+    MO_trim_cmd_ensure(surface);
+}
+
+}  // namespace
+
+void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    const auto isOpen = [](const auto& output) {
+        const UvEnds its = output.value ? MO_uv_ends_of(*output->spline) : UvEnds();
+        return its[0] != its[1];
+    };
+    if (std::ranges::none_of(drawn, isOpen)) return;
+    if (qxDMD::MultiSurfacePatch::find(surface)) return;  // the trims of the whole know better
+    const auto isDrawn = [&](const Piece& piece) {
+        return std::ranges::find(drawn, piece.curve, &Output<MO_Curve_on_Surface*>::value) != drawn.end();
+    };
+    const EndsOnSurface ends(*DAG_get_zq_surface(surface));
+    Pieces all = piecesOn(surface, ends);
+    const auto others = std::ranges::partition(all, isDrawn);
+    all = takeConnected(all, size_t(others.begin() - all.begin()), ends);
+    if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
+    for (const Pieces& window : windowsAmong(all, ends))
+        if (MO_trim_cmd_find(surface)) completeTrim(surface, window, ends);
+}
+
+bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
+    for (const MO_CmdReference* made = drawer.targets; made; made = made->next)
+        if (made->curve && made->curve->flags & COS_WINDOW_PIECE) return true;
+    if (drawer.status == 0) return false;
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (curve->flags & COS_WINDOW_PIECE && MO_cos_is_trim_boundary(curve)) return true;
+    return false;
+}
+
+void MO_let_stay_behind(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    for (const auto& output : drawn)
+        if (output.value && output->surfaceNode && MO_cos_is_trim_boundary(output))
+            DAG_let_curve_stay_behind(output, true);
+}

@@ -1,0 +1,68 @@
+#include "geometry/trims/left_behind.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <vector>
+
+#include "commands/commands.h"
+#include "commands/references.h"
+#include "commands/trim/drawers.h"
+#include "geometry/trims/loose_ends.h"
+#include "geometry/trims/trim_records.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+namespace {
+
+/// All pieces of a window, on whatever plates: those that met when it was cut out, and what their commands have drawn of them elsewhere.
+class WholeWindow {
+ public:
+    explicit WholeWindow(const MO_Curve_on_Surface* piece) {
+        add(piece);
+        for (size_t i = 0; i < pieces.size(); ++i) addFrom(pieces[i]);
+    }
+    std::vector<const MO_Curve_on_Surface*> pieces;
+
+ private:
+    void add(const MO_Curve_on_Surface* piece) {
+        if (piece && piece->surfaceNode && m_known.insert(piece).second) pieces.push_back(piece);
+    }
+    void addFrom(const MO_Curve_on_Surface* piece) {
+        const CurveDrawing its = m_drawings.of(piece);
+        for (const MO_CmdReference* made = its.drawer ? its.drawer->targets : nullptr; made;
+             made = made->next)
+            if (made->curve && made->curve->surfaceNode && m_drawings.of(made->curve) == its)
+                add(made->curve);
+        const Trim_info* const trims = DAG_get_trim_face(piece->surfaceNode);
+        if (!trims) return;
+        const EndsOnSurface ends(*DAG_get_zq_surface(piece->surfaceNode));
+        for (const auto& stage : trims->stages)
+            for (const trim_selector& pick : stage->picks) {
+                addNeighbours(piece, pick.edges, ends);
+                if (pick.asPicked) addNeighbours(piece, pick.asPicked->edges, ends);
+            }
+    }
+    void addNeighbours(const MO_Curve_on_Surface* piece, const std::vector<trim_selector::Edge>& edges,
+                       const EndsOnSurface& ends) {
+        const auto its = std::ranges::find(edges, piece, &trim_selector::Edge::curve);
+        if (its == edges.end()) return;
+        const auto endsOf = [](const trim_selector::Edge& edge) {
+            return UvEnds{edge.course.start, edge.course.end};
+        };
+        for (const trim_selector::Edge& edge : edges)
+            if (ends.doMeet(endsOf(*its), endsOf(edge))) add(edge.curve);
+    }
+
+    std::unordered_set<const MO_Curve_on_Surface*> m_known;
+    CurveDrawings m_drawings;
+};
+
+}  // namespace
+
+bool MO_is_left_behind(const MO_Curve_on_Surface* curve) {
+    if (!DAG_stays_curve_behind(curve)) return false;
+    return std::ranges::any_of(WholeWindow(curve).pieces, [](const MO_Curve_on_Surface* piece) {
+        return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece);
+    });
+}

@@ -1,0 +1,126 @@
+// Windows whose pieces are drawn by commands of their own: who throws two half rings onto a panel, one after the other, has one for each.
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/project.h"
+#include "edited_inputs.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/curves/curves.h"
+#include "patchwork_sheet.h"
+
+using namespace scene_test;
+
+namespace {
+
+using Place = std::pair<double, double>;
+
+/// Two squares of 2 by 2 side by side, as one panel or as plates of a group.
+struct WindowsInPieces : PatchworkTrims {
+    static constexpr double kHalf = 0.25, kWidth = 4, kHeight = 2;
+
+    void lay(bool arePlates) {
+        TearDown(), SetUp();
+        squares.clear();
+        const int count = arePlates ? 2 : 1;
+        for (int i = 0; i < count; ++i)
+            squares.push_back(sheet({i * kWidth / count, 0, 0}, {kWidth / count, 0, 0}, {0, kHeight, 0}));
+        ground = arePlates ? make("plates") : squares[0];
+        for (Dag_node* plate : squares)
+            if (arePlates) DAG_insert_below(ground, plate);
+    }
+    static std::vector<Dag_node*> piecesOf(bool isRing) {
+        constexpr double k = kHalf;
+        if (!isRing)
+            return {line({{-k, -k, 0}, {k, -k, 0}}), line({{k, k, 0}, {k, -k, 0}}),
+                    line({{k, k, 0}, {-k, k, 0}}), line({{-k, k, 0}, {-k, -k, 0}})};
+        const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1}, x[] = {1, 0, 0};
+        return {add(zq_bs_carc_ang(centre, normal, k, x, 0, M_PI)),
+                add(zq_bs_carc_ang(centre, normal, k, x, M_PI, 2 * M_PI))};
+    }
+    /// A command for each. One that lies beside the ground draws nothing for now.
+    void draw(std::vector<Dag_node*>& pieces, const Place& place, bool areWalls) {
+        const auto start = [](auto kind) {
+            kind->tolerance = 1e-4;
+            MO_Command* const command = MO_cmd_add(kind->kNumber, std::move(kind));
+            EXPECT_TRUE(MO_cmd_install(command));
+            MO_cmd_execute(command);
+        };
+        for (Dag_node*& piece : pieces) {
+            if (areWalls) {
+                const double up[] = {0, 0, 1};
+                piece = DAG_new_surface_node(zq_srf_extr_bs(DAG_get_zq_spline(piece), up, 2, -1, 1), "wall");
+                DAG_insert_below(VO_getWorld(), piece);
+            }
+            moveTo(piece, place.first, place.second);
+            if (areWalls) {
+                auto made = std::make_unique<Intersect>();
+                made->first = piece, made->target = ground;
+                start(std::move(made));
+            } else {
+                auto made = std::make_unique<Project>();
+                made->curves = {on(piece)}, made->surface = ground;
+                start(std::move(made));
+            }
+        }
+    }
+    /// A ring has its middle on a border, or lies on one side of it.
+    static double lostAt(const Place& place, bool isRing) {
+        const auto share = [](double at, double size) {
+            return std::max(0., std::min(at + kHalf, size) - std::max(at - kHalf, 0.)) / (2 * kHalf);
+        };
+        return share(place.first, kWidth) * share(place.second, kHeight) * kHalf * kHalf *
+               (isRing ? M_PI : 4);
+    }
+
+    Dag_node* ground = nullptr;
+};
+
+TEST_F(WindowsInPieces, AreCutOutWhereverTheyAre) {
+    struct Row {
+        const char* name;
+        std::vector<Place> places;
+    };
+    const Row rows[] = {
+        {"across", {{3, 1.5}, {1, 0.5}, {3, 0.5}, {2, 1}, {3, 1.5}}},
+        {"over the border", {{3, 1}, {4, 1}, {3.5, 1}, {1, 2}, {0, 1}, {1, 1}}},
+        {"from the border", {{4, 1}, {3.7, 1}, {3, 1}, {2.5, 0}, {1, 1}}},
+        {"from corner to corner", {{1, 1}, {4, 2}, {4, 0}, {3, 1}}},
+    };
+    for (const bool arePlates : {false, true})
+        for (const bool areWalls : {false, true})
+            for (const bool isRing : {false, true})
+                for (const Row& row : rows)
+                    for (const bool oneByOne : {false, true}) {
+                        SCOPED_TRACE(testing::Message()
+                                     << row.name << ", plates " << arePlates << ", walls " << areWalls
+                                     << ", ring " << isRing << ", one by one " << oneByOne);
+                        lay(arePlates);
+                        std::vector<Dag_node*> window = piecesOf(isRing), other = piecesOf(isRing);
+                        draw(window, row.places[0], areWalls);
+                        draw(other, {0.5, 1.5}, areWalls);  // is left whole
+                        const auto& [x, y] = row.places[0];
+                        const size_t plate = arePlates && x > 2;
+                        const std::pair<double, double> inside[] = {
+                            {(x - 0.1 - cornerOf(squares[plate], 0)) / (arePlates ? 2 : kWidth),
+                             (y - 0.1) / kHeight}};
+                        ASSERT_TRUE(mo_trim_node_with_picks(squares[plate], TrimSide::Discard, inside));
+                        for (const Place& place : row.places) {
+                            edit([&] {
+                                for (Dag_node* piece : window) {
+                                    DagTransform transform = DAG_transform_get(piece);
+                                    transform.translation[0] = place.first;
+                                    transform.translation[1] = place.second;
+                                    DAG_transform_set(piece, transform);
+                                    MSG_send_dag_modified(piece);
+                                    if (oneByOne) MSG_send_update();
+                                }
+                                MSG_send_update();
+                            });
+                            const double left = kWidth * kHeight - lostAt(place, isRing);
+                            EXPECT_NEAR(area(), left, 1e-3) << place.first << ' ' << place.second;
+                            undo(), redo();
+                            MSG_send_update();
+                            EXPECT_NEAR(area(), left, 1e-3) << place.first << ' ' << place.second << " again";
+                        }
+                    }
+}
+
+}  // namespace
