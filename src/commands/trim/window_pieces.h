@@ -1,6 +1,5 @@
 // Curves on a surface that close a ring end to end are one window, whoever draws them.
 #pragma once
-#include <cstdint>
 #include <vector>
 
 struct Dag_node;
@@ -8,9 +7,6 @@ struct MO_Command;
 struct MO_Curve_on_Surface;
 template <class T>
 struct Output;
-
-/// Beside the flags of surface_curves.h: it has closed a window with others.
-inline constexpr uint32_t COS_WINDOW_PIECE = 0x200000;
 
 /// A command has drawn these. Where they close a ring with what others have drawn, each piece knows from then on which side is enclosed,
 /// and new ones take part in the trim that ended where they begin.

@@ -9,9 +9,6 @@
 struct Dag_node;
 struct MO_Curve_on_Surface;
 
-/// Beside the flags of surface_curves.h: a copy in an array has the curve from its original.
-inline constexpr uint32_t COS_OF_ORIGINAL = 0x100000;
-
 /// 0 where nothing stands for the curve, nor it for another one.
 uint64_t MO_cos_number(const MO_Curve_on_Surface* curve);
 void MO_cos_set_number(MO_Curve_on_Surface* curve, uint64_t number);

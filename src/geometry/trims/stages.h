@@ -11,9 +11,6 @@
 #include "geometry/trims/trim_records.h"
 #include "scene/shapes/trim_edits.h"
 
-/// Beside the flags of surface_curves.h: the stage along the curve is its user's, not that of the command that has drawn the curve.
-inline constexpr uint32_t COS_USERS_TRIM = 0x80000;
-
 using UvPoints = std::span<const std::pair<double, double>>;
 
 /// What a stage is asked for.

@@ -21,8 +21,13 @@ enum CosFlags : uint32_t {
     COS_LEAVING = 0x10000,        ///< only while its end is being announced
     COS_INSIDE_LEFT = 0x20000,    ///< what it was drawn of encloses what lies to its left
     COS_INSIDE_RIGHT = 0x40000,   ///< or to its right
+    COS_USERS_TRIM =
+        0x80000,  ///< the stage along it is its user's, not that of the command that has drawn it
+    COS_OF_ORIGINAL = 0x100000,   ///< a copy in an array has it from its original
+    COS_WINDOW_PIECE = 0x200000,  ///< it has closed a window with others
     COS_WALL_AGAINST = 0x400000,  ///< see `CosWall`
     COS_WALL_ALONG = 0x800000,
+    COS_STAYS_BEHIND = 0x1000000,  ///< see `DAG_let_curve_stay_behind`
     COS_SIDES = COS_INSIDE_LEFT | COS_INSIDE_RIGHT | COS_WALL_AGAINST | COS_WALL_ALONG,
 };
 

@@ -12,8 +12,6 @@ void DAG_let_curve_leave_trims(MO_Curve_on_Surface* curve);
 void DAG_let_curve_join_trim(MO_Curve_on_Surface* curve, uint32_t stage);
 bool DAG_is_curve_waiting(const MO_Curve_on_Surface* curve);
 
-/// Beside the flags of surface_curves.h.
-inline constexpr uint32_t COS_STAYS_BEHIND = 0x100000;
 /// Its command finds nowhere to draw it, and leaves it where it was last: a trim goes on without it for as long as others of its window are
 /// there. Undoable.
 void DAG_let_curve_stay_behind(MO_Curve_on_Surface* curve, bool staysBehind);
