@@ -74,6 +74,17 @@ TEST_F(RailCommand, RunsOnIntoTheSurfaceBesideIt) {
         zq_eval_srf_n(u, wall.v.start(), &wall, normal);
         EXPECT_NEAR(std::abs(normal[1] * 20 + normal[2] * 10) / std::hypot(20, 10), 0, 2e-3);
     }
+    // The profile leaves the sheet at another angle, and the wall's end can't stay on it.
+    const nurbs::CurveSearch profile(DAG_get_zq_spline(rail.profiles[0]->node()));
+    double off = 0;
+    for (int i = 0; i <= 100; ++i) {
+        nurbs::CurvePoint nearest;
+        ASSERT_TRUE(profile.closest(
+            at(wall, wall.u.start(), std::lerp(wall.v.start(), wall.v.end(), i / 100.)).data(), nearest));
+        off = std::max(off, nearest.distance);
+    }
+    EXPECT_GT(off, 0.1);
+    EXPECT_NEAR(rail.left[0].gap, off, 0.1 * off);
     // What was asked stays asked.
     EXPECT_EQ(rail.railUses[0].order, JointOrder::Curvature);
 }
