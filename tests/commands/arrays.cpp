@@ -128,7 +128,7 @@ TEST_F(Arrays, OfARebuiltCurveGoAlongWithThatAndItsPivot) {
     auto rebuilt = std::make_unique<RebuildCurve>();
     rebuilt->curve = on(section);
     auto made = std::make_unique<PathArray>();
-    made->sources = {install(std::move(rebuilt)).result}, made->path = {on(path)};
+    made->sources = {install(std::move(rebuilt)).result.value}, made->path = {on(path)};
     const PathArray& array = install(std::move(made));
     const auto start = [&] { return nurbs::pointAt(*MO_copy_world_spline(array.copies.at(0)), 0); };
     const Point before = start();
