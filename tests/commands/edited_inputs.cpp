@@ -597,7 +597,7 @@ TEST_P(EditedInputsOf, AreMirroredWithTheirGroup) {
 /// As users turn a car.
 TEST_P(EditedInputsOf, AreTurnedWithTheirGroup) {
     DagTransform turned;
-    turned.rotation[0] = 0.35, turned.rotation[2] = 0.5, turned.translation[0] = 100;
+    turned.rotation[0] = 20, turned.rotation[2] = 30, turned.translation[0] = 100;
     if (GetParam().isMirrored && GetParam().isTurnedWhole) expectGoAlong(GetParam(), turned);
 }
 
