@@ -1,5 +1,5 @@
-// Results needn't lie in the groups of what they are made from. When such a group is moved, turned or mirrored, it is their shape that goes along
-// in their own space, and who has built on them has to know: it is as if they had been moved themselves (`MO_drawn_to_own`).
+// Results needn't lie in the groups of what they are made from. When such a group is moved, it is their shape that goes along in their
+// own space, and who has built on them has to know: it is as if they had been moved themselves (`MO_drawn_to_own`).
 #pragma once
 #include <optional>
 

@@ -42,7 +42,7 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
 };
 extern template class CommandOf<SurfaceFromMesh>;
 
-/// Surfaces may go to a scan along a direction only: seen from there, they stay as they are. It goes along where all of them are moved as one.
+/// Surfaces may go to a scan along a direction only: seen from there, they stay as they are. It goes along where all is moved as one.
 struct ScanWay {
     bool isGiven = false;
     MO_VectorPlacement direction;
