@@ -78,17 +78,25 @@ std::optional<AffineMatrix> GroupMoves::follow(std::span<const DagNodeInstance> 
     return moveTo(std::move(now), led);
 }
 
-std::optional<AffineMatrix> GroupMoves::lead(Vector& axis, std::span<const Input<MoContact>> inputs,
-                                             Point* on) {
+std::optional<AffineMatrix> GroupMoves::leadAxis(Vector& axis, std::span<const Input<MoContact>> inputs,
+                                                 Led led) {
     heed(axis);
-    const auto move = follow(nodesOf(inputs), on ? Led::Line : Led::Direction);
-    if (move) {
-        carry(axis, *move);
-        if (move->det3x3() < 0) axis = -axis;
-        if (on) *on = *on * *move;
-    }
+    const auto move = follow(nodesOf(inputs), led);
+    if (move) carry(axis, *move);
+    if (move && move->det3x3() < 0) axis = -axis;
     m_told = axis;
     return move;
+}
+
+std::optional<AffineMatrix> GroupMoves::lead(Vector& axis, std::span<const Input<MoContact>> inputs,
+                                             Point* on) {
+    const auto move = leadAxis(axis, inputs, on ? Led::Line : Led::Direction);
+    if (move && on) *on = *on * *move;
+    return move;
+}
+
+std::optional<AffineMatrix> GroupMoves::leadByAll(Vector& axis, std::span<const Input<MoContact>> inputs) {
+    return leadAxis(axis, inputs, Led::DirectionByAll);
 }
 
 std::optional<AffineMatrix> GroupMoves::followThrow(std::span<const DagNodeInstance> inputs) {
@@ -134,8 +142,7 @@ std::optional<AffineMatrix> GroupMoves::moveTo(std::vector<Place> now, Led led) 
     std::vector<Place> before = std::exchange(m_places, std::move(now));
     for (std::vector<Place>* places : {&before, &m_places}) {
         for (Place& its : *places)
-            if (led == Led::Direction)
-                its.inGroup.setTranslation({0, 0, 0}), its.group.setTranslation({0, 0, 0});
+            if (led != Led::Line) its.inGroup.setTranslation({0, 0, 0}), its.group.setTranslation({0, 0, 0});
         places->erase(std::ranges::unique(*places).begin(), places->end());
     }
     if (before.empty() || m_places.empty()) return {};
@@ -149,8 +156,11 @@ std::optional<AffineMatrix> GroupMoves::moveTo(std::vector<Place> now, Led led) 
     const bool isKept = areSame(distinct(before, inWorld), distinct(m_places, inWorld));
     const auto moveBetween = [&](const std::vector<Place>& from,
                                  const std::vector<Place>& to) -> std::optional<AffineMatrix> {
-        if (isKept || !(liesStill || areSame(distinct(from, inGroups), distinct(to, inGroups)))) return {};
-        return commonMove(distinct(from, groups), distinct(to, groups));
+        if (isKept) return {};
+        if (liesStill || areSame(distinct(from, inGroups), distinct(to, inGroups)))
+            return commonMove(distinct(from, groups), distinct(to, groups));
+        if (led != Led::DirectionByAll) return {};
+        return commonMove(distinct(from, inWorld), distinct(to, inWorld));
     };
     return m_former.follow(before, m_places, moveBetween, areGroupsStill);
 }

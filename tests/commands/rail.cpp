@@ -51,6 +51,22 @@ TEST_F(RailCommand, SweepsAlongItsRailsAndFollowsThem) {
     EXPECT_FALSE(half.copySettings(rail)) << "another number of rails";
 }
 
+TEST_F(RailCommand, TwistsTheOtherWayWhereAllItsCurvesAreMirroredByThemselves) {
+    Dag_node *const profile = line({{{0, 0, 0}}, {{0, 5, 4}}}), *const way =
+                                                                    line({{{0, 0, 0}}, {{40, 0, 0}}});
+    auto made = std::make_unique<Rail>();
+    made->profiles = {on(profile)}, made->rails = {on(way)}, made->twist = 30;
+    const Rail& rail = install(std::move(made));
+    const auto before = at(rail.surface, 1, 1);
+    DagTransform mirrored;
+    mirrored.scale[1] = -1;
+    for (Dag_node* curve : {profile, way}) DAG_transform_set(curve, mirrored), MSG_send_dag_modified(curve);
+    MSG_send_update();
+    const auto now = at(rail.surface, 1, 1);
+    EXPECT_NEAR(now[1], -before[1], 1e-6);
+    EXPECT_NEAR(now[2], before[2], 1e-6);
+}
+
 TEST_F(RailCommand, RunsOnIntoTheSurfaceBesideIt) {
     // A sloping sheet; a wall that starts on its edge bends into it.
     auto sheet = std::make_unique<Skin>();

@@ -78,7 +78,7 @@ int Rail::validate() const {
 void Rail::followGroups() {
     std::vector<Input<MoContact>> inputs = profiles;
     inputs.insert(inputs.end(), rails.begin(), rails.end());
-    const auto move = groupMoves.lead(direction, inputs);
+    const auto move = groupMoves.leadByAll(direction, inputs);
     if (move && move->det3x3() < 0) twist = -twist;
 }
 
