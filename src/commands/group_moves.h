@@ -9,10 +9,29 @@
 #include "commands/command.h"
 #include "commands/former_arrangements.h"
 
+struct MO_VectorPlacement;
+
+/// The axes of the world, some of which users have named by their numbers.
+struct NamedAxes {
+    std::vector<int32_t> named;
+    qxLinear::AffineMatrix now;  ///< as they lie since then, each of length 1
+
+    bool operator==(const NamedAxes&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("named", named);
+        io("now", now);
+    }
+};
+
 /// Where the inputs of a command lay when it ran last, and before. For a result of another command that is where its own first input lay.
 class GroupMoves {
  public:
-    enum class Led { Direction, Line };  ///< a line has a place as well
+    enum class Led {
+        Direction,
+        Line,           ///< has a place as well
+        DirectionByAll  ///< goes along where all inputs are moved by themselves, too
+    };
 
     /// What has moved the groups of all inputs since the last call, while these lay still inside. Nothing else does. Inputs may come to a
     /// group, and leave it, one by one; and where all lies as it did before, nothing has ever moved.
@@ -22,9 +41,16 @@ class GroupMoves {
     std::optional<qxLinear::AffineMatrix> lead(qxLinear::Vector& axis,
                                                std::span<const Input<MoContact>> inputs,
                                                qxLinear::Point* on = nullptr);
+    /// The same for kinds whose inputs make their shape together, so that moving all of them alike changes nothing.
+    std::optional<qxLinear::AffineMatrix> leadByAll(qxLinear::Vector& axis,
+                                                    std::span<const Input<MoContact>> inputs);
     /// The same with the direction in which some of these are thrown at another. It also goes along where all of them are moved by themselves,
     /// at once or one by one.
     void leadThrow(qxLinear::Vector& direction, std::span<const DagNodeInstance> inputs);
+    /// The same with a direction that users choose: what was an axis of the world is one of their own once it has gone along.
+    void leadThrow(MO_VectorPlacement& chosen, std::span<const DagNodeInstance> inputs);
+    /// The same with axes of the world that they name. Once they name others, these are the world's own.
+    void leadThrow(NamedAxes& axes, std::vector<int32_t> named, std::span<const DagNodeInstance> inputs);
 
     bool operator==(const GroupMoves&) const = default;
     template <class Io>
@@ -45,6 +71,9 @@ class GroupMoves {
         }
     };
     static std::optional<Place> placeOf(const DagNodeInstance& node);
+    std::optional<qxLinear::AffineMatrix> leadAxis(qxLinear::Vector& axis,
+                                                   std::span<const Input<MoContact>> inputs, Led led);
+    std::optional<qxLinear::AffineMatrix> followThrow(std::span<const DagNodeInstance> inputs);
     std::optional<qxLinear::AffineMatrix> moveTo(std::vector<Place> now, Led led);
     void heed(const qxLinear::Vector& told);
 

@@ -62,6 +62,13 @@ bool turnsOrMirrors(const AffineMatrix& step) {
                                });
 }
 
+/// All of it, as where the whole car is shifted. A part may go with one of several inputs.
+bool hasShifted(const AffineMatrix& step, const PlacesOver& before, const PlacesOver& now) {
+    constexpr double kBesideStep = 1e-3;
+    const double way = before.farFrom(now, AffineMatrix());
+    return way > ZQ_tol_dist && before.farFrom(now, step) <= kBesideStep * way;
+}
+
 /// The first input was a mirror image of what was drawn when the result was shown last.
 bool wasMadeInMirror(const Dag_node* result) {
     return DAG_find_hanger(result, HL_MADE_IN_MIRROR);
@@ -98,6 +105,9 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
     const AffineMatrix sinceShown = *toDrawn * toInput(result) * input * *back;
     if (!former && !isOtherHand && !turnsOrMirrors(sinceShown) &&
         hasTaken(sinceShown, PlacesOver(*shown, PlacesOver::Some), PlacesOver(made, PlacesOver::Some))) {
+        if (!equivalent(sinceShown, AffineMatrix(), ZQ_tol_dist) &&
+            hasShifted(sinceShown, PlacesOver(*shown), PlacesOver(made)))
+            MO_note_taken_over(result, sinceShown);
         notePlace(result, toWorld, input);
         return false;
     }
@@ -148,6 +158,20 @@ DagNodeInstance MO_cmd_first_input(const MO_Command& command) {
         if (Dag_node* node = input->curve ? MO_cos_get_surface_node(input->curve) : input->node)
             return DagNodeInstance(node, input->path());
     return {};
+}
+
+DagNodeInstance MO_cmd_leader(const DagNodeInstance& node, int* commands) {
+    DagNodeInstance leader = node;
+    constexpr int kLongest = 50;  // there are circles
+    int count = 0;
+    for (; leader.isValid() && count < kLongest; ++count) {
+        const MO_Command* const maker = MO_cmd_maker(leader.node());
+        const DagNodeInstance first = maker ? MO_cmd_first_input(*maker) : DagNodeInstance();
+        if (!first.isValid()) break;
+        leader = first;
+    }
+    if (commands) *commands = count;
+    return leader;
 }
 
 void MO_cmd_forget_former_stand(Dag_node* result) {

@@ -1,4 +1,4 @@
-// Results needn't lie in the groups of what they are made from. When such a group is turned or mirrored, it is their shape that turns in their
+// Results needn't lie in the groups of what they are made from. When such a group is moved, it is their shape that goes along in their
 // own space, and who has built on them has to know: it is as if they had been moved themselves (`MO_drawn_to_own`).
 #pragma once
 #include <optional>
@@ -15,6 +15,8 @@ struct zq_surface;
 const MO_Command* MO_cmd_maker(const Dag_node* result);
 /// The first input that is a node, or lies on one: results go by that.
 DagNodeInstance MO_cmd_first_input(const MO_Command& command);
+/// What a result goes by in the end, behind so many commands. The node itself where nobody has made it.
+DagNodeInstance MO_cmd_leader(const DagNodeInstance& node, int* commands = nullptr);
 /// From now on, this is how the result lies to the command's first input.
 void MO_cmd_note_place(const MO_Command& command, Dag_node* result);
 /// What the first input has done since the result was shown, in the result's own space. None where either is pressed flat.

@@ -14,6 +14,7 @@
 #include "commands/history.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
+#include "commands/surfaces/rebuild_curve.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/trim/absent.h"
 #include "display/entities/shown.h"
@@ -118,6 +119,21 @@ TEST_F(Arrays, OfAResultGoAlongWithAllThatTheyAreMadeFrom) {
     const Point before = corner();
     place(group, {100, 20, 3});
     EXPECT_LT(distance(corner(), before + Vector(100, 20, 3)), 1e-6);
+}
+
+/// It turns about the pivot of the curve that it was made from.
+TEST_F(Arrays, OfARebuiltCurveGoAlongWithThatAndItsPivot) {
+    Dag_node *const group = show(DAG_new_node("car")), *const path = curve(), *const section = circle(2, 8);
+    for (Dag_node* node : {path, section}) DAG_group_general(group, node, true, true);
+    auto rebuilt = std::make_unique<RebuildCurve>();
+    rebuilt->curve = on(section);
+    auto made = std::make_unique<PathArray>();
+    made->sources = {install(std::move(rebuilt)).result.value}, made->path = {on(path)};
+    const PathArray& array = install(std::move(made));
+    const auto start = [&] { return nurbs::pointAt(*MO_copy_world_spline(array.copies.at(0)), 0); };
+    const Point before = start();
+    place(group, {100, 20, 3});
+    EXPECT_LT(distance(start(), before + Vector(100, 20, 3)), 1e-6);
 }
 
 /// The same with a ring, which turns its copies about a centre beside that node.

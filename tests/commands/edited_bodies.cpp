@@ -224,6 +224,14 @@ const EditedInputs kKinds[] = {
         },
         true, 1)
         .notOnInstances(),
+    kind<AlignCageToSurface>(
+        "AlignCageToSurface along an axis", cageAmongSheets, 2, 2,
+        [](AlignCageToSurface& made, auto nodes) {
+            made.parts = qxDMD::CageParts{nodes[0], {0, 5, 30, 44}, {}, {}};
+            made.surface = DagNodeInstance(nodes[1]), made.direction = AlignCageToSurface::Direction::Z;
+        },
+        true, 1)
+        .notOnInstances(),
     kind<MirrorCage>(
         "MirrorCage", cageBesideWaves, 1, 1,
         [](MirrorCage& made, auto nodes) {

@@ -64,6 +64,12 @@ Dag_node* sheetAmongWaves(int number) {
     zq_srf_up_mu_mv(sheet, 3, 3);
     return put(DAG_new_surface_node(sheet, "sheet"));
 }
+Dag_node* sheetAboveGrounds(int number) {
+    if (number == 0) return sheetAmongWaves(0);
+    const double high = -2. * number;
+    const double corners[][3] = {{-5, -5, high}, {15, -5, high + 1}, {-5, 25, high - 2}};
+    return put(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "ground"));
+}
 /// Closed ones beside each other.
 Dag_node* outline(int number) {
     zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
@@ -261,7 +267,7 @@ const EditedInputs kKinds[] = {
         [](CrossSections& made, auto nodes) {
             for (Dag_node* node : nodes) made.nodes.emplace_back(DagNodeInstance(node));
             made.rows = {{2, 2, 8, 3}};
-        }),
+        }).staysInWorld(),
     kind<RebuildSurface>("RebuildSurface", pipe, 1, 1,
                          [](RebuildSurface& made, auto nodes) {
                              made.surface = nodes[0], made.way = SurfaceRebuildWay::Plain;
@@ -270,7 +276,7 @@ const EditedInputs kKinds[] = {
         "SurfaceLines", pipe, 3, 1,
         [](SurfaceLines& made, auto nodes) {
             made.surfaces.assign(nodes.begin(), nodes.end()), made.point = {0, 0, 5};
-        }),
+        }).staysInWorld(),
     kind<Revolve>("Revolve", wave, 2, 1,
                   [](Revolve& made, auto nodes) {
                       for (Dag_node* node : nodes) made.profiles.emplace_back(on(node));
@@ -305,6 +311,13 @@ const EditedInputs kKinds[] = {
         "Align", sheetAmongWaves, 2, 2,
         [](Align& made, auto nodes) {
             made.setSlave(DagNodeInstance(nodes[0]), 0), made.setMasters(0, {on(nodes[1])});
+        },
+        true, 1).notOnInstances(),
+    kind<Align>(
+        "Align along an axis", sheetAboveGrounds, 2, 2,
+        [](Align& made, auto nodes) {
+            made.setSlave(DagNodeInstance(nodes[0]), 0), made.setMasters(0, {on(nodes[1])});
+            made.setDirection(0, AlignSide::Way::Projected, {});
         },
         true, 1).notOnInstances(),
     kind<AlignPair>(

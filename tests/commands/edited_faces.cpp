@@ -291,7 +291,7 @@ const EditedInputs kKinds[] = {
                 [](Draft& made, auto nodes) {
                     for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
                     made.angle.add(0, 10), made.height.add(0, 5);
-                }),
+                }).staysInWorld(),
     kind<Draft>("Draft on surfaces", plates, 3, 1,
                 [](Draft& made, auto nodes) {
                     for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
@@ -515,7 +515,7 @@ const EditedInputs kKinds[] = {
             made.mesh = nodes[0];
             for (Dag_node* node : nodes.subspan(1)) made.curves.emplace_back(on(node));
         },
-        true, 1),
+        true, 1).staysInWorld(),
     kind<ProjectOnMeshNormal>(
         "ProjectOnMeshNormal", meshBelowWaves, 3, 2,
         [](ProjectOnMeshNormal& made, auto nodes) {
@@ -549,6 +549,20 @@ const EditedInputs kKinds[] = {
         "FitScan", sheetsAboveScan, 3, 2,
         [](FitScan& made, auto nodes) {
             made.scans = {DagNodeInstance(nodes[0])};
+            for (Dag_node* node : nodes.subspan(1)) made.starts.emplace_back(DagNodeInstance(node));
+        },
+        true, 1),
+    kind<RefitSurfaces>(
+        "RefitSurfaces along an axis", sheetsAboveScan, 3, 2,
+        [](RefitSurfaces& made, auto nodes) {
+            made.mesh = nodes[0], made.surfaces.assign(nodes.begin() + 1, nodes.end());
+            made.way.isGiven = true;
+        },
+        true, 1),
+    kind<FitScan>(
+        "FitScan along an axis", sheetsAboveScan, 3, 2,
+        [](FitScan& made, auto nodes) {
+            made.scans = {DagNodeInstance(nodes[0])}, made.way.isGiven = true;
             for (Dag_node* node : nodes.subspan(1)) made.starts.emplace_back(DagNodeInstance(node));
         },
         true, 1),

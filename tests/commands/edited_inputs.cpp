@@ -66,19 +66,17 @@ struct Shape {
     static constexpr int kSteps = 8;
     bool isPlace = true;  ///< else numbers
 
-    void mirrorInX() {
+    void transform(const qxLinear::AffineMatrix& move) {
         if (!isPlace) return;
-        qxLinear::AffineMatrix mirror;
-        mirror.scale(-1, 1, 1);
-        for (Point& place : places) place = place * mirror;
+        for (Point& place : places) place = place * move;
         if (curve) {
             ZqOwned<zq_spline> its(zq_copy(curve.get()));
-            MO_transform_zq_spline(qxLinear::ProjMatrix(mirror).array(), its.get());
+            MO_transform_zq_spline(qxLinear::ProjMatrix(move).array(), its.get());
             curve = {its.release(), ZqDelete()};
         }
         if (surface) {
             ZqOwned<zq_surface> its(zq_srf_copy(surface.get()));
-            MO_transform_zq_surface(mirror, its.get());
+            MO_transform_zq_surface(move, its.get());
             surface = {its.release(), ZqDelete()};
         }
     }
@@ -584,13 +582,23 @@ DagTransform mirrorInX() {
 
 }  // namespace
 
-TEST_P(EditedInputsOf, AreMirroredWithTheirGroup) {
-    if (!GetParam().isMirrored) return;
-    const InOneGroup its(GetParam());
+static void expectGoAlong(const EditedInputs& kind, const DagTransform& place) {
+    const InOneGroup its(kind);
     std::vector<Shape> wanted = shapesOfScene();
-    for (Shape& shape : wanted) shape.mirrorInX();
-    its.place(mirrorInX());
+    its.place(place);
+    for (Shape& shape : wanted) shape.transform(DagNodeInstance(its.group).worldMatrix());
     EXPECT_EQ(difference(shapesOfScene(), wanted), "");
+}
+
+TEST_P(EditedInputsOf, AreMirroredWithTheirGroup) {
+    if (GetParam().isMirrored) expectGoAlong(GetParam(), mirrorInX());
+}
+
+/// As users turn a car.
+TEST_P(EditedInputsOf, AreTurnedWithTheirGroup) {
+    DagTransform turned;
+    turned.rotation[0] = 20, turned.rotation[2] = 30, turned.translation[0] = 100;
+    if (GetParam().isMirrored && GetParam().isTurnedWhole) expectGoAlong(GetParam(), turned);
 }
 
 /// Also with the next run.

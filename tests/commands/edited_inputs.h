@@ -33,9 +33,10 @@ struct EditedInputs {
     int kept = 0;          ///< so many of the first ones are what it is about: nothing takes their place
     /// The results lie where they would if nothing had ever been turned, also after what was turned has come to the command.
     bool keepsSide = false;
-    int firstMoved = 0;       ///< those from here on are moved as well
-    bool areInGroups = true;  ///< for some seeds, each in its own
-    bool isMirrored = true;   ///< with the group of its inputs
+    int firstMoved = 0;         ///< those from here on are moved as well
+    bool areInGroups = true;    ///< for some seeds, each in its own
+    bool isMirrored = true;     ///< with the group of its inputs
+    bool isTurnedWhole = true;  ///< the same
     bool isOnInstances = true;
     bool comesBack = true;  ///< as it was, when its inputs do
 
@@ -47,6 +48,8 @@ struct EditedInputs {
     /// For kinds that go by something in the world, as a layer's plane or the side that one looks from, and for those whose fit ends elsewhere when
     /// it starts from another place.
     EditedInputs notMirrored() && { return isMirrored = false, std::move(*this); }
+    /// For kinds whose directions and planes are the world's, however the car stands.
+    EditedInputs staysInWorld() && { return isTurnedWhole = false, std::move(*this); }
     /// For kinds that have worked something out from their inputs before these are told to lie elsewhere, and for those that change cages and
     /// meshes, which don't tell one appearance from another.
     EditedInputs notOnInstances() && { return isOnInstances = false, std::move(*this); }

@@ -51,6 +51,22 @@ TEST_F(RailCommand, SweepsAlongItsRailsAndFollowsThem) {
     EXPECT_FALSE(half.copySettings(rail)) << "another number of rails";
 }
 
+TEST_F(RailCommand, TwistsTheOtherWayWhereAllItsCurvesAreMirroredByThemselves) {
+    Dag_node *const profile = line({{{0, 0, 0}}, {{0, 5, 4}}}), *const way =
+                                                                    line({{{0, 0, 0}}, {{40, 0, 0}}});
+    auto made = std::make_unique<Rail>();
+    made->profiles = {on(profile)}, made->rails = {on(way)}, made->twist = 30;
+    const Rail& rail = install(std::move(made));
+    const auto before = at(rail.surface, 1, 1);
+    DagTransform mirrored;
+    mirrored.scale[1] = -1;
+    for (Dag_node* curve : {profile, way}) DAG_transform_set(curve, mirrored), MSG_send_dag_modified(curve);
+    MSG_send_update();
+    const auto now = at(rail.surface, 1, 1);
+    EXPECT_NEAR(now[1], -before[1], 1e-6);
+    EXPECT_NEAR(now[2], before[2], 1e-6);
+}
+
 TEST_F(RailCommand, RunsOnIntoTheSurfaceBesideIt) {
     // A sloping sheet; a wall that starts on its edge bends into it.
     auto sheet = std::make_unique<Skin>();
@@ -74,6 +90,17 @@ TEST_F(RailCommand, RunsOnIntoTheSurfaceBesideIt) {
         zq_eval_srf_n(u, wall.v.start(), &wall, normal);
         EXPECT_NEAR(std::abs(normal[1] * 20 + normal[2] * 10) / std::hypot(20, 10), 0, 2e-3);
     }
+    // The profile leaves the sheet at another angle, and the wall's end can't stay on it.
+    const nurbs::CurveSearch profile(DAG_get_zq_spline(rail.profiles[0]->node()));
+    double off = 0;
+    for (int i = 0; i <= 100; ++i) {
+        nurbs::CurvePoint nearest;
+        ASSERT_TRUE(profile.closest(
+            at(wall, wall.u.start(), std::lerp(wall.v.start(), wall.v.end(), i / 100.)).data(), nearest));
+        off = std::max(off, nearest.distance);
+    }
+    EXPECT_GT(off, 0.1);
+    EXPECT_NEAR(rail.left[0].gap, off, 0.1 * off);
     // What was asked stays asked.
     EXPECT_EQ(rail.railUses[0].order, JointOrder::Curvature);
 }

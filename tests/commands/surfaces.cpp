@@ -8,6 +8,7 @@
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/rail.h"
+#include "commands/surfaces/rebuild_curve.h"
 #include "commands/surfaces/revolve.h"
 #include "commands/surfaces/skin.h"
 #include "commands/trim/absent.h"
@@ -236,6 +237,24 @@ TEST_F(SurfaceCommands, AxesGoAlongWithTheGroupsOfTheirProfiles) {
     place(car, 0, 0), place(wheel, 0, 0);
     place(profile, 1, 0);
     EXPECT_NEAR(radius(), 3, 1e-4) << "a profile that moves in its group changes the body";
+}
+
+TEST_F(SurfaceCommands, AxesOfARebuiltCurveGoAlongWithWhatThatIsMadeFrom) {
+    Dag_node *const car = make("car"), *const drawn = line({{{2, 0, 0}}, {{2, 0, 5}}});
+    DAG_group_general(car, drawn, true, true);
+    auto rebuilt = std::make_unique<RebuildCurve>();
+    rebuilt->curve = on(drawn);
+    Dag_node* const profile = install(std::move(rebuilt)).result;
+    auto made = std::make_unique<Revolve>();
+    made->profiles = {on(profile)}, made->axisNode.emplace(profile);
+    const Revolve& revolve = install(std::move(made));
+    const double area = zq_area_srf(DAG_get_zq_surface(revolve.surfaces()[0]), 1e-6);
+    DagTransform shifted;
+    shifted.translation[0] = 100;
+    DAG_transform_set(car, shifted);
+    MSG_send_dag_modified(car);
+    MSG_send_update();
+    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(revolve.surfaces()[0]), 1e-6), area, 1e-4);
 }
 
 TEST_F(SurfaceCommands, AxesGoAlongWhileThePanelOfTheirProfileIsTurnedRound) {

@@ -196,6 +196,14 @@ void ArrayOf<Kind>::leaveGroupsWithout(const std::vector<Dag_node*>& paths) {
     this->keepFirst(0, leaving);
 }
 
+/// Some results turn about the pivot of what they are made from, which goes along by itself.
+static bool sharesPivot(const DagNodeInstance& result, const MO_Command& maker) {
+    const DagNodeInstance first = MO_cmd_first_input(maker);
+    return first.isValid() &&
+           distance(MO_get_path_rotate_pivot(result.node(), result.path()),
+                    MO_get_path_rotate_pivot(first.node(), first.path())) <= get_point_coincident_tol();
+}
+
 template <class Kind>
 int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const char* name,
                        const std::vector<Dag_node*>& paths) {
@@ -206,9 +214,10 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         Vector pivot(MO_get_path_rotate_pivot(source, source.path()));
         Point origin = Point() * MO_drawn_to_own(source);
         // A result that was moved with the whole array is another shape on a node that stands where it stood.
-        if (place == AffineMatrix() && MO_cmd_maker(source)) {
+        if (const MO_Command* maker = MO_cmd_maker(source); maker && place == AffineMatrix()) {
             origin = Point() * this->self().spaceOfResults();
-            pivot = Vector(Point(pivot) * this->self().spaceOfResults());
+            if (!sharesPivot(source.place(), *maker))
+                pivot = Vector(Point(pivot) * this->self().spaceOfResults());
         }
         origins.push_back(origin);
         AffineMatrix toPivot, fromPivot;

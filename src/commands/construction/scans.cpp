@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
+#include "commands/surfaces/shapes_below.h"
 #include "commands/trim/absent.h"
 #include "construction/points/points.h"
 #include "geometry/edits/followed_curves.h"
@@ -185,6 +187,9 @@ bool RefitSurfaces::showCopy(Refitted& its, ZqOwned<zq_surface> fitted, ZqOwnedF
 }
 
 int RefitSurfaces::run() {
+    std::vector<DagNodeInstance> inputs = {mesh.node.place()};
+    for (const Refitted& its : surfaces) inputs.push_back(its.surface.place());
+    groupMoves.leadThrow(way.direction, inputs);
     const ReadMesh input = mesh.read();
     if (!input) return 1;
     std::vector<Point> points;
@@ -253,19 +258,18 @@ int FitScan::validate() const {
 }
 
 int FitScan::run() {
+    std::vector<DagNodeInstance> inputs;  // a group may stay where it is when all that lies in it is moved
+    for (const DagNodeInstance& scan : scans)
+        std::ranges::move(MO_scans_below(scan), std::back_inserter(inputs));
     std::vector<Point> points;
-    for (const DagNodeInstance& scan : scans) {
-        // From where it stands first to the appearance that was picked
-        const auto back = MO_true_global_affine(scan.node(), true).inverse();
-        const qxLinear::AffineMatrix toPicked = back ? *back * scan.worldMatrix() : qxLinear::AffineMatrix();
-        for (DagWalker walk(scan.node()); walk.notAtEnd(); walk.next()) {
-            if (const MO_Mesh* mesh = DAG_get_mesh(walk.current()))
-                addPoints(mesh->mesh, MO_true_global_affine(walk.current(), true) * toPicked, points);
-            else if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(walk.current()))
-                for (int i = 0; i < curve->cvCount(); ++i)
-                    points.push_back(nurbs::controlPoint(*curve, i) * toPicked);
-        }
+    for (const DagNodeInstance& scan : inputs) {
+        if (const MO_Mesh* mesh = DAG_get_mesh(scan.node()))
+            addPoints(mesh->mesh, scan.worldMatrix(), points);
+        else if (const ZqOwned<zq_spline> curve = MO_copy_world_spline(scan.node(), scan.path()))
+            for (int i = 0; i < curve->cvCount(); ++i) points.push_back(nurbs::controlPoint(*curve, i));
     }
+    for (const Start& start : starts) inputs.push_back(start.surface);
+    groupMoves.leadThrow(way.direction, inputs);
     std::vector<ZqOwned<zq_surface>> shapes;
     std::vector<Output<Dag_node*>*> outputs;
     for (Start& start : starts)

@@ -2,6 +2,7 @@
 #pragma once
 #include "base/linear/matrix.h"
 #include "commands/command.h"
+#include "commands/group_moves.h"
 #include "commands/meshes/mesh_input.h"
 #include "construction/vector_placement.h"
 
@@ -41,7 +42,7 @@ struct SurfaceFromMesh final : CommandOf<SurfaceFromMesh> {
 };
 extern template class CommandOf<SurfaceFromMesh>;
 
-/// Surfaces may go to a scan along a direction only: seen from there, they stay as they are.
+/// Surfaces may go to a scan along a direction only: seen from there, they stay as they are. It goes along where all is moved as one.
 struct ScanWay {
     bool isGiven = false;
     MO_VectorPlacement direction;
@@ -56,7 +57,7 @@ struct ScanWay {
 };
 
 /// Surfaces lie down on a mesh, with their trims. Edges that met go on meeting.
-struct RefitSurfaces final : CommandOf<RefitSurfaces> {
+struct RefitSurfaces final : LedByGroups<CommandOf<RefitSurfaces>> {
     static constexpr int kNumber = 81;
 
     struct Refitted {
@@ -92,6 +93,7 @@ struct RefitSurfaces final : CommandOf<RefitSurfaces> {
         io("wayPicked", wayPicked);
         io("changed", changed);
         io("hidden", hidden, NotCopied);
+        io("groupMoves", groupMoves, NotCopied, Since(2));
     }
     int validate() const override { return surfaces.empty() ? -2 : CommandOf::validate(); }
     int run() override;
@@ -112,7 +114,7 @@ extern template class CommandOf<RefitSurfaces>;
 
 /// Surfaces near points of any kind: the vertices of meshes, the control points of curves. They begin as other surfaces, or as one
 /// between four corners.
-struct FitScan final : CommandOf<FitScan> {
+struct FitScan final : LedByGroups<CommandOf<FitScan>> {
     static constexpr int kNumber = 74;
     enum Status : int { NothingNear = 1, NotFourCorners = 2 };
 
@@ -149,6 +151,7 @@ struct FitScan final : CommandOf<FitScan> {
         io("betweenCorners", betweenCorners);
         io("way", way);
         io("wayPicked", wayPicked);
+        io("groupMoves", groupMoves, NotCopied, Since(2));
     }
     int validate() const override;
     int run() override;

@@ -6,6 +6,7 @@
 
 #include "commands/commands.h"
 #include "commands/editors/sheets.h"
+#include "commands/moved_results.h"
 #include "commands/new_parameters.h"
 #include "display/entities/displayables.h"
 #include "geometry/edits/reshape.h"
@@ -301,6 +302,15 @@ void AlignOf<Kind>::keepDirection(AlignSide& side) const {
     side.direction.preset = MO_VectorPlacement::Vector;
 }
 
+template <class Kind>
+void AlignOf<Kind>::leadDirection(AlignSide& side) const {
+    // The shape of a slave that another command makes tells nothing: the last run has bent it.
+    std::vector<DagNodeInstance> all = {MO_cmd_leader(*slave)};
+    for (const MoContact& master : side.masters) all.push_back(master.instance());
+    side.moves.leadThrow(side.direction, all);
+    keepDirection(side);
+}
+
 /// What it joins, and to what, is its own.
 template <class Kind>
 bool AlignOf<Kind>::copySettings(const BaseCommand& from) {
@@ -310,7 +320,7 @@ bool AlignOf<Kind>::copySettings(const BaseCommand& from) {
         AlignSide side = other.sides[i];
         other.keepDirection(side);
         side.boundary = sides[i].boundary, side.masters = sides[i].masters, side.place = sides[i].place;
-        side.picked.reset(), side.drawn = sides[i].drawn;
+        side.picked.reset(), side.drawn = sides[i].drawn, side.moves = sides[i].moves;
         sides[i] = std::move(side);
     }
     for (int i = 0; i < std::ssize(sides) && i < std::ssize(other.sides); ++i)
@@ -329,7 +339,7 @@ bool AlignOf<Kind>::replace(const CommandThing& input, const CommandThing& repla
             changed.push_back(&side);
     if (!CommandOf<Kind>::replace(input, replacement)) return false;
     if (replacement.node == input.node) return true;  // the same place, by other parameters
-    for (AlignSide* side : changed) findPlace(*side, true);
+    for (AlignSide* side : changed) findPlace(*side, true), side->moves = {};
     return true;
 }
 

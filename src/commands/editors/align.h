@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/group_moves.h"
 #include "commands/tolerances.h"
 #include "construction/vector_placement.h"
 #include "shapes/joints/joined_rows.h"
@@ -33,6 +34,7 @@ struct AlignSide {
     /// The master's part that the edge lies on, as shares of it. A closed master's part is found by the edge's ends.
     double from = 0, to = 1;
     double place = 0;  ///< where a curve ends on it, as a share
+    GroupMoves moves;  ///< the direction goes along where the slave and its masters are moved as one
 
     /// The legs beside the edge are as long as those of the master, times these: of tangent, curvature and its change.
     bool takesMasterLegs = false;
@@ -57,6 +59,7 @@ struct AlignSide {
         io("place", place, Range(0., 1.));
         io("takesMasterLegs", takesMasterLegs);
         io("legFactors", legFactors);
+        io("moves", moves, Since(2));
     }
 };
 
@@ -225,6 +228,7 @@ struct AlignOf : CommandOf<Kind> {
     void rebuild(AlignShapes& shapes) const;
     qxLinear::Vector directionOf(const AlignSide& side) const;
     void keepDirection(AlignSide& side) const;
+    void leadDirection(AlignSide& side) const;
     std::vector<MoContact> mastersOf(const AlignSide& side) const;
     void findPlace(AlignSide& side, bool keepsEnd) const;
     void shareOutCalmRows();

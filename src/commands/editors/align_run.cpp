@@ -359,7 +359,7 @@ bool isUnchanged(const zq_surface& now, const zq_surface& before) {
 template <class Kind>
 int AlignOf<Kind>::run() {
     if (!MO_sheet_of(*slave)) return CannotStart;
-    for (AlignSide& side : sides) keepDirection(side);
+    for (AlignSide& side : sides) leadDirection(side);
     Aligned& shapes = takeOver();
     rebuild(shapes);
     const std::vector<JoinedRows> rows = joinedRows();

@@ -1,6 +1,7 @@
 #include "commands/subdiv/align.h"
 
 #include <algorithm>
+#include <array>
 
 #include "base/linear/matrix.h"
 #include "base/rounding.h"
@@ -128,6 +129,7 @@ int AlignCageToCurve::run() {
 // ---- Surfaces
 
 int AlignCageToSurface::run() {
+    groupMoves.leadThrow(axes, {int32_t(direction)}, std::array{DagNodeInstance(parts->body), surface.value});
     const Subdiv* body = Subdiv::get(parts->body);
     const ZqOwned<zq_surface> target = MO_copy_world_surface(surface->node(), surface->path());
     if (!body || !target) return 1;
@@ -148,7 +150,7 @@ int AlignCageToSurface::run() {
         } else {
             // Either way: those behind the surface are to come forward.
             std::vector<ZqRayHit> hits;
-            const auto axis = qxLinear::Vector::axis(int(direction) - 1);
+            const auto axis = axes.now.axis(int(direction) - 1);
             if (zq_x_ray_srf_eps(points[i].data(), axis.data(), target.get(), 0, 1e-4, &hits) != 0 ||
                 hits.empty())
                 continue;

@@ -1,6 +1,7 @@
 // Vertices of a cage that lie on other geometry, and follow it.
 #pragma once
 #include "commands/command.h"
+#include "commands/group_moves.h"
 #include "commands/subdiv/cage_command.h"
 
 /// On a curve, piece by piece: each at its closest place, or all of them spread along it in their order. A ring of vertices goes all around a
@@ -44,14 +45,16 @@ struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
 };
 extern template class CommandOf<AlignCageToCurve>;
 
-/// On a surface: at the closest place, or along an axis of the world. A vertex that misses it stays.
-struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CagePartsUser {
+/// On a surface: at the closest place, or along an axis of the world, which goes along where both are moved as one. A vertex that misses it
+/// stays.
+struct AlignCageToSurface final : LedByGroups<CommandOf<AlignCageToSurface>>, CagePartsUser {
     static constexpr int kNumber = 90;
     enum class Direction : int32_t { Closest, X, Y, Z };
 
     Input<qxDMD::CageParts> parts;
     Input<DagNodeInstance> surface;
     Direction direction = Direction::Closest;
+    NamedAxes axes;
     bool usesLimit = false;  ///< vertices go where their limit points would
     CageMoves moves;
 
@@ -62,6 +65,8 @@ struct AlignCageToSurface final : CommandOf<AlignCageToSurface>, CagePartsUser {
         io("direction", direction, Range(Direction::Closest, Direction::Z));
         io("usesLimit", usesLimit);
         io("moves", moves, NotCopied);
+        io("axes", axes, NotCopied, Since(2));
+        io("groupMoves", groupMoves, NotCopied, Since(2));
     }
     int run() override;
     int undo() override { return moves.restore(parts), CommandOf::undo(); }

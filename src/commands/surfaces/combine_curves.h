@@ -3,13 +3,15 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/group_moves.h"
 
-struct CombineCurves final : CommandOf<CombineCurves> {
+struct CombineCurves final : LedByGroups<CommandOf<CombineCurves>> {
     static constexpr int kNumber = 21;
 
     Input<MoContact> first, second;
     // Along which of the world's axes each of them is seen
     int32_t firstAxis = 0, secondAxis = 1;
+    NamedAxes axes;  ///< which go along where both drawings are moved as one
     std::vector<Output<Dag_node*>> results;
     Output<Dag_node*> group;
     double tolerance = 0.01;
@@ -23,6 +25,8 @@ struct CombineCurves final : CommandOf<CombineCurves> {
         io("results", results);
         io("group", group);
         io("tolerance", tolerance, FitTolerance);
+        io("axes", axes, NotCopied, Since(2));
+        io("moves", groupMoves, NotCopied, Since(2));
     }
     int validate() const override { return firstAxis == secondAxis ? -3 : CommandOf::validate(); }
     int run() override;

@@ -42,21 +42,25 @@ double pickedOn(const SweptCurve& use, bool isCut) {
     return use.picked >= 0 && share >= 0 && share <= 1 ? share : -1;
 }
 
+/// How far an edge of the surface is from a curve at most.
+double gapBeside(const zq_surface& surface, SurfaceEdge edge, const zq_spline& curve) {
+    const nurbs::CurveSearch search(&curve);
+    const Joint line = jointOnEdge(surface, edge);
+    constexpr int kPlaces = 16;
+    double most = 0;
+    for (int i = 0; i <= kPlaces; ++i) {
+        nurbs::CurvePoint nearest;
+        const auto at = line.at(static_cast<double>(i) / kPlaces, JointOrder::Position);
+        if (!at || !search.closest(at->place.data(), nearest)) return HUGE_VAL;
+        most = std::max(most, nearest.distance);
+    }
+    return most;
+}
+
 /// The surface's edge that lies on a curve.
 std::optional<SurfaceEdge> edgeAlong(const zq_surface& surface, const zq_spline& curve, double tolerance) {
-    const nurbs::CurveSearch search(&curve);
-    for (const SurfaceEdge edge : {SurfaceEdge{false, false}, {false, true}, {true, false}, {true, true}}) {
-        const Joint line = jointOnEdge(surface, edge);
-        constexpr int kPlaces = 8;
-        const auto isNear = [&](int i) {
-            nurbs::CurvePoint nearest;
-            const auto at = line.at(static_cast<double>(i) / kPlaces, JointOrder::Position);
-            return at && search.closest(at->place.data(), nearest) && nearest.distance <= tolerance;
-        };
-        int near = 0;
-        while (near <= kPlaces && isNear(near)) ++near;
-        if (near > kPlaces) return edge;
-    }
+    for (const SurfaceEdge edge : {SurfaceEdge{false, false}, {false, true}, {true, false}, {true, true}})
+        if (gapBeside(surface, edge, curve) <= tolerance) return edge;
     return std::nullopt;
 }
 
@@ -74,7 +78,7 @@ int Rail::validate() const {
 void Rail::followGroups() {
     std::vector<Input<MoContact>> inputs = profiles;
     inputs.insert(inputs.end(), rails.begin(), rails.end());
-    const auto move = groupMoves.lead(direction, inputs);
+    const auto move = groupMoves.leadByAll(direction, inputs);
     if (move && move->det3x3() < 0) twist = -twist;
 }
 
@@ -138,14 +142,23 @@ void Rail::meetNeighbours(zq_surface& made) {
     std::vector<JointTask> edges;  // all that lie on surfaces, those first that are to run on into them
     std::vector<size_t> places;
     size_t asked = 0;
+    struct FreeEdge {
+        size_t place;
+        SurfaceEdge edge;
+        const zq_spline* curve;
+    };
+    std::vector<FreeEdge> freeEdges;  // those beside them may bend these away from their curves
     left.clear();
     const auto add = [&](const MoContact& contact, const SweptCurve& use) {
         left.emplace_back();
-        if (!contact.isOnSurface()) return;
-        const bool isAsked = use.order > JointOrder::Position;
-        left.back().isReached = !isAsked;
         const zq_spline* curve = contact.xyzCurve(true);
         const auto edge = curve ? edgeAlong(made, *curve, 10 * tolerances.gap) : std::nullopt;
+        if (!contact.isOnSurface()) {
+            if (edge) freeEdges.push_back({left.size() - 1, *edge, curve});
+            return;
+        }
+        const bool isAsked = use.order > JointOrder::Position;
+        left.back().isReached = !isAsked;
         Joint beside = edge ? jointBeside(contactAsNeighbour(contact), made, *edge) : Joint();
         if (!beside) return;
         const auto at = isAsked ? static_cast<ptrdiff_t>(asked++) : std::ssize(edges);
@@ -174,6 +187,7 @@ void Rail::meetNeighbours(zq_surface& made) {
                                (order < JointOrder::Curvature || off.curvature <= wanted.curvature);
         left[places[i]] = {off.gap, off.angle, off.curvature, isReached};
     }
+    for (const auto& [place, edge, curve] : freeEdges) left[place].gap = gapBeside(made, edge, *curve);
     constexpr uint32_t kNotReached = 227, kNotWithSpans = 49;
     if (!joined.reached)
         api_prompt_printf("%s", MO_construction_text(joined.lacksSpans ? kNotWithSpans : kNotReached));

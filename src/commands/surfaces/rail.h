@@ -46,7 +46,8 @@ struct Rail final : LedByGroups<CommandOf<Rail>>, SweepOptions {
     Tolerances tolerances;
     Output<Dag_node*> surface;
 
-    /// As the last run left each edge: how it meets what its curve lies on. Profiles first, then rails.
+    /// As the last run left each edge: how it meets what its curve lies on. Of a curve in space, how far the edge was bent away
+    /// from that. Profiles first, then rails.
     struct Left {
         double gap = 0, angle = 0, curvature = 0;
         bool isReached = true;

@@ -18,6 +18,7 @@
 #include "geometry/world_copies.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 #include "scene/walks/walkers.h"
@@ -72,6 +73,10 @@ std::vector<DagNodeInstance> MO_curve_nodes_below(const DagNodeInstance& whole) 
 }
 std::vector<DagNodeInstance> MO_surface_nodes_below(const DagNodeInstance& whole) {
     return nodesBelow(whole, [](const Dag_node* node) { return DAG_get_zq_surface(node) != nullptr; });
+}
+std::vector<DagNodeInstance> MO_scans_below(const DagNodeInstance& whole) {
+    return nodesBelow(whole,
+                      [](const Dag_node* node) { return DAG_get_mesh(node) || DAG_get_zq_spline(node); });
 }
 
 std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole) {

@@ -27,6 +27,8 @@ std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& whole,
 /// Each curve, or surface, in every place where it appears.
 std::vector<DagNodeInstance> MO_curve_nodes_below(const DagNodeInstance& whole);
 std::vector<DagNodeInstance> MO_surface_nodes_below(const DagNodeInstance& whole);
+/// Meshes and curves
+std::vector<DagNodeInstance> MO_scans_below(const DagNodeInstance& whole);
 std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole);
 
 /// How a command shows curves on one surface, and keeps the first of some: `showOn` and `keepFirst` of BaseCommand.
