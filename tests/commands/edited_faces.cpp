@@ -515,7 +515,7 @@ const EditedInputs kKinds[] = {
             made.mesh = nodes[0];
             for (Dag_node* node : nodes.subspan(1)) made.curves.emplace_back(on(node));
         },
-        true, 1).staysInWorld(),
+        true, 1),
     kind<ProjectOnMeshNormal>(
         "ProjectOnMeshNormal", meshBelowWaves, 3, 2,
         [](ProjectOnMeshNormal& made, auto nodes) {
