@@ -7,6 +7,7 @@
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
+#include "commands/trim/stage_read.h"
 #include "construction/points/points.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/transforms.h"
@@ -200,7 +201,7 @@ int RefitSurfaces::run() {
         all.push_back(shapes.emplace_back(zq_srf_copy(own)).get());
         surface.place().worldMatrixArray(matrix);
         zq_transform(all.back(), matrix);
-        faces.push_back(trims.emplace_back(MO_copy_world_node_geometry(surface, false)).get());
+        faces.push_back(trims.emplace_back(MO_copy_faces_read(DagNodeInstance(surface.value))).get());
     }
     const auto fits =
         MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)}, faces);

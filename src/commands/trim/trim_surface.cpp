@@ -14,6 +14,7 @@
 #include "commands/history.h"
 #include "commands/recording.h"
 #include "commands/trim/drawers.h"
+#include "commands/trim/stage_read.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/drawings.h"
 #include "geometry/trims/replay.h"
@@ -464,42 +465,7 @@ bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* cur
            MO_trim_cmd_find(surface);
 }
 
-/// The first stage that is trimmed along one of these curves, or along what other commands have drawn on the surface because of them.
-static std::optional<uint32_t> firstStageFrom(const Dag_node* surface,
-                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
-    std::optional<uint32_t> first;
-    if (!MO_trim_cmd_find(surface)) return first;
-    std::unordered_set<const MO_Command*> seen;
-    std::vector<MO_Command*> next;
-    const auto follow = [&](const MO_Curve_on_Surface* curve) {
-        if (MO_is_trimmed_along(surface, curve))
-            first = std::min(first.value_or(UINT32_MAX), curve->trimStage);
-        if (curve) std::ranges::copy(MO_cmd_users(curve, NodeUse::Read), std::back_inserter(next));
-    };
-    for (const MO_Curve_on_Surface* curve : drawn) follow(curve);
-    while (!next.empty()) {
-        const MO_Command* const command = next.back();
-        next.pop_back();
-        if (!seen.insert(command).second) continue;
-        for (const MO_CmdReference* made = command->targets; made; made = made->next) {
-            if (made->curve)
-                follow(made->curve);
-            else if (made->node && made->node != surface)
-                std::ranges::copy(MO_cmd_users(made->node, NodeUse::Read), std::back_inserter(next));
-        }
-    }
-    return first;
-}
-
 std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
-                                                     const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
-    using Faces = std::shared_ptr<const zq_face>;
-    std::optional<uint32_t> stage = firstStageFrom(surface, drawn);
-    if (const auto before = MO_stages_before_trims_along(MO_cmd_current(), surface))
-        stage = std::min(stage.value_or(*before), static_cast<uint32_t>(*before));
-    if (const auto left = MO_stage_left(MO_cmd_current(), surface))
-        stage = std::min(stage.value_or(UINT32_MAX), static_cast<uint32_t>(*left - 1));
-    if (!stage) return Faces(Faces(), DAG_get_first_trim_region(surface));
-    const auto faces = trimFacesAt(surface, static_cast<int>(*stage));
-    return faces ? Faces(faces, faces->ring.get()) : nullptr;
+                                                     const std::vector<Output<MO_Curve_on_Surface*>>&) {
+    return MO_faces_read(surface);
 }
