@@ -1,48 +1,33 @@
 #include "commands/trim/stage_read.h"
 
 #include <algorithm>
-#include <climits>
-#include <iterator>
-#include <unordered_set>
 
 #include "commands/commands.h"
+#include "commands/followers.h"
 #include "commands/history.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/faces_by_stage.h"
+#include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "scene/shapes/surface_curves.h"
 
-std::optional<int> MO_first_cut_along_results(const MO_Command* command, const Dag_node* surface) {
-    std::optional<int> first;
-    if (!command || !MO_trim_cmd_find(surface)) return first;
-    std::unordered_set<const MO_Command*> seen{command};
-    std::vector<const MO_Command*> next{command};
-    const auto follow = [&](const std::vector<MO_Command*>& readers) {
-        std::ranges::copy_if(readers, std::back_inserter(next),
-                             [&](const MO_Command* reader) { return seen.insert(reader).second; });
-    };
-    while (!next.empty()) {
-        const MO_Command* const maker = next.back();
-        next.pop_back();
-        for (const MO_CmdReference* made = maker->targets; made; made = made->next) {
-            if (MO_is_trimmed_along(surface, made->curve))
-                first = std::min(first.value_or(INT_MAX), static_cast<int>(made->curve->trimStage));
-            if (made->curve)
-                follow(MO_cmd_users(made->curve, NodeUse::Read));
-            else if (made->node && made->node != surface)
-                follow(MO_cmd_users(made->node, NodeUse::Read));
-        }
-    }
-    return first;
+/// So many stages had been there when the surface was first cut along what the command at work has made, or what others have made of it.
+static int stagesBeforeOwnCuts(const Dag_node* surface) {
+    int stages = DAG_get_trim_face_count(surface);
+    if (!MO_trim_cmd_find(surface)) return stages;
+    for (const MO_Curve_on_Surface* curve : MO_trim_boundaries(surface))
+        if (static_cast<int>(curve->trimStage) < stages &&
+            std::ranges::any_of(MO_cmd_users(curve, NodeUse::Made), MO_cmd_follows_current))
+            stages = static_cast<int>(curve->trimStage);
+    return stages;
 }
 
 int MO_stage_read(const Dag_node* surface) {
     const MO_Command* const reader = MO_cmd_current();
-    int stage = DAG_get_trim_face_count(surface);
-    if (!reader || stage == 0) return stage;
-    if (const auto cut = MO_first_cut_along_results(reader, surface)) stage = std::min(stage, *cut);
+    if (!reader || DAG_get_trim_face_count(surface) == 0) return DAG_get_trim_face_count(surface);
+    int stage = stagesBeforeOwnCuts(surface);
     if (const auto cut = MO_stages_before_trims_along(reader, surface)) stage = std::min(stage, *cut);
     if (const auto left = MO_stage_left(reader, surface)) stage = std::min(stage, *left - 1);
     return stage;

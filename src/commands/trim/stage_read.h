@@ -2,19 +2,12 @@
 // cut along them, and be others with each run.
 #pragma once
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "commands/command.h"
 #include "nurbs/faces/faces.h"
 
-/// Before this one of the surface's stages, from 0 on, lies what the command reads of it: the stage, or a later one that goes on from it, was cut
-/// along its results, or along what others have made of these. None where nothing was.
-std::optional<int> MO_first_cut_along_results(const MO_Command* command, const Dag_node* surface);
-
-// ---- For the command at work
-
-/// The stage of the surface's trims that it reads: as a rule the one that is shown.
+/// The stage of the surface's trims that the command at work reads: as a rule the one that is shown.
 int MO_stage_read(const Dag_node* surface);
 /// What that has left. Null is all of it.
 std::shared_ptr<const zq_face> MO_faces_read(const Dag_node* surface);

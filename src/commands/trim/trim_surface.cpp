@@ -14,7 +14,6 @@
 #include "commands/history.h"
 #include "commands/recording.h"
 #include "commands/trim/drawers.h"
-#include "commands/trim/stage_read.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/drawings.h"
 #include "geometry/trims/replay.h"
@@ -463,9 +462,4 @@ bool MO_set_trim_faces(Dag_node* surface, int stage, ZqOwnedFaces faces) {
 bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
     return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve) &&
            MO_trim_cmd_find(surface);
-}
-
-std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
-                                                     const std::vector<Output<MO_Curve_on_Surface*>>&) {
-    return MO_faces_read(surface);
 }

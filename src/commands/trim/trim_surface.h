@@ -68,7 +68,3 @@ bool MO_leave_ends(std::span<const Output<MO_Curve_on_Surface*>> drawn);
 /// The first stage of the surface that a command has left so, and comes back to when it trims that again. Until then it reads what was there
 /// before. None for null.
 std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surface);
-/// For a command that draws these curves: what the surface shows, or, when it is trimmed along one of them or along what other commands
-/// make of them, what it was by then, with all earlier curves where they are now. Null is all of it.
-std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
-                                                     const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
