@@ -1,5 +1,5 @@
-// Who reads a trimmed surface reads it as it was before anything was cut along what he has made. Else his results would go by holes that were
-// cut along them, and be others with each run.
+// Who reads a trimmed surface reads it as it was before anything was cut along what he has made. Else his results would go by holes of
+// their own, and be others with each run.
 #pragma once
 #include <memory>
 #include <vector>
