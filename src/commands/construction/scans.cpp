@@ -201,7 +201,7 @@ int RefitSurfaces::run() {
         all.push_back(shapes.emplace_back(zq_srf_copy(own)).get());
         surface.place().worldMatrixArray(matrix);
         zq_transform(all.back(), matrix);
-        faces.push_back(trims.emplace_back(MO_copy_faces_read(DagNodeInstance(surface.value))).get());
+        faces.push_back(trims.emplace_back(MO_copy_faces_read(surface.place())).get());
     }
     const auto fits =
         MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)}, faces);

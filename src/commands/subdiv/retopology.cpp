@@ -32,7 +32,7 @@ class RetopologyGround {
             };
             for (const auto& [a, b, c] : mesh->triangles)
                 m_triangles.push_back({corner(a), corner(b), corner(c)});
-        } else if (ZqOwnedFaces faces = MO_copy_faces_read(DagNodeInstance(node.value), true)) {
+        } else if (ZqOwnedFaces faces = MO_copy_faces_read(node.place(), true)) {
             m_faces.push_back(std::move(faces));
         } else if (ZqOwned<zq_surface> surface = MO_copy_world_surface(node)) {
             m_surfaces.push_back(std::move(surface));

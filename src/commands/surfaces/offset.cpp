@@ -236,7 +236,7 @@ bool Offset::offsetSurface(SurfaceToOffset& its) {
     if (MO_is_absent(node)) return MO_wait_together(its.results), its.made = {}, false;
     const ZqOwned<zq_surface> surface = MO_copy_world_surface(its.surface);
     if (!surface) return false;
-    const ZqOwnedFaces faces = MO_copy_faces_read(DagNodeInstance(node));
+    const ZqOwnedFaces faces = MO_copy_faces_read(its.surface.place());
     PiecewiseOffset how;
     how.distance = distanceOf(its), how.tolerance = tolerance, how.spanFactor = spanFactor;
     // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.

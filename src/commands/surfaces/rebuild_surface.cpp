@@ -157,7 +157,7 @@ int RebuildSurface::run() {
     const bool isNew = !result;
     const std::string name = nameOfRebuilt(surface, "Surface");
     if (isNew && !placeNew(*rebuilt, name)) return 1;
-    if (ZqOwnedFaces faces = MO_copy_faces_read(DagNodeInstance(surface.value))) {
+    if (ZqOwnedFaces faces = MO_copy_faces_read(surface.place())) {
         qxLinear::AffineMatrix map;
         if (mapOfDomains(*before, *rebuilt, map)) MO_trim_faces_remap_uv(faces.get(), map);
         TR_setFaceSurface(faces.get(), rebuilt.get());
