@@ -14,13 +14,7 @@ using CurveOutputs = std::vector<Output<MO_Curve_on_Surface*>>;
 /// Of windows that are cut out of other surfaces, and that somebody has left whole here.
 using SparedCurves = std::unordered_set<const MO_Curve_on_Surface*>;
 
-/// Two sides may lie on one surface: a half and its mirror image. Each is read as it was before the curves of both.
-inline CurveOutputs MO_drawn_on_both(const CurveOutputs& first, const CurveOutputs& second) {
-    CurveOutputs all = first;
-    all.insert(all.end(), second.begin(), second.end());
-    return all;
-}
-/// What the second side has to draw then: where both end at one line, that is drawn once.
+/// What the second side has to draw where both lie on one surface, as a half and its mirror image: a line at which both end is drawn once.
 SurfaceEnds MO_without_doubles(const SurfaceEnds& first, SurfaceEnds second, double near);
 
 /// Each lies where one of the outputs does, whichever way it runs: these have the new curves' order then.

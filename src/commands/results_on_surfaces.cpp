@@ -17,6 +17,7 @@
 #include "commands/other_grounds.h"
 #include "commands/places_on.h"
 #include "commands/references.h"
+#include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trim/window_pieces.h"
 #include "geometry/on_surfaces/cos_shapes.h"
@@ -303,7 +304,7 @@ Grown moveOntoRest(Dag_node* surface, const DrawnParts& parts, const DrawnOfInpu
     if (stood == std::ssize(outputs) && !(areSeveral && std::ranges::any_of(outputs, isFollowed)))
         return grown;
     std::vector<bool>& isOn = grown.isOn;
-    isOn = whichLieOn(MO_faces_to_draw_with(surface, outputs).get(), parts.curves);
+    isOn = whichLieOn(MO_faces_read(surface).get(), parts.curves);
     const auto& inputs = ofInputs->inputs;
     for (size_t i = 0; i < parts.size(); ++i)
         for (size_t j = 0; j < parts.size() && outputs[i].value && !isOn[i]; ++j)
@@ -468,8 +469,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     bool isFollowed = MO_is_trimmed_along(surface, first);
     const bool isDrawnWhole = first || std::ranges::any_of(outputs, comesBackToTrim) ||
                               (outputs.empty() && MO_may_complete_window(*command(), surface));
-    const DrawnParts parts = partsOn(
-        surface, isDrawnWhole ? nullptr : MO_faces_to_draw_with(surface, outputs).get(), curves, ofInputs);
+    const DrawnParts parts =
+        partsOn(surface, isDrawnWhole ? nullptr : MO_faces_read(surface).get(), curves, ofInputs);
     if (parts.size() == 0) {
         outputs.insert(outputs.end(), leaving.begin(), leaving.end());
         return false;

@@ -2,6 +2,7 @@
 #include <exception>
 #include <functional>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -10,6 +11,8 @@
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
 #include "commands/fillets/parted_edges.h"
+#include "commands/followers.h"
+#include "commands/history.h"
 #include "commands/recording.h"
 #include "commands/taking_back.h"
 #include "commands/trace.h"
@@ -50,6 +53,7 @@ struct Work {
 
     const MO_Command& its;
     std::vector<std::function<void()>> later;
+    std::optional<std::unordered_set<const MO_Command*>> followers;  ///< once somebody has asked
 
  private:
     static inline Work* s_innermost = nullptr;
@@ -106,6 +110,36 @@ void MO_cmd_after_work(const MO_Command& command, std::function<void()> act) {
 
 MO_Command* MO_cmd_current() {
     return atWork;
+}
+
+static std::unordered_set<const MO_Command*> followersOf(const MO_Command& command) {
+    std::unordered_set<const MO_Command*> all{&command};
+    std::vector<const MO_Command*> next{&command};
+    const auto add = [&](const std::vector<MO_Command*>& readers) {
+        for (const MO_Command* reader : readers)
+            if (reader->row.number != TrimSurface::kNumber && all.insert(reader).second)
+                next.push_back(reader);
+    };
+    while (!next.empty()) {
+        const MO_Command* const maker = next.back();
+        next.pop_back();
+        for (const MO_CmdReference* made = maker->targets; made; made = made->next) {
+            if (made->curve)
+                add(MO_cmd_users(made->curve, NodeUse::Read));
+            else if (made->displayable)
+                add(MO_cmd_users(made->displayable, NodeUse::Read));
+            else if (made->node && !MO_cmd_is_constructor(maker, made->node))
+                add(MO_cmd_users(made->node, NodeUse::Read));
+        }
+    }
+    return all;
+}
+
+bool MO_cmd_follows_current(const MO_Command* command) {
+    Work* const work = atWork ? Work::of(*atWork) : nullptr;
+    if (!work) return false;
+    if (!work->followers) work->followers = followersOf(*atWork);
+    return work->followers->contains(command);
 }
 
 void MO_cmd_modified(MO_Command* command) {

@@ -11,6 +11,8 @@
 #include "base/progress.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/transforms.h"
+#include "geometry/trims/stages.h"
+#include "geometry/trims/trim_records.h"
 #include "meshes/mesh_cache.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/points.h"
@@ -51,7 +53,7 @@ std::vector<Part> partsOf(const zq_surface* whole, const zq_face* faces) {
     std::vector<Part> parts;
     if (whole && !faces) parts.push_back({whole, nullptr});
     zq_for_ring(faces, [&](const zq_face* face) {
-        if (face->surface) parts.push_back({face->surface, face});
+        if (whole || face->surface) parts.push_back({whole ? whole : face->surface, face});
     });
     return parts;
 }
@@ -217,15 +219,22 @@ void cutMesh(const qxGeom::CompactMesh& mesh, const qxLinear::AffineMatrix& toWo
 }  // namespace
 
 std::vector<NodeSection> MO_cut_with_planes(const DagNodeInstance& instance, std::span<const Plane> planes,
-                                            double tolerance, qxUtil::Progress* progress) {
+                                            double tolerance, qxUtil::Progress* progress,
+                                            std::optional<int> stage) {
     std::vector<NodeSection> sections(planes.size());
     qxUtil::Progress unseen;
     qxUtil::Progress& seen = progress ? *progress : unseen;
-    if (DAG_is_trimmed_away(instance.node())) return sections;
+    const Dag_node* const node = instance.node();
+    const bool isAsShown = !stage || *stage == DAG_get_trim_face_count(node);
+    const std::shared_ptr<const TrimFaces> left = isAsShown ? nullptr : trimFacesAt(node, *stage);
+    if (isAsShown ? DAG_is_trimmed_away(node) : left && !left->ring) return sections;
     if (instance.isSurface() || instance.type() == DAG_SHELL) {
-        cutSurfaces(partsOf(DAG_get_zq_surface(instance.node()), DAG_get_first_trim_region(instance.node())),
-                    instance.worldMatrix(), planes, tolerance, seen, sections);
-    } else if (const MO_Mesh* mesh = DAG_get_mesh(instance.node())) {
+        const zq_face* const faces = isAsShown ? DAG_get_first_trim_region(node)
+                                     : left    ? left->ring.get()
+                                               : nullptr;
+        cutSurfaces(partsOf(DAG_get_zq_surface(node), faces), instance.worldMatrix(), planes, tolerance, seen,
+                    sections);
+    } else if (const MO_Mesh* mesh = DAG_get_mesh(node)) {
         cutMesh(mesh->mesh, instance.worldMatrix(), planes, tolerance, seen, sections);
     }
     return sections;

@@ -34,7 +34,6 @@ int AutoStitch::run() {
     if (whole && !(zq_len_bs(whole.get(), ZQ_tol_dist10) > tolerances.gap)) return BadRail;
     const Joint along = chainAsNeighbour({chain.begin(), chain.end()});
 
-    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onLast);
     struct Side {
         PickedFaces faces;
         std::optional<FacingFaces> facing = {};
@@ -42,7 +41,7 @@ int AutoStitch::run() {
         Joint edge = {};                       ///< that its seam leaves; none without one
         ZqOwned<zq_surface> seam = nullptr;
         SurfaceEnds trims = {};
-    } sides[] = {{PickedFaces(first, drawn)}, {PickedFaces(last, drawn)}};
+    } sides[] = {{PickedFaces(first)}, {PickedFaces(last)}};
     BlendOptions options;
     options.orders[0] = JointOrder(continuity);
     options.orders[1] = chain.anyFreeCurve() ? JointOrder::Position : options.orders[0];

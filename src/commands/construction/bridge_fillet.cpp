@@ -73,20 +73,17 @@ int BridgeFillet::run() {
 }
 
 int BridgeFillet::build() {
-    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onSecond);
-    PickedSide sides[] = {{first, drawn, false, tolerances},
-                          {second, drawn, false, tolerances},
-                          {bridge, {}, false, tolerances}};
+    PickedSide sides[] = {
+        {first, false, tolerances}, {second, false, tolerances}, {bridge, false, tolerances}};
     for (const PickedSide& side : sides)
         if (!side.isUsable()) return faultOf(side.patchwork());
     // Each side faces what lies between them.
     const auto places = MS_opposite_places(sides[0].faces(), sides[1].faces());
     const qxLinear::Point between = places[0] + (places[1] - places[0]) * 0.5;
-    if (!MS_faces_towards(sides[0].faces(), places[1])) sides[0] = PickedSide(first, drawn, true, tolerances);
-    if (!MS_faces_towards(sides[1].faces(), places[0]))
-        sides[1] = PickedSide(second, drawn, true, tolerances);
+    if (!MS_faces_towards(sides[0].faces(), places[1])) sides[0] = PickedSide(first, true, tolerances);
+    if (!MS_faces_towards(sides[1].faces(), places[0])) sides[1] = PickedSide(second, true, tolerances);
     if (MS_faces_towards(sides[2].faces(), between) == isFlipped)
-        sides[2] = PickedSide(bridge, {}, true, tolerances);
+        sides[2] = PickedSide(bridge, true, tolerances);
 
     BridgeOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle;

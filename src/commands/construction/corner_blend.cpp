@@ -8,6 +8,7 @@
 #include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
+#include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -86,7 +87,7 @@ bool TakenPlaces::areLeft(const std::vector<Output<MO_Curve_on_Surface*>>& drawn
 }
 
 bool CornerBlend::shortens(size_t blend) const {
-    return trim == Trim::Shorten && !MO_faces_to_draw_with(blends[blend]->node(), cuts) && standsOnce(blend);
+    return trim == Trim::Shorten && !MO_faces_read(blends[blend]->node()) && standsOnce(blend);
 }
 
 bool CornerBlend::standsOnce(size_t blend) const {

@@ -56,7 +56,7 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
     if (!line || zq_eval_bs_0(std::lerp(line->start(), line->end(), end.place), line, uv) != 0)
         return std::nullopt;
     point.surface = contact.surface(true), point.u = uv[0], point.v = uv[1];
-    const ChainLines lines({contact}, {}, ground);
+    const ChainLines lines({contact}, ground);
     const auto place = lines.part(0).at(end.place, JointOrder::Tangent);
     if (!place) return std::nullopt;
     const int side = lines.side();  // on which the surface ends there

@@ -9,6 +9,7 @@
 #include "commands/registry.h"
 #include "commands/surfaces/shapes_below.h"
 #include "commands/trim/absent.h"
+#include "commands/trim/stage_read.h"
 #include "construction/points/points.h"
 #include "geometry/edits/followed_curves.h"
 #include "geometry/meshes/meshes.h"
@@ -207,7 +208,7 @@ int RefitSurfaces::run() {
         all.push_back(shapes.emplace_back(zq_srf_copy(own)).get());
         surface.place().worldMatrixArray(matrix);
         zq_transform(all.back(), matrix);
-        faces.push_back(trims.emplace_back(MO_copy_world_node_geometry(surface, false)).get());
+        faces.push_back(trims.emplace_back(MO_copy_faces_read(surface.place())).get());
     }
     const auto fits =
         MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)}, faces);

@@ -33,7 +33,7 @@ double shareOf(const zq_spline& section, const zq_surface& skin) {
 }
 
 Joint contactsOf(const MoMultiContact& chain) {
-    return ChainOnFaces(chain, {}).joint();
+    return ChainOnFaces(chain).joint();
 }
 
 /// How far the joint is at most from where the skin's edge has the same share.

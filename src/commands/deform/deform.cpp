@@ -13,6 +13,7 @@
 #include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/trim/stage_read.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "geometry/world_copies.h"
@@ -123,7 +124,7 @@ std::vector<DeformShape> Deform::shapesInSight() const {
     std::vector<Dag_node*> trimmed;
     std::vector<size_t> numbers;
     for (size_t i = 0; i < all.size(); ++i)
-        if (Dag_node* const node = targets[i].node->node(); all[i].surface && DAG_get_first_trim_region(node))
+        if (Dag_node* const node = targets[i].node->node(); all[i].surface && MO_faces_read(node))
             trimmed.push_back(node), numbers.push_back(i);
     auto meshes = MO_tessellate_nodes(trimmed, {});
     for (size_t k = 0; k < numbers.size(); ++k) {
@@ -240,7 +241,7 @@ std::vector<DeformShape> Deform::moved(const std::vector<DeformShape>& shapes, c
     for (size_t i = 0; i < made.size(); ++i) {
         if (shapes[i].mesh && isWarped(i)) made[i] = deformWarpedMesh(*shapes[i].mesh, move.warp);
         // What was cut off may lie where there is no place for it.
-        if (!made[i] && shapes[i].surface && DAG_get_first_trim_region(targets[i].node->node()))
+        if (!made[i] && shapes[i].surface && MO_faces_read(targets[i].node->node()))
             made[i] = deformFitted(deformShapeOf(targets[i].node, true), move.warp, how);
     }
     std::erase_if(made, [](const DeformShape& shape) { return !shape; });

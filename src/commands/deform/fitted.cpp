@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "base/os/tasks.h"
+#include "commands/trim/stage_read.h"
 #include "geometry/meshes/meshes.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
@@ -107,7 +108,7 @@ DeformShape deformShapeOf(const DagNodeInstance& target, bool endsAtTrims) {
         shape.mesh = std::make_unique<qxGeom::CompactMesh>(DAG_get_mesh(target.node())->mesh);
     else if (target.isSurface()) {
         shape.surface.reset(zq_srf_copy(DAG_get_zq_surface(target.node())));
-        if (endsAtTrims) MS_shrink_to_trim_box(shape.surface.get(), DAG_get_first_trim_region(target.node()));
+        if (endsAtTrims) MS_shrink_to_trim_box(shape.surface.get(), MO_faces_read(target.node()).get());
     } else if (const zq_spline* curve = DAG_get_zq_spline(target.node()); curve && curve->spans > 0)
         shape.curve.reset(zq_bs_copy(curve));
     shape.transform(target.worldMatrix());

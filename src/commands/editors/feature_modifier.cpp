@@ -10,6 +10,7 @@
 #include "base/os/tasks.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
+#include "commands/trim/stage_read.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -89,8 +90,7 @@ Entity warped(const DagNodeInstance& node, const nurbs::Warp& warp, nurbs::WarpK
     if (const auto surface = MO_copy_world_surface(node.node(), node.path())) {
         if (knots == nurbs::WarpKnots::AsNeeded) nurbs::raiseDegrees(*surface, kSmoothDegree);
         made.surface = nurbs::fitWarped(*surface, warp, knots, tolerance, made.off, nurbs::kAnySpans, foci);
-        if (DAG_get_first_trim_region(node.node()))
-            made.faces = MO_copy_world_node_geometry(node.node(), false, true, node.path());
+        made.faces = MO_copy_faces_read(node);
         if (!made.surface || !made.faces) return made;
         TR_setFaceSurface(made.faces.get(), made.surface.get());
         TR_forget_space_curves(made.faces.get());

@@ -6,6 +6,7 @@
 #include "base/os/tasks.h"
 #include "commands/registry.h"
 #include "commands/results_of.h"
+#include "commands/trim/stage_read.h"
 #include "construction/section_cutting.h"
 #include "construction/section_groups.h"
 #include "display/entities/curve_points.h"
@@ -80,7 +81,8 @@ int ImpactLines::run() {
     const SectionPlanes planes = planesAcross(nodes, cross(frame.up, frame.rearwards), spacing);
 
     std::vector<std::vector<NodeSection>> cuts;
-    for (const DagNodeInstance& node : nodes) cuts.push_back(MO_cut_with_planes(node, planes, tolerance));
+    for (const DagNodeInstance& node : nodes)
+        cuts.push_back(MO_cut_with_planes(node, planes, tolerance, nullptr, MO_stage_read(node.node())));
     std::vector<std::vector<std::optional<Point>>> ends(lengths.size());
     for (auto& places : ends) places.resize(planes.size());
     qxUtil::parallelFor(planes.size(), 1, [&](size_t i) {

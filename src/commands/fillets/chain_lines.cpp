@@ -4,6 +4,7 @@
 #include <cmath>
 #include <iterator>
 
+#include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/build.h"
@@ -77,15 +78,11 @@ double lengthOf(const Joint& line) {
 }
 
 /// On which side of the line the surface ends there, by the line's own normals; 0 where it does on neither, or both.
-int endOf(const MoContact& contact, const Joint& line,
-          const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+int endOf(const MoContact& contact, const Joint& line) {
     const zq_spline* const curve = contact.uvCurve();
     const zq_surface* const surface = contact.surface(true);
     if (!curve || !surface || !line) return 0;
-    std::vector<Output<MO_Curve_on_Surface*>> own;
-    std::ranges::copy_if(drawn, std::back_inserter(own),
-                         [&](const auto& each) { return each.value && each->surfaceNode == contact.node(); });
-    const auto shown = MO_faces_to_draw_with(contact.node(), own);
+    const auto shown = MO_faces_read(contact.node());
     const auto isThere = [&](double u, double v) {
         const auto isBeyond = [](const zq_surface::Direction& d, double t) {
             return d.form == ZQ_FORM_OPEN && (t < d.start() || t > d.end());
@@ -155,8 +152,7 @@ int MO_winding(const MoMultiContact& chain, const Vector& axis) {
     return std::abs(round) < kStraight * length * length ? 0 : round < 0 ? -1 : 1;
 }
 
-ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
-                       const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const LineGround& ground,
+ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked, const LineGround& ground,
                        const Vector& strip)
     : m_chain(picked) {
     const Vector up = MO_winding(m_chain, strip) < 0 ? -strip : strip;
@@ -169,7 +165,7 @@ ChainLines::ChainLines(const std::vector<Input<MoContact>>& picked,
     if (!picked.empty()) alignNormals(m_chain.indexOf(picked[0]).value_or(0), ground);
     for (const Joint& part : m_parts) m_lengths.push_back(part ? lengthOf(part) : 0);
     for (size_t i = 0; i < m_parts.size(); ++i)
-        m_sides.push_back(m_chain[i].isOnSurface() ? endOf(m_chain[i], m_parts[i], drawn) : 0);
+        m_sides.push_back(m_chain[i].isOnSurface() ? endOf(m_chain[i], m_parts[i]) : 0);
 }
 
 bool ChainLines::areOneOnSurfaces() const {

@@ -37,9 +37,7 @@ struct LineGround {
 class ChainLines {
  public:
     /// What the command itself has cut off along the curves that it drew still counts.
-    explicit ChainLines(const std::vector<Input<MoContact>>& picked,
-                        const std::vector<Output<MO_Curve_on_Surface*>>& drawn = {},
-                        const LineGround& ground = {},
+    explicit ChainLines(const std::vector<Input<MoContact>>& picked, const LineGround& ground = {},
                         const qxLinear::Vector& strip = qxLinear::Vector::zAxis);
 
     const MoMultiContact& chain() const { return m_chain; }

@@ -14,9 +14,8 @@
 
 using qxLinear::Vector;
 
-ChainOnFaces::ChainOnFaces(const MoMultiContact& chain,
-                           const std::vector<Output<MO_Curve_on_Surface*>>& drawn)
-    : m_chain(chain), m_faces(MO_surfaces_below({chain.begin(), chain.end()}), drawn) {
+ChainOnFaces::ChainOnFaces(const MoMultiContact& chain)
+    : m_chain(chain), m_faces(MO_surfaces_below({chain.begin(), chain.end()})) {
     double length = 0;
     for (const MoContact& contact : chain) {
         const auto range = contact.domain();

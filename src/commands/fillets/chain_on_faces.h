@@ -11,7 +11,7 @@
 class ChainOnFaces {
  public:
     /// The faces count as they were before a command drew these curves on them. The chain has to live as long.
-    ChainOnFaces(const MoMultiContact& chain, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+    explicit ChainOnFaces(const MoMultiContact& chain);
 
     /// The chain as a neighbour. From a contact inside a face, what leaves it may go to either side, also once the face ends there.
     Joint joint() const;

@@ -46,7 +46,7 @@ qxLinear::Vector Draft::outerSide() const {
 bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
                   const FaceSide* target, std::vector<SheetAlong> (&made)[2]) {
     const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
-    const ChainLines lines(chain, {}, {turnedGrounds.has(chain[0]->node()), areSidesAsSeen()}, outer);
+    const ChainLines lines(chain, {turnedGrounds.has(chain[0]->node()), areSidesAsSeen()}, outer);
     MO_keep_in_line(curves, lines, turnedGrounds);
     static constexpr double kLowest = 0.001;
     const FlangeLaw angles = [its = lines.law(angle, 0, std::numbers::pi / 180)](double share) {
@@ -85,8 +85,7 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
 int Draft::run() {
     if (!MoMultiContact(curves).isComplete()) return IsIncomplete;
     std::optional<PickedSide> target;
-    if (reachesTargets || standsOnTargets)
-        target.emplace(targets, std::vector<Output<MO_Curve_on_Surface*>>(), false, tolerances);
+    if (reachesTargets || standsOnTargets) target.emplace(targets, false, tolerances);
     std::vector<SheetAlong> made[2];
     const qxLinear::Vector outer = outerSide();
     for (const auto& chain : MO_separate_chains(curves))

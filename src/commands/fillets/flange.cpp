@@ -10,6 +10,7 @@
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/idle_ends.h"
+#include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
@@ -66,7 +67,7 @@ int TubeFlange::validate() const {
 }
 
 int TubeFlange::run() {
-    const ChainLines lines(edges, {}, {turnedGrounds.has(edges[0]->node()), areSidesAsSeen()});
+    const ChainLines lines(edges, {turnedGrounds.has(edges[0]->node()), areSidesAsSeen()});
     if (!lines.areOneOnSurfaces()) return HasNoRoll;
     MO_keep_in_line(edges, lines, turnedGrounds);
     FlangeOptions options = lines.options(tolerances, control, {&radius, &angle, &length});
@@ -129,7 +130,7 @@ bool FilletFlange::runsBack() const {
 
 int FilletFlange::run() {
     leaveTrimEdges();
-    const ChainLines lines(edges, onPanel, {turnedGrounds.has(edges[0]->node()), areSidesAsSeen()});
+    const ChainLines lines(edges, {turnedGrounds.has(edges[0]->node()), areSidesAsSeen()});
     if (!lines.areOneOnSurfaces()) return IsIncomplete;
     MO_keep_in_line(edges, lines, turnedGrounds);
     const Joint line = lines.whole();
@@ -161,7 +162,7 @@ int FilletFlange::run() {
 
     // The fillet lies on the side of the panel on which the wall stands.
     const bool isBelow = dot((*middle)[1] - (*middle)[0], ground->normal) < 0;
-    const PickedSide side(MO_surfaces_below(edges), onPanel, isBelow != turnedGrounds.has(edges[0]->node()),
+    const PickedSide side(MO_surfaces_below(edges), isBelow != turnedGrounds.has(edges[0]->node()),
                           settings.tolerances);
     if (!side.isUsable()) return IsIncomplete;
     const bool isBehind = MS_lies_behind(line, *stands, wallOptions.side);
@@ -216,13 +217,9 @@ namespace {
 struct Meeting {
     ZqOwned<zq_spline> onSurface, onTube;
 };
-std::vector<Meeting> meetingsOf(Dag_node* node, const zq_surface& surface,
-                                const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
-                                const zq_surface& tube, double tolerance) {
-    std::vector<Output<MO_Curve_on_Surface*>> own;
-    std::ranges::copy_if(drawn, std::back_inserter(own),
-                         [&](const auto& curve) { return curve.value && curve->surfaceNode == node; });
-    const auto faces = MO_faces_to_draw_with(node, own);
+std::vector<Meeting> meetingsOf(Dag_node* node, const zq_surface& surface, const zq_surface& tube,
+                                double tolerance) {
+    const auto faces = MO_faces_read(node);
     UvCurves here, there;
     std::vector<Meeting> found;
     if (!MO_intersect_surfaces(surface, tube, tolerance, here, there)) return found;
@@ -309,7 +306,7 @@ struct TubularOffset::Made {
 
 /// Along edges that join.
 bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made) {
-    const ChainLines lines(chain, onSurfaces, {turnedGrounds.has(chain[0]->node()), areSidesAsSeen()});
+    const ChainLines lines(chain, {turnedGrounds.has(chain[0]->node()), areSidesAsSeen()});
     MO_keep_in_line(edges, lines, turnedGrounds);
     auto law = radius;
     const FlangeLaw radii = lines.law(law, 1);
@@ -333,7 +330,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
         for (const Input<Dag_node*>& node : met) {
             const ZqOwned<zq_surface> surface = MO_copy_world_surface(node);
             if (!surface || (!ends && shown != Shown::Part)) continue;
-            for (Meeting& meeting : meetingsOf(node, *surface, onSurfaces, *tube, tolerances.lines)) {
+            for (Meeting& meeting : meetingsOf(node, *surface, *tube, tolerances.lines)) {
                 if (ends) addEnd(meeting, node, made.ground, *tube, widest->value, made.ends);
                 if (std::ranges::find(panels, node) != panels.end())
                     if (const auto place = placeOver(meeting, *tube, stretch.line, isFlipped))
@@ -356,7 +353,7 @@ int TubularOffset::run() {
     if (!all.isComplete() || all.anyFreeCurve()) return HasNoTube;
     std::vector<Input<Dag_node*>> met = MO_surfaces_below(edges);
     met.insert(met.end(), others.begin(), others.end());
-    Made made{PickedFaces(met, onSurfaces), FilletEnds(tolerances), {}};
+    Made made{PickedFaces(met), FilletEnds(tolerances), {}};
     for (const auto& chain : MO_separate_chains(edges))
         if (!build(chain, made)) return HasNoTube;
     if (shown == Shown::None) made.tubes.clear();

@@ -345,19 +345,18 @@ void PanelGap::clip(Made& made, const Plan& plan) const {
 
 int PanelGap::run() {
     leaveTrimEdges();
-    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onSecond);
-    const ChainLines lines(edges, drawn, {.isAsSeen = areSidesAsSeen()});
+    const ChainLines lines(edges, {.isAsSeen = areSidesAsSeen()});
     if (!lines.areOneOnSurfaces()) return ChainParts;
     const Joint line = lines.whole();
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
     if (!ground) return ChainParts;
-    const PickedSide first(MO_surfaces_below(edges), drawn, isTurned, settings.tolerances);
+    const PickedSide first(MO_surfaces_below(edges), isTurned, settings.tolerances);
     if (!first.isUsable()) return PanelParts;
     std::optional<PickedSide> other;
     if (!second.empty()) {
-        other.emplace(second, drawn, false, settings.tolerances);
+        other.emplace(second, false, settings.tolerances);
         if (other->isUsable() && pointsAway(*other, *ground) != isTurned)
-            other.emplace(second, drawn, true, settings.tolerances);
+            other.emplace(second, true, settings.tolerances);
         if (!other->isUsable()) return PanelParts;
     }
 

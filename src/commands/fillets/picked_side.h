@@ -16,13 +16,12 @@ namespace nurbs {
 class CurveSearch;
 }
 
-/// The faces of picked surfaces in the world, as they were before a command drew these curves on them.
+/// The faces of picked surfaces in the world, as the command at work reads them.
 class PickedFaces {
  public:
     /// With an angle, surfaces come apart at their edges of more than that: each part is a face of its own, over the same parameters.
-    PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
-                const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
-                std::optional<double> edgeAngle = std::nullopt);
+    explicit PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
+                         std::optional<double> edgeAngle = std::nullopt);
 
     const std::vector<const zq_face*>& all() const { return m_all; }
     Dag_node* nodeOf(int face) const { return m_nodes[face]; }
@@ -38,9 +37,7 @@ class PickedFaces {
 class PickedSide {
  public:
     /// `isFlipped`: the side behind the first surface.
-    PickedSide(const std::vector<Input<Dag_node*>>& surfaces,
-               const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool isFlipped,
-               const Tolerances& tolerances);
+    PickedSide(const std::vector<Input<Dag_node*>>& surfaces, bool isFlipped, const Tolerances& tolerances);
 
     /// False where they are no smooth patchwork: a fillet can't know then on which side it lies.
     bool isUsable() const { return m_patchwork.isSmooth(); }

@@ -278,7 +278,7 @@ template <class Kind>
 int RoundOf<Kind>::run() {
     this->leaveTrimEdges();
     numberEdges();
-    const PickedFaces faces(surfaces, contacts, tolerances.angle);
+    const PickedFaces faces(surfaces, tolerances.angle);
     const double together = std::max(tolerances.together, tolerance);
     int status = 0;
     RoundTasks tasks(faces, together, tolerance);

@@ -77,7 +77,6 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     const MoMultiContact a(first);
     MoMultiContact b(second);
     if (!a.isComplete() || !b.isComplete()) return HasNoSurface;
-    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onSecond);
     BlendOptions options;
     options.orders[0] = orderOf(settings.continuityA, a),
     options.orders[1] = orderOf(settings.continuityB, b);
@@ -91,7 +90,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
         starts = matchRings(a, b, isStraight);
     else
         turnLike(a, b);
-    const ChainOnFaces sides[] = {{a, drawn}, {b, drawn}};
+    const ChainOnFaces sides[] = {ChainOnFaces(a), ChainOnFaces(b)};
     Joint joints[] = {sides[0].joint(), sides[1].joint()};
     const ChainWays ways[] = {ChainWays(a), ChainWays(b)};
     double begins[] = {0, 0};

@@ -116,9 +116,8 @@ std::vector<SurfaceFillet> FilletSrf::build(const PickedSide& a, const PickedSid
 }
 
 int FilletSrf::run() {
-    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onSecond);
-    const PickedSide a(first, drawn, isFirstFlipped, settings.tolerances),
-        b(second, drawn, isSecondFlipped, settings.tolerances);
+    const PickedSide a(first, isFirstFlipped, settings.tolerances),
+        b(second, isSecondFlipped, settings.tolerances);
     if (!a.isUsableWithEdges()) return FirstSideParts;
     if (!b.isUsableWithEdges()) return SecondSideParts;
     std::vector<SurfaceFillet> fillets = build(a, b, false);
@@ -239,8 +238,7 @@ int SymmetricFillet::run() {
     if (settings.trim != EndTrim::None) leaveTrimEdges();
     const MoMultiContact chain(contacts);
     if (!chain.isComplete() || !chain.isContinuous() || chain.anyFreeCurve()) return HasNoLine;
-    const CurveOutputs drawn = MO_drawn_on_both(onFirst, onSecond);
-    const PickedSide side(second, drawn, isSecondFlipped, settings.tolerances);
+    const PickedSide side(second, isSecondFlipped, settings.tolerances);
     if (!side.isUsable()) return SideParts;
     FilletOptions options = settings.options();
     options.isShownRough = true;
@@ -260,7 +258,7 @@ int SymmetricFillet::run() {
     const bool isAcrossEdge = passesEdge(fillets, side.faces(), settings.tolerances.angle);
     const EndTrim trim =
         isAcrossEdge ? std::min(settings.trim, EndTrim::Curves) : trimFor(fillets, settings.trim);
-    const ChainOnFaces line(chain, drawn);
+    const ChainOnFaces line(chain);
     const auto borders = chain.isClosed() ? std::vector<BlendLead>() : line.leads(0, 1, true, false, true);
     FilletEnds firstEnds(settings.tolerances);
     for (SurfaceFillet& fillet : fillets) {

@@ -4,6 +4,7 @@
 
 #include "commands/meshes/mesh_input.h"
 #include "commands/registry.h"
+#include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
@@ -58,7 +59,7 @@ int IntersectMeshes::run() {
 std::shared_ptr<const zq_face> IntersectMeshSurface::facesToMeet() const {
     using Faces = std::shared_ptr<const zq_face>;
     // In older files: what the surface showed before it was trimmed along the curves.
-    if (!stage) return MO_faces_to_draw_with(surface, onSurface);
+    if (!stage) return MO_faces_read(surface);
     if (DAG_get_trim_face_count(surface) <= *stage) return Faces(Faces(), DAG_get_first_trim_region(surface));
     const auto left = trimFacesAt(surface, *stage);
     return left ? Faces(left, left->ring.get()) : nullptr;

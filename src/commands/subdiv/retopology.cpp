@@ -9,6 +9,7 @@
 #include "bodies/subdiv_edits.h"
 #include "commands/commands.h"
 #include "commands/registry.h"
+#include "commands/trim/stage_read.h"
 #include "geometry/world_copies.h"
 #include "meshes/closest.h"
 #include "nurbs/closest/closest.h"
@@ -31,7 +32,7 @@ class RetopologyGround {
             };
             for (const auto& [a, b, c] : mesh->triangles)
                 m_triangles.push_back({corner(a), corner(b), corner(c)});
-        } else if (ZqOwnedFaces faces = MO_copy_world_node_geometry(node)) {
+        } else if (ZqOwnedFaces faces = MO_copy_faces_read(node.place(), true)) {
             m_faces.push_back(std::move(faces));
         } else if (ZqOwned<zq_surface> surface = MO_copy_world_surface(node)) {
             m_surfaces.push_back(std::move(surface));

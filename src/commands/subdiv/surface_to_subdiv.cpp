@@ -30,23 +30,6 @@ namespace {
 const CommandRow row(SurfaceToSubdiv::kNumber, kRunsWhenTrimmed | kRunsWhenUntrimmed | kFollowsOpposite,
                      makeCommand<SurfaceToSubdiv>);
 
-/// Each on a surface of its own.
-void addFaces(const DagNodeInstance& instance, int stage, std::vector<zq_face*>& faces) {
-    if (stage == DAG_get_trim_face_count(instance.node())) return MO_copy_world_faces(instance, faces);
-    const ZqOwned<zq_surface> surface = MO_copy_world_surface(instance.node(), instance.path());
-    auto left = MO_copy_faces_by_stage(instance, stage);
-    if (!surface || !left) return;
-    std::vector<zq_face*> its = zq_ring_members(left->release());
-    if (its.empty()) its.push_back(zq_face_srf(surface.get()));
-    for (zq_face* face : its) {
-        zq_leave_ring(face);
-        const ZqOwned<zq_surface> own(zq_srf_copy(surface.get()));
-        TR_setFaceSurface(face, own.get());
-        face->flipNormal = face->flipNormal != instance.isFlipped();
-        faces.push_back(face);
-    }
-}
-
 }  // namespace
 
 template class CommandOf<SurfaceToSubdiv>;
@@ -225,7 +208,8 @@ int SurfaceToSubdiv::run() {
     std::erase_if(stages, [&](const StageOfSurface& its) {
         return std::ranges::none_of(surfaces, [&](const auto& s) { return s->node() == its.surface; });
     });
-    for (const DagNodeInstance& surface : surfaces) addFaces(surface, stageOf(surface.node()), faces);
+    for (const DagNodeInstance& surface : surfaces)
+        MO_copy_shape_by_stage(surface, stageOf(surface.node()), faces);
     constexpr double kWide = 100;  // what users take for joined
     const auto shells = nurbs::stitched(faces, nurbs::reachAmong(faces, kWide * tolerances.apart));
     if (shells.size() != 1) return kApart;

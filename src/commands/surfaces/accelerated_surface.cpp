@@ -161,7 +161,7 @@ int AcceleratedSurface::run() {
     if (hasTrimmed && trim == EndTrim::Surfaces && !isTrimmed() && std::ranges::any_of(starts, isThere))
         trim = EndTrim::Curves;
 
-    const ChainLines lines(contacts, starts, {.isAsSeen = areSidesAsSeen()});
+    const ChainLines lines(contacts, {.isAsSeen = areSidesAsSeen()});
     if (!lines.chain().isComplete()) return NoCurves;
     const std::vector<Edge> edges = edgesOf(lines, leavesRight, isTurned);
     if (edges.empty()) return NoCurves;
@@ -173,7 +173,7 @@ int AcceleratedSurface::run() {
     for (const Input<Dag_node*>& other : others)
         if (std::ranges::find(grounds, other.value, &Input<Dag_node*>::value) == grounds.end())
             grounds.push_back(other);
-    const PickedFaces faces(grounds, starts);
+    const PickedFaces faces(grounds);
     Made made = setback == 0 ? leaveAt(edges, options, tolerances)
                              : leaveBefore(edges, faces, others, setback, options, tolerances);
     if (made.status != 0) return made.status;

@@ -9,6 +9,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "commands/surfaces/shapes_below.h"
+#include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
@@ -57,14 +58,12 @@ struct Ground {
     UvCurves drawn = {};
     std::vector<size_t> cutters = {};  ///< of each curve, the number
 };
-std::vector<Ground> groundsOf(const std::vector<SurfaceInWorld>& surfaces,
-                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn, bool areTurned,
+std::vector<Ground> groundsOf(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
                               bool areSidesAsSeen) {
     std::vector<Ground> all;
     for (const SurfaceInWorld& its : surfaces) {
         const bool isMirrored = its.node && its.isMirrored != areSidesAsSeen;
-        all.push_back(
-            {its, its.node ? MO_faces_to_draw_with(its.node, drawn) : nullptr, areTurned != isMirrored});
+        all.push_back({its, its.node ? MO_faces_read(its.node) : nullptr, areTurned != isMirrored});
     }
     return all;
 }
@@ -211,8 +210,8 @@ int Intersect::run() {
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
 
-    std::vector<Ground> below = groundsOf(targets, onTarget, isTargetTurned, areSidesAsSeen()),
-                        above = groundsOf(cutters, onFirst, isFirstTurned, areSidesAsSeen());
+    std::vector<Ground> below = groundsOf(targets, isTargetTurned, areSidesAsSeen()),
+                        above = groundsOf(cutters, isFirstTurned, areSidesAsSeen());
     const auto isGroup = [](const std::vector<Ground>& grounds, const Dag_node* whole) {
         return !grounds.empty() && grounds[0].its.node != whole;
     };

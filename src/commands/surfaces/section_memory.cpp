@@ -5,6 +5,7 @@
 
 #include "base/linear/shapes.h"
 #include "commands/inputs.h"
+#include "commands/trim/stage_read.h"
 #include "nurbs/rings.h"
 #include "scene/node.h"
 #include "scene/places/instance.h"
@@ -23,11 +24,11 @@ std::optional<uint64_t> fingerprintOf(const DagNodeInstance& instance) {
     double matrix[4][4];
     instance.worldMatrix().get(matrix);
     all.add(std::span<const double>(&matrix[0][0], 16));
-    const zq_face* const faces = DAG_get_first_trim_region(node);
+    const std::shared_ptr<const zq_face> faces = MO_faces_read(node);
     all.add(DAG_get_zq_surface(node));
-    all.add(faces), all.add(DAG_is_trimmed_away(node));
+    all.add(faces.get()), all.add(DAG_is_trimmed_away(node));
     if (instance.type() == DAG_SHELL)
-        zq_for_ring(faces, [&](const zq_face* face) { all.add(face->surface); });
+        zq_for_ring(faces.get(), [&](const zq_face* face) { all.add(face->surface); });
     return all.value();
 }
 
@@ -60,7 +61,9 @@ void SectionMemory::beginRun(std::span<const qxLinear::Plane> planes, double tol
 }
 
 SectionMemory::Cut SectionMemory::cut(const DagNodeInstance& node) {
-    const auto cutNow = [&] { return MO_cut_with_planes(node, m_planes, m_tolerance); };
+    const auto cutNow = [&] {
+        return MO_cut_with_planes(node, m_planes, m_tolerance, nullptr, MO_stage_read(node.node()));
+    };
     const auto its = fingerprintOf(node);
     if (!its) return {std::make_shared<const std::vector<NodeSection>>(cutNow())};
     const uint64_t now = Fingerprint::of(*its, m_how);

@@ -8,6 +8,7 @@
 #include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "commands/surfaces/combine_surfaces.h"
+#include "commands/trim/stage_read.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -79,7 +80,7 @@ int VariableSurfaceOffset::run() {
     if (surfaces.size() == 1) {
         const DagNodeInstance& lone = *surfaces[0];
         ground = MO_copy_world_surface(lone.node(), lone.path());
-        const ZqOwnedFaces faces = MO_copy_world_node_geometry(lone.node(), false, true, lone.path());
+        const ZqOwnedFaces faces = MO_copy_faces_read(lone);
         if (ground && faces && faces->outer) {  // what is left of it runs as it does
             MS_shrink_to_trim_box(ground.get(), faces.get());
             const std::array<Point, 4> corners = nearCorners(*ground);

@@ -8,6 +8,7 @@
 #include "commands/commands.h"
 #include "commands/places_over.h"
 #include "commands/recording.h"
+#include "commands/trim/stage_read.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/curves.h"
@@ -35,9 +36,7 @@ struct CurveTrim::Cutters {
         CurveCutter cutter;
         cutter.curve = curves.emplace_back(MO_copy_world_spline(node, picked.path())).get();
         cutter.surface = surfaces.emplace_back(MO_copy_world_surface(node, picked.path())).get();
-        if (cutter.surface)
-            cutter.faces =
-                faces.emplace_back(MO_copy_world_node_geometry(node, true, true, picked.path())).get();
+        if (cutter.surface) cutter.faces = faces.emplace_back(MO_copy_faces_read(picked, true)).get();
         all.push_back(cutter), numbers.push_back(number), nodes.push_back(node);
     }
     void addPlane(int32_t number, const VO_Displayable& displayable) {

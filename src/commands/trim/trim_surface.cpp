@@ -489,16 +489,3 @@ std::optional<uint32_t> MO_first_stage_from(const Dag_node* surface,
     }
     return first;
 }
-
-std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
-                                                     const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
-    using Faces = std::shared_ptr<const zq_face>;
-    std::optional<uint32_t> stage = MO_first_stage_from(surface, drawn);
-    if (const auto before = MO_stages_before_trims_along(MO_cmd_current(), surface))
-        stage = std::min(stage.value_or(*before), static_cast<uint32_t>(*before));
-    if (const auto left = MO_stage_left(MO_cmd_current(), surface))
-        stage = std::min(stage.value_or(UINT32_MAX), static_cast<uint32_t>(*left - 1));
-    if (!stage) return Faces(Faces(), DAG_get_first_trim_region(surface));
-    const auto faces = trimFacesAt(surface, static_cast<int>(*stage));
-    return faces ? Faces(faces, faces->ring.get()) : nullptr;
-}

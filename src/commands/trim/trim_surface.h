@@ -71,7 +71,3 @@ std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surf
 /// The first stage that is trimmed along one of these curves, from 0 on, or along what other commands have drawn on the surface because of them.
 std::optional<uint32_t> MO_first_stage_from(const Dag_node* surface,
                                             const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
-/// For a command that draws these curves: what the surface shows, or, when it is trimmed along one of them or along what other commands
-/// make of them, what it was by then, with all earlier curves where they are now. Null is all of it.
-std::shared_ptr<const zq_face> MO_faces_to_draw_with(const Dag_node* surface,
-                                                     const std::vector<Output<MO_Curve_on_Surface*>>& drawn);

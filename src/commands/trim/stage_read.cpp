@@ -1,0 +1,51 @@
+#include "commands/trim/stage_read.h"
+
+#include <algorithm>
+
+#include "commands/commands.h"
+#include "commands/followers.h"
+#include "commands/history.h"
+#include "commands/trim/drawers.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/trims/faces_by_stage.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/stages.h"
+#include "geometry/world_copies.h"
+#include "scene/shapes/surface_curves.h"
+
+/// So many stages had been there when the surface was first cut along what the command at work has made, or what others have made of it.
+static int stagesBeforeOwnCuts(const Dag_node* surface) {
+    int stages = DAG_get_trim_face_count(surface);
+    if (!MO_trim_cmd_find(surface)) return stages;
+    for (const MO_Curve_on_Surface* curve : MO_trim_boundaries(surface))
+        if (static_cast<int>(curve->trimStage) < stages &&
+            std::ranges::any_of(MO_cmd_users(curve, NodeUse::Made), MO_cmd_follows_current))
+            stages = static_cast<int>(curve->trimStage);
+    return stages;
+}
+
+int MO_stage_read(const Dag_node* surface) {
+    const MO_Command* const reader = MO_cmd_current();
+    if (!reader || DAG_get_trim_face_count(surface) == 0) return DAG_get_trim_face_count(surface);
+    int stage = stagesBeforeOwnCuts(surface);
+    if (const auto cut = MO_stages_before_trims_along(reader, surface)) stage = std::min(stage, *cut);
+    if (const auto left = MO_stage_left(reader, surface)) stage = std::min(stage, *left - 1);
+    return stage;
+}
+
+std::shared_ptr<const zq_face> MO_faces_read(const Dag_node* surface) {
+    using Faces = std::shared_ptr<const zq_face>;
+    const int stage = MO_stage_read(surface);
+    if (stage == DAG_get_trim_face_count(surface)) return Faces(Faces(), DAG_get_first_trim_region(surface));
+    const auto left = trimFacesAt(surface, stage);
+    return left ? Faces(left, left->ring.get()) : nullptr;
+}
+
+ZqOwnedFaces MO_copy_faces_read(const DagNodeInstance& surface, bool withSurface) {
+    auto left = MO_copy_faces_by_stage(surface, MO_stage_read(surface.node()), withSurface);
+    return left ? std::move(*left) : nullptr;
+}
+
+void MO_copy_shape_read(const DagNodeInstance& shape, std::vector<zq_face*>& faces) {
+    MO_copy_shape_by_stage(shape, MO_stage_read(shape.node()), faces);
+}
