@@ -228,6 +228,33 @@ class Rounding {
     /// Places in the middle of borders on which fillets, corners and patches don't meet.
     std::vector<qxLinear::Point> looseBorders() const;
 
+    // ---- What faces lack, and others take of that: round_patches.cpp
+
+    /// Where a line that cuts a face passes over what the face lacks. Patches end there as well.
+    struct Overhang {
+        const zq_surface* ground;
+        ZqOwned<zq_spline> line;  ///< in space
+        qxLinear::Point corner;   ///< on the side that goes
+    };
+    /// The cap is there in the fillet's corner, and not where the fillet ends, as the rim of a thin tray.
+    bool passesHole(const Cap& cap, const qxLinear::Point& place, double within) const;
+    void addCapBesideHole(Rounds::Edge& edge, const Cap& cap, const zq_spline& end);
+    /// A line in space, on the face.
+    void addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& end,
+                const qxLinear::Point& corner) const;
+    /// Where a fillet passes beyond the corner of a face, that takes a patch, and its line on the face is in pieces.
+    void closeNotches(Rounds::Edge& edge);
+    void closeNotch(const zq_face& face, const FilletContact& contact, const zq_surface& fillet, int side,
+                    double from, double to);
+    /// Between a line and the corner of a face that it passes.
+    void addPatch(const zq_face& face, const zq_spline& line, const qxLinear::Point& corner);
+    /// What the face lacks between the line and two others that meet in the corner: where it is bent, a piece of its own surface.
+    void addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after, const zq_spline& before,
+                  const qxLinear::Point& corner);
+    void keepPatch(const zq_face& face, ZqOwnedFaces patch);
+    void cutPatches();
+    void cutPatch(ZqOwnedFaces& patch, const Overhang& over) const;
+
     // ---- Where one ends without another: round_ends.cpp
 
     /// Nothing where both sides go on beyond the corner. `faces`: those that have it. `out`: along the edge.
@@ -247,9 +274,6 @@ class Rounding {
     double wayBeyond(size_t fillet) const;
     /// What the fillet takes from the faces that it ends on, or adds to them at edges that lie inside.
     void drawCaps(size_t edge);
-    /// A line in space, on the face.
-    void addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& end,
-                const qxLinear::Point& corner) const;
     /// The fillet ends beside a face. What closes it there goes on from that, and may end inside one of those that the fillet leans on.
     void closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& section);
 
@@ -263,14 +287,6 @@ class Rounding {
     /// What is left of a fillet behind lines across it.
     void keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> lines, bool atStart) const;
 
-    /// Where a fillet passes beyond the corner of a face, that takes a patch, and its line on the face is in pieces.
-    void closeNotches(Rounds::Edge& edge);
-    void closeNotch(const zq_face& face, const FilletContact& contact, double from, double to);
-    /// Between a line and the corner of a face that it passes.
-    void addPatch(const zq_face& face, const zq_spline& line, const qxLinear::Point& corner);
-    /// What the face lacks between the line and two others that meet in the corner: where it is bent, a piece of its own surface.
-    void addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after, const zq_spline& before,
-                  const qxLinear::Point& corner);
     /// Parameters of the face's place next to a point. Nothing for one that is farther away than the reach, or outside.
     std::optional<std::array<double, 2>> placeOn(const zq_face& face, const qxLinear::Point& point) const {
         return placeOn(face, point, reach());
@@ -314,4 +330,6 @@ class Rounding {
         m_closedApart;  ///< fillets, and whether it is their start that ends in a ball or on a ledge
     std::vector<Ledge> m_ledges;
     std::vector<Tail> m_tails;
+    std::vector<const zq_surface*> m_patched;  ///< of each patch: the face that it is added to
+    std::vector<Overhang> m_overhangs;
 };

@@ -219,6 +219,7 @@ Rounds Rounding::run() {
         if (m_mitres[i] && m_mitres[i]->wider >= 0) endWider(m_rounds.corners[i], *m_mitres[i]);
     for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
     closeLedges();
+    cutPatches();
     qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
     for (Rounds::Corner& corner : m_rounds.corners) tellIfOpen(corner);
     for (size_t i = 0; i < m_tasks.size(); ++i)
