@@ -23,21 +23,6 @@ using qxLinear::Vector;
 
 namespace {
 
-/// Within the tolerances, with its normals.
-bool liesOn(const zq_surface& patch, const zq_surface& ground, const FilletOptions& options) {
-    for (const double u : {0.1, 0.5, 0.9})
-        for (const double v : {0.1, 0.5, 0.9}) {
-            double P[3], Q[3], own[3], its[3], uv[2];
-            if (zq_eval2_0normal(std::lerp(patch.u.start(), patch.u.end(), u),
-                                 std::lerp(patch.v.start(), patch.v.end(), v), &patch, P, own) != 0 ||
-                zq_cls_pt_srf(&ground, P, uv) != 1 || zq_eval2_0normal(uv[0], uv[1], &ground, Q, its) != 0 ||
-                distance(Point(P), Point(Q)) > options.gap / 2 ||
-                cross(Vector(own), Vector(its)).length() > options.angle / 2)
-                return false;
-        }
-    return true;
-}
-
 /// The surface may end before.
 bool reaches(const zq_surface& ground, const zq_spline& line, double within) {
     for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
@@ -94,6 +79,20 @@ void Rounding::addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& 
     edge.caps.push_back(std::move(cap));
 }
 
+bool Rounding::liesOn(const zq_surface& patch, const zq_surface& ground) const {
+    for (const double u : {0.1, 0.5, 0.9})
+        for (const double v : {0.1, 0.5, 0.9}) {
+            double P[3], Q[3], own[3], its[3], uv[2];
+            if (zq_eval2_0normal(std::lerp(patch.u.start(), patch.u.end(), u),
+                                 std::lerp(patch.v.start(), patch.v.end(), v), &patch, P, own) != 0 ||
+                zq_cls_pt_srf(&ground, P, uv) != 1 || zq_eval2_0normal(uv[0], uv[1], &ground, Q, its) != 0 ||
+                distance(Point(P), Point(Q)) > m_options.gap / 2 ||
+                cross(Vector(own), Vector(its)).length() > m_options.angle / 2)
+                return false;
+        }
+    return true;
+}
+
 void Rounding::addPatch(const zq_face& face, const zq_spline& line, const Point& corner) {
     double ends[2][3];
     zq_eval_bs_0(line.start(), &line, ends[0]), zq_eval_bs_0(line.end(), &line, ends[1]);
@@ -105,7 +104,7 @@ void Rounding::addPatch(const zq_face& face, const zq_spline& line, const Point&
 void Rounding::addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after,
                         const zq_spline& before, const Point& corner) {
     const ZqOwned<zq_surface> patch(zq_srf_4bs(&line, &after, &before, nullptr));
-    if (!patch || liesOn(*patch, *face.surface, m_options)) {
+    if (!patch || liesOn(*patch, *face.surface)) {
         if (patch) keepPatch(face, ZqOwnedFaces(zq_face_srf(patch.get())));
         return;
     }

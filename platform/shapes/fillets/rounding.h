@@ -112,10 +112,17 @@ class Rounding {
         int face;
         bool isTurned;  ///< its normals point to the other side
     };
-    /// Of each face, those into which it runs on smoothly.
-    std::vector<std::vector<Neighbour>> smoothNeighbours() const;
-    /// Edges beside faces that have no room for the ball get their fillets on what goes on behind these.
+    /// Of each face, those into which it runs on smoothly. Found when first asked for.
+    const std::vector<std::vector<Neighbour>>& smoothNeighbours();
+    /// Along an edge that goes on smoothly, a face may end where another part of the same one begins.
+    void findGrounds();
+    /// One of the face's neighbours is there, as what fills the corner of its hole.
+    bool runsOnAt(int face, const qxLinear::Point& place);
+    /// Edges beside faces that have no room for the ball, or not all along, get their fillets on what goes on behind these.
     void rollOverJoints();
+    bool rollOverJoint(int edge, int side, bool withOwn);
+    /// The fillet ends before its edge does, where the ball leaves the face on that side for the next one.
+    bool stopsAtJoint(int edge, int side);
 
     // ---- Where fillets meet: round_corners.cpp
 
@@ -138,7 +145,7 @@ class Rounding {
     };
     std::vector<CutCorner> cutCornersOf(const zq_boundary& hole) const;
     /// A hole in the face lies where the fillet takes it away.
-    bool takesHoles(const Strip& strip) const;
+    bool takesHoles(const Strip& strip);
     /// Those that would run over holes. Of two that lie over each other on a face the wider one has no room, or the later one.
     void dropThoseInTheWay();
     void dropFillet(int lead);
@@ -246,6 +253,8 @@ class Rounding {
     void closeNotches(Rounds::Edge& edge);
     void closeNotch(const zq_face& face, const FilletContact& contact, const zq_surface& fillet, int side,
                     double from, double to);
+    /// Within the tolerances, with its normals.
+    bool liesOn(const zq_surface& patch, const zq_surface& ground) const;
     /// Between a line and the corner of a face that it passes.
     void addPatch(const zq_face& face, const zq_spline& line, const qxLinear::Point& corner);
     /// What the face lacks between the line and two others that meet in the corner: where it is bent, a piece of its own surface.
@@ -330,6 +339,7 @@ class Rounding {
         m_closedApart;  ///< fillets, and whether it is their start that ends in a ball or on a ledge
     std::vector<Ledge> m_ledges;
     std::vector<Tail> m_tails;
-    std::vector<const zq_surface*> m_patched;  ///< of each patch: the face that it is added to
+    std::vector<std::vector<Neighbour>> m_neighbours;  ///< of each face, once they are known
+    std::vector<const zq_surface*> m_patched;          ///< of each patch: the face that it is added to
     std::vector<Overhang> m_overhangs;
 };

@@ -171,6 +171,7 @@ Rounds Rounding::run() {
         m_lead.push_back(static_cast<int>(i));
         std::ranges::copy(m_courses[i].isInside, m_rounds.edges[i].isInside);
     }
+    findGrounds();
     m_runs = MS_round_runs(m_courses, reach());
     m_states.resize(m_runs.size(), State::Waiting);
     std::vector<qx::Box> boxes;
@@ -426,6 +427,14 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
         return fillet.surface->v.end() - fillet.surface->v.start();
     };
     const auto longest = std::ranges::max_element(fillets, {}, length);
+    if (getenv("DBG")) {
+        fprintf(stderr, "lead %d steps %zu sides %zu %zu runsOn %g found %zu", lead, run.steps.size(),
+                ground.sides[0].size(), ground.sides[1].size(), runsOn, fillets.size());
+        if (longest != fillets.end())
+            fprintf(stderr, " whole %d contacts %zu %zu", longest->isWhole, longest->contacts[0].size(),
+                    longest->contacts[1].size());
+        fprintf(stderr, "\n");
+    }
     // Where faces end askew, a ball that changes its size comes there before or after the one that leads it.
     if (longest != fillets.end() && !longest->isWhole && options.law && !(runsOn > 0) &&
         rollOn(ground, run, 2 * m_tasks[lead].radius)) {
@@ -476,9 +485,18 @@ Rounding::Ground Rounding::groundOf(const RoundRun& run, Ground::Faces which) co
     }
     for (size_t i = 0; i < run.steps.size(); ++i) {
         const RoundRun::Step& step = run.steps[i];
-        if (step.odd < 0) continue;
         const int next = run.steps[(i + 1) % run.steps.size()].edge;
         const int* faces = m_courses[next].faces;
+        if (step.odd < 0) {
+            if (i + 1 == run.steps.size() && !run.isClosed) break;
+            const RoundCourse &here = m_courses[step.edge], &there = m_courses[next];
+            for (const int side : {0, 1}) {
+                const int on = there.grounds[1] == here.grounds[here.faces[1] == at[side]];
+                addFace(run, next, on, ground, side, which);
+                at[side] = faces[on];
+            }
+            continue;
+        }
         const int left = at[0] == faces[0] || at[0] == faces[1] ? 1 : 0;  // the other one goes on
         const int there = faces[0] == at[1 - left] ? 1 : 0;
         const SurfaceFillet& odd = filletOf(step.odd);
