@@ -35,32 +35,30 @@ const std::vector<std::vector<Rounding::Neighbour>>& Rounding::smoothNeighbours(
         if (!isThere || faces[0] == faces[1] ||
             cross(normals[0], normals[1]).length() > kAlike * m_options.angle)
             continue;
-        const bool isTurned = dot(normals[0], normals[1]) < 0;
-        for (const int i : {0, 1})
-            if (std::ranges::find(found[faces[i]], faces[1 - i], &Neighbour::face) == found[faces[i]].end())
-                found[faces[i]].push_back({faces[1 - i], isTurned});
+        const bool isKnown =
+            std::ranges::find(found[faces[0]], faces[1], &Neighbour::face) != found[faces[0]].end();
+        if (isKnown) continue;
+        const zq_surface &a = *m_faces[faces[0]]->surface, &b = *m_faces[faces[1]]->surface;
+        const bool isTurned = dot(normals[0], normals[1]) < 0, isPart = liesOn(a, b) || liesOn(b, a);
+        for (const int i : {0, 1}) found[faces[i]].push_back({faces[1 - i], isTurned, isPart});
     }
     return found;
 }
 
-bool Rounding::runsOnAt(int face, const Point& place) {
+bool Rounding::runsOnAt(int face, const Point& place, bool intoParts) {
     return std::ranges::any_of(smoothNeighbours()[face], [&](const Neighbour& next) {
-        return placeOn(*m_faces[next.face], place).has_value();
+        return (next.isPart || !intoParts) && placeOn(*m_faces[next.face], place).has_value();
     });
 }
 
 void Rounding::findGrounds() {
     std::vector<RoundCourse::Ground> grounds;
     for (int face = 0; face < static_cast<int>(m_faces.size()); ++face) grounds.push_back({face, false});
-    const auto areOne = [&](int a, int b) {
-        return liesOn(*m_faces[a]->surface, *m_faces[b]->surface) ||
-               liesOn(*m_faces[b]->surface, *m_faces[a]->surface);
-    };
     const auto join = [&](int a, int b) {
         if (grounds[a].face == grounds[b].face) return;
         const auto& next = smoothNeighbours()[a];
         const auto found = std::ranges::find(next, b, &Neighbour::face);
-        if (found == next.end() || !areOne(a, b)) return;
+        if (found == next.end() || !found->isPart) return;
         const bool isTurned = (grounds[a].isBehind != grounds[b].isBehind) != found->isTurned;
         const int from = std::max(grounds[a].face, grounds[b].face),
                   to = std::min(grounds[a].face, grounds[b].face);
@@ -90,18 +88,18 @@ void Rounding::findGrounds() {
         }
 }
 
-bool Rounding::rollOverJoint(int edge, int side, bool withOwn) {
+bool Rounding::rollOverJoint(int edge, int side, Ahead ahead) {
     const int face = m_courses[edge].faces[side];
     const RoundRun run{{{edge, false, -1, {}}}, false};
     Ground ground = groundOf(run, Ground::Faces::AsTheyAre);
     std::vector<SideFace>& own = ground.sides[side];
     const size_t count = own.size();
-    for (const auto& [next, isTurned] : smoothNeighbours()[face])
-        if (next != m_courses[edge].faces[1 - side])
+    for (const auto& [next, isTurned, isPart] : smoothNeighbours()[face])
+        if (next != m_courses[edge].faces[1 - side] && (isPart || ahead != Ahead::Parts))
             own.push_back(
                 {m_faces[next]->surface, m_faces[next], m_courses[edge].isInside[side] != isTurned});
     if (own.size() == count) return false;
-    if (!withOwn) own.erase(own.begin(), own.begin() + count);
+    if (ahead == Ahead::AllButOwn) own.erase(own.begin(), own.begin() + count);
     if (!rollOn(ground, run, 0)) return false;
     m_rolledOver.push_back(face);
     return true;
@@ -122,7 +120,7 @@ bool Rounding::stopsAtJoint(int edge, int side) {
                     continue;
                 const int end = distance(course.ends[1], Point(P)) < distance(course.ends[0], Point(P));
                 if (dot(course.ends[end] - Point(P), course.out[end]) > reach() &&
-                    runsOnAt(course.faces[side], Point(P)))
+                    runsOnAt(course.faces[side], Point(P), true))
                     return true;
             }
     return false;
@@ -136,15 +134,15 @@ void Rounding::rollOverJoints() {
             if (own.status == RoundStatus::Done && own.fillet.surface && !isAlongSeveral(edge) &&
                 stopsAtJoint(edge, side)) {
                 SurfaceFillet before = std::move(own.fillet);
-                if (rollOverJoint(edge, side, true))
+                if (rollOverJoint(edge, side, Ahead::Parts))
                     m_extends[edge] = false;
                 else
                     own.fillet = std::move(before), own.status = RoundStatus::Done;
             }
-            for (const bool withOwn : {true, false}) {  // all of it may lie under the fillet
+            for (const Ahead ahead : {Ahead::All, Ahead::AllButOwn}) {  // all of it may lie under the fillet
                 if (own.status != RoundStatus::HasNoRoom) break;
                 own.status = RoundStatus::Done;
-                if (!rollOverJoint(edge, side, withOwn)) own.status = RoundStatus::HasNoRoom;
+                if (!rollOverJoint(edge, side, ahead)) own.status = RoundStatus::HasNoRoom;
             }
         }
     }

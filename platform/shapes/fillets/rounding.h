@@ -111,17 +111,19 @@ class Rounding {
     struct Neighbour {
         int face;
         bool isTurned;  ///< its normals point to the other side
+        bool isPart;    ///< one surface goes on there, as that of a lid and what was added to it
     };
     /// Of each face, those into which it runs on smoothly. Found when first asked for.
     const std::vector<std::vector<Neighbour>>& smoothNeighbours();
     /// Along an edge that goes on smoothly, a face may end where another part of the same one begins.
     void findGrounds();
     /// One of the face's neighbours is there, as what fills the corner of its hole.
-    bool runsOnAt(int face, const qxLinear::Point& place);
+    bool runsOnAt(int face, const qxLinear::Point& place, bool intoParts = false);
     /// Edges beside faces that have no room for the ball, or not all along, get their fillets on what goes on behind these.
     void rollOverJoints();
-    bool rollOverJoint(int edge, int side, bool withOwn);
-    /// The fillet ends before its edge does, where the ball leaves the face on that side for the next one.
+    enum class Ahead { Parts, All, AllButOwn };
+    bool rollOverJoint(int edge, int side, Ahead ahead);
+    /// The fillet ends before its edge does, where the ball leaves the face on that side for the next part of it.
     bool stopsAtJoint(int edge, int side);
 
     // ---- Where fillets meet: round_corners.cpp
@@ -263,6 +265,25 @@ class Rounding {
     void keepPatch(const zq_face& face, ZqOwnedFaces patch);
     void cutPatches();
     void cutPatch(ZqOwnedFaces& patch, const Overhang& over) const;
+
+    // ---- What else lies where they are to be: round_intruders.cpp
+
+    /// Of a place between a fillet and its edge.
+    struct Depth {
+        double toFillet, toFaces;
+    };
+    /// Numbers of those that the fillet leans on, or that end at its edge, in their order.
+    std::vector<int> facesBeside(int lead) const;
+    /// Nothing for a place that stays, or is next to one.
+    std::optional<Depth> depthUnder(int lead, std::span<const int> beside,
+                                    const qxLinear::Point& place) const;
+    /// Another face of the body has an edge there, and no other fillet rounds that.
+    bool hasIntruders(int lead) const;
+    bool meet(int lead, int other) const;
+    /// It would take away the place where the other one is.
+    bool liesOver(int lead, int other) const;
+    /// Fillets that have intruders, and of two that lie over each other the wider one, or the later one.
+    std::vector<int> withoutRoom() const;
 
     // ---- Where one ends without another: round_ends.cpp
 

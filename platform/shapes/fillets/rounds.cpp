@@ -47,23 +47,26 @@ std::optional<Rim> rimAt(const zq_face& face, const Point& place, const Vector& 
     const double wide = size[0] * size[0] * E, high = size[1] * size[1] * G;
     constexpr double kFlat = 1e-8;  // at poles, and where two borders touch, there is no telling how it lies
     if (!(D > kFlat * E * G) || std::min(wide, high) <= kFlat * std::max(wide, high)) return std::nullopt;
-    const double step = 1e-3 / std::max(std::abs(move[0]) / size[0], std::abs(move[1]) / size[1]),
+    const double whole = 1 / std::max(std::abs(move[0]) / size[0], std::abs(move[1]) / size[1]),
                  onSeam = 1e-6 * std::min(size[0], size[1]);  // the face doesn't end there
     const nurbs::Region region(&face);
-    const auto isOn = [&](double sign) {
+    const auto isOn = [&](double step) {
         const auto isIn = [](double& t, const zq_surface::Direction& d) {
             const double period = d.end() - d.start();
             if (d.form == ZQ_FORM_OPEN) return t >= d.start() && t <= d.end();
             t -= period * std::floor((t - d.start()) / period);  // beyond a seam the surface goes on
             return true;
         };
-        double u = uv[0] + sign * step * move[0], v = uv[1] + sign * step * move[1];
+        double u = uv[0] + step * move[0], v = uv[1] + step * move[1];
         return isIn(u, s.u) && isIn(v, s.v) && region.contains(u, v, onSeam);
     };
-    const bool ahead = isOn(1), behind = isOn(-1);
-    if (ahead == behind) return std::nullopt;
-    if (behind) rim.inwards = -rim.inwards;
-    return rim;
+    for (const double share : {1e-3, 1e-4, 1e-5}) {  // the face may be narrow there
+        const bool ahead = isOn(share * whole), behind = isOn(-share * whole);
+        if (ahead == behind) continue;
+        if (behind) rim.inwards = -rim.inwards;
+        return rim;
+    }
+    return std::nullopt;
 }
 
 /// It comes back smoothly to where it began.
@@ -210,6 +213,8 @@ Rounds Rounding::run() {
             m_wholes[i] = std::exchange(fillet, ZqOwned<zq_surface>(zq_copy(fillet.get())));
     std::vector<char> isCut(m_tasks.size());
     qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { isCut[i] = cut(i), closeTips(i); });
+    if (!getenv("NOINT"))
+        for (const int lead : withoutRoom()) isCut[lead] = false;
     for (size_t i = 0; i < m_tasks.size(); ++i)
         if (!isCut[m_lead[i]]) m_failed.push_back(static_cast<int>(i));
     if (!m_failed.empty()) return {};

@@ -1,0 +1,144 @@
+// What else of the body lies between a fillet and its edge, as a cavity whose corners are sharp behind a wide outer one.
+#include "shapes/fillets/rounding.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "base/os/tasks.h"
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/faces/trim_curve.h"
+#include "nurbs/rings.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+std::vector<int> Rounding::facesBeside(int lead) const {
+    std::vector<int> beside;
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        if (m_lead[i] == lead) beside.insert(beside.end(), m_tasks[i].faces, m_tasks[i].faces + 2);
+    for (const auto* sides : {&m_rounds.edges[lead].fillet.contacts, &m_rounds.edges[lead].fillet.points})
+        for (const std::vector<FilletContact>& contacts : *sides)
+            for (const FilletContact& contact : contacts)
+                if (const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
+                    face != m_faces.end())
+                    beside.push_back(static_cast<int>(face - m_faces.begin()));
+    std::ranges::sort(beside);
+    beside.erase(std::ranges::unique(beside).begin(), beside.end());
+    return beside;
+}
+
+std::optional<Rounding::Depth> Rounding::depthUnder(int lead, std::span<const int> beside,
+                                                    const Point& place) const {
+    const zq_surface& fillet = *m_rounds.edges[lead].fillet.surface;
+    double uv[2];
+    Point on;
+    Vector across, along;
+    if (zq_cls_pt_srf(&fillet, place.data(), uv) != 1 ||
+        zq_eval2_1(uv[0], uv[1], &fillet, on.data(), across.data(), along.data()) != 0 ||
+        !along.normalize() || std::abs(dot(place - on, along)) > reach())
+        return std::nullopt;
+    const auto toBorder = [&](double u) { return distance(nurbs::pointAt(fillet, u, uv[1]), on); };
+    if (std::min(toBorder(fillet.u.start()), toBorder(fillet.u.end())) < reach()) return std::nullopt;
+    double nearest = HUGE_VAL;
+    Point onFace;
+    for (const int face : beside) {
+        const zq_surface& surface = *m_faces[face]->surface;
+        if (zq_cls_pt_srf(&surface, place.data(), uv) != 1) continue;
+        const Point its = nurbs::pointAt(surface, uv[0], uv[1]);
+        if (const double away = distance(its, place); away < nearest) nearest = away, onFace = its;
+    }
+    if (nearest > reach() && dot(on - place, onFace - place) > 0) return std::nullopt;
+    return Depth{distance(on, place), nearest};
+}
+
+bool Rounding::hasIntruders(int lead) const {
+    const std::vector<int> beside = facesBeside(lead);
+    const auto boxOf = [](const auto* shape) {
+        return qx::Box(Point(zq_box(shape)->min), Point(zq_box(shape)->max));
+    };
+    qx::Box around = boxOf(m_rounds.edges[lead].fillet.surface.get());
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        if (m_lead[i] == lead) around.include(boxOf(m_tasks[i].curve));
+    const auto isTaken = [&](const Point& place) {
+        for (int other = 0; other < static_cast<int>(m_tasks.size()); ++other)
+            if (other != lead && m_rounds.edges[other].fillet.surface &&
+                depthUnder(other, facesBeside(other), place))
+                return true;
+        return false;
+    };
+    const auto intrudes = [&](const Point& place) {
+        if (!around.contains(place)) return false;
+        const auto depth = depthUnder(lead, beside, place);
+        return depth && std::min(depth->toFillet, depth->toFaces) > reach() && !isTaken(place);
+    };
+    const auto hasPlaceUnder = [&](const zq_face& face) {
+        bool isThere = false;
+        zq_for_face_edges(&face, [&](const zq_tedge* edge) {
+            const nurbs::TrimCurve border(edge);
+            constexpr int kPlaces = 8;
+            for (int i = 0; border && i < kPlaces && !isThere; ++i) {
+                double uv[2];
+                Point place;
+                isThere = border.at(std::lerp(border.start(), border.end(), double(i) / kPlaces), uv,
+                                    place.data()) &&
+                          intrudes(place);
+            }
+        });
+        return isThere;
+    };
+    return m_boxes.find(
+        [&](const qx::Box& box) { return box.overlaps(around); },
+        [&](int number) {
+            if (std::ranges::binary_search(beside, number)) return false;
+            const zq_face& face = *m_faces[number];
+            return hasPlaceUnder(face.outer ? face : *ZqOwnedFaces(zq_face_srf(face.surface)));
+        });
+}
+
+bool Rounding::meet(int lead, int other) const {
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        for (size_t j = 0; j < m_tasks.size(); ++j)
+            if (m_lead[i] == lead && m_lead[j] == other)
+                for (const Point& end : m_courses[i].ends)
+                    for (const Point& its : m_courses[j].ends)
+                        if (distance(end, its) < reach()) return true;
+    return false;
+}
+
+bool Rounding::liesOver(int lead, int other) const {
+    const zq_surface &fillet = *m_rounds.edges[other].fillet.surface,
+                     &own = *m_rounds.edges[lead].fillet.surface;
+    if (!zq_box_Xover(zq_box(&own), zq_box(&fillet), 3, m_tasks[lead].radius)) return false;
+    const std::vector<int> beside = facesBeside(lead);
+    constexpr int kPlaces = 16;
+    for (const double u : {fillet.u.start(), fillet.u.end()})
+        for (int i = 0; i <= kPlaces; ++i) {
+            const Point place =
+                nurbs::pointAt(fillet, u, std::lerp(fillet.v.start(), fillet.v.end(), double(i) / kPlaces));
+            const auto depth = depthUnder(lead, beside, place);
+            if (depth && depth->toFillet > m_options.gap) return true;
+        }
+    return false;
+}
+
+std::vector<int> Rounding::withoutRoom() const {
+    const int count = static_cast<int>(m_tasks.size());
+    const auto isThere = [&](int edge) { return m_rounds.edges[edge].fillet.surface != nullptr; };
+    std::vector<char> areOut(count);
+    qxUtil::parallelFor(count, 1, [&](size_t i) { areOut[i] = isThere(i) && hasIntruders(i); });
+    for (int a = 0; a < count; ++a)
+        for (int b = 0; b < a; ++b) {
+            if (!isThere(a) || !isThere(b) || areOut[a] || areOut[b] || meet(a, b)) continue;
+            if (!liesOver(a, b) && !liesOver(b, a)) continue;
+            areOut[m_tasks[b].radius > m_tasks[a].radius ? b : a] = true;
+        }
+    std::vector<int> out;
+    for (int i = 0; i < count; ++i)
+        if (areOut[i]) out.push_back(i);
+    return out;
+}
