@@ -42,6 +42,16 @@ std::optional<Rounding::Depth> Rounding::depthUnder(int lead, std::span<const in
         zq_eval2_1(uv[0], uv[1], &fillet, on.data(), across.data(), along.data()) != 0 ||
         !along.normalize() || std::abs(dot(place - on, along)) > reach())
         return std::nullopt;
+    double toEdge = HUGE_VAL;
+    Point edge;
+    for (size_t i = 0; i < m_tasks.size(); ++i) {
+        nurbs::CurvePoint near;
+        if (m_lead[i] != lead || !nurbs::CurveSearch(m_tasks[i].curve).closest(on.data(), near, toEdge))
+            continue;
+        toEdge = near.distance, edge = nurbs::pointAt(*m_tasks[i].curve, near.t);
+    }
+    const double away = distance(place, on);
+    if (away > toEdge + reach() || dot(place - on, edge - on) < 0) return std::nullopt;
     const auto toBorder = [&](double u) { return distance(nurbs::pointAt(fillet, u, uv[1]), on); };
     if (std::min(toBorder(fillet.u.start()), toBorder(fillet.u.end())) < reach()) return std::nullopt;
     double nearest = HUGE_VAL;
@@ -49,11 +59,11 @@ std::optional<Rounding::Depth> Rounding::depthUnder(int lead, std::span<const in
     for (const int face : beside) {
         const zq_surface& surface = *m_faces[face]->surface;
         if (zq_cls_pt_srf(&surface, place.data(), uv) != 1) continue;
-        const Point its = nurbs::pointAt(surface, uv[0], uv[1]);
-        if (const double away = distance(its, place); away < nearest) nearest = away, onFace = its;
+        const Point onIt = nurbs::pointAt(surface, uv[0], uv[1]);
+        if (const double its = distance(onIt, place); its < nearest) nearest = its, onFace = onIt;
     }
     if (nearest > reach() && dot(on - place, onFace - place) > 0) return std::nullopt;
-    return Depth{distance(on, place), nearest};
+    return Depth{away, nearest};
 }
 
 bool Rounding::hasIntruders(int lead) const {
@@ -74,7 +84,11 @@ bool Rounding::hasIntruders(int lead) const {
     const auto intrudes = [&](const Point& place) {
         if (!around.contains(place)) return false;
         const auto depth = depthUnder(lead, beside, place);
-        return depth && std::min(depth->toFillet, depth->toFaces) > reach() && !isTaken(place);
+        const bool R = depth && std::min(depth->toFillet, depth->toFaces) > reach() && !isTaken(place);
+        if (R && getenv("DBG"))
+            fprintf(stderr, "IN %d at %.3f %.3f %.3f  %g %g\n", lead, place[0], place[1], place[2],
+                    depth->toFillet, depth->toFaces);
+        return R;
     };
     const auto hasPlaceUnder = [&](const zq_face& face) {
         bool isThere = false;
@@ -121,7 +135,12 @@ bool Rounding::liesOver(int lead, int other) const {
             const Point place =
                 nurbs::pointAt(fillet, u, std::lerp(fillet.v.start(), fillet.v.end(), double(i) / kPlaces));
             const auto depth = depthUnder(lead, beside, place);
-            if (depth && depth->toFillet > m_options.gap) return true;
+            if (depth && depth->toFillet > m_options.gap) {
+                if (getenv("DBG"))
+                    fprintf(stderr, "OVER %d %d at %.3f %.3f %.3f  %g %g\n", lead, other, place[0], place[1],
+                            place[2], depth->toFillet, depth->toFaces);
+                return true;
+            }
         }
     return false;
 }
@@ -129,11 +148,21 @@ bool Rounding::liesOver(int lead, int other) const {
 std::vector<int> Rounding::withoutRoom() const {
     const int count = static_cast<int>(m_tasks.size());
     const auto isThere = [&](int edge) { return m_rounds.edges[edge].fillet.surface != nullptr; };
+    std::vector<std::vector<int>> sides(count);
+    for (int i = 0; i < count; ++i)
+        if (isThere(i)) sides[i] = facesBeside(i);
+    // Else they end on each other at a sharp edge that is too short for both.
+    const auto areSideBySide = [&](int a, int b) {
+        return std::ranges::find_first_of(sides[a], sides[b]) != sides[a].end() ||
+               std::ranges::find_first_of(m_caps[a], m_caps[b], {}, &Cap::face, &Cap::face) !=
+                   m_caps[a].end();
+    };
     std::vector<char> areOut(count);
     qxUtil::parallelFor(count, 1, [&](size_t i) { areOut[i] = isThere(i) && hasIntruders(i); });
     for (int a = 0; a < count; ++a)
         for (int b = 0; b < a; ++b) {
-            if (!isThere(a) || !isThere(b) || areOut[a] || areOut[b] || meet(a, b)) continue;
+            if (!isThere(a) || !isThere(b) || areOut[a] || areOut[b] || meet(a, b) || !areSideBySide(a, b))
+                continue;
             if (!liesOver(a, b) && !liesOver(b, a)) continue;
             areOut[m_tasks[b].radius > m_tasks[a].radius ? b : a] = true;
         }
