@@ -5,7 +5,6 @@
 #include <cmath>
 #include <numeric>
 
-#include "base/os/tasks.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -66,7 +65,7 @@ std::optional<Rounding::Depth> Rounding::depthUnder(int lead, std::span<const in
     return Depth{away, nearest};
 }
 
-bool Rounding::hasIntruders(int lead) const {
+bool Rounding::hasIntruders(int lead) {
     const std::vector<int> beside = facesBeside(lead);
     const auto boxOf = [](const auto* shape) {
         return qx::Box(Point(zq_box(shape)->min), Point(zq_box(shape)->max));
@@ -81,18 +80,17 @@ bool Rounding::hasIntruders(int lead) const {
                 return true;
         return false;
     };
-    const auto intrudes = [&](const Point& place) {
+    const auto intrudes = [&](int face, const Point& place) {
         if (!around.contains(place)) return false;
         const auto depth = depthUnder(lead, beside, place);
-        const bool R = depth && std::min(depth->toFillet, depth->toFaces) > reach() && !isTaken(place);
-        if (R && getenv("DBG"))
-            fprintf(stderr, "IN %d at %.3f %.3f %.3f  %g %g\n", lead, place[0], place[1], place[2],
-                    depth->toFillet, depth->toFaces);
-        return R;
+        return depth && std::min(depth->toFillet, depth->toFaces) > reach() && !isTaken(place) &&
+               !runsOnAt(face, place);  // else it is no edge
     };
-    const auto hasPlaceUnder = [&](const zq_face& face) {
+    const auto hasPlaceUnder = [&](int number) {
+        const zq_face* face = m_faces[number];
+        const ZqOwnedFaces whole(face->outer ? nullptr : zq_face_srf(face->surface));
         bool isThere = false;
-        zq_for_face_edges(&face, [&](const zq_tedge* edge) {
+        zq_for_face_edges(whole ? whole.get() : face, [&](const zq_tedge* edge) {
             const nurbs::TrimCurve border(edge);
             constexpr int kPlaces = 8;
             for (int i = 0; border && i < kPlaces && !isThere; ++i) {
@@ -100,18 +98,14 @@ bool Rounding::hasIntruders(int lead) const {
                 Point place;
                 isThere = border.at(std::lerp(border.start(), border.end(), double(i) / kPlaces), uv,
                                     place.data()) &&
-                          intrudes(place);
+                          intrudes(number, place);
             }
         });
         return isThere;
     };
     return m_boxes.find(
         [&](const qx::Box& box) { return box.overlaps(around); },
-        [&](int number) {
-            if (std::ranges::binary_search(beside, number)) return false;
-            const zq_face& face = *m_faces[number];
-            return hasPlaceUnder(face.outer ? face : *ZqOwnedFaces(zq_face_srf(face.surface)));
-        });
+        [&](int number) { return !std::ranges::binary_search(beside, number) && hasPlaceUnder(number); });
 }
 
 bool Rounding::meet(int lead, int other) const {
@@ -135,17 +129,12 @@ bool Rounding::liesOver(int lead, int other) const {
             const Point place =
                 nurbs::pointAt(fillet, u, std::lerp(fillet.v.start(), fillet.v.end(), double(i) / kPlaces));
             const auto depth = depthUnder(lead, beside, place);
-            if (depth && depth->toFillet > m_options.gap) {
-                if (getenv("DBG"))
-                    fprintf(stderr, "OVER %d %d at %.3f %.3f %.3f  %g %g\n", lead, other, place[0], place[1],
-                            place[2], depth->toFillet, depth->toFaces);
-                return true;
-            }
+            if (depth && depth->toFillet > m_options.gap) return true;
         }
     return false;
 }
 
-std::vector<int> Rounding::withoutRoom() const {
+std::vector<int> Rounding::withoutRoom() {
     const int count = static_cast<int>(m_tasks.size());
     const auto isThere = [&](int edge) { return m_rounds.edges[edge].fillet.surface != nullptr; };
     std::vector<std::vector<int>> sides(count);
@@ -158,7 +147,7 @@ std::vector<int> Rounding::withoutRoom() const {
                    m_caps[a].end();
     };
     std::vector<char> areOut(count);
-    qxUtil::parallelFor(count, 1, [&](size_t i) { areOut[i] = isThere(i) && hasIntruders(i); });
+    for (int i = 0; i < count; ++i) areOut[i] = isThere(i) && hasIntruders(i);
     for (int a = 0; a < count; ++a)
         for (int b = 0; b < a; ++b) {
             if (!isThere(a) || !isThere(b) || areOut[a] || areOut[b] || meet(a, b) || !areSideBySide(a, b))

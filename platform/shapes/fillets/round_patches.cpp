@@ -55,9 +55,16 @@ void Rounding::addCapBesideHole(Rounds::Edge& edge, const Cap& cap, const zq_spl
     const ZqOwned<zq_spline> line(drawn);
     const auto part = [&](double from, double to) { return ZqOwned<zq_spline>(zq_bs_trim(from, to, &end)); };
     const auto stretches = MO_uv_stretches_in_face(line.get(), cap.face);
+    const size_t number = std::ranges::find(m_faces, cap.face) - m_faces.begin();
     for (size_t i = 0; i < stretches.size(); ++i) {
         addCap(edge, *cap.face, *part(stretches[i].from, stretches[i].to), cap.corner);
-        if (i > 0) m_overhangs.push_back({&ground, part(stretches[i - 1].to, stretches[i].from), cap.corner});
+        if (i == 0) continue;
+        ZqOwned<zq_spline> over = part(stretches[i - 1].to, stretches[i].from);
+        const Point middle = pointAt(*over, std::midpoint(over->start(), over->end()));
+        for (const Neighbour& next : smoothNeighbours()[number])
+            if (next.isPart && placeOn(*m_faces[next.face], middle))
+                addCap(edge, *m_faces[next.face], *over, cap.corner);
+        m_overhangs.push_back({&ground, std::move(over), cap.corner});
     }
 }
 

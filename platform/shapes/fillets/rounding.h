@@ -278,12 +278,12 @@ class Rounding {
     std::optional<Depth> depthUnder(int lead, std::span<const int> beside,
                                     const qxLinear::Point& place) const;
     /// Another face of the body has an edge there, and no other fillet rounds that.
-    bool hasIntruders(int lead) const;
+    bool hasIntruders(int lead);
     bool meet(int lead, int other) const;
     /// It would take away the place where the other one is.
     bool liesOver(int lead, int other) const;
     /// Fillets that have intruders, and of two that lie over each other the wider one, or the later one.
-    std::vector<int> withoutRoom() const;
+    std::vector<int> withoutRoom();
 
     // ---- Where one ends without another: round_ends.cpp
 

@@ -213,8 +213,7 @@ Rounds Rounding::run() {
             m_wholes[i] = std::exchange(fillet, ZqOwned<zq_surface>(zq_copy(fillet.get())));
     std::vector<char> isCut(m_tasks.size());
     qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { isCut[i] = cut(i), closeTips(i); });
-    if (!getenv("NOINT"))
-        for (const int lead : withoutRoom()) isCut[lead] = false;
+    for (const int lead : withoutRoom()) isCut[lead] = false;
     for (size_t i = 0; i < m_tasks.size(); ++i)
         if (!isCut[m_lead[i]]) m_failed.push_back(static_cast<int>(i));
     if (!m_failed.empty()) return {};
@@ -432,14 +431,6 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
         return fillet.surface->v.end() - fillet.surface->v.start();
     };
     const auto longest = std::ranges::max_element(fillets, {}, length);
-    if (getenv("DBG")) {
-        fprintf(stderr, "lead %d steps %zu sides %zu %zu runsOn %g found %zu", lead, run.steps.size(),
-                ground.sides[0].size(), ground.sides[1].size(), runsOn, fillets.size());
-        if (longest != fillets.end())
-            fprintf(stderr, " whole %d contacts %zu %zu", longest->isWhole, longest->contacts[0].size(),
-                    longest->contacts[1].size());
-        fprintf(stderr, "\n");
-    }
     // Where faces end askew, a ball that changes its size comes there before or after the one that leads it.
     if (longest != fillets.end() && !longest->isWhole && options.law && !(runsOn > 0) &&
         rollOn(ground, run, 2 * m_tasks[lead].radius)) {
