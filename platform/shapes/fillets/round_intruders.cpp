@@ -7,11 +7,13 @@
 
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surfaces.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -65,14 +67,20 @@ std::optional<Rounding::Depth> Rounding::depthUnder(int lead, std::span<const in
     return Depth{away, nearest};
 }
 
-bool Rounding::hasIntruders(int lead) {
-    const std::vector<int> beside = facesBeside(lead);
+qx::Box Rounding::boxUnder(int lead) const {
     const auto boxOf = [](const auto* shape) {
-        return qx::Box(Point(zq_box(shape)->min), Point(zq_box(shape)->max));
+        const zq_mmbox& box = *zq_box(shape);
+        return qx::Box(Point(box.min), Point(box.max));
     };
     qx::Box around = boxOf(m_rounds.edges[lead].fillet.surface.get());
     for (size_t i = 0; i < m_tasks.size(); ++i)
         if (m_lead[i] == lead) around.include(boxOf(m_tasks[i].curve));
+    return around;
+}
+
+bool Rounding::hasIntruders(int lead) {
+    const std::vector<int> beside = facesBeside(lead);
+    const qx::Box around = boxUnder(lead);
     const auto isTaken = [&](const Point& place) {
         for (int other = 0; other < static_cast<int>(m_tasks.size()); ++other)
             if (other != lead && m_rounds.edges[other].fillet.surface &&
@@ -119,18 +127,20 @@ bool Rounding::meet(int lead, int other) const {
 }
 
 bool Rounding::liesOver(int lead, int other) const {
-    const zq_surface &fillet = *m_rounds.edges[other].fillet.surface,
-                     &own = *m_rounds.edges[lead].fillet.surface;
-    if (!zq_box_Xover(zq_box(&own), zq_box(&fillet), 3, m_tasks[lead].radius)) return false;
+    const zq_surface& fillet = *m_rounds.edges[other].fillet.surface;
+    const qx::Box around = boxUnder(lead);
     const std::vector<int> beside = facesBeside(lead);
-    constexpr int kPlaces = 16;
-    for (const double u : {fillet.u.start(), fillet.u.end()})
-        for (int i = 0; i <= kPlaces; ++i) {
-            const Point place =
-                nurbs::pointAt(fillet, u, std::lerp(fillet.v.start(), fillet.v.end(), double(i) / kPlaces));
-            const auto depth = depthUnder(lead, beside, place);
+    for (const double u : {fillet.u.start(), fillet.u.end()}) {
+        const ZqOwned<zq_spline> rim(zq_bs_srf_u(u, &fillet));
+        const double length = zq_crvd_fs_bs(rim.get(), rim->end(), reach());
+        // They may come near each other in one bend alone.
+        const int places = std::clamp(static_cast<int>(length / m_tasks[other].radius), 16, 256);
+        for (int i = 0; i <= places; ++i) {
+            const Point place = nurbs::pointAt(*rim, std::lerp(rim->start(), rim->end(), double(i) / places));
+            const auto depth = around.contains(place) ? depthUnder(lead, beside, place) : std::nullopt;
             if (depth && depth->toFillet > m_options.gap) return true;
         }
+    }
     return false;
 }
 

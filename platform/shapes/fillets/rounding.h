@@ -274,6 +274,8 @@ class Rounding {
     };
     /// Numbers of those that the fillet leans on, or that end at its edge, in their order.
     std::vector<int> facesBeside(int lead) const;
+    /// Around the fillet and its edges.
+    qx::Box boxUnder(int lead) const;
     /// Nothing for a place that stays, or is next to one.
     std::optional<Depth> depthUnder(int lead, std::span<const int> beside,
                                     const qxLinear::Point& place) const;
