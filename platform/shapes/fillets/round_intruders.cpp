@@ -117,12 +117,15 @@ bool Rounding::hasIntruders(int lead) {
 }
 
 bool Rounding::meet(int lead, int other) const {
-    for (size_t i = 0; i < m_tasks.size(); ++i)
-        for (size_t j = 0; j < m_tasks.size(); ++j)
-            if (m_lead[i] == lead && m_lead[j] == other)
+    const auto endsAt = [&](const Point& place) {
+        for (size_t i = 0; i < m_tasks.size(); ++i)
+            if (m_lead[i] == other)
                 for (const Point& end : m_courses[i].ends)
-                    for (const Point& its : m_courses[j].ends)
-                        if (distance(end, its) < reach()) return true;
+                    if (distance(end, place) < reach()) return true;
+        return false;
+    };
+    for (size_t i = 0; i < m_tasks.size(); ++i)
+        if (m_lead[i] == lead && std::ranges::any_of(m_courses[i].ends, endsAt)) return true;
     return false;
 }
 
@@ -148,8 +151,9 @@ std::vector<int> Rounding::withoutRoom() {
     const int count = static_cast<int>(m_tasks.size());
     const auto isThere = [&](int edge) { return m_rounds.edges[edge].fillet.surface != nullptr; };
     std::vector<std::vector<int>> sides(count);
+    std::vector<qx::Box> boxes(count);
     for (int i = 0; i < count; ++i)
-        if (isThere(i)) sides[i] = facesBeside(i);
+        if (isThere(i)) sides[i] = facesBeside(i), boxes[i] = boxUnder(i);
     // Else they end on each other at a sharp edge that is too short for both.
     const auto areSideBySide = [&](int a, int b) {
         return std::ranges::find_first_of(sides[a], sides[b]) != sides[a].end() ||
@@ -160,7 +164,8 @@ std::vector<int> Rounding::withoutRoom() {
     for (int i = 0; i < count; ++i) areOut[i] = isThere(i) && hasIntruders(i);
     for (int a = 0; a < count; ++a)
         for (int b = 0; b < a; ++b) {
-            if (!isThere(a) || !isThere(b) || areOut[a] || areOut[b] || meet(a, b) || !areSideBySide(a, b))
+            if (!isThere(a) || !isThere(b) || areOut[a] || areOut[b] || !boxes[a].overlaps(boxes[b]) ||
+                !areSideBySide(a, b) || meet(a, b))
                 continue;
             if (!liesOver(a, b) && !liesOver(b, a)) continue;
             areOut[m_tasks[b].radius > m_tasks[a].radius ? b : a] = true;
