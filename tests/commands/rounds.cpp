@@ -298,6 +298,17 @@ TEST_F(Rounds, RunRoundTheBendOfABracket) {
             << bend;
     }
 }
+/// A hole's corners lie in the way of the outer rim only as long as they are sharp.
+TEST_F(Rounds, RunRoundThinWallsWithRoundCorners) {
+    const double w = 240, d = 160, h = 30, t = 3, R = 13, r = 1, added = 1 - pi / 4;
+    const Outline foot = rectangle(0, 0, w, d, 0), floor = rectangle(t, t, w - t, d - t, t);
+    face({foot}), face({lifted(foot, h), lifted(floor, h - t)}), face({floor});
+    walls(foot, h), walls(floor, h - t);
+    uprights(foot, h, R), uprights(floor, h - t, R - t), rim(lifted(foot, h), r);
+    const double outer = w * d - 4 * added * R * R,
+                 inner = (w - 2 * t) * (d - 2 * t) - 4 * added * (R - t) * (R - t);
+    EXPECT_NEAR(run(), h * outer - (h - t) * inner - along(2 * (w + d) - (8 - 2 * pi) * R, r) + around(r), 5);
+}
 /// A tray whose walls are thinner than its uprights are round: there a sharp corner of its hole comes to the outer rim, or lies beyond it.
 struct ThinTray {
     static constexpr double w = 240, d = 160, h = 30, t = 3, r = 1, added = 1 - pi / 4;

@@ -17,10 +17,8 @@
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/offsets/calm_extension.h"
-#include "shapes/regions/uv_clip.h"
 
 using nurbs::pointAt;
 using qxLinear::Point;
