@@ -309,6 +309,120 @@ TEST_F(Rounds, RunRoundThinWallsWithRoundCorners) {
                  inner = (w - 2 * t) * (d - 2 * t) - 4 * added * (R - t) * (R - t);
     EXPECT_NEAR(run(), h * outer - (h - t) * inner - along(2 * (w + d) - (8 - 2 * pi) * R, r) + around(r), 5);
 }
+/// A tray whose walls are thinner than its uprights are round: there a sharp corner of its hole comes to the outer rim, or lies beyond it.
+struct ThinTray {
+    static constexpr double w = 240, d = 160, h = 30, t = 3, r = 1, added = 1 - pi / 4;
+    Outline foot = rectangle(0, 0, w, d, 0), floor = rectangle(t, t, w - t, d - t, t);
+    double R;
+
+    double volume(bool isOuterRound, bool hasRim) const {
+        const double outer = w * d - 4 * added * R * R * isOuterRound,
+                     inner = (w - 2 * t) * (d - 2 * t) - 4 * added * (R - t) * (R - t),
+                     rim = along(2 * (w + d) - (8 - 2 * pi) * R, r) - around(r);
+        return h * outer - (h - t) * inner - (hasRim ? rim : 0);
+    }
+    /// Of the flat ring round its opening, up to the rim's fillet.
+    double top(bool hasRim) const {
+        const double off = hasRim ? r : 0, outer = R - off, inner = R - t;
+        return (w - 2 * off) * (d - 2 * off) - (w - 2 * t) * (d - 2 * t) +
+               4 * added * (inner * inner - outer * outer);
+    }
+};
+class ThinTrays : public Rounds {
+ protected:
+    void draw(const ThinTray& its) {
+        faces.clear(), edges.clear();
+        face({its.foot}), face({lifted(its.foot, its.h), lifted(its.floor, its.h - its.t)}),
+            face({its.floor});
+        walls(its.foot, its.h), walls(its.floor, its.h - its.t);
+    }
+    void pickUprights(const ThinTray& its, bool outer, bool inner) {
+        if (outer) uprights(its.foot, its.h, its.R);
+        if (inner) uprights(its.floor, its.h - its.t, its.R - its.t);
+    }
+    /// Each line and arc of it on its own, once the uprights are round.
+    void pickRim(const ThinTray& its) {
+        const double up[] = {0, 0, 1}, R = its.R, z = its.h;
+        const Outline& foot = its.foot;
+        for (size_t i = 0; i < 4; ++i) {
+            const Place &a = foot[i], &b = foot[(i + 1) % 4];
+            const double length = std::hypot(b[0] - a[0], b[1] - a[1]), x = (b[0] - a[0]) / length,
+                         y = (b[1] - a[1]) / length;
+            const Place from{a[0] + R * x, a[1] + R * y, z}, to{b[0] - R * x, b[1] - R * y, z},
+                middle{to[0] - R * y, to[1] + R * x, z};
+            edge(from, to, its.r);
+            edge(zq_bs_carc_ang(middle.data(), up, R, to.data(), 0, pi / 2), its.r);
+        }
+    }
+    void goOn() {
+        faces.insert(faces.end(), round->fillets.begin(), round->fillets.end());
+        faces.insert(faces.end(), round->corners.begin(), round->corners.end());
+        edges.clear();
+    }
+    /// All that is flat at this height: what sticks out twice, to and fro, adds nothing to the volume.
+    double flatAt(double z) const {
+        double area = 0;
+        for (const auto& shell : shells())
+            zq_for_ring(shell->first, [&](const zq_face* face) {
+                const zq_mmbox& box = *zq_box(face->surface);
+                if (box.min[2] > z - 0.01) area += zq_mp_area_fac(face, 1e-9);
+            });
+        return area;
+    }
+    void expect(const ThinTray& its, double volume, bool isOuterRound, bool hasRim) const {
+        EXPECT_NEAR(volume, its.volume(isOuterRound, hasRim), 5);
+        EXPECT_NEAR(flatAt(its.h), its.top(hasRim), 0.5);
+    }
+};
+
+TEST_F(ThinTrays, AreRoundedAllAtOnceOrUprightsFirst) {
+    for (const double R : {6., 8., 10., 13.}) {
+        SCOPED_TRACE(R);
+        const ThinTray its{.R = R};
+        draw(its), pickUprights(its, true, true), rim(lifted(its.foot, its.h), its.r);
+        expect(its, run(), true, true);
+
+        draw(its), pickUprights(its, true, true);
+        expect(its, run(), true, false);
+        goOn(), pickRim(its);
+        expect(its, run(), true, true);
+
+        draw(its), pickUprights(its, false, true), run();
+        goOn(), pickUprights(its, true, false);
+        expect(its, run(), true, false);
+    }
+}
+/// Behind a cavity's sharp corner there is no room for a wide outer one, until that corner is round as well.
+TEST_F(ThinTrays, StaySharpOutsideWhereTheyWouldGoThroughTheirCavity) {
+    const ThinTray its{.R = 13};
+    draw(its), pickUprights(its, true, false);
+    EXPECT_NEAR(run(Round::HasNoRoom),
+                its.w * its.d * its.h - (its.w - 2 * its.t) * (its.d - 2 * its.t) * (its.h - its.t), 1);
+    MO_cmd_edit(round->command(), [&](BaseCommand& command) {
+        edges.clear(), pickUprights(its, false, true);
+        for (const auto& [edge, radius] : edges) static_cast<Round&>(command).addEdge(edge, radius);
+        return true;
+    });
+    MSG_send_update();
+    EXPECT_EQ(round->command()->status, 0);
+    expect(its, volume(), true, false);
+}
+/// Round a wide outer bend the outer rim comes to the inner one, beside a bend that is sharp.
+TEST_F(Rounds, LeaveOneOfTwoRimsSharpThatMeetInABend) {
+    const double t = 4, w = 30;
+    const Outline side{{0, 0, 0}, {60, 0, 0}, {60, 0, t}, {t, 0, t}, {t, 0, 40}, {0, 0, 40}};
+    Outline back = side;
+    for (Place& place : back) place[1] = w;
+    for (const double bend : {5., 9.}) {
+        faces.clear(), edges.clear();
+        face({side}), face({back});
+        for (size_t i = 0; i < side.size(); ++i)
+            face({{side[i], side[(i + 1) % side.size()], back[(i + 1) % side.size()], back[i]}});
+        edge(side[0], back[0], bend);
+        for (const int i : {0, 2, 3, 5}) edge(side[i], side[(i + 1) % side.size()], 1);
+        EXPECT_GT(run(bend > 5 ? Round::HasNoRoom : 0), 0) << bend;
+    }
+}
 /// The rims are wider than the walls between them.
 TEST_F(Rounds, LeaveOutThoseInTheWay) {
     const Outline foot = rectangle(0, 0, 100, 60, 0);

@@ -145,8 +145,10 @@ std::vector<Rounding::CutCorner> Rounding::cutCornersOf(const zq_boundary& hole)
     return cut;
 }
 
-bool Rounding::takesHoles(const Strip& strip) const {
-    const zq_face& face = **std::ranges::find(m_faces, strip.face, &zq_face::surface);
+bool Rounding::takesHoles(const Strip& strip) {
+    const int number =
+        static_cast<int>(std::ranges::find(m_faces, strip.face, &zq_face::surface) - m_faces.begin());
+    const zq_face& face = *m_faces[number];
     const zq_mmbox& edge = *zq_box(m_tasks[strip.edge].curve);
     const auto isNear = [&](const Point& place) {
         for (int c = 0; c < 3; ++c)
@@ -176,7 +178,7 @@ bool Rounding::takesHoles(const Strip& strip) const {
                 Point place;
                 takesOne =
                     curve.at(std::lerp(curve.start(), curve.end(), double(i) / kPlaces), uv, place.data()) &&
-                    !isCutOff(place) && takesPlace(place);
+                    !isCutOff(place) && takesPlace(place) && !runsOnAt(number, place);
             }
         });
     });

@@ -17,10 +17,8 @@
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/offsets/calm_extension.h"
-#include "shapes/regions/uv_clip.h"
 
 using nurbs::pointAt;
 using qxLinear::Point;
@@ -39,33 +37,6 @@ bool leansOn(const SurfaceFillet& fillet, const zq_face& face) {
     return std::ranges::any_of(fillet.contacts, [&](const auto& contacts) {
         return std::ranges::find(contacts, face.surface, &FilletContact::surface) != contacts.end();
     });
-}
-
-/// Within the tolerances, with its normals.
-bool liesOn(const zq_surface& patch, const zq_surface& ground, const FilletOptions& options) {
-    for (const double u : {0.1, 0.5, 0.9})
-        for (const double v : {0.1, 0.5, 0.9}) {
-            double P[3], Q[3], own[3], its[3], uv[2];
-            if (zq_eval2_0normal(std::lerp(patch.u.start(), patch.u.end(), u),
-                                 std::lerp(patch.v.start(), patch.v.end(), v), &patch, P, own) != 0 ||
-                zq_cls_pt_srf(&ground, P, uv) != 1 || zq_eval2_0normal(uv[0], uv[1], &ground, Q, its) != 0 ||
-                distance(Point(P), Point(Q)) > options.gap / 2 ||
-                cross(Vector(own), Vector(its)).length() > options.angle / 2)
-                return false;
-        }
-    return true;
-}
-
-/// The surface may end before.
-bool reaches(const zq_surface& ground, const zq_spline& line, double within) {
-    for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
-        double P[3], Q[3], uv[2];
-        if (zq_eval_bs_0(std::lerp(line.start(), line.end(), share), &line, P) != 0 ||
-            zq_cls_pt_srf(&ground, P, uv) != 1 || zq_eval2_0(uv[0], uv[1], &ground, Q) != 0 ||
-            distance(Point(P), Point(Q)) > within)
-            return false;
-    }
-    return true;
 }
 
 /// How they leave a corner, with length 1.
@@ -353,7 +324,10 @@ void Rounding::drawCaps(size_t number) {
             if (left) addCap(edge, *cap.face, *left, cap.corner);
             continue;
         }
-        closeEnd(edge, cap, *section);
+        if (passesHole(cap, middle, within))
+            addCapBesideHole(edge, cap, *section);
+        else
+            closeEnd(edge, cap, *section);
     }
 }
 
@@ -385,24 +359,6 @@ void Rounding::closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& sec
         edge.caps.push_back(std::move(end));
     }
     if (ways[0] && ways[1]) addPatch(*cap.face, section, *ways[1], *ways[0], cap.corner);
-}
-
-void Rounding::addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& end,
-                      const Point& corner) const {
-    const zq_surface& ground = *face.surface;
-    zq_spline* line = nullptr;
-    if (rma_pullback(&ground, &end, end.start(), nullptr, nullptr, end.end(), nullptr, nullptr, m_options.gap,
-                     0, &line) != 0)
-        return;
-    RoundCap cap{&ground, ZqOwned<zq_spline>(line), {}};
-    const Point middle = pointAt(end, std::midpoint(end.start(), end.end()));
-    Vector away = middle - corner;
-    const double far =
-        0.1 * std::min(away.length(), distance(pointAt(end, end.start()), pointAt(end, end.end())));
-    double uv[2];
-    if (!away.normalize() || zq_cls_pt_srf(&ground, (middle + far * away).data(), uv) != 1) return;
-    cap.behind = {uv[0], uv[1]};
-    edge.caps.push_back(std::move(cap));
 }
 
 void Rounding::endWider(Rounds::Corner& corner, const Mitre& mitre) {
@@ -456,81 +412,4 @@ void Rounding::endWider(Rounds::Corner& corner, const Mitre& mitre) {
     if (!nurbs::CurveSearch(rim.get()).closest(P, near)) return;
     const ZqOwned<zq_spline> part(zq_bs_trim(std::min(near.t, v), std::max(near.t, v), rim.get()));
     if (edge && part) addPatch(**face, line, *edge, *part, onEdge);
-}
-
-void Rounding::addPatch(const zq_face& face, const zq_spline& line, const Point& corner) {
-    double ends[2][3];
-    zq_eval_bs_0(line.start(), &line, ends[0]), zq_eval_bs_0(line.end(), &line, ends[1]);
-    const auto before = MS_border_between(face, corner, Point(ends[0]), reach()),
-               after = MS_border_between(face, Point(ends[1]), corner, reach());
-    if (before && after) addPatch(face, line, *after, *before, corner);
-}
-
-void Rounding::addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after,
-                        const zq_spline& before, const Point& corner) {
-    const ZqOwned<zq_surface> patch(zq_srf_4bs(&line, &after, &before, nullptr));
-    if (!patch || liesOn(*patch, *face.surface, m_options)) {
-        if (patch) m_rounds.patches.emplace_back(zq_face_srf(patch.get()));
-        return;
-    }
-    std::vector<ZqOwned<zq_spline>> owned;
-    std::vector<const zq_spline*> lines;
-    for (const zq_spline* side : {&line, &after, &before}) {
-        zq_spline* drawn = nullptr;
-        if (reaches(*face.surface, *side, reach()) &&
-            rma_pullback(face.surface, side, side->start(), nullptr, nullptr, side->end(), nullptr, nullptr,
-                         m_options.gap / 4, 0, &drawn) == 0)
-            lines.push_back(owned.emplace_back(drawn).get());
-    }
-    double middle[3], uv[2];
-    zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, middle);
-    const Point inside = corner + 0.5 * (Point(middle) - corner);
-    const ZqOwnedFaces whole(zq_face_srf(face.surface));
-    if (lines.size() == 3 && zq_cls_pt_srf(face.surface, inside.data(), uv) == 1) {
-        std::vector<UvRegion> regions = MO_uv_regions(whole.get(), lines, reach());
-        const std::pair place(uv[0], uv[1]);
-        for (UvRegion& region : regions)
-            if (regions.size() > 1 && !MO_uv_region_points(region, std::span(&place, 1)).empty()) {
-                m_rounds.patches.push_back(std::move(region));
-                return;
-            }
-    }
-    m_rounds.patches.emplace_back(zq_face_srf(patch.get()));
-}
-
-void Rounding::closeNotches(Rounds::Edge& edge) {
-    for (const int side : {0, 1}) {
-        std::vector<FilletContact> pieces;
-        for (FilletContact& contact : edge.fillet.contacts[side]) {
-            const auto face = std::ranges::find(m_faces, contact.surface, &zq_face::surface);
-            const auto stretches = face == m_faces.end() || !(*face)->outer
-                                       ? std::vector<CurveStretch>()
-                                       : MO_uv_stretches_in_face(contact.line.get(), *face);
-            if (stretches.size() < 2) {
-                pieces.push_back(std::move(contact));
-                continue;
-            }
-            for (size_t i = 0; i < stretches.size(); ++i) {
-                const auto& [from, to] = stretches[i];
-                pieces.push_back({contact.face, contact.surface,
-                                  ZqOwned<zq_spline>(zq_bs_trim(from, to, contact.line.get()))});
-                if (i > 0) closeNotch(**face, contact, stretches[i - 1].to, from);
-            }
-        }
-        edge.fillet.contacts[side] = std::move(pieces);
-    }
-}
-
-void Rounding::closeNotch(const zq_face& face, const FilletContact& contact, double from, double to) {
-    const ZqOwned<zq_spline> part(zq_bs_trim(from, to, contact.line.get()));
-    const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(part.get(), face.surface, m_options.gap / 4));
-    if (!drawn) return;
-    const zq_spline& line = *drawn->first;
-    double P[3];
-    zq_eval_bs_0(std::midpoint(line.start(), line.end()), &line, P);
-    const Point* corner = nullptr;
-    for (const RoundCourse& course : m_courses)
-        for (const Point& end : course.ends)
-            if (!corner || distance(end, Point(P)) < distance(*corner, Point(P))) corner = &end;
-    addPatch(face, line, *corner);
 }

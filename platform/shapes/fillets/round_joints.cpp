@@ -12,11 +12,13 @@
 using qxLinear::Point;
 using qxLinear::Vector;
 
-std::vector<std::vector<Rounding::Neighbour>> Rounding::smoothNeighbours() const {
+const std::vector<std::vector<Rounding::Neighbour>>& Rounding::smoothNeighbours() {
+    if (!m_neighbours.empty()) return m_neighbours;
     std::vector<ZqOwnedFaces> copies;
     std::vector<zq_face*> all;
     for (const zq_face* face : m_faces) all.push_back(copies.emplace_back(zq_copy(face)).get());
-    std::vector<std::vector<Neighbour>> found(m_faces.size());
+    auto& found = m_neighbours;
+    found.resize(m_faces.size());
     for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(all, reach())) {
         int faces[2];
         Vector normals[2];
@@ -33,39 +35,115 @@ std::vector<std::vector<Rounding::Neighbour>> Rounding::smoothNeighbours() const
         if (!isThere || faces[0] == faces[1] ||
             cross(normals[0], normals[1]).length() > kAlike * m_options.angle)
             continue;
-        const bool isTurned = dot(normals[0], normals[1]) < 0;
-        for (const int i : {0, 1})
-            if (std::ranges::find(found[faces[i]], faces[1 - i], &Neighbour::face) == found[faces[i]].end())
-                found[faces[i]].push_back({faces[1 - i], isTurned});
+        const bool isKnown =
+            std::ranges::find(found[faces[0]], faces[1], &Neighbour::face) != found[faces[0]].end();
+        if (isKnown) continue;
+        const zq_surface &a = *m_faces[faces[0]]->surface, &b = *m_faces[faces[1]]->surface;
+        const bool isTurned = dot(normals[0], normals[1]) < 0, isPart = liesOn(a, b) || liesOn(b, a);
+        for (const int i : {0, 1}) found[faces[i]].push_back({faces[1 - i], isTurned, isPart});
     }
     return found;
 }
 
+bool Rounding::runsOnAt(int face, const Point& place, bool intoParts) {
+    return std::ranges::any_of(smoothNeighbours()[face], [&](const Neighbour& next) {
+        return (next.isPart || !intoParts) && placeOn(*m_faces[next.face], place).has_value();
+    });
+}
+
+void Rounding::findGrounds() {
+    std::vector<RoundCourse::Ground> grounds;
+    for (int face = 0; face < static_cast<int>(m_faces.size()); ++face) grounds.push_back({face, false});
+    const auto join = [&](int a, int b) {
+        if (grounds[a].face == grounds[b].face) return;
+        const auto& next = smoothNeighbours()[a];
+        const auto found = std::ranges::find(next, b, &Neighbour::face);
+        if (found == next.end() || !found->isPart) return;
+        const bool isTurned = (grounds[a].isBehind != grounds[b].isBehind) != found->isTurned;
+        const int from = std::max(grounds[a].face, grounds[b].face),
+                  to = std::min(grounds[a].face, grounds[b].face);
+        for (RoundCourse::Ground& ground : grounds)
+            if (ground.face == from) ground = {to, ground.isBehind != isTurned};
+    };
+    const auto goOn = [&](const RoundCourse& a, const RoundCourse& b) {
+        for (const int end : {0, 1})
+            for (const int other : {0, 1})
+                if (distance(a.ends[end], b.ends[other]) < reach() &&
+                    dot(a.out[end], b.out[other]) < qxLinear::degreeTol - 1)
+                    return true;
+        return false;
+    };
+    for (const RoundCourse& a : m_courses)
+        for (const RoundCourse& b : m_courses) {
+            if (&a == &b) break;
+            if (!a.hasCorners || !b.hasCorners || !goOn(a, b)) continue;
+            for (const int i : {0, 1})
+                for (const int j : {0, 1})
+                    if (a.faces[i] == b.faces[j]) join(a.faces[1 - i], b.faces[1 - j]);
+        }
+    for (RoundCourse& course : m_courses)
+        for (const int i : {0, 1}) {
+            const RoundCourse::Ground& ground = grounds[course.faces[i]];
+            course.grounds[i] = {ground.face, ground.isBehind != course.isInside[i]};
+        }
+}
+
+bool Rounding::rollOverJoint(int edge, int side, Ahead ahead) {
+    const int face = m_courses[edge].faces[side];
+    const RoundRun run{{{edge, false, -1, {}}}, false};
+    Ground ground = groundOf(run, Ground::Faces::AsTheyAre);
+    std::vector<SideFace>& own = ground.sides[side];
+    const size_t count = own.size();
+    for (const auto& [next, isTurned, isPart] : smoothNeighbours()[face])
+        if (next != m_courses[edge].faces[1 - side] && (isPart || ahead != Ahead::Parts))
+            own.push_back(
+                {m_faces[next]->surface, m_faces[next], m_courses[edge].isInside[side] != isTurned});
+    if (own.size() == count) return false;
+    if (ahead == Ahead::AllButOwn) own.erase(own.begin(), own.begin() + count);
+    if (!rollOn(ground, run, 0)) return false;
+    m_rolledOver.push_back(face);
+    return true;
+}
+
+bool Rounding::stopsAtJoint(int edge, int side) {
+    const RoundCourse& course = m_courses[edge];
+    const SurfaceFillet& fillet = m_rounds.edges[edge].fillet;
+    const zq_surface* const face = m_faces[course.faces[side]]->surface;
+    for (const auto& contacts : fillet.contacts)
+        for (const FilletContact& contact : contacts)
+            for (const bool atEnd : {false, true}) {
+                double uv[3], P[3];
+                if (contact.surface != face ||
+                    zq_eval_bs_0(atEnd ? contact.line->end() : contact.line->start(), contact.line.get(),
+                                 uv) != 0 ||
+                    zq_eval2_0(uv[0], uv[1], face, P) != 0)
+                    continue;
+                const int end = distance(course.ends[1], Point(P)) < distance(course.ends[0], Point(P));
+                if (dot(course.ends[end] - Point(P), course.out[end]) > reach() &&
+                    runsOnAt(course.faces[side], Point(P), true))
+                    return true;
+            }
+    return false;
+}
+
 void Rounding::rollOverJoints() {
-    std::vector<std::vector<Neighbour>> neighbours;
     for (int edge = 0; edge < static_cast<int>(m_tasks.size()); ++edge) {
         Rounds::Edge& own = m_rounds.edges[edge];
-        if (own.status != RoundStatus::HasNoRoom || m_leftOut[edge] || !m_courses[edge].hasCorners) continue;
-        if (neighbours.empty()) neighbours = smoothNeighbours();
-        const RoundRun run{{{edge, false, -1, {}}}, false};
-        for (const int side : {0, 1})                   // with both it would run on along others' edges
-            for (const bool withOwn : {true, false}) {  // all of it may lie under the fillet
-                if (own.status != RoundStatus::HasNoRoom) break;
-                const int face = m_courses[edge].faces[side];
-                Ground ground = groundOf(run, Ground::Faces::AsTheyAre);
-                const size_t count = ground.sides[side].size();
-                for (const auto& [next, isTurned] : neighbours[face])
-                    if (next != m_courses[edge].faces[1 - side])
-                        ground.sides[side].push_back({m_faces[next]->surface, m_faces[next],
-                                                      m_courses[edge].isInside[side] != isTurned});
-                if (ground.sides[side].size() == count) continue;
-                if (!withOwn)
-                    ground.sides[side].erase(ground.sides[side].begin(), ground.sides[side].begin() + count);
-                own.status = RoundStatus::Done;
-                if (rollOn(ground, run, 0))
-                    m_rolledOver.push_back(face);
+        if (m_leftOut[edge] || !m_courses[edge].hasCorners) continue;
+        for (const int side : {0, 1}) {  // with both it would run on along others' edges
+            if (own.status == RoundStatus::Done && own.fillet.surface && !isAlongSeveral(edge) &&
+                stopsAtJoint(edge, side)) {
+                SurfaceFillet before = std::move(own.fillet);
+                if (rollOverJoint(edge, side, Ahead::Parts))
+                    m_extends[edge] = false;
                 else
-                    own.status = RoundStatus::HasNoRoom;
+                    own.fillet = std::move(before), own.status = RoundStatus::Done;
             }
+            for (const Ahead ahead : {Ahead::All, Ahead::AllButOwn}) {  // all of it may lie under the fillet
+                if (own.status != RoundStatus::HasNoRoom) break;
+                own.status = RoundStatus::Done;
+                if (!rollOverJoint(edge, side, ahead)) own.status = RoundStatus::HasNoRoom;
+            }
+        }
     }
 }

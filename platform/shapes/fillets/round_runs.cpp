@@ -65,9 +65,9 @@ bool goesOn(std::span<const RoundCourse> edges, const Corner& corner) {
     if (corner.ends.size() != 2) return false;
     const End &first = corner.ends[0], &second = corner.ends[1];
     const RoundCourse &a = edges[first.edge], &b = edges[second.edge];
-    const bool isTurned = a.faces[0] != b.faces[0];
-    return first.edge != second.edge && a.faces[0] == b.faces[isTurned] && a.faces[1] == b.faces[!isTurned] &&
-           a.isInside[0] == b.isInside[isTurned] && a.isInside[1] == b.isInside[!isTurned] &&
+    const bool isTurned = a.grounds[0] != b.grounds[0];
+    return first.edge != second.edge && a.grounds[0] == b.grounds[isTurned] &&
+           a.grounds[1] == b.grounds[!isTurned] &&
            dot(a.out[first.atEnd], b.out[second.atEnd]) < qxLinear::degreeTol - 1;
 }
 

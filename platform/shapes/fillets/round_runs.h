@@ -10,8 +10,15 @@
 
 /// An edge as its corners see it.
 struct RoundCourse {
+    /// What a ball leans on.
+    struct Ground {
+        int face;       ///< the first of those that are parts of one, as a lid and what was added to it
+        bool isBehind;  ///< the ball is
+        bool operator==(const Ground&) const = default;
+    };
     int faces[2] = {0, 0};
     bool isInside[2] = {};  ///< its ball lies behind the face
+    Ground grounds[2] = {};
     qxLinear::Point ends[2];
     qxLinear::Vector out[2];  ///< how the edge leads out of each, of length 1
     double radius = 0;        ///< 0 where it varies

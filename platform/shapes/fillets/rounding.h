@@ -111,11 +111,20 @@ class Rounding {
     struct Neighbour {
         int face;
         bool isTurned;  ///< its normals point to the other side
+        bool isPart;    ///< one surface goes on there, as that of a lid and what was added to it
     };
-    /// Of each face, those into which it runs on smoothly.
-    std::vector<std::vector<Neighbour>> smoothNeighbours() const;
-    /// Edges beside faces that have no room for the ball get their fillets on what goes on behind these.
+    /// Of each face, those into which it runs on smoothly. Found when first asked for.
+    const std::vector<std::vector<Neighbour>>& smoothNeighbours();
+    /// Along an edge that goes on smoothly, a face may end where another part of the same one begins.
+    void findGrounds();
+    /// One of the face's neighbours is there, as what fills the corner of its hole.
+    bool runsOnAt(int face, const qxLinear::Point& place, bool intoParts = false);
+    /// Edges beside faces that have no room for the ball, or not all along, get their fillets on what goes on behind these.
     void rollOverJoints();
+    enum class Ahead { Parts, All, AllButOwn };
+    bool rollOverJoint(int edge, int side, Ahead ahead);
+    /// The fillet ends before its edge does, where the ball leaves the face on that side for the next part of it.
+    bool stopsAtJoint(int edge, int side);
 
     // ---- Where fillets meet: round_corners.cpp
 
@@ -138,7 +147,7 @@ class Rounding {
     };
     std::vector<CutCorner> cutCornersOf(const zq_boundary& hole) const;
     /// A hole in the face lies where the fillet takes it away.
-    bool takesHoles(const Strip& strip) const;
+    bool takesHoles(const Strip& strip);
     /// Those that would run over holes. Of two that lie over each other on a face the wider one has no room, or the later one.
     void dropThoseInTheWay();
     void dropFillet(int lead);
@@ -228,6 +237,56 @@ class Rounding {
     /// Places in the middle of borders on which fillets, corners and patches don't meet.
     std::vector<qxLinear::Point> looseBorders() const;
 
+    // ---- What faces lack, and others take of that: round_patches.cpp
+
+    /// Where a line that cuts a face passes over what the face lacks. Patches end there as well.
+    struct Overhang {
+        const zq_surface* ground;
+        ZqOwned<zq_spline> line;  ///< in space
+        qxLinear::Point corner;   ///< on the side that goes
+    };
+    /// The cap is there in the fillet's corner, and not where the fillet ends, as the rim of a thin tray.
+    bool passesHole(const Cap& cap, const qxLinear::Point& place, double within) const;
+    void addCapBesideHole(Rounds::Edge& edge, const Cap& cap, const zq_spline& end);
+    /// A line in space, on the face.
+    void addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& end,
+                const qxLinear::Point& corner) const;
+    /// Where a fillet passes beyond the corner of a face, that takes a patch, and its line on the face is in pieces.
+    void closeNotches(Rounds::Edge& edge);
+    void closeNotch(const zq_face& face, const FilletContact& contact, const zq_surface& fillet, int side,
+                    double from, double to);
+    /// Within the tolerances, with its normals.
+    bool liesOn(const zq_surface& patch, const zq_surface& ground) const;
+    /// Between a line and the corner of a face that it passes.
+    void addPatch(const zq_face& face, const zq_spline& line, const qxLinear::Point& corner);
+    /// What the face lacks between the line and two others that meet in the corner: where it is bent, a piece of its own surface.
+    void addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after, const zq_spline& before,
+                  const qxLinear::Point& corner);
+    void keepPatch(const zq_face& face, ZqOwnedFaces patch);
+    void cutPatches();
+    void cutPatch(ZqOwnedFaces& patch, const Overhang& over) const;
+
+    // ---- What else lies where they are to be: round_intruders.cpp
+
+    /// Of a place between a fillet and its edge.
+    struct Depth {
+        double toFillet, toFaces;
+    };
+    /// Numbers of those that the fillet leans on, or that end at its edge, in their order.
+    std::vector<int> facesBeside(int lead) const;
+    /// Around the fillet and its edges.
+    qx::Box boxUnder(int lead) const;
+    /// Nothing for a place that stays, or is next to one.
+    std::optional<Depth> depthUnder(int lead, std::span<const int> beside,
+                                    const qxLinear::Point& place) const;
+    /// Another face of the body has an edge there, and no other fillet rounds that.
+    bool hasIntruders(int lead);
+    bool meet(int lead, int other) const;
+    /// It would take away the place where the other one is.
+    bool liesOver(int lead, int other) const;
+    /// Fillets that have intruders, and of two that lie over each other the wider one, or the later one.
+    std::vector<int> withoutRoom();
+
     // ---- Where one ends without another: round_ends.cpp
 
     /// Nothing where both sides go on beyond the corner. `faces`: those that have it. `out`: along the edge.
@@ -247,9 +306,6 @@ class Rounding {
     double wayBeyond(size_t fillet) const;
     /// What the fillet takes from the faces that it ends on, or adds to them at edges that lie inside.
     void drawCaps(size_t edge);
-    /// A line in space, on the face.
-    void addCap(Rounds::Edge& edge, const zq_face& face, const zq_spline& end,
-                const qxLinear::Point& corner) const;
     /// The fillet ends beside a face. What closes it there goes on from that, and may end inside one of those that the fillet leans on.
     void closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& section);
 
@@ -263,14 +319,6 @@ class Rounding {
     /// What is left of a fillet behind lines across it.
     void keepBehind(Rounds::Edge& edge, std::span<const zq_spline* const> lines, bool atStart) const;
 
-    /// Where a fillet passes beyond the corner of a face, that takes a patch, and its line on the face is in pieces.
-    void closeNotches(Rounds::Edge& edge);
-    void closeNotch(const zq_face& face, const FilletContact& contact, double from, double to);
-    /// Between a line and the corner of a face that it passes.
-    void addPatch(const zq_face& face, const zq_spline& line, const qxLinear::Point& corner);
-    /// What the face lacks between the line and two others that meet in the corner: where it is bent, a piece of its own surface.
-    void addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after, const zq_spline& before,
-                  const qxLinear::Point& corner);
     /// Parameters of the face's place next to a point. Nothing for one that is farther away than the reach, or outside.
     std::optional<std::array<double, 2>> placeOn(const zq_face& face, const qxLinear::Point& point) const {
         return placeOn(face, point, reach());
@@ -314,4 +362,7 @@ class Rounding {
         m_closedApart;  ///< fillets, and whether it is their start that ends in a ball or on a ledge
     std::vector<Ledge> m_ledges;
     std::vector<Tail> m_tails;
+    std::vector<std::vector<Neighbour>> m_neighbours;  ///< of each face, once they are known
+    std::vector<const zq_surface*> m_patched;          ///< of each patch: the face that it is added to
+    std::vector<Overhang> m_overhangs;
 };

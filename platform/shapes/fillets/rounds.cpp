@@ -47,23 +47,26 @@ std::optional<Rim> rimAt(const zq_face& face, const Point& place, const Vector& 
     const double wide = size[0] * size[0] * E, high = size[1] * size[1] * G;
     constexpr double kFlat = 1e-8;  // at poles, and where two borders touch, there is no telling how it lies
     if (!(D > kFlat * E * G) || std::min(wide, high) <= kFlat * std::max(wide, high)) return std::nullopt;
-    const double step = 1e-3 / std::max(std::abs(move[0]) / size[0], std::abs(move[1]) / size[1]),
+    const double whole = 1 / std::max(std::abs(move[0]) / size[0], std::abs(move[1]) / size[1]),
                  onSeam = 1e-6 * std::min(size[0], size[1]);  // the face doesn't end there
     const nurbs::Region region(&face);
-    const auto isOn = [&](double sign) {
+    const auto isOn = [&](double step) {
         const auto isIn = [](double& t, const zq_surface::Direction& d) {
             const double period = d.end() - d.start();
             if (d.form == ZQ_FORM_OPEN) return t >= d.start() && t <= d.end();
             t -= period * std::floor((t - d.start()) / period);  // beyond a seam the surface goes on
             return true;
         };
-        double u = uv[0] + sign * step * move[0], v = uv[1] + sign * step * move[1];
+        double u = uv[0] + step * move[0], v = uv[1] + step * move[1];
         return isIn(u, s.u) && isIn(v, s.v) && region.contains(u, v, onSeam);
     };
-    const bool ahead = isOn(1), behind = isOn(-1);
-    if (ahead == behind) return std::nullopt;
-    if (behind) rim.inwards = -rim.inwards;
-    return rim;
+    for (const double share : {1e-3, 1e-4, 1e-5}) {  // the face may be narrow there
+        const bool ahead = isOn(share * whole), behind = isOn(-share * whole);
+        if (ahead == behind) continue;
+        if (behind) rim.inwards = -rim.inwards;
+        return rim;
+    }
+    return std::nullopt;
 }
 
 /// It comes back smoothly to where it began.
@@ -171,6 +174,7 @@ Rounds Rounding::run() {
         m_lead.push_back(static_cast<int>(i));
         std::ranges::copy(m_courses[i].isInside, m_rounds.edges[i].isInside);
     }
+    findGrounds();
     m_runs = MS_round_runs(m_courses, reach());
     m_states.resize(m_runs.size(), State::Waiting);
     std::vector<qx::Box> boxes;
@@ -209,6 +213,7 @@ Rounds Rounding::run() {
             m_wholes[i] = std::exchange(fillet, ZqOwned<zq_surface>(zq_copy(fillet.get())));
     std::vector<char> isCut(m_tasks.size());
     qxUtil::parallelFor(m_tasks.size(), 1, [&](size_t i) { isCut[i] = cut(i), closeTips(i); });
+    for (const int lead : withoutRoom()) isCut[lead] = false;
     for (size_t i = 0; i < m_tasks.size(); ++i)
         if (!isCut[m_lead[i]]) m_failed.push_back(static_cast<int>(i));
     if (!m_failed.empty()) return {};
@@ -219,6 +224,7 @@ Rounds Rounding::run() {
         if (m_mitres[i] && m_mitres[i]->wider >= 0) endWider(m_rounds.corners[i], *m_mitres[i]);
     for (size_t i = 0; i < m_tasks.size(); ++i) drawCaps(i);
     closeLedges();
+    cutPatches();
     qxUtil::parallelFor(m_rounds.corners.size(), 1, [&](size_t i) { fill(m_rounds.corners[i]); });
     for (Rounds::Corner& corner : m_rounds.corners) tellIfOpen(corner);
     for (size_t i = 0; i < m_tasks.size(); ++i)
@@ -475,9 +481,18 @@ Rounding::Ground Rounding::groundOf(const RoundRun& run, Ground::Faces which) co
     }
     for (size_t i = 0; i < run.steps.size(); ++i) {
         const RoundRun::Step& step = run.steps[i];
-        if (step.odd < 0) continue;
         const int next = run.steps[(i + 1) % run.steps.size()].edge;
         const int* faces = m_courses[next].faces;
+        if (step.odd < 0) {
+            if (i + 1 == run.steps.size() && !run.isClosed) break;
+            const RoundCourse &here = m_courses[step.edge], &there = m_courses[next];
+            for (const int side : {0, 1}) {
+                const int on = there.grounds[1] == here.grounds[here.faces[1] == at[side]];
+                addFace(run, next, on, ground, side, which);
+                at[side] = faces[on];
+            }
+            continue;
+        }
         const int left = at[0] == faces[0] || at[0] == faces[1] ? 1 : 0;  // the other one goes on
         const int there = faces[0] == at[1 - left] ? 1 : 0;
         const SurfaceFillet& odd = filletOf(step.odd);

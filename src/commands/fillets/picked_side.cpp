@@ -33,17 +33,21 @@ using qxLinear::Vector;
 
 namespace {
 
-/// The faces of one surface, cut at its edges of more than an angle.
+/// The faces of one surface, cut at its edges of more than an angle. Each gets a surface of its own, by which it is known.
 ZqOwnedFaces partedAtEdges(ZqOwnedFaces faces, double angle) {
     const zq_surface& surface = *faces->surface;
     const std::vector<double> edges[] = {MS_cuts_between_parts(surface, false, angle),
                                          MS_cuts_between_parts(surface, true, angle)};
-    if (edges[0].empty() && edges[1].empty()) return faces;
     zq_face* parts = nullptr;
+    const auto addWithOwnSurface = [&](const zq_face* face) { zq_join_ring(parts, zq_face_copy(face)); };
+    if (edges[0].empty() && edges[1].empty()) {
+        zq_for_ring(faces.get(), addWithOwnSurface);
+        return ZqOwnedFaces(parts);
+    }
     for (SurfacePiece& piece : MS_cut_along_lines(surface, faces->outer ? faces.get() : nullptr, edges)) {
         if (!piece.faces) piece.faces.reset(zq_face_srf(piece.surface.get()));
         TR_setFaceSurface(piece.faces.get(), piece.surface.get());
-        zq_for_ring(piece.faces.get(), [&](const zq_face* face) { zq_join_ring(parts, zq_face_copy(face)); });
+        zq_for_ring(piece.faces.get(), addWithOwnSurface);
     }
     return ZqOwnedFaces(parts);
 }
