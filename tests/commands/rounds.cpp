@@ -1447,6 +1447,30 @@ TEST_F(Trays, HaveTheSameFilletWhereverTheirFloorEnds) {
     }
 }
 
+/// The outer rim's fillet ends just where the walls' old corner inside was.
+TEST_F(Trays, KeepTheirThinRimsWhileTheirRadiiChange) {
+    constexpr double kThick = 3, kHeight = 30, kOuter = 8;
+    const Outline foot = rectangle(0, 0, 240, 160, 0),
+                  floor = rectangle(kThick, kThick, 240 - kThick, 160 - kThick, kThick);
+    const Outline rims[] = {lifted(foot, kHeight), lifted(floor, kHeight - kThick)};
+    face({foot}), face({rims[0], rims[1]}), face({floor});
+    walls(foot, kHeight), walls(floor, kHeight - kThick);
+    uprights(foot, kHeight, kOuter), uprights(floor, kHeight - kThick, kOuter - kThick);
+    for (const Outline& its : rims) rim(its, 1);
+    const double before = run();
+    EXPECT_GT(before, 0);
+    for (const double factor : {0.8, 1 / 0.8}) {
+        MO_cmd_edit(round->command(), [=](BaseCommand& command) {
+            for (RoundedEdge& edge : static_cast<Round&>(command).edges)
+                for (MO_ValueLaw::Sample& sample : edge.radius.samples) sample.value *= factor;
+            return true;
+        });
+        MSG_send_update();
+        EXPECT_EQ(round->command()->status, 0);
+    }
+    EXPECT_NEAR(volume(), before, 0.1);
+}
+
 /// Fillets touch their sides within the tolerances, and offsets as far away as that don't come together exactly. They are there, and the status
 /// says that they are off.
 TEST_F(Trays, CanBeMadeThickAtAnySize) {

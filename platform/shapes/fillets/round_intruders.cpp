@@ -81,10 +81,16 @@ qx::Box Rounding::boxUnder(int lead) const {
 bool Rounding::hasIntruders(int lead) {
     const std::vector<int> beside = facesBeside(lead);
     const qx::Box around = boxUnder(lead);
+    // Edges that are rounded themselves go, also where a corner takes over from their fillet.
+    const auto isRounded = [&](int edge, const Point& place) {
+        nurbs::CurvePoint near;
+        return m_lead[edge] != lead && m_rounds.edges[m_lead[edge]].fillet.surface &&
+               nurbs::CurveSearch(m_tasks[edge].curve).closest(place.data(), near, reach());
+    };
     const auto isTaken = [&](const Point& place) {
         for (int other = 0; other < static_cast<int>(m_tasks.size()); ++other)
-            if (other != lead && m_rounds.edges[other].fillet.surface &&
-                depthUnder(other, facesBeside(other), place))
+            if (isRounded(other, place) || (other != lead && m_rounds.edges[other].fillet.surface &&
+                                            depthUnder(other, facesBeside(other), place)))
                 return true;
         return false;
     };

@@ -139,13 +139,14 @@ std::vector<Pieces> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
 /// apart, as on both sides of a plate.
 void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& ends) {
     const auto isCut = [](const Piece& piece) { return MO_cos_is_trim_boundary(piece.curve); };
-    const auto isUsers = [trims = DAG_get_trim_face(surface)](uint32_t stage) {
-        const TrimStage* const its = MO_trim_record_stage(trims, static_cast<int>(stage) + 1);
-        return its && its->owner == 0;
+    // Commands end surfaces along lines of their own, which may meet the window's beside a corner or a border.
+    const auto isUsers = [trims = DAG_get_trim_face(surface)](const MO_Curve_on_Surface* curve) {
+        const TrimStage* const its = MO_trim_record_stage(trims, static_cast<int>(curve->trimStage) + 1);
+        return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
     };
     std::set<uint32_t> open;  // stages
     for (const Piece& cut : all) {
-        if (!isCut(cut) || !isUsers(cut.curve->trimStage)) continue;
+        if (!isCut(cut) || !isUsers(cut.curve)) continue;
         std::vector<UvEnds> its{cut.ends};
         for (const Piece& other : all)
             if (other.curve != cut.curve && isCut(other) && other.curve->trimStage == cut.curve->trimStage)
