@@ -14,6 +14,7 @@
 #include "geometry/edits/followed_curves.h"
 #include "geometry/edits/uv_remap.h"
 #include "geometry/transforms.h"
+#include "geometry/trims/left_behind.h"
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_matching.h"
 #include "nurbs/boxes.h"
@@ -117,22 +118,28 @@ Curves followOn(Dag_node* result, const Curves& originals, Curves standing, cons
     Curves now =
         MO_follow_curves(originals, {result, std::move(standing), COS_INTERNAL | COS_TRIM_EDGE, way});
     for (size_t i = 0; i < now.size(); ++i)
-        if (now[i]) DAG_let_curve_wait(now[i], DAG_is_curve_waiting(originals[i]));
+        if (now[i])
+            DAG_let_curve_wait(now[i], DAG_is_curve_waiting(originals[i]) || MO_is_left_behind(originals[i]));
     return now;
 }
 
 // ---- Edges that somebody reads
 
+/// Null where nothing was drawn on the surface itself: then it was trimmed for good, or as another one.
+MO_Curve_on_Surface* drawnAlong(Dag_node* surface, zq_tedge* edge) {
+    const MO_Curve_on_Surface* shown = DAG_get_curves_on_surface(surface);
+    while (shown && MO_cos_is_internal(shown)) shown = shown->next;
+    if (!shown) return nullptr;
+    const auto its = MO_cos_find_for_trim_edge(surface, edge);
+    return its && !MO_cos_is_internal(its->curve) ? its->curve : nullptr;
+}
+
 /// Null where nothing tells what the edge was made from.
 MO_Curve_on_Surface* curveAlong(Dag_node* surface, zq_tedge* edge) {
-    const auto isShown = [](const auto& along) { return !MO_cos_is_internal(along.curve); };
     if (const auto its = MO_cos_follower_along(surface, edge)) return its->curve;
     const MO_Command* const maker = makerOf(surface);
-    if (!maker) {
-        const bool isDrawn = DAG_get_curves_on_surface(surface);  // else it was trimmed for good
-        const auto its = isDrawn ? MO_cos_find_for_trim_edge(surface, edge) : std::nullopt;
-        return its && isShown(*its) ? its->curve : nullptr;
-    }
+    if (!maker) return drawnAlong(surface, edge);
+    bool isTrimmedLikeOne = false;
     MO_Curve_on_Surface* found = nullptr;
     findSource(*maker, surface, [&](Dag_node* source) {
         zq_face* const faces = DAG_get_first_trim_region(source);
@@ -146,6 +153,7 @@ MO_Curve_on_Surface* curveAlong(Dag_node* surface, zq_tedge* edge) {
                                                              std::midpoint(course->start(), course->end()));
         MO_Curve_on_Surface* const original = its ? curveAlong(source, its->edge) : nullptr;
         if (!original) return false;
+        isTrimmedLikeOne = true;
         MO_number_curves({original});
         const uint64_t number = MO_cos_number(original);
         const Curves parts = curvesWith(number, source);
@@ -158,7 +166,7 @@ MO_Curve_on_Surface* curveAlong(Dag_node* surface, zq_tedge* edge) {
         }
         return true;
     });
-    return found;
+    return isTrimmedLikeOne ? found : drawnAlong(surface, edge);
 }
 
 }  // namespace

@@ -23,6 +23,7 @@
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/left_behind.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_matching.h"
 #include "nurbs/curves/forms.h"
@@ -339,10 +340,14 @@ static bool isAnythingBeside(const MoContact& edge) {
     return isAny;
 }
 
-/// It lies on a curve that waits on its surface, or on the border, and nothing is left beside it.
+/// It waits on its surface, or its window has left it behind.
+static bool isAway(const MO_Curve_on_Surface* curve) {
+    return DAG_is_curve_waiting(curve) || MO_is_left_behind(curve);
+}
+/// It lies on such a curve, or on the border, and nothing is left beside it.
 static bool isAway(const MoContact& edge) {
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
-    return curve && (DAG_is_curve_waiting(curve) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));
+    return curve && (isAway(curve) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));
 }
 
 std::vector<MoContact> MO_edges_there(const MoContact& edge) {
@@ -355,6 +360,7 @@ std::vector<MoContact> MO_edges_there(const MoContact& edge) {
     const CurveStretch picked = stretchOf(edge);
     const double nothing = 1e-6 * (course.end - course.start);
     for (const auto& [curve, stretch] : edgesOf(course, edge)) {
+        if (isAway(curve)) continue;
         const CurveStretch both{std::max(stretch.from, picked.from), std::min(stretch.to, picked.to)};
         if (both.to - both.from > nothing) there.push_back(alongStretch(edge, curve, both, false));
     }

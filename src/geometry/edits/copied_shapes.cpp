@@ -19,6 +19,7 @@
 #include "geometry/edits/followed_curves.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/meshes/meshes.h"
+#include "geometry/trims/left_behind.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
@@ -93,7 +94,8 @@ void followCurves(const Dag_node* original, Dag_node* copy, std::vector<CurveRol
     for (size_t i = 0; i < from.size(); ++i) {
         if (!to[i]) continue;
         to[i]->flags |= COS_OF_ORIGINAL;
-        roles.push_back({to[i], from[i]->flags | COS_OF_ORIGINAL, from[i]->trimStage});
+        const uint32_t waits = MO_is_left_behind(from[i]) ? uint32_t{COS_IN_NO_STAGE} : 0u;
+        roles.push_back({to[i], from[i]->flags | COS_OF_ORIGINAL | waits, from[i]->trimStage});
     }
 }
 
