@@ -11,6 +11,7 @@
 #include "commands/surfaces/map_curves.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
+#include "commands/surfaces/rebuild_surface.h"
 #include "commands/surfaces/surface_lines.h"
 #include "commands/surfaces/tube_surface.h"
 #include "edited_inputs.h"
@@ -742,6 +743,30 @@ TEST_F(WindowsOverSeams, GapsThatEndAtAWindowFollowIt) {
         });
         EXPECT_EQ(gap->status, 0) << size;
         EXPECT_NEAR(extentsOf(gap)[0].y(), 30 * size, 0.2) << size;
+    }
+}
+
+/// The panel is another command's result, and so is what the flange stands on.
+TEST_F(WindowsOverSeams, AreFollowedOnTheOffsetOfAPanelThatWasMade) {
+    auto rebuild = std::make_unique<RebuildSurface>();
+    rebuild->surface = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    Dag_node* const panel = install(std::move(rebuild)).result;
+    const std::vector<Dag_node*> ring = partsOfRing(false, 1);
+    project<Project>(panel, ring);
+    ASSERT_TRUE(cutWindow(panel));
+    Dag_node* const skin = static_cast<Offset&>(*offsetOf(panel)->object).results()[0];
+    std::vector<Input<MoContact>> rim;
+    zq_for_ring_edges(DAG_get_first_trim_region(skin), [&](zq_tedge* edge) {
+        const MoContact its(DagNodeInstance(skin), edge);
+        if (std::abs(its.middlePoint().value().y()) < 30) rim = {its};
+    });
+    ASSERT_EQ(rim.size(), 1);
+    const MO_Command* const flange = kCases[0].make(rim);
+    const Extents before = extentsOf(flange);
+    for (const double aside : {10., 30., 0.}) {
+        edit([&] { moveAside(ring, aside); });
+        const Vector way(aside, 0, 0);
+        EXPECT_TRUE(reachesAsFar(flange, {before[0] + way, before[1] + way})) << aside;
     }
 }
 
