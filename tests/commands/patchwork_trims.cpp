@@ -632,7 +632,9 @@ TEST_F(TrimmedBodies, WindowsStayWhereTheCageGetsOtherFaces) {
         int walls;  ///< that have the window
         double x;   ///< where its ring goes before the edit
         std::function<void(Subdiv::Cage&)> change;
+        TrimSide side = TrimSide::Discard;
     } cases[] = {{"a row cut in after the window was moved", 1, 2.4, cutInRow},
+                 {"and where its disc was divided off", 1, 2.4, cutInRow, TrimSide::Divided},
                  {"a face with more corners below a part of one right through", 2, 2.9, deleteEdge}};
     for (const auto& its : cases) {
         SCOPED_TRACE(its.name);
@@ -646,9 +648,17 @@ TEST_F(TrimmedBodies, WindowsStayWhereTheCageGetsOtherFaces) {
         }
         Subdiv* walls = make(cage);
         Dag_node* const whole = walls->dagNode();
-        const auto area = [=] { return PatchworkTrims::areaOf(MultiSurface::find(whole)->getPatchNodes()); };
         Dag_node* ring = nullptr;
         MO_Command* trim = nullptr;
+        const auto expectCut = [&] {
+            const auto areaIn = [](const Dag_node* node) {
+                return PatchworkTrims::areaOf(MultiSurface::find(node)->getPatchNodes());
+            };
+            EXPECT_EQ(trim->status, 0);
+            EXPECT_NEAR(areaIn(whole), 24 - its.walls * kDisc, 1e-3);
+            for (const Dag_node* piece : static_cast<const TrimPatchwork&>(*trim->object).pieces)
+                EXPECT_NEAR(areaIn(piece), kDisc, 1e-3);
+        };
         edit([&] {
             const double centre[] = {0, 0, 2}, normal[] = {0, 0, 1}, start[] = {0.2, 0, 2};
             ring = DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 0.2, start, 0, 2 * std::numbers::pi));
@@ -662,14 +672,13 @@ TEST_F(TrimmedBodies, WindowsStayWhereTheCageGetsOtherFaces) {
             EXPECT_EQ(MO_cmd_execute(drawer), 0);
             PatchworkPicks picks{{1.6, 1.5, 0.}, {1.6, 1.5, 1.}};
             picks.resize(its.walls);
-            trim = MO_msf_trim_command_create(whole, TrimSide::Discard, picks);
+            trim = MO_msf_trim_command_create(whole, its.side, picks);
         });
         ASSERT_TRUE(trim);
         edit([&] { PatchworkTrims::moveTo(ring, its.x, 1.5); });
-        EXPECT_NEAR(area(), 24 - its.walls * kDisc, 1e-3);
+        expectCut();
         editCage(walls, its.change);
-        EXPECT_EQ(trim->status, 0);
-        EXPECT_NEAR(area(), 24 - its.walls * kDisc, 1e-3);
+        expectCut();
     }
 }
 

@@ -265,8 +265,8 @@ bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const Patchwork
             for (const auto& [u, v] : pieces.places(curve->surfaceNode))
                 if (!pieces.isPainted(curve->surfaceNode, u, v) && isPicked(curve->surfaceNode, u, v))
                     pieces.paint(curve->surfaceNode, u, v);
-    bool haveSidesGone =
-        known == PiecesKnownBy::Sides;  // with their patches, and not because the curves have moved on
+    // With their patches, and not because the curves have moved on.
+    bool haveSidesGone = known == PiecesKnownBy::Sides;
     if (known == PiecesKnownBy::Sides) {
         for (const auto& [patch, number] : trims.stages[stage - 1].stageMap)
             if (const TrimStage* own = ownStage(trims.stages[stage - 1], patch))

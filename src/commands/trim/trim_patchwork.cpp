@@ -337,6 +337,7 @@ int TrimPatchwork::run() {
     const auto& stages = MultiSurface::find(whole)->getTrimInfo().stages;
     if (stage > static_cast<int>(stages.size())) return 1;
     for (Dag_node* piece : pieces) follow(piece);
+    if (!pieces.empty()) declare();  // it has copied further curves, and who draws them tells their sides
 
     Trim its = trimOfWhole();
     const qxDMD::MsfTrimStage& before = stages[stage - 1];
