@@ -94,8 +94,8 @@ void TrimPatchwork::findCurvesAlongJoints() {
     }
 }
 
-/// Of curves whose command finds nowhere to draw them, those that nobody else draws on other patches: they stay where they were, as on single
-/// surfaces.
+/// Of curves whose command finds nowhere to draw them, those that nobody else draws on other patches: they stay where they were, as on
+/// single surfaces.
 static std::unordered_set<const MO_Curve_on_Surface*> leftInPlace(
     std::span<const Input<MO_Curve_on_Surface*>> curves) {
     std::unordered_set<const MO_Curve_on_Surface*> left;
