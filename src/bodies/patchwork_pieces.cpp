@@ -119,9 +119,11 @@ struct Domain {
 };
 
 /// Curves meet a joint from both sides only as nearly in the same place as they were drawn, and regions end there. Between two ends that
-/// belong together it is closed. All in shares of one side, which this surface has.
-std::vector<Stretch> gapsBetween(const std::vector<double>& here, const std::vector<double>& there, int side,
-                                 const Dag_node* surface, const Domain& domain) {
+/// belong together it is closed. Where a curve passes the end of the joint as nearly, nothing of it may be drawn on the other side: then it
+/// is closed up to there. All in shares of one side, which this surface has.
+std::vector<Stretch> gapsBetween(const std::vector<double>& here, const std::vector<double>& there,
+                                 const Stretch& joint, int side, const Dag_node* surface,
+                                 const Domain& domain) {
     const auto nearest = [](const std::vector<double>& ends, double to) {
         return *std::ranges::min_element(ends, {}, [=](double end) { return std::abs(end - to); });
     };
@@ -131,13 +133,20 @@ std::vector<Stretch> gapsBetween(const std::vector<double>& here, const std::vec
         zq_eval_srf_0(u, v, DAG_get_zq_surface(surface), at);
         return qxLinear::Point(at);
     };
+    const auto areNear = [&](double a, double b) {
+        return distance(place(a), place(b)) <= MO_trim_gap(surface);
+    };
     std::vector<Stretch> gaps;
+    const auto close = [&](double a, double b) { gaps.push_back({std::min(a, b), std::max(a, b)}); };
     for (const double end : here) {
         const double other = there.empty() ? end : nearest(there, end);
-        if (other != end && nearest(here, other) == end &&
-            (place(other) - place(end)).length() <= MO_trim_gap(surface))
-            gaps.push_back({std::min(end, other), std::max(end, other)});
+        if (other != end && nearest(here, other) == end && areNear(end, other)) close(end, other);
     }
+    for (const auto& [ends, others] : {std::pair(&here, &there), std::pair(&there, &here)})
+        for (const double end : *ends)
+            for (const double last : {joint.from, joint.to})
+                if (areNear(end, last) && (others->empty() || !areNear(end, nearest(*others, end))))
+                    close(end, last);
     return gaps;
 }
 
@@ -341,7 +350,8 @@ void MsfPaintRegions::eachBehind(const Region& from, Visit visit) {
             std::vector<double> ends;
             for (const double end : patch.ends[side]) ends.push_back(across(end));
             std::vector<Stretch> closed =
-                gapsBetween(ends, other.ends[joint.itsBoundary], joint.itsBoundary, other.node, other.domain);
+                gapsBetween(ends, other.ends[joint.itsBoundary], {std::min(c, d), std::max(c, d)},
+                            joint.itsBoundary, other.node, other.domain);
             std::ranges::copy(other.closed[joint.itsBoundary], std::back_inserter(closed));
             for (const Patch::Reach& reach : reaches) {
                 if (!isOurs(reach)) continue;

@@ -310,6 +310,42 @@ void compressSubdiv(Subdiv& instance) {
     qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
 }
 
+void renumberCopy(Subdiv& instance, const SubdivRemapping& original) {
+    Subdiv& copy = instance.keeper();
+    if (!copy.update()) return;
+    Dag_node* const node = copy.dagNode();
+    const Subdiv::Cage& before = copy.getControlCage();
+    SubdivRemapping remapping;
+    remapping.body = node;
+    // What has gone to other bodies keeps its number here.
+    for (const auto kind : {&SubdivRemapping::vertices, &SubdivRemapping::edges, &SubdivRemapping::faces})
+        for (const auto& [number, target] : original.*kind)
+            if (target.body == original.body) (remapping.*kind)[number] = {node, target.number};
+    if (remapping.vertices.empty() && remapping.edges.empty() && remapping.faces.empty()) return;
+
+    std::map<int32_t, int32_t> vertices, faces;  // the old numbers by the new ones
+    before.eachVertex([&](int32_t v) { vertices[remapping.find(remapping.vertices, v).number] = v; });
+    before.eachFace([&](int32_t f) { faces[remapping.find(remapping.faces, f).number] = f; });
+    Subdiv::Cage cage;
+    for (const auto& [number, v] : vertices) cage.restoreVertex(number, before.vertex(v));
+    std::vector<SubdivFaceRef> surfaces;
+    for (const auto& [number, f] : faces) {
+        std::vector<int32_t> corners, edges;
+        before.eachSide(f, [&](int32_t e) {
+            corners.push_back(remapping.find(remapping.vertices, before.from(e)).number);
+            edges.push_back(remapping.find(remapping.edges, e).number);
+        });
+        cage.restoreFace(number, corners, edges);
+        size_t i = 0;
+        before.eachSide(f, [&](int32_t e) { cage.editEdge(edges[i++]) = before.edge(e); });
+        surfaces.resize(size_t(number) + 1);
+        surfaces[size_t(number)] = copy.faceRef(f);
+    }
+    std::vector<SubdivContents> all;
+    all.push_back({node, std::move(cage), std::move(surfaces)});
+    qxHearthBase::runCommand<ContentsCommand>(std::move(all), std::move(remapping));
+}
+
 // ---- Parts become bodies
 
 namespace {

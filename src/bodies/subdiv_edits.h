@@ -44,6 +44,9 @@ class SubdivRemapping {
 /// A copy gets the cage that the original has by now. False where one of them is no body.
 bool followSubdiv(const Dag_node* original, Dag_node* copy);
 
+/// A copy gets the new numbers of its original: its surfaces go on standing for the same faces, whatever becomes of the cage then.
+void renumberCopy(Subdiv& copy, const SubdivRemapping& original);
+
 /// The cage where the surfaces have gone already.
 void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix);
 

@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "../bodies/bodies.h"
+#include "../modelling/cage_edits.h"
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/editors/fit_curves.h"
@@ -267,6 +268,34 @@ TEST_F(Editors, CagesJoinTheirMirrorImage) {
     EXPECT_NEAR(placeOf(0)[2], 5, 1e-9);
     MO_cmd_undo(command.command());
     EXPECT_NEAR(distance(placeOf(0), before), 0, 1e-9) << "given back";
+}
+
+/// Cut across the plane, and along it: the faces there are new ones.
+TEST_F(Editors, CagesWithNewRowsStillJoinTheirMirrorImage) {
+    const struct {
+        const char* name;
+        std::vector<int32_t> left, right;
+        int32_t onPlane, beside;  ///< in the new row, or next to it
+    } cases[] = {{"across", {1, 5, 9, 13}, {2, 6, 10, 14}, 16, 17},
+                 {"along", {4, 5, 6, 7}, {0, 1, 2, 3}, 2, 18}};
+    for (const auto& its : cases) {
+        SCOPED_TRACE(its.name);
+        auto net = cages::sheet(3, 3, [](int x, int y) { return 0.3 * x + 0.1 * y * y; });
+        net.eachVertex([&](int32_t v) { net.editVertex(v)[1] += 1; });
+        qxDMD::Subdiv* body = make(net);
+        auto made = std::make_unique<SymmetricAlign>();
+        made->cage.emplace();
+        made->cage->value = {body->dagNode(), {}, {net.find(0, 1), net.find(1, 2), net.find(2, 3)}, {}};
+        install(std::move(made));
+        const auto heightOf = [&](int32_t v) { return body->getControlCage().vertex(v)[2]; };
+        editCage(body, [&](auto& cage) { cages::cutRow(cage, its.left, its.right); });
+        for (const int32_t moved : {its.onPlane, its.beside}) {
+            editCage(body, [&](auto& cage) { cage.editVertex(moved)[2] += 5; });
+            EXPECT_NEAR(heightOf(its.onPlane), heightOf(its.beside), 1e-9) << moved;
+            EXPECT_GT(heightOf(its.onPlane), 4) << moved;
+            undo();
+        }
+    }
 }
 
 TEST_F(Editors, CurvesMeetASurfaceSomewhereAlong) {

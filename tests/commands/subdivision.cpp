@@ -306,6 +306,20 @@ class Creases : public CageCommands {
         made->taper = taper;
         return install(std::move(made));
     }
+    /// A row of eight, as whoever cuts another one in there does.
+    void makeFacesAnew(int32_t first) {
+        editCage(body, [=](Subdiv::Cage& cage) {
+            for (int32_t f = first; f < first + 8; ++f) {
+                const std::vector<int32_t> corners = cage.corners(f);
+                std::vector<float> sharpness;
+                cage.eachSide(f, [&](int32_t e) { sharpness.push_back(cage.edge(e)); });
+                cage.removeFace(f);
+                cage.addFace(corners);
+                for (size_t i = 0; i < 4; ++i)
+                    cages::crease(cage, corners[i], corners[(i + 1) % 4], sharpness[i]);
+            }
+        });
+    }
     /// On the crease, where a vertex lies.
     double height(int32_t v) const { return qxDGA::limitPoints(body->getControlCage(), std::array{v})[0][2]; }
     /// The widest gap along all inner edges.
@@ -493,6 +507,7 @@ TEST_F(Creases, GoOnWithoutTheEdgeThatWasPicked) {
          [&] {
              remove({}, {28, 36});
          }},
+        {"all faces on its side made anew", [&] { makeFacesAnew(32); }},
     };
     for (const auto& [name, change] : cases) {
         SCOPED_TRACE(name);
@@ -589,6 +604,9 @@ TEST_F(Creases, FadeOutAtEachEndInItsOwnWay) {
     EXPECT_EQ(height(39), before[0]);
     EXPECT_NEAR(height(42), faded, 1e-12);
     EXPECT_LT(gap(), 1e-13);
+    makeFacesAnew(24);
+    EXPECT_NEAR(height(42), faded, 1e-12);
+    undo();
     // The crease gets longer, and its end takes this along.
     editCage(body, [](auto& cage) { cages::crease(cage, 43, 44, qxDGD::kSharp); });
     check(body);

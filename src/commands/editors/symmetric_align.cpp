@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
 
 #include "commands/commands.h"
 #include "commands/editors/sheets.h"
@@ -137,14 +138,45 @@ int SymmetricAlign::runOnShape() {
     return 0;
 }
 
+/// Whoever cuts a row in across the plane, or along it, makes the faces there anew. Their edges run along the plane from one vertex that
+/// lay there to the next.
+void SymmetricAlign::findNewEdges(const Subdiv::Cage& net) {
+    qxDMD::CageParts& parts = cage->value;
+    if (std::erase_if(parts.edges, [&](int32_t e) { return !net.hasEdge(e); }) == 0) return;
+    Point origin;
+    Vector normal;
+    if (!LY_get_symmetry_plane(LY_node_layer_number(parts.body), origin.data(), normal.data())) return;
+    const qxLinear::AffineMatrix toWorld = DagNodeInstance(parts.body).worldMatrix();
+    const auto nextAlongPlane = [&](int32_t v) {
+        constexpr double kAlong = 0.01;
+        int32_t found = qxGeom::kNone;
+        if (!net.hasVertex(v)) return found;
+        net.eachFrom(v, [&](int32_t e) {
+            const Vector way = net.vertex(net.to(e)) * toWorld - net.vertex(v) * toWorld;
+            if (net.twin(e) == qxGeom::kNone && std::abs(dot(way, normal)) < kAlong * way.length()) found = e;
+        });
+        return found;
+    };
+    std::set<int32_t> onPlane, edges(parts.edges.begin(), parts.edges.end());
+    for (size_t i = 0; i < parts.vertices.size(); i += 2) onPlane.insert(parts.vertices[i]);
+    for (const int32_t start : onPlane) {
+        std::set<int32_t> way;
+        int32_t e = nextAlongPlane(start);
+        while (e != qxGeom::kNone && way.insert(e).second && !onPlane.contains(net.to(e)))
+            e = nextAlongPlane(net.to(e));
+        if (e != qxGeom::kNone && onPlane.contains(net.to(e))) edges.merge(way);
+    }
+    parts.edges.assign(edges.begin(), edges.end());
+}
+
 int SymmetricAlign::runOnCage() {
     qxDMD::CageParts& parts = cage->value;
     const Subdiv* body = Subdiv::get(parts.body);
     if (!body) return -1;
     const Subdiv::Cage& net = body->getControlCage();
+    findNewEdges(net);
     std::map<int32_t, int32_t> pairs;  // each vertex on the plane, and the one across its face
     for (const int32_t e : parts.edges) {
-        if (!net.hasEdge(e)) continue;
         pairs.emplace(net.from(e), net.from(net.previous(e)));
         pairs.emplace(net.to(e), net.to(net.next(e)));
     }

@@ -71,6 +71,7 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
                     const Dag_node* whose);
     int runOnShape();
     int runOnCage();
+    void findNewEdges(const qxDMD::Subdiv::Cage& net);
 };
 extern template class CommandOf<SymmetricAlign>;
 void readFormerList(ioReadContext& io, SymmetricAlign& align);

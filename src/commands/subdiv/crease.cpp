@@ -166,7 +166,7 @@ bool ModifyCrease::follow(const qxDMD::SubdivRemapping& remapping) {
     for (int32_t& e : shaped)
         if (const auto now = renumber(e)) lost[now->body].push_back(now->number);
     for (int32_t& e : known) renumber(e);
-    for (CreaseEnd& end : ends) renumber(end.edge);
+    for (CreaseEnd& end : ends) renumber(end.edge), renumber(end.twin);
     if (!VO_undo_is_active())
         for (const auto& [node, edges] : lost) clearShapes(Subdiv::get(node), edges);
     return goesOn;
@@ -177,6 +177,7 @@ std::array<int32_t, 2> ModifyCrease::tapersOf(const Cage& cage, const CreaseLine
     const std::array at{line.edges.front(), cage.twin(line.edges.back())};
     std::array tapers{taper, taper};
     for (CreaseEnd& end : ends) {
+        if (!cage.hasEdge(end.edge) && cage.hasEdge(end.twin)) end.edge = cage.twin(end.twin);
         if (!cage.hasEdge(end.edge) || cage.twin(end.edge) == kNone) continue;
         const int32_t twin = cage.twin(end.edge), before = straightOn(cage, twin);
         for (const int32_t e :
@@ -184,7 +185,7 @@ std::array<int32_t, 2> ModifyCrease::tapersOf(const Cage& cage, const CreaseLine
             const auto found = std::ranges::find(at, e);
             if (e == kNone || found == at.end()) continue;
             tapers[size_t(found - at.begin())] = end.taper;
-            end.edge = e;
+            end.edge = e, end.twin = cage.twin(e);
             break;
         }
     }
@@ -246,7 +247,8 @@ int ModifyCrease::run() {
             ownSecond = 1, ownFirst = 0;
         }
         status = 0;
-        known.insert(known.end(), whole.begin(), whole.end());
+        // Both half-edges of each: whoever cuts a row in beside the crease makes the faces there anew.
+        for (const int32_t e : whole) known.insert(known.end(), {e, cage.twin(e)});
         const size_t count = line.edges.size();
         // How much of its shape the line has where its i-th edge starts.
         const auto share = [&](size_t i) {

@@ -10,12 +10,14 @@
 struct CreaseEnd {
     int32_t edge = -1;  ///< of the crease; starts at the end
     int32_t taper = 0;
+    int32_t twin = -1;  ///< by the last run: it is left where the faces on one side are made anew
     bool operator==(const CreaseEnd&) const = default;
 };
 template <class Io>
 void fields(Io& io, CreaseEnd& end) {
     io("edge", end.edge);
     io("taper", end.taper, Range(0, 1000));
+    io("twin", end.twin, Since(2));
 }
 
 struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {

@@ -97,9 +97,7 @@ std::vector<Dag_node*> CurveDrawings::sourcesOf(const MO_Curve_on_Surface* curve
                 break;
             }
     for (const MO_CmdReference* input = inputs; input && sources.empty(); input = input->next)
-        if (input->node && !qxDMD::MultiSurfacePatch::find(input->node) &&
-            !MO_is_ground_of(input->node, curve))
-            sources.push_back(input->node);
+        if (MO_is_source_of(*input, curve)) sources.push_back(input->node);
     return sources;
 }
 
@@ -109,6 +107,11 @@ bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve) {
     for (const Dag_node* ground = curve->surfaceNode; ground; ground = DAG_get_parent(ground))
         if (ground == node) return true;
     return false;
+}
+
+bool MO_is_source_of(const MO_CmdReference& input, const MO_Curve_on_Surface* curve) {
+    return input.node && !input.isPart && !qxDMD::MultiSurfacePatch::find(input.node) &&
+           !MO_is_ground_of(input.node, curve);
 }
 
 std::optional<int> MO_stages_before_trims_along(const MO_Command* drawer, const Dag_node* patch) {

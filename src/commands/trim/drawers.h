@@ -7,6 +7,7 @@
 #include "commands/drawn_sources.h"
 
 struct Dag_node;
+struct MO_CmdReference;
 struct MO_Command;
 struct MO_Curve_on_Surface;
 
@@ -43,6 +44,8 @@ class CurveDrawings {
 };
 /// The surface that the curve lies on, or what that is a part of: no source of the curve, though its command may read it.
 bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve);
+/// The command draws the curve from this input. What it reads with a group that it lies in, as the faces of a body, is none of its own.
+bool MO_is_source_of(const MO_CmdReference& input, const MO_Curve_on_Surface* curve);
 /// The command draws something that the patchwork is trimmed along, wherever its curves are now. Answers how many of the patch's own trims
 /// were there before.
 std::optional<int> MO_stages_before_trims_along(const MO_Command* drawer, const Dag_node* patch);

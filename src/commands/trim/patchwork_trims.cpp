@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <numeric>
 #include <optional>
 #include <unordered_map>
@@ -21,6 +22,7 @@
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -227,9 +229,30 @@ bool MO_msf_is_all_inside_picked(const Dag_node* node, int stage,
     });
 }
 
+/// One in each piece, where it takes the most of a patch.
+static PatchworkPicks placesIn(MsfPaintRegions& pieces, const qxLinear::AffineMatrix& fromWorld) {
+    struct Largest {
+        double area = -1;
+        qxLinear::Point place;
+    };
+    std::map<size_t, Largest> found;
+    for (const MsfPaintRegions::Painted& its : pieces.painted())
+        for (size_t i = 0; i < its.points.size(); ++i) {
+            const auto& [u, v] = its.points[i];
+            Largest& largest = found[its.pieces[i]];
+            const double area = pieces.areaAt(its.patch, u, v);
+            if (area <= largest.area) continue;
+            const qxLinear::Point place = nurbs::pointAt(*DAG_get_zq_surface(its.patch), u, v);
+            largest = {area, place * DagNodeInstance(its.patch).worldMatrix() * fromWorld};
+        }
+    PatchworkPicks places;
+    for (const auto& [piece, largest] : found) places.push_back(largest.place);
+    return places;
+}
+
 bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const PatchworkPicks& picks,
                        std::span<MO_Curve_on_Surface* const> curves, PiecesKnownBy known,
-                       const MsfPaintRegions::AtPlace& isPicked) {
+                       PatchworkPicks& lastPlaces, const MsfPaintRegions::AtPlace& isPicked) {
     MultiSurface* whole = MultiSurface::find(node);
     if (!whole || stage < 1 || stage > static_cast<int>(whole->getTrimInfo().stages.size())) return false;
     MsfTrimInfo trims = whole->getTrimInfo();
@@ -242,19 +265,25 @@ bool MO_msf_trim_again(Dag_node* node, int stage, TrimSide side, const Patchwork
             for (const auto& [u, v] : pieces.places(curve->surfaceNode))
                 if (!pieces.isPainted(curve->surfaceNode, u, v) && isPicked(curve->surfaceNode, u, v))
                     pieces.paint(curve->surfaceNode, u, v);
+    // With their patches, and not because the curves have moved on.
+    bool haveSidesGone = known == PiecesKnownBy::Sides;
     if (known == PiecesKnownBy::Sides) {
         for (const auto& [patch, number] : trims.stages[stage - 1].stageMap)
             if (const TrimStage* own = ownStage(trims.stages[stage - 1], patch))
-                for (const trim_selector& pick : own->picks) pieces.paint(patch, pick);
+                for (const trim_selector& pick : own->picks) pieces.paint(patch, pick), haveSidesGone = false;
         paintWhereRingsHaveGone(pieces, trims.stages[stage - 1], curves);
     }
-    if (pieces.painted().empty() && known != PiecesKnownBy::Cells && known != PiecesKnownBy::Nothing)
-        for (const qxLinear::Point& pick : picks) pieces.paint(pick * instance.worldMatrix());
+    if (pieces.painted().empty() && (known == PiecesKnownBy::Sides || known == PiecesKnownBy::Picks)) {
+        const bool areKnownByPlaces = haveSidesGone && !lastPlaces.empty();
+        for (const qxLinear::Point& place : areKnownByPlaces ? lastPlaces : picks)
+            pieces.paint(place * instance.worldMatrix());
+    }
     std::optional<Wishes> wishes = wishesFor(*whole, side, pieces);
     const bool hasGoneBefore =
         pieces.painted().empty() && known == PiecesKnownBy::Cells && side == TrimSide::Discard;
     if ((hasGoneBefore && !curves.empty()) || known == PiecesKnownBy::Nothing) wishes.emplace();
     if (!wishes) return false;
+    if (!pieces.painted().empty()) lastPlaces = placesIn(pieces, instance.inverseWorldMatrix());
 
     trims.stages[stage - 1].side = static_cast<int32_t>(side);
     trims.stages[stage - 1].pickPoints = picks;

@@ -30,10 +30,11 @@ enum class PiecesKnownBy : uint8_t {
     Nothing  ///< none are drawn for now, and nothing is cut
 };
 /// Makes a stage again, with the curves where they are now: these alone cut. False, with nothing changed, where it would do nothing, or
-/// leave nothing.
+/// leave nothing. `lastPlaces` has one in each piece, as it was left last: the picks stay where they were, and these tell the pieces where
+/// no side is known any more.
 bool MO_msf_trim_again(Dag_node* whole, int stage, TrimSide side, const PatchworkPicks& picks,
                        std::span<MO_Curve_on_Surface* const> curves, PiecesKnownBy known,
-                       const MsfPaintRegions::AtPlace& isPicked = {});
+                       PatchworkPicks& lastPlaces, const MsfPaintRegions::AtPlace& isPicked = {});
 /// Whether all was picked that the curves enclose.
 bool MO_msf_is_all_inside_picked(const Dag_node* whole, int stage,
                                  std::span<MO_Curve_on_Surface* const> curves);
