@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/recording.h"
+#include "commands/trimmed_results.h"
 #include "display/entities/duplicates.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
@@ -203,7 +204,9 @@ bool command_fields::showOtherSides(const DagNodeInstance& a, const DagNodeInsta
 }
 
 bool command_fields::leaveTrimEdge(MoContact& contact) {
-    return !DAG_get_zq_shell(contact.node()) && contact.leaveTrimEdge();
+    if (DAG_get_zq_shell(contact.node())) return false;
+    MO_cmd_follow_edge_read(contact);
+    return contact.leaveTrimEdge();
 }
 void command_fields::remove(VO_Displayable* displayable) {
     DISP_take_copy_away(displayable);

@@ -6,6 +6,7 @@
 
 #include "commands/inputs.h"
 #include "construction/contacts/contact.h"
+#include "geometry/trims/trim_records.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -151,6 +152,33 @@ void MO_name_sources(const DrawnSources& now, DrawnSources& sources) {
     const auto listed = std::ranges::count(sources, true, &DrawnSource::isListed);
     if (listed != std::ssize(now)) return;
     for (size_t i = 0; i < now.size(); ++i) sources[i].node = now[i].node, sources[i].place = now[i].place;
+}
+
+void NumberedSources::follow(const DrawnSources& now) {
+    const std::vector<std::optional<size_t>> former = formerNumbers(now, sources);
+    const uint64_t last = numbers.empty() ? MO_new_trim_owner() / 2 : std::ranges::max(numbers);
+    NumberedSources next{now, {}};
+    std::vector<bool> areListed(sources.size(), false);
+    uint64_t newest = last;
+    for (const std::optional<size_t>& j : former) {
+        next.numbers.push_back(j ? numbers[*j] : ++newest);
+        if (j) areListed[*j] = true;
+    }
+    for (size_t j = 0; j < sources.size(); ++j) {
+        if (areListed[j]) continue;
+        next.sources.push_back(sources[j]), next.numbers.push_back(numbers[j]);
+        next.sources.back().isListed = false;
+    }
+    *this = std::move(next);
+}
+void NumberedSources::nameAfterRead(const DrawnSources& now) {
+    if (numbers.empty()) return follow(now);
+    MO_name_sources(now, sources);
+}
+uint64_t NumberedSources::numberOf(const DrawnSource& source) const {
+    for (size_t i = 0; i < sources.size(); ++i)
+        if (sources[i].isSame(source)) return numbers[i];
+    return 0;
 }
 
 void MO_find_sources(const Outputs& outputs, const std::vector<int32_t>& counts, const DrawnSources& sources,

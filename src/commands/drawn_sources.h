@@ -56,6 +56,23 @@ std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sourc
 /// Once a file was read: it has no names for what lies on surfaces, and older ones have none at all.
 void MO_name_sources(const DrawnSources& now, DrawnSources& sources);
 
+/// Numbers for the inputs of a command, which they keep wherever they stand in the list, and when they come back to it. What takes another one's
+/// place has its number.
+struct NumberedSources {
+    DrawnSources sources;  ///< those that have left the list stand behind the others
+    std::vector<uint64_t> numbers;
+
+    void follow(const DrawnSources& now);
+    void nameAfterRead(const DrawnSources& now);         ///< see `MO_name_sources`
+    uint64_t numberOf(const DrawnSource& source) const;  ///< 0 for one that it doesn't know
+    bool operator==(const NumberedSources&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("sources", sources);
+        io("numbers", numbers);
+    }
+};
+
 using SourceOfCurve = std::unordered_map<const MO_Curve_on_Surface*, const DrawnSource*>;
 /// Nothing where the counts don't tell.
 void MO_find_sources(const std::vector<Output<MO_Curve_on_Surface*>>& outputs,

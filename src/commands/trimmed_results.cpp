@@ -6,6 +6,7 @@
 #include <numeric>
 #include <unordered_set>
 
+#include "commands/bounded_results.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/moved_results.h"
@@ -123,6 +124,37 @@ Curves followOn(Dag_node* result, const Curves& originals, Curves standing, cons
     return now;
 }
 
+// ---- Bounds that the command draws itself
+
+/// Null where the edge runs along none of them.
+MO_Curve_on_Surface* boundAlong(const Curves& bounds, Dag_node* result, zq_tedge* edge) {
+    for (MO_Curve_on_Surface* bound : bounds) {
+        if (!MO_uv_curve_match_trim_edge(bound->spline, edge)) continue;
+        MO_Curve_on_Surface* const own =
+            followOn(result, {bound}, curvesWith(MO_cos_number(bound), result), {})[0];
+        if (own) own->flags |= COS_TRIM_EDGE, own->trimStage = 0;
+        return own;
+    }
+    return nullptr;
+}
+
+/// Those whose inputs have left the command wait for them.
+std::vector<CurveRole> followBounds(const Curves& bounds, Dag_node* result, Curves followers) {
+    std::erase_if(followers, std::not_fn(MO_cos_is_internal));
+    Curves originals, standing;
+    for (MO_Curve_on_Surface* bound : bounds) {
+        const auto its = std::ranges::find(followers, MO_cos_number(bound), MO_cos_number);
+        if (its == followers.end()) continue;
+        originals.push_back(bound), standing.push_back(*its);
+        followers.erase(its);
+    }
+    std::vector<CurveRole> roles;
+    for (MO_Curve_on_Surface* left : followers) DAG_let_curve_wait(left, true);
+    for (MO_Curve_on_Surface* its : followOn(result, originals, std::move(standing), {}))
+        roles.push_back({its, its->flags | COS_TRIM_EDGE, 0});
+    return roles;
+}
+
 // ---- Edges that somebody reads
 
 /// Null where nothing was drawn on the surface itself: then it was trimmed for good, or as another one.
@@ -139,6 +171,11 @@ MO_Curve_on_Surface* curveAlong(Dag_node* surface, zq_tedge* edge) {
     if (const auto its = MO_cos_follower_along(surface, edge)) return its->curve;
     const MO_Command* const maker = makerOf(surface);
     if (!maker) return drawnAlong(surface, edge);
+    if (const BoundCurves bounds(*maker, surface); !bounds.all().empty()) {
+        MO_Curve_on_Surface* const bound = boundAlong(bounds.all(), surface, edge);
+        return bound ? bound : drawnAlong(surface, edge);
+    }
+    if (zq_te_on_srf_e(edge) >= 0) return nullptr;  // it stays the surface's side
     bool isTrimmedLikeOne = false;
     MO_Curve_on_Surface* found = nullptr;
     findSource(*maker, surface, [&](Dag_node* source) {
@@ -171,16 +208,18 @@ MO_Curve_on_Surface* curveAlong(Dag_node* surface, zq_tedge* edge) {
 
 }  // namespace
 
+void MO_cmd_follow_edge_read(const MoContact& edge) {
+    if (edge.contact().type == MO_CmdContact::TrimEdge && edge.hasPlace() &&
+        DAG_get_zq_surface(edge.node()) && makerOf(edge.node()))
+        curveAlong(edge.node(), edge.contact().edge);
+}
+
 void MO_cmd_follow_edges_read(const MO_Command& reader) {
     std::vector<MoContact> edges;
     for (const MO_CmdReference* input = reader.constructors; input; input = input->next)
-        if (input->contact && input->contact->contact().type == MO_CmdContact::TrimEdge &&
-            input->contact->hasPlace() && DAG_get_zq_surface(input->contact->node()) &&
-            makerOf(input->contact->node()))
+        if (input->contact && input->contact->contact().type == MO_CmdContact::TrimEdge)
             edges.push_back(*input->contact);
-    for (const MoContact& edge : edges)
-        if (edge.hasPlace() && zq_te_on_srf_e(edge.contact().edge) < 0)
-            curveAlong(edge.node(), edge.contact().edge);
+    std::ranges::for_each(edges, MO_cmd_follow_edge_read);
 }
 
 SourceCourse MO_cmd_course_followed(const MO_Curve_on_Surface* curve) {
@@ -189,6 +228,10 @@ SourceCourse MO_cmd_course_followed(const MO_Curve_on_Surface* curve) {
     const MO_Command* const maker = number != 0 && surface ? makerOf(surface) : nullptr;
     SourceCourse course;
     if (!maker) return course;
+    if (dynamic_cast<const DrawsBounds*>(maker->object.get())) {
+        if (!MO_cos_is_internal(curve) || DAG_is_curve_waiting(curve)) return course;
+        return {curve->spline->start(), curve->spline->end(), curvesWith(number, surface)};
+    }
     findSource(*maker, surface, [&](const Dag_node* source) {
         const Curves originals = curvesWith(number, source), own = curvesWith(number, surface);
         if (originals.empty()) return false;
@@ -215,6 +258,8 @@ std::vector<CurveRole> MO_cmd_follow_sources(const MO_Command& maker, Dag_node* 
         if (isFollower(curve)) followers.push_back(curve);
     if (followers.empty()) return {};
     MO_leave_followed_edges(result);
+    if (const BoundCurves bounds(maker, result); !bounds.all().empty())
+        return followBounds(bounds.all(), result, std::move(followers));
 
     std::vector<CurveRole> roles;
     findSource(maker, result, [&](Dag_node* source) {

@@ -1,5 +1,6 @@
 // Results that are trimmed as the surface that they were made from. Whoever goes along one of their edges goes along what bounds that
-// surface there, wherever it is by now: for each such edge the result has a curve of its own, which nobody sees.
+// surface there, wherever it is by now: for each such edge the result has a curve of its own, which nobody sees. So has a flat face along
+// what its command has drawn it from (`bounded_results.h`).
 #pragma once
 #include <vector>
 
@@ -10,8 +11,11 @@
 struct Dag_node;
 struct MO_Command;
 struct MO_Curve_on_Surface;
+class MoContact;
 
-/// After a run of the command: the results that it reads get curves along these edges, where they lack them.
+/// The result gets a curve along this edge, where it lacks one and something tells what the edge was made from.
+void MO_cmd_follow_edge_read(const MoContact& edge);
+/// After a run of the command: the results that it reads get curves along the edges.
 void MO_cmd_follow_edges_read(const MO_Command& reader);
 /// As `MO_cos_course`, for curves that follow a drawn one. Its parts are those on the same result.
 SourceCourse MO_cmd_course_followed(const MO_Curve_on_Surface* curve);

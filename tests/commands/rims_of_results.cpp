@@ -8,10 +8,14 @@
 #include "commands/construction/scans.h"
 #include "commands/deform/deform.h"
 #include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
 #include "commands/history.h"
+#include "commands/surfaces/extrude.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/rebuild_surface.h"
+#include "commands/surfaces/set_face.h"
+#include "commands/surfaces/tube_surface.h"
 #include "edited_inputs.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/meshes/meshes.h"
@@ -19,6 +23,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/rings.h"
 #include "scene/places/world_matrices.h"
@@ -97,10 +102,48 @@ Dag_node* refitted(Dag_node* panel) {
     return run(std::move(made)).result(0);
 }
 
+void place(Dag_node* node, double x, double y) {
+    AffineMatrix step;
+    step.translate(x, y, 0);
+    MO_set_transform_from_affine(step, node);
+    MSG_send_dag_modified(node);
+}
+MoContact rimAt(Dag_node* surface, const Point& middle) {
+    MoContact rim;
+    zq_for_ring_edges(DAG_get_first_trim_region(surface), [&](zq_tedge* edge) {
+        const MoContact its(DagNodeInstance(surface), edge);
+        const zq_spline& line = *its.xyzCurve(true);
+        Point sum;
+        for (int i = 0; i < 4; ++i)
+            sum += Vector(nurbs::pointAt(line, std::lerp(line.start(), line.end(), i / 4.))) / 4;
+        if (std::hypot(sum.x() - middle.x(), sum.y() - middle.y()) < 1) rim = its;
+    });
+    EXPECT_TRUE(rim.isValid());
+    return rim;
+}
+using Box = std::array<double, 4>;  ///< least and greatest x, then y
+/// Of all surfaces that the command has made.
+Box boxOf(const MO_Command& command) {
+    Box box{HUGE_VAL, -HUGE_VAL, HUGE_VAL, -HUGE_VAL};
+    for (const MO_CmdReference* made = command.targets; made; made = made->next) {
+        if (made->curve || !DAG_get_zq_surface(made->node)) continue;
+        const auto its = MO_copy_world_surface(made->node);
+        constexpr int kSteps = 60;
+        for (int i = 0; i <= kSteps * kSteps; ++i) {
+            const Point at = nurbs::pointAt(
+                *its, std::lerp(its->u.start(), its->u.end(), double(i % kSteps) / (kSteps - 1)),
+                std::lerp(its->v.start(), its->v.end(), double(i / kSteps) / kSteps));
+            box = {std::min(box[0], at.x()), std::max(box[1], at.x()), std::min(box[2], at.y()),
+                   std::max(box[3], at.y())};
+        }
+    }
+    return box;
+}
+
 class RimsOfResults : public scene_test::Scene, public testing::WithParamInterface<TrimmedLikeIt> {
  protected:
     /// Least and greatest x and y of all walls after each step.
-    using Story = std::vector<std::array<double, 4>>;
+    using Story = std::vector<Box>;
 
     /// Two windows are cut out of a panel, and walls stand round the first one of what is made from it.
     Story wallsThrough(const std::function<Dag_node*(Dag_node*)>& make, double firstStep) {
@@ -169,18 +212,11 @@ class RimsOfResults : public scene_test::Scene, public testing::WithParamInterfa
         return story;
     }
 
-    static void expectNear(const std::array<double, 4>& found, const std::array<double, 4>& wanted,
-                           const char* when, size_t step) {
+    static void expectNear(const Box& found, const Box& wanted, const char* when, size_t step) {
         for (int i = 0; i < 4; ++i) EXPECT_NEAR(found[i], wanted[i], 0.2) << when << ", step " << step;
     }
 
  private:
-    static void place(Dag_node* node, double x, double y) {
-        AffineMatrix step;
-        step.translate(x, y, 0);
-        MO_set_transform_from_affine(step, node);
-        MSG_send_dag_modified(node);
-    }
     static void take(Project& project, Dag_node* window, bool isIn) {
         MO_cmd_edit(project.command(), [&](BaseCommand&) {
             const auto isIts = [=](const auto& its) { return its->node() == window; };
@@ -192,34 +228,6 @@ class RimsOfResults : public scene_test::Scene, public testing::WithParamInterfa
         double uv[2] = {};
         zq_cls_pt_srf(DAG_get_zq_surface(surface), place.data(), uv);
         return {uv[0], uv[1]};
-    }
-    static MoContact rimAt(Dag_node* surface, const Point& middle) {
-        MoContact rim;
-        zq_for_ring_edges(DAG_get_first_trim_region(surface), [&](zq_tedge* edge) {
-            const MoContact its(DagNodeInstance(surface), edge);
-            const zq_spline& line = *its.xyzCurve(true);
-            Point sum;
-            for (int i = 0; i < 4; ++i)
-                sum += Vector(nurbs::pointAt(line, std::lerp(line.start(), line.end(), i / 4.))) / 4;
-            if (std::hypot(sum.x() - middle.x(), sum.y() - middle.y()) < 1) rim = its;
-        });
-        EXPECT_TRUE(rim.isValid());
-        return rim;
-    }
-    static std::array<double, 4> boxOf(const MO_Command& draft) {
-        std::array<double, 4> box{HUGE_VAL, -HUGE_VAL, HUGE_VAL, -HUGE_VAL};
-        for (Dag_node* wall : static_cast<const Draft&>(*draft.object).walls) {
-            const auto its = MO_copy_world_surface(wall);
-            constexpr int kSteps = 60;
-            for (int i = 0; i <= kSteps * kSteps; ++i) {
-                const Point at = nurbs::pointAt(
-                    *its, std::lerp(its->u.start(), its->u.end(), double(i % kSteps) / (kSteps - 1)),
-                    std::lerp(its->v.start(), its->v.end(), double(i / kSteps) / kSteps));
-                box = {std::min(box[0], at.x()), std::max(box[1], at.x()), std::min(box[2], at.y()),
-                       std::max(box[3], at.y())};
-            }
-        }
-        return box;
     }
 };
 
@@ -248,3 +256,136 @@ INSTANTIATE_TEST_SUITE_P(
                     TrimmedLikeIt{"CopyOfOffset", [](Dag_node* panel) { return copyOf(offsetOf(panel)); }},
                     TrimmedLikeIt{"TwistedOffset", [](Dag_node* panel) { return twisted(offsetOf(panel)); }}),
     [](const auto& info) { return info.param.name; });
+
+// ---- Flat faces, whose edges are drawn by what they are made from
+
+namespace {
+
+struct Collar {
+    const char* name;
+    std::function<MO_Command*(const MoContact&)> make;
+};
+void PrintTo(const Collar& kind, std::ostream* out) {
+    *out << kind.name;
+}
+
+MO_Command* wallsOn(const MoContact& rim) {
+    auto made = std::make_unique<Draft>();
+    made->curves.emplace_back(rim), made->height.add(0, 5);
+    return run(std::move(made)).command();
+}
+MO_Command* tubeAlong(const MoContact& rim) {
+    auto made = std::make_unique<TubeSurface>();
+    made->rail.emplace_back(rim), made->radius.add(0, 2);
+    return run(std::move(made)).command();
+}
+MO_Command* rolledOn(const MoContact& rim) {
+    auto made = std::make_unique<TubeFlange>();
+    made->edges.emplace_back(rim);
+    made->radius.add(0, 2), made->angle.add(0, 90), made->length.add(0, 5);
+    return run(std::move(made)).command();
+}
+MO_Command* filletedOn(const MoContact& rim) {
+    auto made = std::make_unique<FilletFlange>();
+    made->edges.emplace_back(rim), made->standsOnSurface = true;
+    made->settings.radius = 2, made->length.add(0, 5);
+    return run(std::move(made)).command();
+}
+
+void turnRound(Dag_node* curve) {
+    zq_spline* const turned = zq_copy(DAG_get_zq_spline(curve));
+    zq_bs_rev_dir(turned);
+    DAG_replace_zq_spline(curve, turned);
+}
+
+class RimsOfFlatFaces : public scene_test::Scene, public testing::WithParamInterface<Collar> {
+ protected:
+    void TearDown() override {
+        m_collars.clear();
+        Scene::TearDown();
+    }
+    void standOn(Dag_node* face, const Point& middle) {
+        m_collars.push_back(GetParam().make(rimAt(face, middle)));
+        m_first.push_back(boxOf(*m_collars.back()));
+    }
+    /// Each collar lies where it did at first, moved by so much, also when that was undone and done again.
+    void step(const char* what, const std::function<void()>& change, const std::vector<Vector>& ways) {
+        edit([&] { change(), MSG_send_update(); });
+        expectAt(ways, what);
+        undo();
+        expectAt(m_ways, std::string(what) + ", undone");
+        redo();
+        MSG_send_update();
+        expectAt(m_ways = ways, std::string(what) + ", done again");
+    }
+
+ private:
+    void expectAt(const std::vector<Vector>& ways, const std::string& when) {
+        for (size_t i = 0; i < m_collars.size(); ++i) {
+            ASSERT_FALSE(m_collars[i]->isDeleted) << when << ", collar " << i;
+            const Box now = boxOf(*m_collars[i]);
+            const Vector way = i < ways.size() ? ways[i] : Vector();
+            for (int k = 0; k < 4; ++k)
+                EXPECT_NEAR(now[k], m_first[i][k] + way[k / 2], 0.05) << when << ", collar " << i;
+        }
+    }
+    std::vector<MO_Command*> m_collars;
+    std::vector<Box> m_first;
+    std::vector<Vector> m_ways;
+};
+
+}  // namespace
+
+TEST_P(RimsOfFlatFaces, CarryCollarsAlongWithTheirHoles) {
+    using commands_test::line;
+    Dag_node* const sides[] = {line({0, 0, 50}, {100, 0, 50}), line({100, 0, 50}, {100, 60, 50}),
+                               line({100, 60, 50}, {0, 60, 50}), line({0, 60, 50}, {0, 0, 50})};
+    Dag_node *const first = ring(30, 30, 8, "first"), *const second = ring(70, 30, 8, "second");
+    auto made = std::make_unique<SetFace>();
+    for (Dag_node* its : sides) made->curves.emplace_back(MoContact(DagNodeInstance(its)));
+    for (Dag_node* its : {first, second}) made->curves.emplace_back(MoContact(DagNodeInstance(its)));
+    SetFace& plate = run(std::move(made));
+    MSG_send_update();
+    standOn(plate.surface, {30, 30, 50}), standOn(plate.surface, {70, 30, 50});
+
+    const auto edited = [&](const std::function<void()>& change) {
+        return [&, change] { MO_cmd_edit(plate.command(), [&](BaseCommand&) { return change(), true; }); };
+    };
+    const Vector aside(3, 5, 0), back(-3, 5, 0);
+    step("first hole moved", [&] { place(first, 3, 5); }, {aside});
+    step("second hole moved", [&] { place(second, -3, 5); }, {aside, back});
+    step("listed the other way round", edited([&] { std::ranges::reverse(plate.curves); }), {aside, back});
+    step("hole turned round", [&] { turnRound(first); }, {aside, back});
+    step("holes in each other's place", [&] { place(first, 40, 0), place(second, -40, 0); },
+         {Vector(40, 0, 0), Vector(-40, 0, 0)});
+    step("outline moved",
+         [&] {
+             for (Dag_node* its : sides) place(its, -10, 5);
+         },
+         {Vector(40, 0, 0), Vector(-40, 0, 0)});
+    const auto isFirst = [=](const auto& its) { return its->node() == first; };
+    edit([&] { edited([&] { std::erase_if(plate.curves, isFirst); })(), MSG_send_update(); });
+    step("first hole taken out and put back",
+         edited([&] { plate.curves.emplace_back(MoContact(DagNodeInstance(first))); }),
+         {Vector(40, 0, 0), Vector(-40, 0, 0)});
+    step("moved afterwards", [&] { place(first, 0, 0), place(second, 0, 0); }, {});
+}
+
+TEST_P(RimsOfFlatFaces, CarryCollarsAlongWithCaps) {
+    Dag_node* const shape = ring(30, 30, 20, "shape");
+    auto made = std::make_unique<Extrude>();
+    made->shape = MoContact(DagNodeInstance(shape)), made->caps = 2;
+    made->path = MoContact(DagNodeInstance(commands_test::line({30, 30, 50}, {30, 30, 90})));
+    Extrude& pin = run(std::move(made));
+    MSG_send_update();
+    ASSERT_TRUE(pin.frontCap.value && pin.backCap.value);
+    standOn(pin.frontCap, {30, 30, 50}), standOn(pin.backCap, {30, 30, 90});
+    step("shape moved", [&] { place(shape, 3, 5); }, {Vector(3, 5, 0), Vector(3, 5, 0)});
+    step("turned round", [&] { turnRound(shape); }, {Vector(3, 5, 0), Vector(3, 5, 0)});
+    step("moved again", [&] { place(shape, 40, 5); }, {Vector(40, 5, 0), Vector(40, 5, 0)});
+}
+
+INSTANTIATE_TEST_SUITE_P(Collars, RimsOfFlatFaces,
+                         testing::Values(Collar{"Draft", wallsOn}, Collar{"TubeSurface", tubeAlong},
+                                         Collar{"TubeFlange", rolledOn}, Collar{"FilletFlange", filletedOn}),
+                         [](const auto& info) { return info.param.name; });

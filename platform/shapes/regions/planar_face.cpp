@@ -34,8 +34,9 @@ void moveEnd(zq_spline& spline, int end, const qxLinear::Point& to) {
     zq_boxdel(&spline);
 }
 
-/// Empty when a loop stays open.
-std::vector<Spline> joinLoops(const std::vector<const zq_spline*>& curves, double gap) {
+}  // namespace
+
+std::vector<Spline> MO_closed_loops(const std::vector<const zq_spline*>& curves, double gap) {
     const auto meet = [=](const qxLinear::Point& a, const qxLinear::Point& b) {
         return distance(a, b) <= gap;
     };
@@ -63,6 +64,8 @@ std::vector<Spline> joinLoops(const std::vector<const zq_spline*>& curves, doubl
     if (isOpen) loops.clear();
     return loops;
 }
+
+namespace {
 
 /// Turns the loops so that their plane is the one of x and y. False where one lies further off.
 bool layDown(const std::vector<Spline>& loops, const qxLinear::AffineMatrix& back, double farthest) {
@@ -206,7 +209,7 @@ bool areParallel(const std::vector<Spline>& loops, const qxLinear::Vector& norma
 
 ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap,
                                  const qxLinear::AffineMatrix& space, qxLinear::Vector* facing) {
-    std::vector<Spline> loops = joinLoops(curves, gap);
+    std::vector<Spline> loops = MO_closed_loops(curves, gap);
     double intoSpace[4][4];
     space.inverse()->get(intoSpace);
     for (const Spline& loop : loops) zq_transform(loop.get(), intoSpace);
@@ -222,7 +225,7 @@ ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, do
 }
 
 ZqOwnedFaces MO_new_shown_faces(const std::vector<const zq_spline*>& curves, double gap) {
-    std::vector<Spline> loops = joinLoops(curves, gap);
+    std::vector<Spline> loops = MO_closed_loops(curves, gap);
     double direction[3];
     if (loops.empty() || !MO_outline_normal(*loops[0], direction)) return nullptr;
     const qxLinear::Vector normal(direction);

@@ -1,10 +1,15 @@
 // Faces from curves in one plane, which bound them.
 #pragma once
+#include <memory>
 #include <vector>
 
 #include "base/linear/matrix.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
+
+/// Each curve continues the one before, up to where that closes. Empty when a loop stays open by more than the gap.
+std::vector<std::unique_ptr<zq_spline>> MO_closed_loops(const std::vector<const zq_spline*>& curves,
+                                                        double gap);
 
 /// Each curve continues the one before, up to where that closes. A loop inside another one is a hole, and one inside a hole an
 /// island. There is a face for every outline and every island, on one plane that they share. Null for curves that leave the

@@ -84,6 +84,18 @@ void Extrude::showCap(Output<Dag_node*>& cap, FlatSide& side, bool isAsked, cons
         command_fields::remove(std::exchange(cap.value, nullptr));
 }
 
+std::vector<ResultBound> Extrude::boundsOf(const Dag_node* result) const {
+    const bool isFront = result == frontCap.value, isBack = result == backCap.value;
+    const zq_spline* const outline = (isFront || isBack) && capNumber != 0 ? shape->xyzCurve(true) : nullptr;
+    if (!outline) return {};
+    ZqOwned<zq_spline> line(zq_bs_copy(outline));
+    if (isBack) MO_transform_zq_spline(toBack, line.get());
+    std::vector<ResultBound> bounds(1);
+    bounds[0].gap = tolerances.apart;
+    bounds[0].pieces.push_back({std::move(line), capNumber + isBack});
+    return bounds;
+}
+
 int Extrude::build() {
     std::vector<MoContact> drawn;
     const std::vector<const zq_spline*> curves = profiles(drawn);
@@ -128,6 +140,8 @@ int Extrude::build() {
         api_prompt_printf("No caps created for non-planar or open extruded curves.");
     const bool canHaveCaps = !takesAllCurves && isFlatAndClosed && !comesBack(*along, tolerance);
     const zq_spline* const capped = canHaveCaps ? &outline : nullptr;
+    toBack = end;
+    if (capNumber == 0) capNumber = MO_new_trim_owner() / 2;
     const bool isAsked[] = {!takesAllCurves && caps >= 1, !takesAllCurves && caps == 2};
     showCap(frontCap, frontSide, isAsked[0], isAsked[0] ? capped : nullptr, {}, "front_cap");
     showCap(backCap, backSide, isAsked[1], isAsked[1] ? capped : nullptr, end, "back_cap");

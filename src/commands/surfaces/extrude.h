@@ -2,12 +2,13 @@
 #pragma once
 #include <vector>
 
+#include "commands/bounded_results.h"
 #include "commands/command.h"
 #include "commands/surfaces/flat_faces.h"
 #include "commands/tolerances.h"
 #include "shapes/sweeps/extrude.h"
 
-struct Extrude final : CommandOf<Extrude> {
+struct Extrude final : CommandOf<Extrude>, DrawsBounds {
     static constexpr int kNumber = 11;
     /// Of all curves, those that can be extruded are there even so.
     enum Status : int { NotMade = 1, SomeNotMade = 2 };
@@ -25,9 +26,12 @@ struct Extrude final : CommandOf<Extrude> {
         0;  ///< 1: where the path begins; 2: at both ends. For closed shapes in a plane, on open paths
     double tolerance = get_crv_fit_tolerance();  ///< of tubes
     Tolerances tolerances;
-    bool decidesDirection = true;  ///< the next run starts where the path is nearer to the shape
-    bool isReversed = false;       ///< along the path
-    FlatSide frontSide, backSide;  ///< of the caps
+    bool decidesDirection = true;   ///< the next run starts where the path is nearer to the shape
+    bool isReversed = false;        ///< along the path
+    FlatSide frontSide, backSide;   ///< of the caps
+    qxLinear::AffineMatrix toBack;  ///< from the shape to the edge of the back cap
+    uint64_t capNumber =
+        0;  ///< what bounds the front cap has this one, and what bounds the back cap the next
 
     template <class Io>
     void fields(Io& io) {
@@ -47,9 +51,12 @@ struct Extrude final : CommandOf<Extrude> {
         io("tolerances", tolerances, Since(3));
         io("frontSide", frontSide, OfThisOne, NotCopied, Since(4));
         io("backSide", backSide, OfThisOne, NotCopied, Since(4));
+        io("toBack", toBack, NotCopied, Since(5));
+        io("capNumber", capNumber, NotCopied, Since(5));
     }
 
     int run() override;
+    std::vector<ResultBound> boundsOf(const Dag_node* result) const override;
 
  private:
     int build();

@@ -2,17 +2,20 @@
 #pragma once
 #include <vector>
 
+#include "commands/bounded_results.h"
 #include "commands/command.h"
+#include "commands/drawn_sources.h"
 #include "commands/surfaces/flat_faces.h"
 #include "commands/tolerances.h"
 
-struct SetFace final : CommandOf<SetFace> {
+struct SetFace final : CommandOf<SetFace>, DrawsBounds {
     static constexpr int kNumber = 10;
 
     std::vector<Input<MoContact>> curves;  ///< in any order. A ring inside another one is a hole
     Output<Dag_node*> surface;
     Tolerances tolerances;
     FlatSide side;
+    NumberedSources drawnFrom;  ///< the curves
 
     template <class Io>
     void fields(Io& io) {
@@ -20,8 +23,11 @@ struct SetFace final : CommandOf<SetFace> {
         io("surface", surface);
         io("tolerances", tolerances, Since(2));
         io("side", side, OfThisOne, NotCopied, Since(3));
+        io("drawnFrom", drawnFrom, NotCopied, Since(4));
     }
     int validate() const override { return curves.empty() ? -2 : CommandOf::validate(); }
     int run() override;
+    void read(ioReadContext& io) override;
+    std::vector<ResultBound> boundsOf(const Dag_node* result) const override;
 };
 extern template class CommandOf<SetFace>;
