@@ -123,4 +123,38 @@ TEST_F(WindowsInPieces, AreCutOutWhereverTheyAre) {
                     }
 }
 
+/// Their common side is drawn once. Whoever cuts the first one out means nothing else, in whichever order all of it is drawn.
+TEST_F(WindowsInPieces, MayHaveASideInCommon) {
+    constexpr double k = kHalf;
+    for (const bool isCutFirst : {false, true}) {
+        SCOPED_TRACE(isCutFirst);
+        lay(false);
+        const auto throwAll = [&](const std::vector<Dag_node*>& lines) {
+            auto made = std::make_unique<Project>();
+            for (Dag_node* its : lines) moveTo(its, 1, 1), made->curves.emplace_back(on(its));
+            made->surface = ground;
+            install(std::move(made));
+        };
+        const auto cut = [&](double x) {
+            const std::pair<double, double> inside[] = {{x / kWidth, 1 / kHeight}};
+            edit([&] {
+                EXPECT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+                MSG_send_update();
+            });
+        };
+        const std::vector<Dag_node*> first = piecesOf(false);
+        const auto throwSecond = [&] {
+            throwAll({line({{k, -k, 0}, {3 * k, -k, 0}}), line({{3 * k, -k, 0}, {3 * k, k, 0}}),
+                      line({{3 * k, k, 0}, {k, k, 0}})});
+        };
+        throwAll(first);
+        if (!isCutFirst) throwSecond();
+        cut(1);
+        if (isCutFirst) throwSecond();
+        EXPECT_NEAR(area(), kWidth * kHeight - 4 * k * k, 1e-3);
+        cut(1 + 2 * k);
+        EXPECT_NEAR(area(), kWidth * kHeight - 8 * k * k, 1e-3);
+    }
+}
+
 }  // namespace

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <optional>
 #include <set>
 
@@ -108,16 +109,20 @@ void noteBay(const Pieces& all) {
     }
 }
 
-/// What closes something together: rings, which may have corners in common, and then what leads from border to border.
-std::vector<Pieces> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
+/// They close something together.
+struct Window {
+    Pieces pieces;
+    bool isRing;  ///< else it leads from border to border
+};
+/// Rings, which may have corners in common, and then the rest.
+std::vector<Window> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
     std::vector<const zq_spline*> splines;
     for (const Piece& piece : all) splines.push_back(piece.curve->spline);
-    std::vector<Pieces> windows;
+    std::vector<Window> windows;
     std::vector<bool> isTaken(all.size(), false);
     for (const RingInPieces& ring : MO_rings_in_pieces(splines, {0, 0, 1}, HUGE_VAL)) {
-        Pieces& window = windows.emplace_back();
-        for (const size_t number : ring.pieces) window.push_back(all[number]), isTaken[number] = true;
-        noteRing(window);
+        Window& window = windows.emplace_back(Window{{}, true});
+        for (const size_t number : ring.pieces) window.pieces.push_back(all[number]), isTaken[number] = true;
     }
     Pieces rest;
     for (size_t i = 0; i < all.size(); ++i)
@@ -128,11 +133,32 @@ std::vector<Pieces> windowsAmong(const Pieces& all, const EndsOnSurface& ends) {
         for (const Piece& piece : line) its.push_back(piece.ends);
         bool isLoose = false;
         for (size_t i = 0; i < its.size(); ++i) isLoose |= ends.isLoose(its, i, 0) || ends.isLoose(its, i, 1);
-        if (isLoose) continue;
-        if (line.size() > 1) noteBay(line);
-        windows.push_back(line);
+        if (!isLoose) windows.push_back({line, false});
     }
     return windows;
+}
+
+/// Pieces of user's trims that are sides of other windows as well. These are whole without the rest of this one.
+std::set<const MO_Curve_on_Surface*> sharedSides(const Dag_node* surface, const Pieces& window,
+                                                 const EndsOnSurface& ends) {
+    std::set<uint32_t> stages;
+    std::set<const MO_Curve_on_Surface*> own, shared;
+    for (const Piece& piece : window) {
+        own.insert(piece.curve);
+        if (MO_cos_is_trim_boundary(piece.curve)) stages.insert(piece.curve->trimStage);
+    }
+    const Pieces all = piecesOn(surface, ends);
+    const auto isOwn = [&](const Piece& piece) { return own.contains(piece.curve); };
+    for (const uint32_t stage : stages) {
+        Pieces its;
+        std::ranges::copy_if(all, std::back_inserter(its), [=](const Piece& piece) {
+            return MO_cos_is_trim_boundary(piece.curve) && piece.curve->trimStage == stage;
+        });
+        for (const Window& other : windowsAmong(its, ends))
+            if (!std::ranges::all_of(other.pieces, isOwn))
+                for (const Piece& piece : other.pieces) shared.insert(piece.curve);
+    }
+    return shared;
 }
 
 /// They close something together. A user's trim that ended where further ones begin is cut along these as well. Its parts may have been cut
@@ -144,9 +170,10 @@ void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& end
         const TrimStage* const its = MO_trim_record_stage(trims, static_cast<int>(curve->trimStage) + 1);
         return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
     };
+    const std::set<const MO_Curve_on_Surface*> shared = sharedSides(surface, all, ends);
     std::set<uint32_t> open;  // stages
     for (const Piece& cut : all) {
-        if (!isCut(cut) || !isUsers(cut.curve)) continue;
+        if (!isCut(cut) || !isUsers(cut.curve) || shared.contains(cut.curve)) continue;
         std::vector<UvEnds> its{cut.ends};
         for (const Piece& other : all)
             if (other.curve != cut.curve && isCut(other) && other.curve->trimStage == cut.curve->trimStage)
@@ -181,8 +208,14 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     const auto others = std::ranges::partition(all, isDrawn);
     all = takeConnected(all, size_t(others.begin() - all.begin()), ends);
     if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
-    for (const Pieces& window : windowsAmong(all, ends))
-        if (MO_trim_cmd_find(surface)) completeTrim(surface, window, ends);
+    const std::vector<Window> windows = windowsAmong(all, ends);
+    for (const auto& [pieces, isRing] : windows)
+        if (isRing)
+            noteRing(pieces);
+        else if (pieces.size() > 1)
+            noteBay(pieces);
+    for (const Window& window : windows)
+        if (MO_trim_cmd_find(surface)) completeTrim(surface, window.pieces, ends);
 }
 
 bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
