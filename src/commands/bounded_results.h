@@ -32,8 +32,8 @@ class DrawsBounds {
     ~DrawsBounds() = default;
 };
 
-/// The bounds of a flat result as curves in its parameters, for as long as this lives. They aren't among those that lie on it. Each keeps its
-/// number (`MO_cos_number`), and its course, whichever way its inputs run.
+/// The bounds of a flat result as curves in its parameters, for as long as this lives. They aren't among those that lie on it. Each
+/// keeps its number (`MO_cos_number`), and its course, whichever way its inputs run.
 class BoundCurves {
  public:
     BoundCurves(const MO_Command& maker, Dag_node* result);

@@ -56,8 +56,8 @@ std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sourc
 /// Once a file was read: it has no names for what lies on surfaces, and older ones have none at all.
 void MO_name_sources(const DrawnSources& now, DrawnSources& sources);
 
-/// Numbers for the inputs of a command, which they keep wherever they stand in the list, and when they come back to it. What takes another one's
-/// place has its number.
+/// Numbers for the inputs of a command, which they keep wherever they stand in the list, and when they come back to it. What takes another
+/// one's place has its number.
 struct NumberedSources {
     DrawnSources sources;  ///< those that have left the list stand behind the others
     std::vector<uint64_t> numbers;

@@ -371,6 +371,32 @@ TEST_P(RimsOfFlatFaces, CarryCollarsAlongWithTheirHoles) {
     step("moved afterwards", [&] { place(first, 0, 0), place(second, 0, 0); }, {});
 }
 
+/// Its pieces run on into each other, so all of it is one edge.
+TEST_P(RimsOfFlatFaces, CarryCollarsAlongWithSlotsInPieces) {
+    using commands_test::line;
+    const auto bow = [](double x, double from) {
+        const double centre[] = {x, 30, 50}, up[] = {0, 0, 1}, start[] = {x, from, 50};
+        return put(DAG_new_spline_node(zq_bs_carc_ang(centre, up, 8, start, 0, M_PI), "bow"));
+    };
+    Dag_node* const border = ring(40, 30, 50, "border");
+    Dag_node* const slot[] = {bow(50, 22), line({50, 38, 50}, {30, 38, 50}), bow(30, 38),
+                              line({30, 22, 50}, {50, 22, 50})};
+    auto made = std::make_unique<SetFace>();
+    made->curves.emplace_back(MoContact(DagNodeInstance(border)));
+    for (Dag_node* its : slot) made->curves.emplace_back(MoContact(DagNodeInstance(its)));
+    SetFace& plate = run(std::move(made));
+    MSG_send_update();
+    standOn(plate.surface, {40, 30, 50});
+    const auto moveAll = [&](double x, double y) {
+        return [&, x, y] {
+            for (Dag_node* its : slot) place(its, x, y);
+        };
+    };
+    step("moved", moveAll(5, 3), {Vector(5, 3, 0)});
+    step("a piece turned round", [&] { turnRound(slot[0]); }, {Vector(5, 3, 0)});
+    step("moved again", moveAll(-5, 3), {Vector(-5, 3, 0)});
+}
+
 TEST_P(RimsOfFlatFaces, CarryCollarsAlongWithCaps) {
     Dag_node* const shape = ring(30, 30, 20, "shape");
     auto made = std::make_unique<Extrude>();
