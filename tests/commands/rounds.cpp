@@ -392,6 +392,18 @@ TEST_F(ThinTrays, AreRoundedAllAtOnceOrUprightsFirst) {
         expect(its, run(), true, false);
     }
 }
+/// The cavity's corners lie behind the outer rounds only as long as they are sharp, also where its bottom is round.
+TEST_F(ThinTrays, HaveRoundBottoms) {
+    constexpr double kBottom = 5, kAdded = (1 - pi / 4) * kBottom * kBottom;
+    const double aside = kBottom * (10 - 3 * pi) / (3 * (4 - pi));
+    for (const double R : {8., 13., 20.}) {
+        const ThinTray its{.R = R};
+        draw(its), pickUprights(its, true, true), rim(lifted(its.foot, its.h), its.r),
+            rim(its.floor, kBottom);
+        const double inner = R - its.t, length = 2 * (its.w + its.d - 4 * its.t) - 8 * inner;
+        EXPECT_NEAR(run(), its.volume(true, true) + kAdded * (length + 2 * pi * (inner - aside)), 5) << R;
+    }
+}
 /// Behind a cavity's sharp corner there is no room for a wide outer one, until that corner is round as well.
 TEST_F(ThinTrays, StaySharpOutsideWhereTheyWouldGoThroughTheirCavity) {
     const ThinTray its{.R = 13};
