@@ -12,10 +12,9 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/hanging/hung_values.h"
 #include "scene/shapes/geometry.h"
@@ -37,12 +36,6 @@ void addTurn(Dag_node* node, UvChange change) {
     Turns turns = standing ? *standing : Turns();
     turns.add(change);
     MO_hang_value(node, HL_REVERSED_SURFACE, turns != Turns() ? std::optional(turns) : std::nullopt);
-}
-
-bool runsRound(const zq_surface& surface) {
-    int formU = ZQ_FORM_OPEN, formV = ZQ_FORM_OPEN;
-    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &formU, &formV);
-    return formU != ZQ_FORM_OPEN || formV != ZQ_FORM_OPEN;
 }
 
 bool liesOn(const zq_surface& surface, const zq_surface& other) {
@@ -72,7 +65,7 @@ void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
     if (!nurbs::isSound(shown) || !nurbs::isSound(&made)) return;
     Turns turns = PlacesOver(*shown).turnsTo(PlacesOver(made), nullptr);
     // A ring may begin elsewhere now.
-    if (turns == Turns() && runsRound(made) && liesOn(*shown, made))
+    if (turns == Turns() && nurbs::UvDomain(made).closesAnywhere() && liesOn(*shown, made))
         turns = MO_turns_in_place(*shown, made).value_or(Turns());
     turnSurface(node, turns);
 }

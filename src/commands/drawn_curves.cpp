@@ -17,11 +17,11 @@
 #include "commands/standing_results.h"
 #include "construction/dependence.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/loose_ends.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
-#include "nurbs/numbers/tolerances.h"
-#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -29,34 +29,10 @@
 
 namespace {
 
-/// The parameters, which go round where the surface closes. A scene doesn't note where that is.
-class Ground {
- public:
-    explicit Ground(const zq_surface& surface) {
-        int forms[2] = {};
-        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-        for (const int c : {0, 1}) {
-            const zq_surface::Direction& direction = c ? surface.v : surface.u;
-            m_start[c] = direction.start(), m_size[c] = direction.end() - m_start[c];
-            m_closes[c] = forms[c] != ZQ_FORM_OPEN;
-        }
-        slack = 0.01 * std::hypot(m_size[0], m_size[1]);
-    }
-    double far(const double* a, const double* b) const {
-        return std::hypot(between(a[0], b[0], 0), between(a[1], b[1], 1));
-    }
-    bool closes(int c) const { return m_closes[c]; }
-    double start(int c) const { return m_start[c]; }
-    double size(int c) const { return m_size[c]; }
-
-    double slack;  ///< how far a curve may have moved, and still counts as the same
-
- private:
-    double between(double a, double b, int c) const {
-        return m_closes[c] ? std::remainder(a - b, m_size[c]) : a - b;
-    }
-    double m_start[2], m_size[2];
-    bool m_closes[2];
+struct Ground : nurbs::UvDomain {
+    using UvDomain::UvDomain;
+    /// How far a curve may have moved, and still counts as the same.
+    const double slack = 0.01 * std::hypot(size(0), size(1));
 };
 
 /// Where a curve on a surface lies, whichever way it runs.
@@ -69,11 +45,11 @@ class UvCourse {
     }
     double betweenEnds() const { return std::midpoint(m_start[0], m_end[0]); }
     double endsFrom(const UvCourse& other, const Ground& ground) const {
-        return std::min(ground.far(m_start, other.m_start) + ground.far(m_end, other.m_end),
-                        ground.far(m_start, other.m_end) + ground.far(m_end, other.m_start));
+        return std::min(ground.distance(m_start, other.m_start) + ground.distance(m_end, other.m_end),
+                        ground.distance(m_start, other.m_end) + ground.distance(m_end, other.m_start));
     }
     double middleFrom(const UvCourse& other, const Ground& ground) const {
-        return ground.far(m_middle, other.m_middle);
+        return ground.distance(m_middle, other.m_middle);
     }
     double from(const UvCourse& other, const Ground& ground) const {
         return endsFrom(other, ground) + middleFrom(other, ground);
@@ -212,32 +188,27 @@ namespace {
 
 /// For each curve the first one of its ring: what goes on as it, also behind a seam.
 std::vector<size_t> ringsOf(const std::vector<const zq_spline*>& curves, const Ground& ground) {
-    using Place = std::array<double, 2>;
-    const auto far = [&](const Place& p, const Place& q, int c) {
-        return std::abs(ground.closes(c) ? std::remainder(p[c] - q[c], ground.size(c)) : p[c] - q[c]);
-    };
-    const auto isSame = [&](const Place& p, const Place& q) {
+    const auto isSame = [&](const nurbs::UvPoint& p, const nurbs::UvPoint& q) {
         const double across[] = {std::abs(p[0] - q[0]), std::abs(p[1] - q[1])};
         const auto isBehindSeam = [&](int c) { return across[c] > ground.size(c) / 2; };
         const bool goesOver = isBehindSeam(0) || isBehindSeam(1);  // each part was fitted by itself there
         for (const int c : {0, 1})
-            if (far(p, q, c) > (goesOver && !isBehindSeam(c) ? ground.slack : 1e-3 * ground.size(c)))
+            if (ground.distance(p[c], q[c], c) >
+                (goesOver && !isBehindSeam(c) ? ground.slack : 1e-3 * ground.size(c)))
                 return false;
         return true;
     };
     std::vector<size_t> first(curves.size());
     std::iota(first.begin(), first.end(), size_t{0});
-    std::vector<std::pair<size_t, std::array<Place, 2>>> open;
+    std::vector<std::pair<size_t, UvEnds>> open;
     for (size_t i = 0; i < curves.size(); ++i) {
-        double from[4] = {}, to[4] = {};
-        zq_eval_bs_0(curves[i]->start(), curves[i], from), zq_eval_bs_0(curves[i]->end(), curves[i], to);
-        const std::array<Place, 2> ends{{{from[0], from[1]}, {to[0], to[1]}}};
-        if (std::hypot(from[0] - to[0], from[1] - to[1]) > 0) open.emplace_back(i, ends);
+        const UvEnds ends = MO_uv_ends_of(*curves[i]);
+        if (ends[0] != ends[1]) open.emplace_back(i, ends);
     }
     for (const auto& [i, ends] : open)
         for (const auto& [j, others] : open) {
             if (j >= i || first[i] == first[j]) continue;
-            const auto meets = [&, &its = others](const Place& end) {
+            const auto meets = [&, &its = others](const nurbs::UvPoint& end) {
                 return isSame(end, its[0]) || isSame(end, its[1]);
             };
             if (!meets(ends[0]) && !meets(ends[1])) continue;
@@ -266,7 +237,7 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
     if (curves.size() + outputs.size() < 4 || !std::ranges::all_of(outputs, &CurveOutputs::value_type::value))
         return {};
     const Ground ground(surface);
-    if (!ground.closes(0) && !ground.closes(1)) return {};
+    if (!ground.closesAnywhere()) return {};
     std::vector<const zq_spline*> standing;
     for (const MO_Curve_on_Surface* output : outputs) standing.push_back(output->spline);
     const std::vector<size_t> now = ringsOf({curves.begin(), curves.end()}, ground),

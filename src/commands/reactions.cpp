@@ -1,9 +1,12 @@
 // What commands do when something happens to what they read or make. They learn of it by events alone.
 #include <algorithm>
 #include <array>
+#include <climits>
+#include <iterator>
 #include <numeric>
 #include <set>
 #include <unordered_map>
+#include <unordered_set>
 
 #include "application/application.h"
 #include "application/undo.h"
@@ -125,14 +128,36 @@ std::optional<int> ownStage(const MO_Command& command, const Dag_node* surface) 
     return left ? std::optional(*left - 1) : std::nullopt;
 }
 
-/// The same where others have trimmed the surface along what they made of its curves, as along a gap at a door's line.
+/// The first stage that is trimmed along something that came of what the command has drawn on the surface, as along a gap at a door's line.
+std::optional<int> stageBehind(const MO_Command& command, const Dag_node* surface) {
+    std::optional<int> first;
+    if (!MO_trim_cmd_find(surface)) return first;
+    std::unordered_set<const MO_Command*> seen;
+    std::vector<MO_Command*> next;
+    const auto follow = [&](const MO_Curve_on_Surface* curve) {
+        if (MO_is_trimmed_along(surface, curve))
+            first = std::min(first.value_or(INT_MAX), static_cast<int>(curve->trimStage));
+        std::ranges::copy(MO_cmd_users(curve, NodeUse::Read), std::back_inserter(next));
+    };
+    for (const MO_CmdReference* made = command.targets; made; made = made->next)
+        if (made->curve && made->curve->surfaceNode == surface) follow(made->curve);
+    while (!next.empty()) {
+        const MO_Command* const reader = next.back();
+        next.pop_back();
+        if (!seen.insert(reader).second) continue;
+        for (const MO_CmdReference* made = reader->targets; made; made = made->next)
+            if (made->curve)
+                follow(made->curve);
+            else if (made->node && made->node != surface)
+                std::ranges::copy(MO_cmd_users(made->node, NodeUse::Read), std::back_inserter(next));
+    }
+    return first;
+}
+
+/// Before this one lies what the command reads of the surface.
 std::optional<int> stageFrom(const MO_Command& command, const Dag_node* surface) {
     const std::optional<int> own = ownStage(command, surface);
-    if (own || !(command.row.traits & kDependsOnTrimStages)) return own;
-    std::vector<Output<MO_Curve_on_Surface*>> drawn;
-    for (const MO_CmdReference* made = command.targets; made; made = made->next)
-        if (made->curve && made->curve->surfaceNode == surface) drawn.emplace_back(made->curve);
-    return MO_first_stage_from(surface, drawn);
+    return own || !(command.row.traits & kDependsOnTrimStages) ? own : stageBehind(command, surface);
 }
 
 /// What was drawn on the surface after it had been trimmed along the curve lies in what that has left.

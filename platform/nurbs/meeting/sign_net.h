@@ -3,17 +3,15 @@
 // Cells begin as parts of spans. They are halved until a quadratic tells the function in them, or they are as small as they
 // may be. Sides are told at places of one fine lattice: cells of any size read the same sides along the edge they share.
 #pragma once
-#include <array>
 #include <cstdint>
 #include <unordered_map>
 #include <vector>
 
 #include "nurbs/closest/surface_walk.h"
 #include "nurbs/meeting/zero_lines.h"
+#include "nurbs/surfaces/uv_domain.h"
 
 namespace nurbs {
-
-using UvPoint = std::array<double, 2>;
 
 /// Where a function passes zero between two places on different sides of it.
 struct Passage {

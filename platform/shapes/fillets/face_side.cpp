@@ -9,9 +9,8 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/fitting/function_fit.h"
-#include "nurbs/numbers/tolerances.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/uv_domain.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -45,9 +44,7 @@ namespace {
 bool runsRound(const zq_surface& surface, bool v) {
     constexpr int kPlaces = 8;
     constexpr double kSmooth = 1e-3;
-    int forms[2] = {};
-    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    if (forms[v] == ZQ_FORM_OPEN) return false;
+    if (!nurbs::UvDomain(surface).closes(v)) return false;
     const zq_surface::Direction &along = v ? surface.v : surface.u, &across = v ? surface.u : surface.v;
     for (int i = 0; i < kPlaces; ++i) {
         const double t = std::lerp(across.start(), across.end(), (i + 0.5) / kPlaces);

@@ -11,10 +11,10 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/fitting/function_fit.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/surfaces/uv_domain.h"
 
 using nurbs::SurfaceView;
 using qxLinear::Vector;
@@ -300,9 +300,8 @@ std::vector<double> MS_cuts_between_parts(const zq_surface& surface, bool inV, d
         cuts.push_back(cuts[0] + (cuts[0] < middle ? half : -half));
         std::ranges::sort(cuts);
     }
-    int forms[2] = {};
-    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    if (cuts.empty() && forms[inV] != ZQ_FORM_OPEN && isCrease(surface, inV, d.end(), d.start(), angle))
+    if (cuts.empty() && nurbs::UvDomain(surface).closes(inV) &&
+        isCrease(surface, inV, d.end(), d.start(), angle))
         cuts = {middle};
     return cuts;
 }

@@ -10,14 +10,13 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
-#include "nurbs/numbers/tolerances.h"
-#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "nurbs/transform.h"
 #include "shapes/regions/uv_clip.h"
 
 namespace {
 
-using Uv = std::array<double, 2>;
+using Uv = nurbs::UvPoint;
 constexpr int kLooks = 64;
 
 /// How fast places run with each parameter: so these are held to the tolerance in space.
@@ -26,14 +25,6 @@ Uv speedsAt(const zq_surface& surface, const double* uv) {
     qxLinear::Vector du, dv;
     if (zq_eval2_1(uv[0], uv[1], &surface, P, du.data(), dv.data()) != 0) return {1, 1};
     return {std::max(du.length(), 1e-12), std::max(dv.length(), 1e-12)};
-}
-
-/// How long the surface is until it comes back to its start; 0 where it doesn't.
-Uv periodsOf(const zq_surface& surface) {
-    int forms[2] = {};
-    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    return {forms[0] == ZQ_FORM_OPEN ? 0 : surface.u.end() - surface.u.start(),
-            forms[1] == ZQ_FORM_OPEN ? 0 : surface.v.end() - surface.v.start()};
 }
 
 struct Stretch {
@@ -92,8 +83,8 @@ std::vector<Stretch> soughtStretches(const ContactWay& way, bool& isWhole) {
 class Unrolled {
  public:
     Unrolled(const ContactWay& way, const Stretch& stretch)
-        : m_way(way), m_stretch(stretch), m_periods(periodsOf(*way.surface(stretch.face))) {
-        if (m_periods == Uv{0, 0}) return;
+        : m_way(way), m_stretch(stretch), m_domain(*way.surface(stretch.face)) {
+        if (!m_domain.closesAnywhere()) return;
         for (int k = 0; k <= kLooks; ++k) {
             const auto uv = raw(std::lerp(stretch.from, stretch.to, double(k) / kLooks));
             m_looks.push_back(uv                ? m_looks.empty() ? *uv : beside(m_looks.back(), *uv)
@@ -124,29 +115,27 @@ class Unrolled {
         return Uv{place->uv[0], place->uv[1]};
     }
     Uv beside(const Uv& near, Uv uv) const {
-        for (const int c : {0, 1})
-            if (m_periods[c] > 0) uv[c] += m_periods[c] * std::round((near[c] - uv[c]) / m_periods[c]);
+        m_domain.moveNear(near.data(), uv.data());
         return uv;
     }
 
     const ContactWay& m_way;
     const Stretch& m_stretch;
-    const Uv m_periods;
+    const nurbs::UvDomain m_domain;
     std::vector<Uv> m_looks;
 };
 
 /// Curves on a surface lie within its parameters: one that runs on across a seam is two.
 void addWithinSeams(const zq_surface& surface, FaceLine piece, std::vector<FaceLine>& pieces) {
-    const Uv periods = periodsOf(surface), start{surface.u.start(), surface.v.start()},
-             end{surface.u.end(), surface.v.end()};
+    const nurbs::UvDomain domain(surface);
     const zq_mmbox& box = *zq_box(piece.line.get());
     int first[2] = {}, last[2] = {};  // the turns that it takes part in
     constexpr double kOnSeam = 1e-6;
     for (const int c : {0, 1}) {
-        if (periods[c] == 0) continue;
-        first[c] = static_cast<int>(std::floor((box.min[c] - start[c]) / periods[c] + kOnSeam));
-        last[c] =
-            std::max(first[c], static_cast<int>(std::ceil((box.max[c] - end[c]) / periods[c] - kOnSeam)));
+        if (!domain.closes(c)) continue;
+        first[c] = static_cast<int>(std::floor((box.min[c] - domain.start(c)) / domain.size(c) + kOnSeam));
+        last[c] = std::max(
+            first[c], static_cast<int>(std::ceil((box.max[c] - domain.end(c)) / domain.size(c) - kOnSeam)));
     }
     if (first[0] == 0 && last[0] == 0 && first[1] == 0 && last[1] == 0) {
         pieces.push_back(std::move(piece));
@@ -156,7 +145,7 @@ void addWithinSeams(const zq_surface& surface, FaceLine piece, std::vector<FaceL
     for (int i = first[0]; i <= last[0]; ++i)
         for (int j = first[1]; j <= last[1]; ++j) {
             const ZqOwned<zq_spline> moved(zq_bs_copy(piece.line.get()));
-            const double way[] = {-i * periods[0], -j * periods[1]};
+            const double way[] = {-i * domain.size(0), -j * domain.size(1)};
             zq_tr_bs_trn(moved.get(), way);
             for (const CurveStretch& part : MO_uv_stretches_in_domain(moved.get(), &surface))
                 if (part.to - part.from > kOnSeam * (moved->end() - moved->start()))

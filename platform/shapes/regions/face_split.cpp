@@ -17,6 +17,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "nurbs/transform.h"
 
 namespace {
@@ -374,7 +375,7 @@ void beginBesideHoles(zq_face* face, int coordinate, double period) {
 }
 
 /// Both sides of a seam, or of a cut, are one edge: they run against each other along the same stretch of a line.
-void joinSides(const std::vector<zq_face*>& parts, const bool closes[2]) {
+void joinSides(const std::vector<zq_face*>& parts, const nurbs::UvDomain& domain) {
     struct Side {
         zq_tedge* edge;
         double at, from, to;
@@ -383,17 +384,16 @@ void joinSides(const std::vector<zq_face*>& parts, const bool closes[2]) {
     };
     const auto near = [](double a, double b) { return std::abs(a - b) <= ZQ_tol_knot; };
     for (const int across : {0, 1}) {
-        const zq_surface::Direction& d = nurbs::directionOf(*parts[0]->surface, across);
         std::vector<Side> sides;
         const auto add = [&](zq_tedge* edge) {
             zq_mmbox box;
             if (edge->twin || zq_box_get(edge->pedge, &box) != 0 || !near(box.min[across], box.max[across]))
                 return;
-            const bool isSeam = closes[across] && near(box.min[across], d.end());
+            const bool isSeam = domain.closes(across) && near(box.min[across], domain.end(across));
             const double from = coordinateAt(edge, End::Start, !across),
                          to = coordinateAt(edge, End::Finish, !across);
             if (!near(from, to) && !zq_q_te_sing(edge))
-                sides.push_back({edge, isSeam ? d.start() : box.min[across], from, to, 0});
+                sides.push_back({edge, isSeam ? domain.start(across) : box.min[across], from, to, 0});
         };
         for (zq_face* part : parts)
             for (const Edges& loop : loopsOf(part)) std::ranges::for_each(loop, add);
@@ -435,26 +435,22 @@ int MO_face_split_along_line(zq_face* face, int direction, double t) {
 int MO_face_detach_periodic(zq_face* face) {
     if (!face || !face->surface) return 0;
     if (!face->outer) return 1;
-    int forms[2] = {}, count = 1;  // a scene doesn't note which surfaces are closed
-    zq_q_srfp(face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    for (const bool v : {false, true}) {
-        const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);
-        if (forms[v] != ZQ_FORM_OPEN) beginBesideHoles(face, v, d.end() - d.start());
-    }
+    const nurbs::UvDomain domain(*face->surface);
+    int count = 1;
+    for (const bool v : {false, true})
+        if (domain.closes(v)) beginBesideHoles(face, v, domain.size(v));
     const nurbs::Region region(face);
     for (const bool v : {false, true}) {
         constexpr double kMostRounds = 100;  // nobody means more
-        const zq_surface::Direction& d = nurbs::directionOf(*face->surface, v);
-        const double start = d.start(), period = d.end() - start;
+        const double start = domain.start(v), period = domain.size(v);
         const double low = region.min()[v] + ZQ_tol_knot, high = region.max()[v] - ZQ_tol_knot;
-        if (forms[v] == ZQ_FORM_OPEN || !(high - low < kMostRounds * period)) continue;
+        if (!domain.closes(v) || !(high - low < kMostRounds * period)) continue;
         for (double seam = start + std::ceil((low - start) / period) * period; seam < high; seam += period)
             for (zq_face* part : facesFrom(face, count))
                 count += std::max(MO_face_split_along_line(part, v ? 2 : 1, seam), 1) - 1;
         for (zq_face* part : facesFrom(face, count)) moveIntoDomain(part, v, start, period);
     }
-    const bool closes[] = {forms[0] != ZQ_FORM_OPEN, forms[1] != ZQ_FORM_OPEN};
-    if (closes[0] || closes[1]) joinSides(facesFrom(face, count), closes);
+    if (domain.closesAnywhere()) joinSides(facesFrom(face, count), domain);
     return count;
 }
 

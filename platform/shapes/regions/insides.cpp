@@ -12,7 +12,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
-#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "shapes/chains/curve_ends.h"
 #include "shapes/chains/pieces.h"
 #include "shapes/regions/loops.h"
@@ -222,9 +222,7 @@ CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surfac
 }
 
 CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section) {
-    int formU = ZQ_FORM_OPEN, formV = ZQ_FORM_OPEN;
-    zq_q_srfp(&body, ZQ_tol_knot, ZQ_tol_dist, &formU, &formV);
-    if (formU == ZQ_FORM_OPEN && formV == ZQ_FORM_OPEN) return CosInside::Unknown;
+    if (!nurbs::UvDomain(body).closesAnywhere()) return CosInside::Unknown;
 
     constexpr int kSteps = 8;
     const zq_mmbox& box = *zq_box(&body);

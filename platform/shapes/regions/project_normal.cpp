@@ -13,8 +13,8 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/even_sheet.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "shapes/reading/curvature.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/led_by_curve.h"
@@ -204,9 +204,10 @@ class Normals {
 };
 
 /// By how much a way that has gone round in a closed direction has to come back: once for each time that it meets the domain.
-std::vector<double> waysBack(const zq_surface::Direction& direction, bool closes, double least, double most) {
-    const double start = direction.start(), period = direction.end() - start;
-    if (!closes) return {0};
+std::vector<double> waysBack(const nurbs::UvDomain& domain, int direction, const zq_mmbox& box) {
+    if (!domain.closes(direction)) return {0};
+    const double start = domain.start(direction), period = domain.size(direction), least = box.min[direction],
+                 most = box.max[direction];
     std::vector<double> ways;
     const double last = std::floor((most - start) / period - ZQ_tol_knot);
     for (double k = std::floor((least - start) / period + ZQ_tol_knot); k <= last; ++k)
@@ -217,16 +218,14 @@ std::vector<double> waysBack(const zq_surface::Direction& direction, bool closes
 
 /// The parts of a way over the seams of a closed surface, each in the domain, and in order.
 UvCurves partsBetweenSeams(ZqOwned<zq_spline> way, const zq_surface& surface, double tolerance) {
-    int forms[2] = {};  // of its shape: it may say less of itself
-    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
     // Feet lie on the surface, so what a way leaves it by along an edge, it does so only within the tolerance.
     MO_keep_on_surface(*way, surface, tolerance);
     const zq_mmbox* box = zq_box(way.get());
     const double length = way->end() - way->start();
     UvCurves parts;
     if (!box) return parts;
-    const auto backU = waysBack(surface.u, forms[0] != ZQ_FORM_OPEN, box->min[0], box->max[0]);
-    const auto backV = waysBack(surface.v, forms[1] != ZQ_FORM_OPEN, box->min[1], box->max[1]);
+    const nurbs::UvDomain domain(surface);
+    const auto backU = waysBack(domain, 0, *box), backV = waysBack(domain, 1, *box);
     if (backU == std::vector{0.} && backV == std::vector{0.}) {
         parts.push_back({std::move(way)});
         return parts;

@@ -18,7 +18,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "nurbs/transform.h"
 #include "shapes/regions/uv_regions.h"
 #include "shapes/splines.h"
@@ -164,22 +164,19 @@ std::vector<CurveStretch> MO_uv_stretches_in_domain(const zq_spline* uvCurve, co
 
 void MO_keep_on_surface(zq_spline& uvCurve, const zq_surface& surface, double tolerance) {
     if (liesWithin(uvCurve, Domain(surface))) return;
-    int forms[2] = {};  // of its shape: it may say less of itself
-    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    const zq_surface::Direction* const directions[] = {&surface.u, &surface.v};
+    const nurbs::UvDomain domain(surface);
     double speeds[2] = {};
     constexpr int kSamples = 32;
     for (int i = 0; i <= kSamples; ++i) {
         double uv[4], place[3], along[2][3];
         zq_eval1_0(std::lerp(uvCurve.start(), uvCurve.end(), double(i) / kSamples), &uvCurve, uv);
-        for (const int c : {0, 1}) uv[c] = std::clamp(uv[c], directions[c]->start(), directions[c]->end());
+        for (const int c : {0, 1}) uv[c] = domain.intoDomain(uv[c], c);
         if (zq_eval2_1(uv[0], uv[1], &surface, place, along[0], along[1]) != 0) continue;
         for (const int c : {0, 1}) speeds[c] = std::max(speeds[c], zq_v_len(along[c], 3));
     }
     for (const int c : {0, 1})
-        if (forms[c] == ZQ_FORM_OPEN && speeds[c] > 0)
-            nurbs::keepWithin(uvCurve, c, directions[c]->start(), directions[c]->end(),
-                              tolerance / speeds[c]);
+        if (!domain.closes(c) && speeds[c] > 0)
+            nurbs::keepWithin(uvCurve, c, domain.start(c), domain.end(c), tolerance / speeds[c]);
 }
 
 bool MO_leads_somewhere(const zq_spline& uvCurve, const zq_surface& surface, double tolerance) {
@@ -261,22 +258,18 @@ void addMeetings(const zq_spline& curve, const zq_face& face, double tolerance, 
 /// What runs along a seam lies on both sides of it. A surface of a scene may close without saying so.
 class OtherSide {
  public:
-    OtherSide(const zq_surface& surface, double tolerance)
-        : m_directions{&surface.u, &surface.v}, m_tolerance(tolerance) {
-        zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &m_forms[0], &m_forms[1]);
-    }
-    bool isAny() const { return m_forms[0] != ZQ_FORM_OPEN || m_forms[1] != ZQ_FORM_OPEN; }
+    OtherSide(const zq_surface& surface, double tolerance) : m_domain(surface), m_tolerance(tolerance) {}
+    bool isAny() const { return m_domain.closesAnywhere(); }
     /// Of a parameter; one that isn't on a seam stays.
     double of(int c, double t) const {
-        if (m_forms[c] == ZQ_FORM_OPEN) return t;
-        const double start = m_directions[c]->start(), end = m_directions[c]->end();
+        if (!m_domain.closes(c)) return t;
+        const double start = m_domain.start(c), end = m_domain.end(c);
         return std::abs(t - start) <= m_tolerance ? end : std::abs(t - end) <= m_tolerance ? start : t;
     }
 
  private:
-    const zq_surface::Direction* m_directions[2];
+    const nurbs::UvDomain m_domain;
     const double m_tolerance;
-    int m_forms[2] = {};
 };
 
 std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, const zq_spline* uvCurve) {

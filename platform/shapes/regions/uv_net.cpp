@@ -17,8 +17,8 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/uv_domain.h"
 
 using uvnet::distance;
 using uvnet::Point;
@@ -30,9 +30,8 @@ using Spline = ZqOwned<zq_spline>;
 
 class Net {
  public:
-    Net(const zq_face& face, double tolerance) : m_face(face), m_region(face.outer), m_tolerance(tolerance) {
-        zq_q_srfp(face.surface, ZQ_tol_knot, ZQ_tol_dist, &m_forms[0], &m_forms[1]);
-    }
+    Net(const zq_face& face, double tolerance)
+        : m_face(face), m_domain(*face.surface), m_region(face.outer), m_tolerance(tolerance) {}
 
     void add(UvCutter& cutter) {
         const zq_spline& curve = *cutter.curve;
@@ -154,12 +153,11 @@ class Net {
     int seamBelow(const zq_spline& curve) const {
         const zq_mmbox& box = *zq_box(&curve);
         for (const int c : {0, 1}) {
-            const zq_surface::Direction& d = nurbs::directionOf(*m_face.surface, c);
             const auto isAt = [&](double side) {
                 return std::abs(box.min[c] - side) <= ZQ_tol_knot &&
                        std::abs(box.max[c] - side) <= ZQ_tol_knot;
             };
-            if (m_forms[c] != ZQ_FORM_OPEN && (isAt(d.start()) || isAt(d.end()))) return c;
+            if (m_domain.closes(c) && (isAt(m_domain.start(c)) || isAt(m_domain.end(c)))) return c;
         }
         return -1;
     }
@@ -407,9 +405,9 @@ class Net {
     }
 
     const zq_face& m_face;
+    const nurbs::UvDomain m_domain;
     const nurbs::Region m_region;  ///< without its repetitions on a closed surface
     const double m_tolerance;
-    int m_forms[2] = {};  ///< a scene doesn't note which surfaces are closed
     std::vector<Point> m_places;
     std::unordered_map<uint64_t, std::vector<int>> m_cells, m_between;
     std::vector<Part> m_parts;

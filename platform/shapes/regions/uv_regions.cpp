@@ -20,8 +20,8 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "nurbs/transform.h"
 #include "shapes/regions/uv_meetings.h"
 #include "shapes/splines.h"
@@ -109,14 +109,12 @@ std::vector<Spline> alongSides(zq_spline& curve, const zq_surface& surface) {
     constexpr double kNear = 1e-5;                         // of the way across
     const double near = 2 * get_trim_crv_fit_tolerance();  // in space: of a large surface, strips matter
     std::vector<Spline> others;
-    int forms[2] = {};
-    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    const nurbs::UvDomain domain(surface);
     for (const int c : {0, 1}) {
-        const zq_surface::Direction& d = nurbs::directionOf(surface, c);
-        const double ends[] = {d.start(), d.end()}, period = ends[1] - ends[0];
+        const double ends[] = {domain.start(c), domain.end(c)}, period = domain.size(c);
         const int last = curve.cvCount() - 1;
         const double way = curve.cv(last)[c] / curve.weight(last) - curve.cv(0)[c] / curve.weight(0);
-        const bool goesRound = forms[c] != ZQ_FORM_OPEN && std::abs(std::abs(way) - period) <= kNear * period;
+        const bool goesRound = domain.closes(c) && std::abs(std::abs(way) - period) <= kNear * period;
         for (const int side : {0, 1}) {
             const auto isThere = [&](int i) {
                 const double *cv = curve.cv(i), weight = curve.weightOf(cv);
@@ -133,11 +131,10 @@ std::vector<Spline> alongSides(zq_spline& curve, const zq_surface& surface) {
             };
             // What only ends there may do so in a span that is next to nothing.
             const auto isShort = [&](int from, int to) {
-                const zq_surface::Direction& along = nurbs::directionOf(surface, !c);
                 const Point start = pointAt(curve, curve.knots[curve.degree - 1 + from]),
                             end = pointAt(curve, curve.knots[curve.degree + to]);
                 return to - from + 1 < curve.spans &&
-                       std::abs(end[!c] - start[!c]) < 100 * kNear * (along.end() - along.start());
+                       std::abs(end[!c] - start[!c]) < 100 * kNear * domain.size(!c);
             };
             for (int span = 0; span < curve.spans; ++span) {
                 if (!isAlong(span)) continue;
@@ -146,7 +143,7 @@ std::vector<Spline> alongSides(zq_spline& curve, const zq_surface& surface) {
                 if (isShort(first, span)) continue;
                 for (int i = first; i <= span + curve.degree; ++i)
                     curve.cv(i)[c] = ends[side] * curve.weightOf(curve.cv(i));
-                if (forms[c] == ZQ_FORM_OPEN) continue;
+                if (!domain.closes(c)) continue;
                 const double* const knots = &curve.knots[curve.degree - 1];
                 Spline other(zq_bs_trim(knots[first], knots[span + 1], &curve));
                 if (!other) continue;
@@ -270,11 +267,9 @@ std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::ve
     qx::Groups<size_t> groups(faces.size());
     std::vector<std::pair<Edge, Edge>> cuts;
     std::vector<std::pair<zq_tedge*, int>> marks;  // of the edges along seams
-    int forms[2] = {};
-    zq_q_srfp(&surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+    const nurbs::UvDomain domain(surface);
     for (const bool v : {false, true}) {
-        if (forms[v] == ZQ_FORM_OPEN) continue;
-        const zq_surface::Direction& d = nurbs::directionOf(surface, v);
+        if (!domain.closes(v)) continue;
         const auto edgesAlong = [&](double side) {
             std::vector<Edge> edges;
             for (size_t i = 0; i < faces.size(); ++i)
@@ -287,10 +282,10 @@ std::vector<UvRegion> joinedAcrossSeams(const zq_surface& surface, const std::ve
             return edges;
         };
         const double slack = 10 * near[!v];
-        const std::vector<Edge> starts = edgesAlong(d.start()), ends = edgesAlong(d.end());
+        const std::vector<Edge> starts = edgesAlong(domain.start(v)), ends = edgesAlong(domain.end(v));
         for (auto start = starts.begin(), end = ends.begin(); start != starts.end() && end != ends.end();) {
             const double from = std::max(start->from, end->from), to = std::min(start->to, end->to);
-            if (to - from > slack && lengthAlong(surface, v, d.start(), from, to) > gap) {
+            if (to - from > slack && lengthAlong(surface, v, domain.start(v), from, to) > gap) {
                 if (start->edge->mark != 0 && end->edge->mark != 0)
                     cuts.emplace_back(*start, *end);
                 else

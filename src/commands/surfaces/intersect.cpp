@@ -18,11 +18,10 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
-#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "shapes/faces.h"
 #include "shapes/patchworks/enclosing_sheets.h"
 #include "shapes/regions/insides.h"
@@ -122,11 +121,8 @@ void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known,
 std::vector<size_t> windowsOf(const std::vector<SurfaceInWorld>& cutters, size_t count) {
     std::vector<size_t> windows(count);
     std::iota(windows.begin(), windows.end(), size_t{0});
-    for (size_t i = 0; i < cutters.size(); ++i) {
-        int forms[2] = {};
-        zq_q_srfp(cutters[i].surface.get(), ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-        if (forms[0] == ZQ_FORM_OPEN && forms[1] == ZQ_FORM_OPEN) windows[i] = DrawnOnEach::kNoWindow;
-    }
+    for (size_t i = 0; i < cutters.size(); ++i)
+        if (!nurbs::UvDomain(*cutters[i].surface).closesAnywhere()) windows[i] = DrawnOnEach::kNoWindow;
     return windows;
 }
 

@@ -20,7 +20,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -92,9 +92,7 @@ using DrawnEdges = std::set<const zq_tedge*>;
 /// Where a surface comes back to its start, what is shown goes on beyond its edge.
 bool isSeam(const zq_tedge& edge) {
     const int side = zq_te_on_srf_e(&edge);
-    int forms[2] = {};
-    zq_q_srfp(edge.boundary->face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    return side >= 0 && forms[side % 2 == 0] != ZQ_FORM_OPEN;
+    return side >= 0 && nurbs::UvDomain(*edge.boundary->face->surface).closes(side % 2 == 0);
 }
 
 /// What is left between the edge and a border that was there before has no width. Between two lines of the command that is as asked.

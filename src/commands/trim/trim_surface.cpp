@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
-#include <iterator>
 #include <optional>
 #include <span>
 #include <unordered_set>
@@ -462,30 +461,4 @@ bool MO_set_trim_faces(Dag_node* surface, int stage, ZqOwnedFaces faces) {
 bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
     return curve && curve->surfaceNode == surface && MO_cos_is_trim_boundary(curve) &&
            MO_trim_cmd_find(surface);
-}
-
-std::optional<uint32_t> MO_first_stage_from(const Dag_node* surface,
-                                            const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
-    std::optional<uint32_t> first;
-    if (!MO_trim_cmd_find(surface)) return first;
-    std::unordered_set<const MO_Command*> seen;
-    std::vector<MO_Command*> next;
-    const auto follow = [&](const MO_Curve_on_Surface* curve) {
-        if (MO_is_trimmed_along(surface, curve))
-            first = std::min(first.value_or(UINT32_MAX), curve->trimStage);
-        if (curve) std::ranges::copy(MO_cmd_users(curve, NodeUse::Read), std::back_inserter(next));
-    };
-    for (const MO_Curve_on_Surface* curve : drawn) follow(curve);
-    while (!next.empty()) {
-        const MO_Command* const command = next.back();
-        next.pop_back();
-        if (!seen.insert(command).second) continue;
-        for (const MO_CmdReference* made = command->targets; made; made = made->next) {
-            if (made->curve)
-                follow(made->curve);
-            else if (made->node && made->node != surface)
-                std::ranges::copy(MO_cmd_users(made->node, NodeUse::Read), std::back_inserter(next));
-        }
-    }
-    return first;
 }

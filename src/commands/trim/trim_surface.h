@@ -68,6 +68,3 @@ bool MO_leave_ends(std::span<const Output<MO_Curve_on_Surface*>> drawn);
 /// The first stage of the surface that a command has left so, and comes back to when it trims that again. Until then it reads what was there
 /// before. None for null.
 std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surface);
-/// The first stage that is trimmed along one of these curves, from 0 on, or along what other commands have drawn on the surface because of them.
-std::optional<uint32_t> MO_first_stage_from(const Dag_node* surface,
-                                            const std::vector<Output<MO_Curve_on_Surface*>>& drawn);

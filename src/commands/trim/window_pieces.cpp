@@ -68,7 +68,7 @@ void noteRing(const Pieces& ring) {
 }
 
 /// By how much the curve turns to the left, and the way in which it goes on from the one before.
-double turnAlong(const zq_spline& curve, bool isReversed, std::optional<UvPlace>& way) {
+double turnAlong(const zq_spline& curve, bool isReversed, std::optional<nurbs::UvPoint>& way) {
     const int steps = 8 * curve.spans;
     double turn = 0, from[4] = {}, to[4] = {};
     const auto place = [&](int i) {
@@ -78,7 +78,7 @@ double turnAlong(const zq_spline& curve, bool isReversed, std::optional<UvPlace>
     zq_eval_bs_0(place(0), &curve, from);
     for (int i = 1; i <= steps; ++i, std::ranges::copy(to, from)) {
         zq_eval_bs_0(place(i), &curve, to);
-        const UvPlace next{to[0] - from[0], to[1] - from[1]};
+        const nurbs::UvPoint next{to[0] - from[0], to[1] - from[1]};
         if (!(std::hypot(next[0], next[1]) > 0)) continue;
         if (way)
             turn += std::atan2((*way)[0] * next[1] - (*way)[1] * next[0],
@@ -99,7 +99,7 @@ void noteBay(const Pieces& all) {
     }
     for (const MC_Chain& chain : MC_find_chains(ends, kNear * shortest, true)) {
         double turn = 0;
-        std::optional<UvPlace> way;
+        std::optional<nurbs::UvPoint> way;
         for (const MC_Link& link : chain)
             turn += turnAlong(*all[size_t(link.piece)].curve->spline, link.reversed, way);
         if (std::abs(turn) < kBay) continue;

@@ -22,6 +22,7 @@
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "nurbs/transform.h"
 #include "scene/asks.h"
 #include "scene/contents_swap.h"
@@ -163,13 +164,11 @@ class Cutter {
 
     /// What lies on a closed surface may run on across its seam: it is cut there and moved by whole periods.
     void bringIntoRange(bool v) {
-        int forms[2] = {};
-        zq_q_srfp(DAG_get_zq_surface(m_whole.node), ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-        if (forms[v] == ZQ_FORM_OPEN) return;
+        const nurbs::UvDomain domain(*DAG_get_zq_surface(m_whole.node));
+        if (!domain.closes(v)) return;
         if (const Trim_info* trims = DAG_get_trim_face(m_whole.node))
             for (zq_face* face : zq_ring_members(trims->face)) MO_face_detach_periodic(face);
-        const Direction& d = directionOf(m_whole.node, v);
-        clipCurves(m_whole.node, v, d.end() - d.start());
+        clipCurves(m_whole.node, v, domain.size(v));
     }
 
     /// Leaves of each curve what lies in the direction's range, in as many curves as there are parts.

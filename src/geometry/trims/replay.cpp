@@ -27,7 +27,7 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "scene/hanging/program_data.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -127,9 +127,7 @@ bool MO_runs_through(const zq_spline& curve, const zq_face* faces) {
     constexpr int kPlaces = 16;
     const std::vector<CurveStretch> stretches = MO_uv_stretches_in_faces(&curve, faces);
     if (stretches.empty()) return false;
-    int forms[2] = {};
-    zq_q_srfp(faces->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-    const bool isOpen = forms[0] == ZQ_FORM_OPEN && forms[1] == ZQ_FORM_OPEN;
+    const nurbs::UvDomain domain(*faces->surface);
     zq_mmbox around = *zq_box(&curve);
     for (const int c : {0, 1}) {
         const double room = 0.01 * (around.max[0] - around.min[0] + around.max[1] - around.min[1]);
@@ -137,14 +135,10 @@ bool MO_runs_through(const zq_spline& curve, const zq_face* faces) {
     }
     std::vector<nurbs::Region> insides;
     zq_for_ring(faces, [&](const zq_face* face) {
-        isOpen ? insides.emplace_back(face, around) : insides.emplace_back(face);
+        domain.closesAnywhere() ? insides.emplace_back(face) : insides.emplace_back(face, around);
     });
     const auto isActive = [&](double u, double v) {  // beyond a seam the surface goes on at its other side
-        const auto within = [](const zq_surface::Direction& d, int form, double t) {
-            const double period = d.end() - d.start();
-            return form == ZQ_FORM_OPEN ? t : t < d.start() ? t + period : t > d.end() ? t - period : t;
-        };
-        const double at[] = {within(faces->surface->u, forms[0], u), within(faces->surface->v, forms[1], v)};
+        const nurbs::UvPoint at = domain.rolledUp(nurbs::UvPoint{u, v}.data());
         return std::ranges::any_of(
             insides, [&](const nurbs::Region& its) { return its.contains(at[0], at[1], ZQ_tol_knot); });
     };

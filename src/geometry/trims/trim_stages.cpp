@@ -6,11 +6,10 @@
 #include "geometry/tolerance_record.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/curves/samples.h"
@@ -46,9 +45,7 @@ bool MO_runs_along_side(const MO_Curve_on_Surface& curve, const zq_surface& grou
         const zq_surface::Direction& d = nurbs::directionOf(ground, v);
         const double near = kNear * (d.end() - d.start());
         if (box.min[v] < side - near || box.max[v] > side + near) return false;
-        int forms[2] = {};
-        zq_q_srfp(&ground, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-        if (forms[v] != ZQ_FORM_OPEN) return false;  // a seam is no side
+        if (nurbs::UvDomain(ground).closes(v)) return false;  // a seam is no side
         const ZqOwned<zq_spline> line(v ? zq_bs_srf_v(side, &ground) : zq_bs_srf_u(side, &ground));
         const zq_spline* const sides[] = {line.get()};
         return MO_uv_curve_near_boundary_curves(curve.spline, &ground,
