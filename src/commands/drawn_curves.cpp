@@ -15,6 +15,7 @@
 #include "commands/history.h"
 #include "commands/places_on.h"
 #include "commands/standing_results.h"
+#include "commands/trim/divided_piece.h"
 #include "construction/dependence.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/loose_ends.h"
@@ -316,15 +317,15 @@ bool DrawnOfInputs::areKnown(const CurveOutputs& outputs) const {
 }
 
 /// Those who make something from it. Who reads a trim edge along it reads the curve itself from then on. Trims know their curves again by
-/// themselves.
+/// themselves, but for those of a piece that was divided off along this one alone.
 static std::vector<Dependent*> readersOf(const MO_Curve_on_Surface* curve) {
     const Dependence* const graph = VO_getDependence();
     if (!graph || !curve) return {};
     if (MO_cos_is_trim_boundary(curve)) MO_leave_trim_edges(curve->surfaceNode);
     std::vector<Dependent*> readers = graph->linkedWith(curve, DependenceLink::Reads);
-    std::erase_if(readers, [](Dependent* its) {
+    std::erase_if(readers, [=](Dependent* its) {
         const auto* command = dynamic_cast<const MO_Command*>(its);
-        return command && !MO_cmd_is_history_type(command);
+        return command && !MO_cmd_is_history_type(command) && !MO_bounds_piece(*command, curve);
     });
     return readers;
 }

@@ -15,6 +15,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/same.h"
 
 namespace {
@@ -79,6 +80,7 @@ int DividedPiece::run() {
                               counterpart->surfaceNode == piece.value;
         if (areThere && !MO_is_same_shape(*curve->spline, *counterpart->spline))
             DAG_replace_curve_on_surface(counterpart, zq_copy(curve->spline), MO_cos_sides(curve));
+        if (areThere) DAG_let_curve_wait(counterpart, DAG_is_curve_waiting(curve));
     }
     if (followNewCurves()) MO_trim_cmd_ensure(piece);
     if (!place || equivalent(*place, placeOf(piece), kStill)) MO_take_over_place(source, piece);
@@ -101,6 +103,14 @@ bool DividedPiece::onCosDeleted(MO_Curve_on_Surface* curve) {
 void DividedPiece::forget(const void* record) {
     CommandOf::forget(record);
     std::erase_if(curves, [](const auto& pair) { return pair.isLost(); });
+}
+
+bool MO_bounds_piece(const MO_Command& command, const MO_Curve_on_Surface* curve) {
+    const auto* const piece = dynamic_cast<const DividedPiece*>(command.object.get());
+    return piece && std::ranges::any_of(piece->curves, [=](const auto& its) {
+               return its.original.value == curve && its.copy.value &&
+                      (its.copy->flags & COS_TRIM_EDGE || DAG_is_curve_waiting(its.copy));
+           });
 }
 
 void MO_leave_pieces(const Dag_node* source) {

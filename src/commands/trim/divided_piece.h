@@ -39,6 +39,9 @@ struct DividedPiece final : CommandOf<DividedPiece> {
 extern template class CommandOf<DividedPiece>;
 void readFormerList(ioReadContext& io, DividedPiece& piece);
 
+/// The command is such a piece, which ends at its copy of this curve.
+bool MO_bounds_piece(const MO_Command& command, const MO_Curve_on_Surface* curve);
+
 /// Where the source is being cut down for good: its pieces keep their shapes, and go on by themselves.
 void MO_leave_pieces(const Dag_node* source);
 

@@ -31,7 +31,10 @@ namespace {
 
 /// Points, and the regions that they lie in.
 struct Picks {
-    Picks(const TrimCut& cut, UvPoints points) : isPicked(cut.regions.size(), false) {
+    /// Who picks all that a drawing encloses means what it will enclose, too, unless each region goes its own way.
+    enum Meaning { Together, EachAlone };
+    Picks(const TrimCut& cut, UvPoints points, Meaning meaning = Together)
+        : isPicked(cut.regions.size(), false) {
         for (const auto& [u, v] : points) {
             if (const auto region = cut.regionAt(u, v)) {
                 all.push_back({{u, v, {}}, *region});
@@ -42,7 +45,7 @@ struct Picks {
         }
         for (auto& [pick, region] : all) {
             cut.remember(pick, {region});
-            cut.meanOthersWith(pick, isPicked);
+            if (meaning == Together) cut.meanOthersWith(pick, isPicked);
             keep(pick);
         }
     }
@@ -411,7 +414,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
     TrimReplay replay(surface);
     replay.cutTo(stage - 1);
     TrimCut cut(surface, replay.faces(), MO_curves_active_at_stage(surface, stage));
-    const Picks picks(cut, points);
+    const Picks picks(cut, points), alone(cut, points, Picks::EachAlone);
     const std::vector<size_t> picked = picks.regions(true), others = picks.regions(false);
     if (picked.empty() || cut.regions.size() < 2 || replay.leavesNothing()) return reportNoRegions();
 
@@ -424,7 +427,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
     for (size_t i = own; i < picked.size(); ++i) nodes.push_back(DAG_copy_node(surface));
     const auto divide = [&](Dag_node* node, TrimReplay& its, const std::vector<size_t>& staying,
                             TrimSide side) {
-        Picks those = picks;
+        Picks those = side == TrimSide::Keep ? alone : picks;
         if (side == TrimSide::Keep)
             std::erase_if(those.all, [&](const auto& pick) { return pick.second != staying[0]; });
         for (auto& [pick, region] : those.all) {
