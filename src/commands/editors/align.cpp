@@ -36,6 +36,11 @@ qxLinear::Point endOf(const zq_surface& sheet, int boundary) {
     return nurbs::pointAt(sheet, boundary == 1 ? sheet.u.end() : sheet.u.start(), sheet.v.start());
 }
 
+bool hasSameSpans(const zq_surface& a, const zq_surface& b) {
+    return a.u.degree == b.u.degree && a.v.degree == b.v.degree && a.u.spans == b.u.spans &&
+           a.v.spans == b.v.spans;
+}
+
 OwnShape<zq_surface> copyOf(const zq_surface& surface) {
     return OwnShape<zq_surface>(ZqOwned<zq_surface>(zq_srf_copy(&surface)));
 }
@@ -92,9 +97,7 @@ Aligned& AlignOf<Kind>::takeOver() {
         shapes.original = shapes.free = shapes.joined = copyOf(*now);
         return shapes;
     }
-    const bool isRebuilt = now->u.degree != shapes.joined->u.degree ||
-                           now->v.degree != shapes.joined->v.degree ||
-                           now->u.spans != shapes.joined->u.spans || now->v.spans != shapes.joined->v.spans;
+    const bool isRebuilt = !hasSameSpans(*now, *shapes.joined);
     ZqOwned<zq_surface> free(zq_srf_copy(shapes.free.get()));
     if (!takeOverEdits(*free, *shapes.joined, *now, joinedRows())) return shapes;
     shapes.free = OwnShape<zq_surface>(std::move(free));
@@ -360,6 +363,20 @@ bool AlignOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& paramet
         follow(checkpoint.sides, checkpoint.structure);
         checkpoint.shapes.follow(parameters, isCurve());
     }
+    return true;
+}
+
+/// It keeps the degrees and spans that it was told to have, unless it is made with others.
+template <class Kind>
+bool AlignOf<Kind>::beginAgain(const Dag_node* result) {
+    if (!slave || (*slave)->node() != result) return false;
+    const ZqOwned<zq_surface> now = MO_sheet_of(*slave);
+    AlignShapes& shapes = changed.of(*slave);
+    if (!now || !shapes.original) return false;
+    if (!hasSameSpans(*now, *shapes.original))
+        structure = {structure.isFixed, now->u.degree, now->v.degree, now->u.spans, now->v.spans};
+    shapes = {};
+    shapes.original = shapes.free = shapes.joined = copyOf(*now);
     return true;
 }
 

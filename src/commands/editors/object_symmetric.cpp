@@ -221,3 +221,10 @@ bool ObjectSymmetric::onNewParameters(Dag_node* changed, const NewParameters& pa
     upperLeads = !upperLeads;
     return true;
 }
+
+bool ObjectSymmetric::beginAgain(const Dag_node* result) {
+    Mirrored& its = changed.of(*node);
+    if (node->node() != result || !its.original) return false;
+    its.original = MO_sheet_of(*node), its.mirrored = {};
+    return true;
+}

@@ -229,6 +229,11 @@ bool SymmetricAlign::onNewParameters(Dag_node* changed, const NewParameters& par
     return true;
 }
 
+bool SymmetricAlign::beginAgain(const Dag_node* result) {
+    if (!node || (*node)->node() != result) return false;
+    return boundaryLeads = true;
+}
+
 int SymmetricAlign::run() {
     return node ? runOnShape() : runOnCage();
 }
