@@ -224,9 +224,9 @@ void MO_cmd_keep_as_made(Dag_node* node) {
     const zq_surface* const surface = DAG_get_zq_surface(node);
     const zq_spline* const curve = DAG_get_zq_spline(node);
     if (!nurbs::isSound(surface) && !nurbs::isSound(curve)) return;
-    MO_hang_value(node, HL_AS_MADE,
-                  std::optional<AsMade>(
-                      {MO_drawn_to_own(node), surface ? PlacesOver(*surface) : PlacesOver(*curve)}));
+    MO_hang_value(
+        node, HL_AS_MADE,
+        std::optional<AsMade>({MO_drawn_to_own(node), surface ? PlacesOver(*surface) : PlacesOver(*curve)}));
 }
 
 void MO_cmd_turn_as_made(Dag_node* result, UvChange change) {
