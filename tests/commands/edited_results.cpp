@@ -1,6 +1,7 @@
 // What is edited by hand after a command has made it: the edits go along when that moves with its inputs, and begin again where it gets another
 // shape. Here are the stories; `EditedInputsOf.GoAlongWithWhatOthersMake` has all kinds.
 #include "base/undo.h"
+#include "commands/editors/align.h"
 #include "commands/editors/align_pair.h"
 #include "commands/editors/object_symmetric.h"
 #include "commands/editors/shape_editor.h"
@@ -166,6 +167,30 @@ TEST_F(EditedResults, AreEditedAnewWhereTheyAreMadeAnew) {
             EXPECT_LT(distance(now[i], anew[i]), 1e-6) << its->row.name << i;
         MO_cmd_undo(its), MO_cmd_delete(its);
     }
+}
+
+/// Also what was joined there: nothing else knows of that any more.
+TEST_F(EditedResults, KeepWhatTheyHadByACheckpoint) {
+    const auto plateEdge = [&](double x, double end) {
+        Dag_node* const plate = WithCommands::sheet({x, 0, 4}, {30, 0, 0}, {0, 80, 0});
+        DAG_group_general(car, plate, true, true);
+        return MoContact(DagNodeInstance(plate), MO_CmdContact::AtU, end);
+    };
+    auto made = std::make_unique<Align>();
+    made->setSlave(DagNodeInstance(sheet), 0), made->setMasters(0, {plateEdge(-40, 1)});
+    Align& align = install(std::move(made));
+    align.makeCheckpoint();
+    MO_cmd_edit(align.command(), [&](BaseCommand&) {
+        align.sides[0] = {};
+        return align.setSlave(DagNodeInstance(sheet), 2) == 0 && align.setMasters(0, {plateEdge(100, 0)});
+    });
+    MSG_send_update();
+    const std::vector<Point> before = places(sheet);
+    EXPECT_NEAR(before.front().x(), -10, 1e-3), EXPECT_NEAR(before.back().x(), 100, 1e-3);
+    move(car, 50);
+    const std::vector<Point> now = places(sheet);
+    for (size_t i = 0; i < now.size(); ++i)
+        EXPECT_LT(distance(now[i], before[i] + Vector(50, 0, 0)), 1e-6) << i;
 }
 
 }  // namespace

@@ -16,6 +16,7 @@
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/nearly_same.h"
 #include "shapes/rebuild/surface_rebuild.h"
 
 using qxLinear::Vector;
@@ -366,17 +367,27 @@ bool AlignOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& paramet
     return true;
 }
 
-/// It keeps the degrees and spans that it was told to have, unless it is made with others.
+/// Where it was only moved, all stays that users have done to it, also before checkpoints. It keeps the degrees and spans that it was told to
+/// have, unless it is made with others.
 template <class Kind>
 bool AlignOf<Kind>::beginAgain(const Dag_node* result) {
     if (!slave || (*slave)->node() != result) return false;
     const ZqOwned<zq_surface> now = MO_sheet_of(*slave);
     AlignShapes& shapes = changed.of(*slave);
     if (!now || !shapes.original) return false;
-    if (!hasSameSpans(*now, *shapes.original))
+    const zq_surface& made = *(checkpoints.empty() ? shapes : checkpoints.front().shapes).original;
+    if (MS_is_nearly_same(*now, made)) {
+        shapes.joined = copyOf(*now);
+        return true;
+    }
+    if (!hasSameSpans(*now, made))
         structure = {structure.isFixed, now->u.degree, now->v.degree, now->u.spans, now->v.spans};
-    shapes = {};
-    shapes.original = shapes.free = shapes.joined = copyOf(*now);
+    const auto beginWith = [&](AlignShapes& its) {
+        its = {};
+        its.original = its.free = its.joined = copyOf(*now);
+    };
+    beginWith(shapes);
+    for (AlignCheckpoint& checkpoint : checkpoints) beginWith(checkpoint.shapes);
     return true;
 }
 
