@@ -186,7 +186,8 @@ TEST_F(EditedResults, KeepWhatTheyHadByACheckpoint) {
     });
     MSG_send_update();
     const std::vector<Point> before = places(sheet);
-    EXPECT_NEAR(before.front().x(), -10, 1e-3), EXPECT_NEAR(before.back().x(), 100, 1e-3);
+    EXPECT_NEAR(before.front().x(), -10, 1e-3);
+    EXPECT_NEAR(before.back().x(), 100, 1e-3);
     move(car, 50);
     const std::vector<Point> now = places(sheet);
     for (size_t i = 0; i < now.size(); ++i)
