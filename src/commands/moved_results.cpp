@@ -24,6 +24,7 @@
 #include "scene/places/drawn_space.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
 
 using qxLinear::AffineMatrix, qxLinear::Vector;
 
@@ -218,7 +219,10 @@ bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& m
 // ---- Who changes results in place
 
 void MO_cmd_keep_as_made(Dag_node* node) {
-    if (VO_undo_is_active() || DAG_find_hanger(node, HL_AS_MADE)) return;
+    const Dependence* const graph = VO_getDependence();
+    if (!graph || VO_undo_is_active() || DAG_find_hanger(node, HL_AS_MADE)) return;
+    // Mostly nobody has: thousands may read the node, and it may be edited vertex by vertex.
+    if (graph->linkedWith(node, DependenceLink::Makes).empty()) return;
     const MO_Command* const maker = MO_cmd_maker(node);
     if (!maker || maker == MO_cmd_current()) return;
     const zq_surface* const surface = DAG_get_zq_surface(node);
@@ -240,15 +244,16 @@ void MO_cmd_turn_as_made(Dag_node* result, UvChange change) {
 void MO_cmd_let_change_again(Dag_node* result, const AffineMatrix& drawnBefore) {
     if (DAG_is_deleted(result)) return;  // by who has heard of its shape
     if (DAG_find_hanger(result, HL_AS_MADE)) MO_hang_value<AsMade>(result, HL_AS_MADE, {});
-    const auto back = drawnBefore.inverse();
-    const NewParameters moved{.step = back ? *back * MO_drawn_to_own(result) : AffineMatrix()};
+    const AffineMatrix drawn = MO_drawn_to_own(result);
+    const bool isMoved = drawn != drawnBefore;
+    const NewParameters moved{.step = drawnBefore.inverse().value_or(AffineMatrix()) * drawn};
     const CommandsInUse inUse;
     for (MO_Command* const changer : MO_cmd_users(result, NodeUse::Made)) {
         auto* const its = dynamic_cast<ChangesResults*>(changer->object.get());
-        if (changer->isActing() || changer->isFreed || (!its && moved.step == AffineMatrix())) continue;
+        if (changer->isActing() || changer->isFreed || (!its && !isMoved)) continue;
         MO_cmd_edit(changer, [&](BaseCommand& object) {
-            bool hasChanged = moved.step != AffineMatrix() && object.followParameters(result, moved);
-            hasChanged |= moved.step != AffineMatrix() && object.onNewParameters(result, moved);
+            bool hasChanged = isMoved && object.followParameters(result, moved);
+            hasChanged |= isMoved && object.onNewParameters(result, moved);
             return (its && its->beginAgain(result)) || hasChanged;
         });
     }
