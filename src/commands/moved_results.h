@@ -52,8 +52,8 @@ bool MO_cmd_comes_in_other_hand(const MO_Command& command, const Dag_node* resul
 void MO_cmd_keep_as_made(Dag_node* node);
 /// Its user turns it round.
 void MO_cmd_turn_as_made(Dag_node* result, UvChange change);
-/// The command at work has given its result another shape, and `MO_drawn_to_own` was this until then. Those who change that in place have to do so
-/// again, and what they know of it goes along with it.
+/// The command at work has given its result another shape, and `MO_drawn_to_own` was this until then. Those who change that in place have
+/// to do so again, and what they know of it goes along with it.
 void MO_cmd_let_change_again(Dag_node* result, const qxLinear::AffineMatrix& drawnBefore);
 /// The shape is going to take the place of the result's, in its own space. True where it was turned or mirrored with the first input.
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made);

@@ -1,5 +1,5 @@
-// What is edited by hand after a command has made it: the edits go along when that moves with its inputs, and begin again where it gets another
-// shape. Here are the stories; `EditedInputsOf.GoAlongWithWhatOthersMake` has all kinds.
+// What is edited by hand after a command has made it: the edits go along when that moves with its inputs, and begin again where it gets
+// another shape. Here are the stories; `EditedInputsOf.GoAlongWithWhatOthersMake` has all kinds.
 #include "base/undo.h"
 #include "commands/editors/align.h"
 #include "commands/editors/align_pair.h"

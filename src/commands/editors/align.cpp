@@ -367,8 +367,8 @@ bool AlignOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& paramet
     return true;
 }
 
-/// Where it was only moved, all stays that users have done to it, also before checkpoints. It keeps the degrees and spans that it was told to
-/// have, unless it is made with others.
+/// Where it was only moved, all stays that users have done to it, also before checkpoints. It keeps the degrees and spans that it was told
+/// to have, unless it is made with others.
 template <class Kind>
 bool AlignOf<Kind>::beginAgain(const Dag_node* result) {
     if (!slave || (*slave)->node() != result) return false;

@@ -223,8 +223,9 @@ bool ObjectSymmetric::onNewParameters(Dag_node* changed, const NewParameters& pa
 }
 
 bool ObjectSymmetric::beginAgain(const Dag_node* result) {
+    if (node->node() != result) return false;
     Mirrored& its = changed.of(*node);
-    if (node->node() != result || !its.original) return false;
+    if (!its.original) return false;
     its.original = MO_sheet_of(*node), its.mirrored = {};
     return true;
 }

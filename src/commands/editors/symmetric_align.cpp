@@ -229,9 +229,11 @@ bool SymmetricAlign::onNewParameters(Dag_node* changed, const NewParameters& par
     return true;
 }
 
+/// Nobody has moved a vertex of it yet.
 bool SymmetricAlign::beginAgain(const Dag_node* result) {
     if (!node || (*node)->node() != result) return false;
-    return boundaryLeads = true;
+    boundaryLeads = true;
+    return true;
 }
 
 int SymmetricAlign::run() {
