@@ -12,6 +12,7 @@
 #include "application/redraw.h"
 #include "commands/fillets/fillet.h"
 #include "commands/history.h"
+#include "commands/moved_results.h"
 #include "construction/dependence.h"
 #include "construction/node_history.h"
 #include "display/entities/displayables.h"
@@ -74,6 +75,7 @@ constinit const SceneAsks sceneAsks = {
     .curvesFromTrimEdges = MO_cos_rebuild_from_trims,
     .isCurveInUse = MO_cmd_cos_in_use,
     .hasHistory = mo_history_exists,
+    .keepAsMade = MO_cmd_keep_as_made,
     .setFilletRadius = MO_arc_set_history_radius,
 
     .membersOfCluster = CL_members_of_node,

@@ -21,6 +21,7 @@
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
+#include "shapes/nearly_same.h"
 #include "universe/universe.h"
 
 using qxHearthBase::Touched;
@@ -93,16 +94,6 @@ ZqOwned<zq_surface> surfaceFor(const Dag_node* patch, const Dag_node* body, cons
 
 bool isSame(const zq_surface& a, const zq_surface& b) {
     return a.u.knots == b.u.knots && a.v.knots == b.v.knots && a.cvs == b.cvs;
-}
-/// Up to rounding, of which mirror images have more.
-bool isNearly(const zq_surface& a, const zq_surface& b) {
-    if (a.u.knots != b.u.knots || a.v.knots != b.v.knots || a.cvs.size() != b.cvs.size()) return false;
-    double size = 0, difference = 0;
-    for (size_t i = 0; i < a.cvs.size(); ++i) {
-        size = std::max(size, std::abs(a.cvs[i]));
-        difference = std::max(difference, std::abs(a.cvs[i] - b.cvs[i]));
-    }
-    return difference <= 1e-9 * size;
 }
 bool haveSameMake(const zq_surface& a, const zq_surface& b) {
     return a.u.knots.size() == b.u.knots.size() && a.v.knots.size() == b.v.knots.size() &&
@@ -312,7 +303,7 @@ bool SubdivLimitSurface::isPatchModified(const Dag_node* patch) const {
     const auto place = size_t(std::ranges::find(face->patches, patch) - face->patches.begin());
     const Surfaces surfaces = surfacesOf(m_shown, {face->id});
     return place >= surfaces.size() ||
-           !isNearly(*surfaceFor(patch, m_body.dagNode(), surfaces[place]), *current);
+           !MS_is_nearly_same(*surfaceFor(patch, m_body.dagNode(), surfaces[place]), *current);
 }
 
 /// Surfaces of the same make lend their numbers to those that are there. What users have moved may stand elsewhere at another time, and is

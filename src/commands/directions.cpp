@@ -108,7 +108,9 @@ void MO_cmd_record_node_direction(Dag_node* node, UvChange change) {
             if (maker->isActing()) return;  // its next result comes out so by itself
             isMade = true;
         }
-    if (isMade) addTurn(node, change);
+    if (!isMade) return;
+    addTurn(node, change);
+    MO_cmd_turn_as_made(node, change);
 }
 
 void MO_cmd_restore_direction(const Dag_node* node, zq_spline* made) {

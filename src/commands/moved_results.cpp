@@ -5,10 +5,12 @@
 #include <concepts>
 #include <optional>
 
+#include "application/undo.h"
 #include "commands/beside.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
 #include "commands/history.h"
+#include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
@@ -16,11 +18,13 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "scene/flags.h"
 #include "scene/hanging/hung_values.h"
 #include "scene/look/render_info.h"
 #include "scene/places/drawn_space.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "universe/universe.h"
 
 using qxLinear::AffineMatrix, qxLinear::Vector;
 
@@ -66,7 +70,7 @@ bool turnsOrMirrors(const AffineMatrix& step) {
 bool hasShifted(const AffineMatrix& step, const PlacesOver& before, const PlacesOver& now) {
     constexpr double kBesideStep = 1e-3;
     const double way = before.farFrom(now, AffineMatrix());
-    return way > ZQ_tol_dist && before.farFrom(now, step) <= kBesideStep * way;
+    return before.farFrom(now, step) <= std::max(kBesideStep * way, ZQ_tol_dist);
 }
 
 /// The first input was a mirror image of what was drawn when the result was shown last.
@@ -101,9 +105,10 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
     const auto back = toWorld.inverse(), toDrawn = MO_drawn_to_own(result).inverse();
     if (!back || !toDrawn) return false;
     const auto* const former = DAG_record_on<Stand>(result, HL_FORMER_STAND);
+    const auto* const asMade = DAG_record_on<AsMade>(result, HL_AS_MADE);
     const bool isOtherHand = wasMadeInMirror(result) != isMirror(input);
     const AffineMatrix sinceShown = *toDrawn * toInput(result) * input * *back;
-    if (!former && !isOtherHand && !turnsOrMirrors(sinceShown) &&
+    if (!former && !asMade && !isOtherHand && !turnsOrMirrors(sinceShown) &&
         hasTaken(sinceShown, PlacesOver(*shown, PlacesOver::Some), PlacesOver(made, PlacesOver::Some))) {
         if (!equivalent(sinceShown, AffineMatrix(), ZQ_tol_dist) &&
             hasShifted(sinceShown, PlacesOver(*shown), PlacesOver(made)))
@@ -111,7 +116,8 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
         notePlace(result, toWorld, input);
         return false;
     }
-    const Stand last{toInput(result), MO_drawn_to_own(result), PlacesOver(*shown)};
+    const Stand last{toInput(result), asMade ? asMade->toOwn : MO_drawn_to_own(result),
+                     asMade ? asMade->places : PlacesOver(*shown)};
     constexpr double kNear = 0.01;
     bool isMoved = false;
     const auto hasGoneAlong = [&](const Stand& since) {
@@ -127,7 +133,13 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
         // It may run as the former one would by now, and lie elsewhere.
         if (&since == former && since.places.farFrom(now, step) > kNear * sizeOf(made)) return false;
         const AffineMatrix sinceLastRun = *toDrawn * drawn;
-        if (!turnsOrMirrors(sinceLastRun)) return true;
+        if (!turnsOrMirrors(sinceLastRun)) {
+            const bool isWhole = hasShifted(step, since.places, now);
+            if (isWhole && !equivalent(sinceLastRun, AffineMatrix(), ZQ_tol_dist))
+                MO_note_taken_over(result, sinceLastRun);
+            // Who changes a part of it that has gone ahead waits for the rest.
+            return isWhole || !asMade;
+        }
         isMoved = true;
         MO_note_taken_over(result, sinceLastRun);
         // Users go on seeing the side that they saw.
@@ -202,4 +214,47 @@ bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& 
 }
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& made) {
     return takeAlong<zq_spline>(command, result, DAG_get_zq_spline(result), made);
+}
+
+// ---- Who changes results in place
+
+void MO_cmd_keep_as_made(Dag_node* node) {
+    const Dependence* const graph = VO_getDependence();
+    if (!graph || VO_undo_is_active() || DAG_find_hanger(node, HL_AS_MADE)) return;
+    // Mostly nobody has: thousands may read the node, and it may be edited vertex by vertex.
+    if (graph->linkedWith(node, DependenceLink::Makes).empty()) return;
+    const MO_Command* const maker = MO_cmd_maker(node);
+    if (!maker || maker == MO_cmd_current()) return;
+    const zq_surface* const surface = DAG_get_zq_surface(node);
+    const zq_spline* const curve = DAG_get_zq_spline(node);
+    if (!nurbs::isSound(surface) && !nurbs::isSound(curve)) return;
+    MO_hang_value(
+        node, HL_AS_MADE,
+        std::optional<AsMade>({MO_drawn_to_own(node), surface ? PlacesOver(*surface) : PlacesOver(*curve)}));
+}
+
+void MO_cmd_turn_as_made(Dag_node* result, UvChange change) {
+    const auto* const standing = DAG_record_on<AsMade>(result, HL_AS_MADE);
+    if (!standing) return;
+    AsMade turned = *standing;
+    turned.places.turn(change);
+    MO_hang_value(result, HL_AS_MADE, std::optional(turned));
+}
+
+void MO_cmd_let_change_again(Dag_node* result, const AffineMatrix& drawnBefore) {
+    if (DAG_is_deleted(result)) return;  // by who has heard of its shape
+    if (DAG_find_hanger(result, HL_AS_MADE)) MO_hang_value<AsMade>(result, HL_AS_MADE, {});
+    const AffineMatrix drawn = MO_drawn_to_own(result);
+    const bool isMoved = drawn != drawnBefore;
+    const NewParameters moved{.step = drawnBefore.inverse().value_or(AffineMatrix()) * drawn};
+    const CommandsInUse inUse;
+    for (MO_Command* const changer : MO_cmd_users(result, NodeUse::Made)) {
+        auto* const its = dynamic_cast<ChangesResults*>(changer->object.get());
+        if (changer->isActing() || changer->isFreed || (!its && !isMoved)) continue;
+        MO_cmd_edit(changer, [&](BaseCommand& object) {
+            bool hasChanged = isMoved && object.followParameters(result, moved);
+            hasChanged |= isMoved && object.onNewParameters(result, moved);
+            return (its && its->beginAgain(result)) || hasChanged;
+        });
+    }
 }

@@ -4,12 +4,35 @@
 #include <optional>
 
 #include "base/linear/matrix.h"
+#include "commands/places_over.h"
 
 class DagNodeInstance;
 struct Dag_node;
 struct MO_Command;
 struct zq_spline;
 struct zq_surface;
+
+/// Where a result's maker has put it. It hangs on one that others have changed since.
+struct AsMade {
+    qxLinear::AffineMatrix toOwn;  ///< from the space that it was drawn in by then
+    PlacesOver places;             ///< in its own
+
+    template <class Io>
+    void fields(Io& io) {
+        io("toOwn", toOwn);
+        io("places", places);
+    }
+};
+
+/// A command that changes what others make, and remembers what it has done to that.
+class ChangesResults {
+ public:
+    /// The node's maker has shown it anew, and nothing of that is left. False where the command had done nothing.
+    virtual bool beginAgain(const Dag_node* result) = 0;
+
+ protected:
+    ~ChangesResults() = default;
+};
 
 /// Who has made all of it, and hasn't changed a thing of the user's. Null where nobody has.
 const MO_Command* MO_cmd_maker(const Dag_node* result);
@@ -25,6 +48,13 @@ std::optional<qxLinear::AffineMatrix> MO_cmd_step_since_shown(const MO_Command& 
 void MO_cmd_forget_former_stand(Dag_node* result);
 /// The first input was mirrored, or no longer is, since the result was shown.
 bool MO_cmd_comes_in_other_hand(const MO_Command& command, const Dag_node* result);
+/// The node is about to get another shape. Where somebody else made it, it is remembered how he has left it.
+void MO_cmd_keep_as_made(Dag_node* node);
+/// Its user turns it round.
+void MO_cmd_turn_as_made(Dag_node* result, UvChange change);
+/// The command at work has given its result another shape, and `MO_drawn_to_own` was this until then. Those who change that in place have
+/// to do so again, and what they know of it goes along with it.
+void MO_cmd_let_change_again(Dag_node* result, const qxLinear::AffineMatrix& drawnBefore);
 /// The shape is going to take the place of the result's, in its own space. True where it was turned or mirrored with the first input.
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made);
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& made);

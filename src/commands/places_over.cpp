@@ -49,6 +49,15 @@ PlacesOver::PlacesOver(const zq_spline& curve, Which which) : m_isCurve(true) {
         m_at[i].fill(nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), kShares[i])));
 }
 
+void PlacesOver::turn(UvChange change) {
+    const bool both = change == UvChange::ReverseBoth;
+    if (both || change == UvChange::ReverseU) std::ranges::reverse(m_at);
+    if (both || change == UvChange::ReverseV)
+        for (auto& alongV : m_at) std::ranges::reverse(alongV);
+    for (int i = 0; change == UvChange::Swap && i < kCount; ++i)
+        for (int j = 0; j < i; ++j) std::swap(m_at[i][j], m_at[j][i]);
+}
+
 double PlacesOver::offTurned(const Turns& turns, const PlacesOver& other, const AffineMatrix* step) const {
     std::array<Vector, std::size(kSome) * std::size(kSome)> gaps;  // between places that belong together
     Vector middle;

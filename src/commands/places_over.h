@@ -25,6 +25,8 @@ class PlacesOver {
     explicit PlacesOver(const zq_surface& surface, Which which = All);
     explicit PlacesOver(const zq_spline& curve, Which which = All);
 
+    /// The same places of a shape that runs another way.
+    void turn(UvChange change);
     /// What makes this shape run as the other one does. None where that isn't clear. With a step, that has led this one to where the other is;
     /// without, they may lie anywhere.
     Turns turnsTo(const PlacesOver& other, const qxLinear::AffineMatrix* step) const;
@@ -33,6 +35,13 @@ class PlacesOver {
     /// How far the other one's places are from where the step has led these.
     double farFrom(const PlacesOver& now, const qxLinear::AffineMatrix& step) const {
         return offTurned({}, now, &step);
+    }
+
+    template <class Io>
+    void fields(Io& io) {
+        io("isCurve", m_isCurve);
+        for (auto& alongV : m_at)
+            for (qxLinear::Point& place : alongV) io("place", place);
     }
 
  private:

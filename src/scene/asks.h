@@ -69,6 +69,8 @@ struct SceneAsks {
     Question<bool(const MO_Curve_on_Surface* cos)> isCurveInUse;
     /// The node shows a blend curve, or a command made it or something below it.
     Question<bool(const Dag_node* node)> hasHistory;
+    /// What the node shows is about to get another shape. A command that has made it wants to know what it was.
+    Question<void(Dag_node* node)> keepAsMade;
     /// An arc that a fillet made gets its radius there. Nothing for others; false, with no change, where the corner has no room for it.
     Question<std::optional<bool>(const Dag_node* node, double radius)> setFilletRadius;
 

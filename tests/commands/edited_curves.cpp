@@ -327,6 +327,13 @@ const EditedInputs kKinds[] = {
             made.partners[0].tangents = {2, 2};
         },
         false),  // it is about ends, which don't change places with the input
+    kind<AlignPair>(
+        "AlignPair along an axis", sheetAboveGrounds, 2, 2,
+        [](AlignPair& made, auto nodes) {
+            made.first = on(nodes[0]), made.second = on(nodes[1]);
+            made.tangent = made.curvature = ALIGN_NONE, made.keepsDirection = true;
+        },
+        false).notOnInstances(),
     kind<ObjectSymmetric>("ObjectSymmetric", waveAcrossPlane, 1, 1,
                           [](ObjectSymmetric& made, auto nodes) { made.setNode(DagNodeInstance(nodes[0])); }).notOnInstances()
         .unmoved(),

@@ -457,15 +457,13 @@ const EditedInputs kKinds[] = {
             for (Dag_node* node : nodes.subspan(2)) made.entities.emplace_back(DagNodeInstance(node));
             made.tolerance = 1e-5;
         },
-        true, 2)
-        .inWorld(),
+        true, 2),
     kind<FeatureModifier>(
         "FeatureModifier of others", waveByWave, 3, 3,
         [](FeatureModifier& made, auto nodes) {
             made.references = {DagNodeInstance(nodes[0])}, made.replacements = {DagNodeInstance(nodes[1])};
             made.entities = {DagNodeInstance(nodes[2])}, made.tolerance = 1e-5;
-        })
-        .inWorld(),
+        }),
     kind<Boundary>(
         "Boundary", square, 4, 4,
         [](Boundary& made, auto nodes) {

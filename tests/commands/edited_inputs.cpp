@@ -475,8 +475,8 @@ TEST_P(EditedInputsOf, LeaveTheSameToWhoRunsLater) {
 
 namespace {
 
-/// All that there is, in a group.
-Dag_node* wholeScene(double scale) {
+/// All that there is but for these, in a group.
+Dag_node* wholeScene(double scale, std::span<Dag_node* const> others = {}) {
     std::vector<Dag_node*> all;
     for (Dag_node* node = DAG_get_first_child(VO_getWorld()); node; node = DAG_get_next(node))
         all.push_back(node);
@@ -486,7 +486,8 @@ Dag_node* wholeScene(double scale) {
     DagTransform place = DAG_transform_get(whole);
     std::fill_n(place.scale, 3, scale);
     DAG_transform_set(whole, place);
-    for (Dag_node* node : all) DAG_group_general(whole, node, true, true);
+    for (Dag_node* node : all)
+        if (std::ranges::find(others, node) == others.end()) DAG_group_general(whole, node, true, true);
     return whole;
 }
 
@@ -544,13 +545,45 @@ TEST_P(EditedInputsOf, AreTheSameWhereTheWholeIsMoved) {
 
 namespace {
 
-/// What a command reads lies in one group. What it makes lies beside that.
+/// The same curve or surface once more.
+struct Twin final : CommandOf<Twin> {
+    static constexpr int kNumber = 124;
+    Input<Dag_node*> original;
+    Output<Dag_node*> twin;
+    template <class Io>
+    void fields(Io& io) {
+        io("original", original);
+        io("twin", twin);
+    }
+    int run() override {
+        if (ZqOwned<zq_surface> surface = MO_copy_world_surface(original))
+            return !show(twin, surface.release(), "twin");
+        return !show(twin, MO_copy_world_spline(original).release(), "twin");
+    }
+};
+const CommandRow twins(Twin::kNumber, "Twin", kPlainCommand, makeCommand<Twin>);
+
+Dag_node* twinOf(Dag_node* node) {
+    auto made = std::make_unique<Twin>();
+    made->original = node;
+    const Output<Dag_node*>& twin = made->twin;
+    MO_Command* const command = MO_cmd_add(Twin::kNumber, std::move(made));
+    EXPECT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), 0);
+    return twin;
+}
+
+/// What a command reads lies in one group, or is made by others from what does. What it makes lies beside that.
 struct InOneGroup {
-    explicit InOneGroup(const EditedInputs& kind) {
+    enum Reads { Drawn, Twins };
+    explicit InOneGroup(const EditedInputs& kind, Reads reads = Drawn) {
         std::vector<Dag_node*> drawn;
         for (int i = 0; i < kind.count; ++i) drawn.push_back(kind.draw(i));
+        std::vector<Dag_node*> twins;
+        for (Dag_node*& node : drawn)
+            if (reads == Twins && canTurn(node)) twins.push_back(node = twinOf(node));
         std::unique_ptr<BaseCommand> made = kind.make(drawn);
-        group = wholeScene(1);
+        group = wholeScene(1, twins);
         for (Dag_node* node = DAG_get_first_child(group); node; node = DAG_get_next(node))
             inputs.push_back(node);
         command = MO_cmd_add(kind.number, std::move(made));
@@ -601,6 +634,23 @@ TEST_P(EditedInputsOf, AreTurnedWithTheirGroup) {
     if (GetParam().isMirrored && GetParam().isTurnedWhole) expectGoAlong(GetParam(), turned);
 }
 
+/// Whatever edits what others make goes along as well, step by step, and is back in the end.
+TEST_P(EditedInputsOf, GoAlongWithWhatOthersMake) {
+    const EditedInputs& kind = GetParam();
+    if (!kind.isMirrored || !kind.isTurnedWhole) return;
+    const InOneGroup its(kind, InOneGroup::Twins);
+    const std::vector<Shape> drawn = shapesOfScene();
+    DagTransform turned, shifted;
+    turned.rotation[0] = 20, turned.rotation[2] = 30, turned.translation[0] = 100;
+    shifted = turned, shifted.translation[1] = 70;
+    for (const DagTransform& place : {turned, shifted, mirrorInX(), DagTransform()}) {
+        std::vector<Shape> wanted = drawn;
+        its.place(place);
+        for (Shape& shape : wanted) shape.transform(DagNodeInstance(its.group).worldMatrix());
+        EXPECT_EQ(difference(shapesOfScene(), wanted), "") << place.translation[1] << ' ' << place.scale[0];
+    }
+}
+
 /// Also with the next run.
 TEST_P(EditedInputsOf, StayWhereTransformsAreWrittenIntoGeometry) {
     DagTransform moved;
@@ -628,8 +678,16 @@ TEST_P(EditedInputsOf, GoBackAndForthBetweenGroups) {
         if (GetParam().areInGroups) turned.rotation[i] = mirrored.rotation[i] = 20 * (i + 1);
         turned.translation[i] = mirrored.translation[i] = 20;
     }
-    for (const DagTransform& place : {turned, mirrored}) {
-        const InOneGroup its(GetParam());
+    struct Case {
+        DagTransform place;
+        InOneGroup::Reads reads;
+    };
+    for (const auto& [place, reads] : {Case{turned, InOneGroup::Drawn},
+                                       {mirrored, InOneGroup::Drawn},
+                                       {turned, InOneGroup::Twins},
+                                       {mirrored, InOneGroup::Twins}}) {
+        SCOPED_TRACE(reads == InOneGroup::Twins ? "made by others" : "drawn");
+        const InOneGroup its(GetParam(), reads);
         const std::vector<Shape> before = shapesOfScene();
         its.place(place);
         MO_cmd_execute(its.command);

@@ -16,6 +16,7 @@
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/nearly_same.h"
 #include "shapes/rebuild/surface_rebuild.h"
 
 using qxLinear::Vector;
@@ -34,6 +35,11 @@ void transform(zq_surface& surface, const qxLinear::AffineMatrix& matrix) {
 /// Of the curve that a sheet stands for.
 qxLinear::Point endOf(const zq_surface& sheet, int boundary) {
     return nurbs::pointAt(sheet, boundary == 1 ? sheet.u.end() : sheet.u.start(), sheet.v.start());
+}
+
+bool hasSameSpans(const zq_surface& a, const zq_surface& b) {
+    return a.u.degree == b.u.degree && a.v.degree == b.v.degree && a.u.spans == b.u.spans &&
+           a.v.spans == b.v.spans;
 }
 
 OwnShape<zq_surface> copyOf(const zq_surface& surface) {
@@ -92,9 +98,7 @@ Aligned& AlignOf<Kind>::takeOver() {
         shapes.original = shapes.free = shapes.joined = copyOf(*now);
         return shapes;
     }
-    const bool isRebuilt = now->u.degree != shapes.joined->u.degree ||
-                           now->v.degree != shapes.joined->v.degree ||
-                           now->u.spans != shapes.joined->u.spans || now->v.spans != shapes.joined->v.spans;
+    const bool isRebuilt = !hasSameSpans(*now, *shapes.joined);
     ZqOwned<zq_surface> free(zq_srf_copy(shapes.free.get()));
     if (!takeOverEdits(*free, *shapes.joined, *now, joinedRows())) return shapes;
     shapes.free = OwnShape<zq_surface>(std::move(free));
@@ -360,6 +364,30 @@ bool AlignOf<Kind>::onNewParameters(Dag_node* node, const NewParameters& paramet
         follow(checkpoint.sides, checkpoint.structure);
         checkpoint.shapes.follow(parameters, isCurve());
     }
+    return true;
+}
+
+/// Where it was only moved, all stays that users have done to it, also before checkpoints. It keeps the degrees and spans that it was told
+/// to have, unless it is made with others.
+template <class Kind>
+bool AlignOf<Kind>::beginAgain(const Dag_node* result) {
+    if (!slave || (*slave)->node() != result) return false;
+    const ZqOwned<zq_surface> now = MO_sheet_of(*slave);
+    AlignShapes& shapes = changed.of(*slave);
+    if (!now || !shapes.original) return false;
+    const zq_surface& made = *(checkpoints.empty() ? shapes : checkpoints.front().shapes).original;
+    if (MS_is_nearly_same(*now, made)) {
+        shapes.joined = copyOf(*now);
+        return true;
+    }
+    if (!hasSameSpans(*now, made))
+        structure = {structure.isFixed, now->u.degree, now->v.degree, now->u.spans, now->v.spans};
+    const auto beginWith = [&](AlignShapes& its) {
+        its = {};
+        its.original = its.free = its.joined = copyOf(*now);
+    };
+    beginWith(shapes);
+    for (AlignCheckpoint& checkpoint : checkpoints) beginWith(checkpoint.shapes);
     return true;
 }
 

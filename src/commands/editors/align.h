@@ -8,6 +8,7 @@
 
 #include "commands/command.h"
 #include "commands/group_moves.h"
+#include "commands/moved_results.h"
 #include "commands/tolerances.h"
 #include "construction/vector_placement.h"
 #include "shapes/joints/joined_rows.h"
@@ -159,7 +160,7 @@ inline Tolerances MO_align_tolerances() {
 
 /// What both kinds have in common.
 template <class Kind>
-struct AlignOf : CommandOf<Kind> {
+struct AlignOf : CommandOf<Kind>, ChangesResults {
     using CommandOf<Kind>::command;
 
     std::optional<Input<DagNodeInstance>> slave;
@@ -217,6 +218,7 @@ struct AlignOf : CommandOf<Kind> {
     bool onCosDeleted(MO_Curve_on_Surface* curve) override;
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
+    bool beginAgain(const Dag_node* result) override;
 
  private:
     struct Goal;

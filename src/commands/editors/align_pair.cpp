@@ -199,6 +199,8 @@ void AlignPair::eachMoving(Visit visit) {
 
 /// A picked vector or plane leads the way, or the projection that has drawn one of the two onto the other's surface.
 void AlignPair::findDirection() {
+    const DagNodeInstance both[] = {MO_cmd_leader(first->instance()), MO_cmd_leader(second->instance())};
+    groupMoves.leadThrow(direction, both);
     if (picked) (*picked)->direction(direction);
     if (!followsProjection || picked) return;
     for (const auto& [drawn, other] : {std::pair(&*first, &*second), {&*second, &*first}}) {
@@ -415,7 +417,17 @@ bool AlignPair::replace(const CommandThing& input, const CommandThing& replaceme
     if (!CommandOf::replace(input, replacement)) return false;
     for (const int i : {0, 1, 2, 3})
         if (areIt[i / 2]) appliedTangents[i] = 1, appliedBulges[i] = 0;
+    if (!replacement.isSameInput) groupMoves = {};
     return true;
+}
+
+/// Its legs are as they were made.
+bool AlignPair::beginAgain(const Dag_node* result) {
+    bool isAny = false;
+    for (const int i : {0, 1, 2, 3})
+        if ((i < 2 ? *first : *second).node() == result)
+            appliedTangents[i] = 1, appliedBulges[i] = 0, isAny = true;
+    return isAny;
 }
 
 /// A curve that is turned round meets the other one where it did.

@@ -5,6 +5,8 @@
 
 #include "commands/command.h"
 #include "commands/editors/align.h"
+#include "commands/group_moves.h"
+#include "commands/moved_results.h"
 #include "shapes/blends/align.h"
 
 /// What is asked of one of the two.
@@ -32,7 +34,7 @@ void fields(Io& io, AlignPartner& partner) {
     io("knots", partner.knots, Range(0, 31));
 }
 
-struct AlignPair final : CommandOf<AlignPair> {
+struct AlignPair final : CommandOf<AlignPair>, ChangesResults {
     static constexpr int kNumber = 6;
     enum Status : int {
         /// They meet, but tangents or curvature only as nearly as can be, or one has gone past the rest of its shape and runs back to it.
@@ -52,6 +54,7 @@ struct AlignPair final : CommandOf<AlignPair> {
     bool keepsDirection = false;     ///< boundaries move only along it
     bool followsProjection = false;  ///< it is that of the projection that drew one of them
     qxLinear::Vector direction{0, 0, 1};
+    GroupMoves groupMoves;  ///< it goes along where both are moved as one
     Tolerances tolerances = MO_align_tolerances();
     bool rebuildsFirst = false;  ///< before, to this
     AlignStructure structure;
@@ -86,6 +89,7 @@ struct AlignPair final : CommandOf<AlignPair> {
         io("surfaces", surfaces, Since(2));
         io("onSurfaces", onSurfaces, Since(2));
         io("tolerances", tolerances, Since(3));
+        io("groupMoves", groupMoves, NotCopied, Since(4));
     }
     int run() override;
     int undo() override;
@@ -95,6 +99,7 @@ struct AlignPair final : CommandOf<AlignPair> {
     /// Where the two meet is their own.
     bool copySettings(const BaseCommand& from) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
+    bool beginAgain(const Dag_node* result) override;
 
  private:
     bool moves(int partner) const;

@@ -15,6 +15,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/warp.h"
+#include "scene/places/drawn_space.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -161,7 +162,7 @@ int FeatureModifier::validate() const {
 }
 
 int FeatureModifier::run() {
-    const qxLinear::AffineMatrix toWorld = qxWarp::drawnSpace(entities[0].shape->worldMatrix()),
+    const qxLinear::AffineMatrix toWorld = qxWarp::drawnSpace(MO_drawn_to_world(entities[0].shape)),
                                  fromWorld = *toWorld.inverse();
     std::vector<std::vector<Point>> before;
     qxLinear::Range3d box;

@@ -221,3 +221,11 @@ bool ObjectSymmetric::onNewParameters(Dag_node* changed, const NewParameters& pa
     upperLeads = !upperLeads;
     return true;
 }
+
+bool ObjectSymmetric::beginAgain(const Dag_node* result) {
+    if (node->node() != result) return false;
+    Mirrored& its = changed.of(*node);
+    if (!its.original) return false;
+    its.original = MO_sheet_of(*node), its.mirrored = {};
+    return true;
+}

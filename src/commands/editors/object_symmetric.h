@@ -1,6 +1,7 @@
 // A curve, a blend curve or a surface that stays symmetric: whichever half its user edits, the other one follows.
 #pragma once
 #include "commands/command.h"
+#include "commands/moved_results.h"
 #include "shapes/joints/self_mirror.h"
 
 struct MO_Blend_Curve;
@@ -42,7 +43,7 @@ struct Mirrored {
     }
 };
 
-struct ObjectSymmetric final : CommandOf<ObjectSymmetric> {
+struct ObjectSymmetric final : CommandOf<ObjectSymmetric>, ChangesResults {
     static constexpr int kNumber = 61;
     static constexpr int kNotSymmetric = -2;
 
@@ -75,6 +76,7 @@ struct ObjectSymmetric final : CommandOf<ObjectSymmetric> {
     /// About the plane of its own layer.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* changed, const NewParameters& parameters) override;
+    bool beginAgain(const Dag_node* result) override;
 
  private:
     qxLinear::Plane plane(bool inWorld) const;

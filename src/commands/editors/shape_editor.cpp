@@ -1,6 +1,7 @@
 #include "commands/editors/shape_editor.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <utility>
 
@@ -12,6 +13,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -265,4 +267,23 @@ bool ShapeEditor::onNewParameters(Dag_node* changed, const NewParameters& parame
             point.direction = -point.direction;
     }
     return true;
+}
+
+/// The parameters of a curve may be its lengths: it is led at the same shares of it, unless it was only cut off or drawn on.
+bool ShapeEditor::beginAgain(const Dag_node* result) {
+    const zq_spline* const now = curve();
+    if (!node || node->value != result || !now) return false;
+    Reshaped<zq_spline>& its = curves.of(*node);
+    if (!its.before) return false;
+    const OwnShape<zq_spline> before =
+        std::exchange(its.before, OwnShape<zq_spline>(ZqOwned<zq_spline>(zq_copy(now))));
+    const auto isWhereItWas = [&](const EditPoint& point) {
+        const double t = point.place.u;
+        return distance(nurbs::pointAt(*before, t), nurbs::pointAt(*now, t)) <= ZQ_tol_dist;
+    };
+    const double grown =
+        std::max(std::abs(now->start() - before->start()), std::abs(now->end() - before->end()));
+    if (grown > ZQ_tol_knot && std::ranges::all_of(points, isWhereItWas)) return true;
+    return onNewParameters(
+        *node, {.before = {before->start(), 0, before->end(), 1}, .now = {now->start(), 0, now->end(), 1}});
 }

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/moved_results.h"
 #include "shapes/rebuild/shape_pull.h"
 
 enum class ShapeEditWay : int32_t {
@@ -38,7 +39,7 @@ struct EditPoint {
     }
 };
 
-struct ShapeEditor final : CommandOf<ShapeEditor> {
+struct ShapeEditor final : CommandOf<ShapeEditor>, ChangesResults {
     static constexpr int kNumber = 41;
 
     // One of them
@@ -85,6 +86,7 @@ struct ShapeEditor final : CommandOf<ShapeEditor> {
     int run() override;
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* changed, const NewParameters& parameters) override;
+    bool beginAgain(const Dag_node* result) override;
 
  private:
     const zq_spline* curve() const;

@@ -229,6 +229,13 @@ bool SymmetricAlign::onNewParameters(Dag_node* changed, const NewParameters& par
     return true;
 }
 
+/// Nobody has moved a vertex of it yet.
+bool SymmetricAlign::beginAgain(const Dag_node* result) {
+    if (!node || (*node)->node() != result) return false;
+    boundaryLeads = true;
+    return true;
+}
+
 int SymmetricAlign::run() {
     return node ? runOnShape() : runOnCage();
 }

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/moved_results.h"
 #include "commands/subdiv/cage_command.h"
 
 /// A shape whose boundary has been moved in place. Curves are kept as sheets.
@@ -27,7 +28,7 @@ struct StoodUpright {
     }
 };
 
-struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
+struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesResults {
     static constexpr int kNumber = 34;
 
     std::optional<Input<DagNodeInstance>> node;  ///< a curve or a surface
@@ -62,6 +63,7 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser {
     /// By the boundary that lies next to the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
+    bool beginAgain(const Dag_node* result) override;
 
     /// There is one for each boundary: the command that is there, or a new one.
     static MO_Command* of(const DagNodeInstance& node, int boundary);

@@ -16,20 +16,12 @@
 #include "scene/shapes/spline_edits.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+#include "shapes/nearly_same.h"
 #include "shapes/same.h"
 
 namespace {
 
 const CommandRow row(DividedPiece::kNumber, kIsNoHistory, makeCommand<DividedPiece>);
-
-/// But for rounding.
-bool areNear(const zq_surface& a, const zq_surface& b) {
-    const auto are = [](const std::vector<double>& p, const std::vector<double>& q) {
-        const auto isNear = [](double x, double y) { return std::abs(x - y) <= 1e-9 * (1 + std::abs(x)); };
-        return std::ranges::equal(p, q, isNear);
-    };
-    return are(a.u.knots, b.u.knots) && are(a.v.knots, b.v.knots) && are(a.cvs, b.cvs);
-}
 
 constexpr double kStill = 1e-9;
 qxLinear::AffineMatrix placeOf(const Dag_node* node) {
@@ -142,7 +134,7 @@ void MO_take_over_shape(const Dag_node* original, Dag_node* copy) {
     for (const std::vector<UvChange>& changes : turns) {
         const ZqOwned<zq_surface> turned(zq_copy(DAG_get_zq_surface(copy)));
         for (const UvChange change : changes) MO_turn_surface(turned.get(), change);
-        if (!areNear(*turned, its)) continue;
+        if (!MS_is_nearly_same(*turned, its)) continue;
         for (const UvChange change : changes) mo_srf_node_reverse_dir(copy, change);
         break;
     }

@@ -10,6 +10,7 @@
 #include "base/linear/matrix.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
+#include "commands/moved_results.h"
 #include "commands/places_on.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trimmed_results.h"
@@ -37,6 +38,8 @@
 #include "shapes/faces.h"
 #include "shapes/same.h"
 #include "universe/universe.h"
+
+using qxLinear::AffineMatrix;
 
 namespace {
 
@@ -126,7 +129,7 @@ void turnWith(Dag_node* copy, const Shape& original) {
         MO_cmd_turn_like(copy, original);
 }
 
-void followSurface(const Dag_node* original, Dag_node* copy) {
+void followSurface(const Dag_node* original, Dag_node* copy, const AffineMatrix& drawnBefore) {
     MO_number_curves(original);
     std::optional<TurnedOriginal> turned;
     if (MO_cmd_is_turned(copy)) original = turned.emplace(original, copy).node();
@@ -135,6 +138,7 @@ void followSurface(const Dag_node* original, Dag_node* copy) {
     if (!MO_is_same_shape(surface, *DAG_get_zq_surface(copy))) {
         MO_take_range_of(surface, copy);
         DAG_replace_zq_surface(copy, zq_copy(&surface));
+        MO_cmd_let_change_again(copy, drawnBefore);
     }
     if (DAG_is_deleted(copy)) return;  // by whoever has heard of it
     zq_face* const faces = DAG_get_first_trim_region(original);
@@ -156,15 +160,16 @@ void followSurface(const Dag_node* original, Dag_node* copy) {
 }
 
 /// A copy may have been empty for a while.
-bool followCurve(const Dag_node* original, Dag_node* copy) {
+bool followCurve(const Dag_node* original, Dag_node* copy, const AffineMatrix& drawnBefore) {
     const int count = DAG_count_splines(original), before = DAG_count_splines(copy);
     if (before && before != count) return false;
     for (int i = 1; i <= count; ++i) {
         ZqOwned<zq_spline> spline(zq_copy(DAG_get_spline_n(original, i)));
         MO_cmd_restore_direction(copy, spline.get());
         if (before == 1) turnWith(copy, *spline);
-        if (!before || !MO_is_same_shape(*spline, *DAG_get_spline_n(copy, i)))
-            DAG_replace_zq_spline_n(copy, i, spline.release());
+        if (before && MO_is_same_shape(*spline, *DAG_get_spline_n(copy, i))) continue;
+        DAG_replace_zq_spline_n(copy, i, spline.release());
+        if (i == 1) MO_cmd_let_change_again(copy, drawnBefore);
     }
     return true;
 }
@@ -181,17 +186,18 @@ bool haveSameFaces(const Dag_node* a, const Dag_node* b) {
            haveSameTrims(DAG_get_first_trim_region(a), DAG_get_first_trim_region(b));
 }
 
-bool followContents(const Dag_node* original, Dag_node* copy) {
-    if (DAG_get_zq_surface(original) && DAG_get_zq_surface(copy)) return followSurface(original, copy), true;
+bool followContents(const Dag_node* original, Dag_node* copy, const AffineMatrix& drawnBefore) {
+    if (DAG_get_zq_surface(original) && DAG_get_zq_surface(copy))
+        return followSurface(original, copy, drawnBefore), true;
     if (DAG_get_type(copy) == DAG_GROUP_EMPTY && DAG_get_type(original) == DAG_CURVE)
-        return followCurve(original, copy);
+        return followCurve(original, copy, drawnBefore);
     if (DAG_get_type(original) != DAG_get_type(copy)) return false;
     if (DAG_get_type(original) == DAG_GROUP_EMPTY) return true;
     if (const zq_shell* shell = DAG_get_zq_shell(original)) {
         if (!haveSameFaces(original, copy)) DAG_replace_zq_shell(copy, zq_sh_copy(shell));
         return true;
     }
-    if (DAG_count_splines(original) > 0) return followCurve(original, copy);
+    if (DAG_count_splines(original) > 0) return followCurve(original, copy, drawnBefore);
     if (const MO_Mesh* mesh = DAG_get_mesh(original)) {
         const MO_Mesh* const former = DAG_get_mesh(copy);
         if (!former) return false;
@@ -215,12 +221,13 @@ Dag_node* MO_copy_to_follow(Dag_node* original) {
 }
 
 bool MO_copy_follow(const Dag_node* original, Dag_node* copy) {
-    if (const auto drawn = MO_drawn_to_own(original), before = MO_drawn_to_own(copy); drawn != before) {
+    const AffineMatrix before = MO_drawn_to_own(copy);
+    if (const AffineMatrix drawn = MO_drawn_to_own(original); drawn != before) {
         MO_hang_matrix(copy, HL_TAKEN_OVER, drawn);
         if (DAG_get_zq_surface(copy) && (drawn.det3x3() < 0) != (before.det3x3() < 0))
             DAG_show_other_side(copy);
     }
-    if (DAG_get_type(original) != DAG_GROUP) return followContents(original, copy);
+    if (DAG_get_type(original) != DAG_GROUP) return followContents(original, copy, before);
     if (geometryAsks.followBody(original, copy)) return true;
     const Dag_node* from = DAG_get_first_child(original);
     Dag_node* to = DAG_get_first_child(copy);

@@ -53,6 +53,7 @@ class ReplaceGeometryCommand final : public ModelCommand<ReplaceGeometryCommand>
     /// As above.
     void tellBefore() {
         const qxHearthBase::RecordsStay stay;
+        sceneAsks.keepAsMade(m_record->node);
         const bool sameRange = m_change.lends() || haveSameRange(m_record->geometry, m_change.geometry());
         MSG_send_dag_replace_geometry_pre(m_record->node, sameRange);
         m_isVoid = DAG_is_deleted(m_record->node);

@@ -197,7 +197,7 @@ bool DAG_edit_zq_spline(Spline_surface* ss, nurbs::CurveReport vertices,
     OtherAttributes attributes(description);
     zq_spline* spline = DAG_ss_get_zq_spline(ss);
     if (!spline) return false;
-    if (ss->node) sceneAsks.geometryChanges(ss->node);
+    if (ss->node) sceneAsks.geometryChanges(ss->node), sceneAsks.keepAsMade(ss->node);
     SplineState state(*spline);
     const double from = spline->start(), to = spline->end();
     const auto before = spline->cvs;

@@ -10,6 +10,7 @@
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "scene/asks.h"
 #include "scene/contents_swap.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/item_kinds.h"
@@ -96,7 +97,10 @@ void move(Spline_surface* ss, Shape& shape, std::vector<int> points, const doubl
     for (const int point : points)
         for (int k = 0; k < shape.stride(); ++k)
             cvs.add(static_cast<size_t>(point) * shape.stride() + k, position[k]);
-    if (ss->node) return void(qxHearthBase::runCommand<MoveCvCommand>(ss, std::move(points), std::move(cvs)));
+    if (ss->node) {
+        sceneAsks.keepAsMade(ss->node);
+        return void(qxHearthBase::runCommand<MoveCvCommand>(ss, std::move(points), std::move(cvs)));
+    }
     cvs.exchange(shape.cvs);
     noteForm(shape, points);
     zq_boxdel(&shape);

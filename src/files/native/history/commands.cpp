@@ -131,10 +131,13 @@ void readCommand(hpfReadInterface& read) {
     }
     command->hasTurnedInputs = hasTurnedInputs;
     if (isStale) command->touch();
-    // Older files don't tell.
-    for (const auto* result = command->targets; result && !isStale; result = result->next)
-        if (DAG_get_zq_surface(result->node) || DAG_get_zq_spline(result->node))
+    // Older files don't tell. It is the maker's first input that counts, and not that of who changes the result.
+    for (const auto* result = command->targets; result && !isStale; result = result->next) {
+        const MO_Command* const maker = MO_cmd_maker(result->node);
+        if ((!maker || maker == command) &&
+            (DAG_get_zq_surface(result->node) || DAG_get_zq_spline(result->node)))
             MO_cmd_note_place(*command, result->node);
+    }
 }
 const hpfPacketKind commands("qx.ht.command", readCommand);
 

@@ -10,6 +10,7 @@
 #include "base/finite.h"
 #include "base/linear/points.h"
 #include "base/os/memory.h"
+#include "commands/moved_results.h"
 #include "files/native/model/control_nodes.h"
 #include "files/native/order.h"
 #include "files/native/registry.h"
@@ -134,6 +135,7 @@ const RecordKind<MO_LocalAxes> localAxes(HL_LOCAL_ROTATE);
 const RecordKind<MO_PlaneRecord> planes(HL_CONST_PLANE_TRANSFORM);
 const RecordKind<MO_Quaternion> scaleFrames(HL_SCALE_ROTATION);
 const RecordKind<qxLinear::AffineMatrix> takenOver(HL_TAKEN_OVER), toFirstInputs(HL_TO_FIRST_INPUT);
+const RecordKind<AsMade> asMade(HL_AS_MADE);
 const RecordKind<MO_Box> boxes(HL_BOUNDING_BOX);
 const RecordKind<MO_PersistentId> persistentIds(HL_PERSISTENT_ID);
 const RecordKind<std::array<int32_t, 3>> reversedDirections(HL_REVERSED_SURFACE);
