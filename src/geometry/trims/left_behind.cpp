@@ -50,8 +50,19 @@ class WholeWindow {
         const auto endsOf = [](const trim_selector::Edge& edge) {
             return UvEnds{edge.course.start, edge.course.end};
         };
+        // Lines that cross each other have their ends elsewhere, and bound the window together.
+        const auto runsOn = [&](const trim_selector::Edge& line) {
+            const auto isMet = [&](const UvPlace& end) {
+                return std::ranges::any_of(edges, [&](const trim_selector::Edge& other) {
+                    return &other != &line && ends.isMet(end, endsOf(line), endsOf(other));
+                });
+            };
+            return !line.ranges.empty() && !line.course.isClosed() &&
+                   !(isMet(line.course.start) && isMet(line.course.end));
+        };
+        const bool itRunsOn = runsOn(*its);
         for (const trim_selector::Edge& edge : edges)
-            if (ends.doMeet(endsOf(*its), endsOf(edge))) add(edge.curve);
+            if (ends.doMeet(endsOf(*its), endsOf(edge)) || (itRunsOn && runsOn(edge))) add(edge.curve);
     }
 
     std::unordered_set<const MO_Curve_on_Surface*> m_known;
