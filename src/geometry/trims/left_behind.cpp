@@ -15,7 +15,6 @@
 
 namespace {
 
-/// All pieces of a window, on whatever plates: those that met when it was cut out, and what their commands have drawn of them elsewhere.
 class WholeWindow {
  public:
     explicit WholeWindow(const MO_Curve_on_Surface* piece) {
@@ -71,9 +70,13 @@ class WholeWindow {
 
 }  // namespace
 
+std::vector<const MO_Curve_on_Surface*> MO_pieces_of_window(const MO_Curve_on_Surface* piece) {
+    return WholeWindow(piece).pieces;
+}
+
 bool MO_is_left_behind(const MO_Curve_on_Surface* curve) {
     if (!DAG_stays_curve_behind(curve)) return false;
-    return std::ranges::any_of(WholeWindow(curve).pieces, [](const MO_Curve_on_Surface* piece) {
+    return std::ranges::any_of(MO_pieces_of_window(curve), [](const MO_Curve_on_Surface* piece) {
         return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece);
     });
 }
