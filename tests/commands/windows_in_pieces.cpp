@@ -129,6 +129,24 @@ TEST_F(WindowsInPieces, AreCutOutWhereverTheyAre) {
                     }
 }
 
+/// Round the corner of the next plate a piece leads from border to border: drawn first, it cuts off that corner alone.
+TEST_F(WindowsInPieces, MayLieApartOnTheNextPlate) {
+    constexpr double k = kHalf;
+    lay(true);
+    std::vector<Dag_node*> window{line({{-k, 0, 0}, {0, -k, 0}}), line({{0, -k, 0}, {k, 0, 0}}),
+                                  line({{k, 0, 0}, {0, k, 0}}), line({{0, k, 0}, {-k, 0, 0}})};
+    draw(window, {1, 1}, false);
+    const std::pair<double, double> inside[] = {{0.5, 0.5}};
+    ASSERT_TRUE(mo_trim_node_with_picks(squares[0], TrimSide::Discard, inside));
+    const auto beyond = [=](double border) { return std::pow(k - border, 2); };
+    for (const Place& place : {Place(3.85, 0.15), Place(1, 1), Place(3.85, 0.2)}) {
+        moveAll(window, place);
+        const double lost =
+            2 * k * k - (place.first > 2 ? beyond(kWidth - place.first) + beyond(place.second) : 0);
+        EXPECT_NEAR(area(), kWidth * kHeight - lost, 1e-3) << place.first << ' ' << place.second;
+    }
+}
+
 /// Their corners lie somewhere on them. Lines across all of the panel have others all the time, and stay where they are when the window is
 /// moved along them.
 TEST_F(WindowsInPieces, MayBeMadeOfLinesThatCross) {
