@@ -189,6 +189,7 @@ void letGoOfDeleted(MO_Command& command) {
 }
 
 constexpr int kGaveUp = -9;
+constexpr int kLacksParts = -8;  ///< what it goes along has come apart, and it has one line
 
 /// What a run throws, as for want of memory for the shape that it was told to make, is a failure of its own.
 int outcome(BaseCommand& object, int (*call)(BaseCommand&)) try {
@@ -200,8 +201,9 @@ int outcome(BaseCommand& object, int (*call)(BaseCommand&)) try {
 
 int runWithWhatIsThere(BaseCommand& object) {
     const EdgesThere edges(object);
-    const int problem = edges.areAll() ? 0 : object.validate();
-    return problem != 0 ? problem : object.run();
+    if (const int problem = edges.areAll() ? 0 : object.validate()) return problem;
+    const int status = object.run();
+    return status == 0 && edges.areLongestAlone() ? kLacksParts : status;
 }
 
 /// Calls the object as the command at work.

@@ -228,6 +228,34 @@ TEST_F(MeshCommands, WindowsThatAreDrawnAndCutOneByOneFollow) {
     EXPECT_NEAR(areaOf(plate), 4000 - 3 * kHole, 0.5) << "both are whole again";
 }
 
+/// A third one, which was drawn with them, is left whole.
+TEST_F(MeshCommands, WindowsThatAreCutTogetherMayOverlap) {
+    constexpr double kRadius = 5, kHole = M_PI * kRadius * kRadius;
+    const auto lostTo = [=](double apart) {
+        if (apart >= 2 * kRadius) return 2 * kHole;
+        const double half = std::acos(apart / 2 / kRadius);
+        return 2 * kHole - kRadius * kRadius * (2 * half - std::sin(2 * half));
+    };
+    for (const bool hasThird : {false, true}) {
+        Dag_node* const plate =
+            add(sheetMesh(20, 8, [](double u, double v) { return Point(100 * u, 40 * v, 0); }));
+        std::vector<Dag_node*> rings{circle({20, 20, 10}, kRadius), circle({50, 20, 10}, kRadius)};
+        if (hasThird) rings.push_back(circle({80, 20, 10}, kRadius));
+        std::vector<Dag_node*> windows;
+        for (const auto& its : project(plate, rings).curves) windows.push_back(its.group);
+        ASSERT_TRUE(MO_cut_mesh(plate, windows, {{Point(20, 20, 0), Point(50, 20, 0)}}, false));
+        for (const double apart : {30., 8., 3., 15., 6., 30.}) {
+            move(rings[0], {30 - apart, 0, 0});
+            EXPECT_NEAR(areaOf(plate), 4000 - lostTo(apart), 0.5) << apart;
+        }
+        if (!hasThird) continue;
+        move(rings[2], {-28, 0, 0});
+        EXPECT_NEAR(areaOf(plate), 4000 - 2 * kHole, 0.5);
+        move(rings[1], {30, 0, 0});
+        EXPECT_NEAR(areaOf(plate), 4000 - 2 * kHole, 0.5);
+    }
+}
+
 TEST_F(MeshCommands, WindowsTurnWithTheirMesh) {
     Dag_node* const plate =
         add(sheetMesh(20, 8, [](double u, double v) { return Point(100 * u, 40 * v, 0); }));

@@ -269,6 +269,13 @@ TEST_F(WaitingCurves, GapsGoAlongAllOfALineThatHasBeenOverTheBorder) {
     for (const double down : {-110., 0., -10., -110., 0., -10., 0.}) {
         edit([&] { moveTo(std::span(&door, 1), {0, down}); });
         EXPECT_EQ(gap->status, 0) << down;
+        // Two lines are left, and it goes along both.
+        const auto isAt = [&](double x) {
+            return std::ranges::any_of(placesOf(gap), [=](const auto& box) {
+                return box[0].x() < x + 5 && box[1].x() > x - 5 && box[1].x() - box[0].x() < 60;
+            });
+        };
+        EXPECT_EQ(isAt(-55) && isAt(85), down == -110) << down;
     }
     EXPECT_TRUE(areSame(placesOf(gap), before));
 }
@@ -445,6 +452,17 @@ struct WindowsOverSeams : WaitingCurves {
             }
         return box;
     }
+    /// One of its surfaces lies within 2 of the place.
+    static bool leadsPast(const MO_Command* command, const Point& place) {
+        for (const MO_CmdReference* made = command->targets; made; made = made->next) {
+            const zq_surface* const surface = made->curve ? nullptr : DAG_get_zq_surface(made->node);
+            double uv[2] = {};
+            if (!surface) continue;
+            zq_cls_pt_srf(surface, place.data(), uv);
+            if (distance(Point(at(*surface, uv[0], uv[1]).data()), place) < 2) return true;
+        }
+        return false;
+    }
     static void mirror(const std::vector<Dag_node*>& nodes, const std::vector<int>& axes) {
         edit([&] {
             for (Dag_node* node : nodes) {
@@ -536,15 +554,17 @@ TEST_F(WindowsOverSeams, AreFollowedOverBordersAndCorners) {
             std::map<Place, Extents> fresh;
             for (const Place& place : {middle, border, further, other})
                 fresh[place] = extentsOf(build(reader, pieces, place, ring));
-            // It leaves two arcs. Offsets of the shorter one lie beyond it, and rounds don't know its wall.
+            // It leaves two arcs. Offsets of the shorter one lie beyond it, rounds don't know its wall, and a pipe is one surface.
             const std::string_view name = reader.name;
-            const bool lacksArc = name == "Offset" || name == "Round";
+            const bool lacksArc = name == "Offset" || name == "Round" || name == "TubeSurface";
+            const Point shorter(85 + 20 / std::sqrt(2), 85 + 20 / std::sqrt(2), 0);
             const MO_Command* const command = build(reader, pieces, middle, ring);
             for (const Place& to :
                  {border, middle, further, border, corner, other, further, corner, other, corner, middle}) {
                 edit([&] { moveTo(ring, to); });
                 if (to == corner && !fresh.contains(corner)) fresh[corner] = extentsOf(command);
-                EXPECT_EQ(command->status, to == corner && lacksArc) << to.first << ' ' << to.second;
+                EXPECT_EQ(command->status != 0, to == corner && lacksArc) << to.first << ' ' << to.second;
+                EXPECT_TRUE(lacksArc || leadsPast(command, shorter) == (to == corner));
                 EXPECT_TRUE(reachesAsFar(command, fresh[to])) << to.first << ' ' << to.second;
             }
         }

@@ -1,4 +1,5 @@
 // Windows whose pieces are drawn by commands of their own: who throws two half rings onto a panel, one after the other, has one for each.
+#include "commands/fillets/draft.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "edited_inputs.h"
@@ -26,11 +27,14 @@ struct WindowsInPieces : PatchworkTrims {
         for (Dag_node* plate : squares)
             if (arePlates) DAG_insert_below(ground, plate);
     }
-    static std::vector<Dag_node*> piecesOf(bool isRing) {
+    enum Shape { Square, Ring, CrossingLines, LongLines };
+    static std::vector<Dag_node*> piecesOf(Shape shape) {
         constexpr double k = kHalf;
-        if (!isRing)
-            return {line({{-k, -k, 0}, {k, -k, 0}}), line({{k, k, 0}, {k, -k, 0}}),
-                    line({{k, k, 0}, {-k, k, 0}}), line({{-k, k, 0}, {-k, -k, 0}})};
+        if (shape != Ring) {
+            const double end = shape == Square ? k : shape == CrossingLines ? 1.5 * k : 2 * kWidth;
+            return {line({{-end, -k, 0}, {end, -k, 0}}), line({{k, end, 0}, {k, -end, 0}}),
+                    line({{end, k, 0}, {-end, k, 0}}), line({{-k, end, 0}, {-k, -end, 0}})};
+        }
         const double centre[] = {0, 0, 0}, normal[] = {0, 0, 1}, x[] = {1, 0, 0};
         return {add(zq_bs_carc_ang(centre, normal, k, x, 0, M_PI)),
                 add(zq_bs_carc_ang(centre, normal, k, x, M_PI, 2 * M_PI))};
@@ -61,13 +65,25 @@ struct WindowsInPieces : PatchworkTrims {
             }
         }
     }
+    static void moveAll(const std::vector<Dag_node*>& window, const Place& place, bool oneByOne = false) {
+        edit([&] {
+            for (Dag_node* piece : window) {
+                DagTransform transform = DAG_transform_get(piece);
+                transform.translation[0] = place.first, transform.translation[1] = place.second;
+                DAG_transform_set(piece, transform);
+                MSG_send_dag_modified(piece);
+                if (oneByOne) MSG_send_update();
+            }
+            MSG_send_update();
+        });
+    }
     /// A ring has its middle on a border, or lies on one side of it.
-    static double lostAt(const Place& place, bool isRing) {
+    static double lostAt(const Place& place, Shape shape) {
         const auto share = [](double at, double size) {
             return std::max(0., std::min(at + kHalf, size) - std::max(at - kHalf, 0.)) / (2 * kHalf);
         };
         return share(place.first, kWidth) * share(place.second, kHeight) * kHalf * kHalf *
-               (isRing ? M_PI : 4);
+               (shape == Ring ? M_PI : 4);
     }
 
     Dag_node* ground = nullptr;
@@ -86,14 +102,14 @@ TEST_F(WindowsInPieces, AreCutOutWhereverTheyAre) {
     };
     for (const bool arePlates : {false, true})
         for (const bool areWalls : {false, true})
-            for (const bool isRing : {false, true})
+            for (const Shape shape : {Square, Ring})
                 for (const Row& row : rows)
                     for (const bool oneByOne : {false, true}) {
                         SCOPED_TRACE(testing::Message()
                                      << row.name << ", plates " << arePlates << ", walls " << areWalls
-                                     << ", ring " << isRing << ", one by one " << oneByOne);
+                                     << ", shape " << shape << ", one by one " << oneByOne);
                         lay(arePlates);
-                        std::vector<Dag_node*> window = piecesOf(isRing), other = piecesOf(isRing);
+                        std::vector<Dag_node*> window = piecesOf(shape), other = piecesOf(shape);
                         draw(window, row.places[0], areWalls);
                         draw(other, {0.5, 1.5}, areWalls);  // is left whole
                         const auto& [x, y] = row.places[0];
@@ -103,24 +119,73 @@ TEST_F(WindowsInPieces, AreCutOutWhereverTheyAre) {
                              (y - 0.1) / kHeight}};
                         ASSERT_TRUE(mo_trim_node_with_picks(squares[plate], TrimSide::Discard, inside));
                         for (const Place& place : row.places) {
-                            edit([&] {
-                                for (Dag_node* piece : window) {
-                                    DagTransform transform = DAG_transform_get(piece);
-                                    transform.translation[0] = place.first;
-                                    transform.translation[1] = place.second;
-                                    DAG_transform_set(piece, transform);
-                                    MSG_send_dag_modified(piece);
-                                    if (oneByOne) MSG_send_update();
-                                }
-                                MSG_send_update();
-                            });
-                            const double left = kWidth * kHeight - lostAt(place, isRing);
+                            moveAll(window, place, oneByOne);
+                            const double left = kWidth * kHeight - lostAt(place, shape);
                             EXPECT_NEAR(area(), left, 1e-3) << place.first << ' ' << place.second;
                             undo(), redo();
                             MSG_send_update();
                             EXPECT_NEAR(area(), left, 1e-3) << place.first << ' ' << place.second << " again";
                         }
                     }
+}
+
+/// Round the corner of the next plate a piece leads from border to border: drawn first, it cuts off that corner alone.
+TEST_F(WindowsInPieces, MayLieApartOnTheNextPlate) {
+    constexpr double k = kHalf;
+    lay(true);
+    std::vector<Dag_node*> window{line({{-k, 0, 0}, {0, -k, 0}}), line({{0, -k, 0}, {k, 0, 0}}),
+                                  line({{k, 0, 0}, {0, k, 0}}), line({{0, k, 0}, {-k, 0, 0}})};
+    draw(window, {1, 1}, false);
+    const std::pair<double, double> inside[] = {{0.5, 0.5}};
+    ASSERT_TRUE(mo_trim_node_with_picks(squares[0], TrimSide::Discard, inside));
+    const auto beyond = [=](double border) { return std::pow(k - border, 2); };
+    for (const Place& place : {Place(3.85, 0.15), Place(1, 1), Place(3.85, 0.2)}) {
+        moveAll(window, place);
+        const double lost =
+            2 * k * k - (place.first > 2 ? beyond(kWidth - place.first) + beyond(place.second) : 0);
+        EXPECT_NEAR(area(), kWidth * kHeight - lost, 1e-3) << place.first << ' ' << place.second;
+    }
+}
+
+/// Their corners lie somewhere on them. Lines across all of the panel have others all the time, and stay where they are when the window is
+/// moved along them.
+TEST_F(WindowsInPieces, MayBeMadeOfLinesThatCross) {
+    const auto rimAt = [](const Place& place) {
+        const auto sides = [](double across, double size, double along, double length) {
+            const auto isThere = [=](double side) { return side > 0 && side < size; };
+            return (isThere(across - kHalf) + isThere(across + kHalf)) *
+                   (std::min(along + kHalf, length) - std::max(along - kHalf, 0.));
+        };
+        return sides(place.first, kWidth, place.second, kHeight) +
+               sides(place.second, kHeight, place.first, kWidth);
+    };
+    for (const Shape shape : {CrossingLines, LongLines})
+        for (const bool oneByOne : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "shape " << shape << ", one by one " << oneByOne);
+            lay(false);
+            std::vector<Dag_node*> window = piecesOf(shape);
+            draw(window, {3, 1}, false);
+            const std::pair<double, double> inside[] = {{3 / kWidth, 1 / kHeight}};
+            ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+            auto walls = std::make_unique<Draft>();
+            for (MO_Curve_on_Surface* its = DAG_get_curves_on_surface(ground); its; its = its->next)
+                walls->curves.emplace_back(MoContact(DagNodeInstance(ground), its));
+            walls->angle.add(0, 0), walls->height.add(0, 1);
+            const MO_Command* const command = install(std::move(walls)).command();
+            const Place places[] = {{3.7, 1}, {3.8, 1}, {4, 1},     {1, 0.4}, {3, 1.6}, {4, 2},
+                                    {1, 1},   {0, 0},   {0.1, 1.9}, {2, 2},   {3, 1}};
+            for (const Place& place : places) {
+                moveAll(window, place, oneByOne);
+                EXPECT_NEAR(area(), kWidth * kHeight - lostAt(place, shape), 1e-3)
+                    << place.first << ' ' << place.second;
+                double standing = 0;
+                for (const MO_CmdReference* made = command->targets; made; made = made->next)
+                    if (const zq_surface* wall = DAG_get_zq_surface(made->node))
+                        standing += zq_area_srf(wall, 1e-4);
+                EXPECT_EQ(command->status, 0);
+                EXPECT_NEAR(standing, rimAt(place), 1e-2) << place.first << ' ' << place.second;
+            }
+        }
 }
 
 /// Their common side is drawn once. Whoever cuts the first one out means nothing else, in whichever order all of it is drawn.
@@ -142,7 +207,7 @@ TEST_F(WindowsInPieces, MayHaveASideInCommon) {
                 MSG_send_update();
             });
         };
-        const std::vector<Dag_node*> first = piecesOf(false);
+        const std::vector<Dag_node*> first = piecesOf(Square);
         const auto throwSecond = [&] {
             throwAll({line({{k, -k, 0}, {3 * k, -k, 0}}), line({{3 * k, -k, 0}, {3 * k, k, 0}}),
                       line({{3 * k, k, 0}, {k, k, 0}})});

@@ -2,12 +2,18 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <iterator>
+#include <set>
+#include <tuple>
 
+#include "commands/trim/drawers.h"
 #include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/edits/followed_curves.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
@@ -336,6 +342,35 @@ std::vector<std::vector<Input<MoContact>>> MO_separate_chains(const std::vector<
     return separate;
 }
 
+/// Some lie on what one thing has drawn, or pieces that closed a window.
+static bool wereDrawnAsOne(const std::vector<Input<MoContact>>& picked) {
+    CurveDrawings drawings;
+    std::set<std::tuple<bool, uint64_t, const MO_Command*, const DrawnSource*>> known;
+    return std::ranges::any_of(picked, [&](const MoContact& contact) {
+        const MO_Curve_on_Surface* const curve = contact.contact().curve;
+        if (!curve) return false;
+        if (curve->flags & COS_WINDOW_PIECE) return !known.emplace(true, 0, nullptr, nullptr).second;
+        if (const uint64_t number = MO_cos_number(curve))
+            return !known.emplace(false, number, nullptr, nullptr).second;
+        const CurveDrawing its = drawings.of(curve);
+        return its.drawer && !known.emplace(false, 0, its.drawer, its.source).second;
+    });
+}
+
+std::vector<std::vector<Input<MoContact>>> MO_lines_apart(const std::vector<Input<MoContact>>& picked) {
+    if (picked.size() < 2 || !wereDrawnAsOne(picked)) return {picked};
+    std::vector<std::vector<Input<MoContact>>> lines = MO_separate_chains(picked);
+    const auto lengthOf = [](const std::vector<Input<MoContact>>& line) {
+        constexpr double kNear = 1e-3;
+        double length = 0;
+        for (const MoContact& edge : line)
+            if (const zq_spline* const its = edge.xyzCurve(true)) length += zq_len_bs(its, kNear);
+        return length;
+    };
+    if (lines.size() > 1) std::ranges::stable_sort(lines, std::greater(), lengthOf);
+    return lines;
+}
+
 std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContact>>& contacts) {
     std::vector<Input<Dag_node*>> surfaces;
     for (const MoContact& contact : contacts)
@@ -356,4 +391,12 @@ SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet, 
     SurfaceEnds taken = ends.take();
     areCut &= ends.cutAll() && !fillet.contacts[0].empty();
     return taken;
+}
+
+void MO_add_ends(SurfaceEnds& ends, SurfaceEnds more) {
+    for (auto& [node, end] : more) {
+        SurfaceEnd& both = ends[node];
+        std::ranges::move(end.curves, std::back_inserter(both.curves));
+        both.behind.insert(both.behind.end(), end.behind.begin(), end.behind.end());
+    }
 }

@@ -48,6 +48,10 @@ ZqOwned<zq_surface> firstOf(std::vector<ZqOwned<zq_surface>> parts,
     std::move(parts.begin() + 1, parts.end(), std::back_inserter(further));
     return std::move(parts[0]);
 }
+void add(std::vector<ZqOwned<zq_surface>>& surfaces, std::vector<ZqOwned<zq_surface>> more) {
+    for (ZqOwned<zq_surface>& surface : more)
+        if (surface) surfaces.push_back(std::move(surface));
+}
 
 FlangeLaw atLeast(FlangeLaw radii) {
     constexpr double kSmallest = 0.001;
@@ -66,9 +70,14 @@ int TubeFlange::validate() const {
     return edges.empty() || radius.samples.empty() ? -5 : CommandOf::validate();
 }
 
-int TubeFlange::run() {
-    const ChainLines lines(edges, {turnedGrounds.has(edges[0]->node()), areSidesAsSeen()});
-    if (!lines.areOneOnSurfaces()) return HasNoRoll;
+struct TubeFlange::Made {
+    std::vector<ZqOwned<zq_surface>> rolls, sheets;
+    bool areAll = true, lacksSheet = false, areAsAsked = true;
+};
+
+bool TubeFlange::build(const std::vector<Input<MoContact>>& line, Made& all) {
+    const ChainLines lines(line, {turnedGrounds.has(line[0]->node()), areSidesAsSeen()});
+    if (!lines.areOneOnSurfaces()) return false;
     MO_keep_in_line(edges, lines, turnedGrounds);
     FlangeOptions options = lines.options(tolerances, control, {&radius, &angle, &length});
     if (options.side == 0) options.side = isFlipped ? -1 : 1;
@@ -92,21 +101,29 @@ int TubeFlange::run() {
         MS_roll_edge(lines.whole(), hasLaw ? atLeast(lines.law(radius, 1)) : MS_even_law(section.radius),
                      turn, sheetLength, isTurned != rollsBack,
                      goesByDirection ? partingLine.law(picked) : DirectionLaw(), options, rollForm);
-    if (!made.roll) return HasNoRoll;
-    const bool lacksSheet = !made.sheet && sheetLength(options.from) > 0;
+    if (!made.roll) return false;
+    all.lacksSheet |= !made.sheet && sheetLength(options.from) > 0;
     const JointDeviation within{options.gap, options.angle, 0, 0};
-    bool areAsAsked = !made.isRough;
-    std::vector<ZqOwned<zq_surface>> further;
+    all.areAsAsked &= !made.isRough;
     for (ZqOwned<zq_surface>* surface : {&made.roll, &made.sheet}) {
-        areAsAsked &= control.form(*surface, within);
-        *surface = firstOf(control.parts(std::move(*surface)), further);
+        all.areAsAsked &= control.form(*surface, within);
+        add(surface == &made.roll ? all.rolls : all.sheets, control.parts(std::move(*surface)));
     }
-    show(roll, made.roll.release(), "tube_srf");
-    if (!show(sheet, made.sheet.release(), "flange_srf")) MO_put_away(sheet);
+    return true;
+}
+
+int TubeFlange::run() {
+    Made made;
+    for (const auto& line : MO_lines_apart(edges)) made.areAll &= build(line, made);
+    if (made.rolls.empty()) return HasNoRoll;
+    std::vector<ZqOwned<zq_surface>> further;
+    show(roll, firstOf(std::move(made.rolls), further).release(), "tube_srf");
+    if (!show(sheet, firstOf(std::move(made.sheets), further).release(), "flange_srf")) MO_put_away(sheet);
     if (!showAll(pieces, std::move(further), "tube_piece")) keepMade(0, pieces);
     gather(group, thoseThere({roll, sheet}, pieces), "Tube_Flange", 1);
-    if (lacksSheet) return HasNoFlange;
-    return areAsAsked ? 0 : HasTooManySpans;
+    if (!made.areAll) return HasNoRoll;
+    if (made.lacksSheet) return HasNoFlange;
+    return made.areAsAsked ? 0 : HasTooManySpans;
 }
 
 // ---- Fillets with a flange
@@ -128,9 +145,15 @@ bool FilletFlange::runsBack() const {
     return !edges.empty() && edges[0]->instance().isMirrored() != (handOfEnds == Hand::AsSeen);
 }
 
-int FilletFlange::run() {
-    leaveTrimEdges();
-    const ChainLines lines(edges, {turnedGrounds.has(edges[0]->node()), areSidesAsSeen()});
+struct FilletFlange::Made {
+    std::vector<ZqOwned<zq_surface>> fillets, flanges, walls;
+    SurfaceEnds ends;
+    bool isSteeper = false, lacksFlange = false, isCut = true, isWhole = true, areAsAsked = true;
+};
+
+/// Answers what has kept it from making anything.
+int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
+    const ChainLines lines(its, {turnedGrounds.has(its[0]->node()), areSidesAsSeen()});
     if (!lines.areOneOnSurfaces()) return IsIncomplete;
     MO_keep_in_line(edges, lines, turnedGrounds);
     const Joint line = lines.whole();
@@ -155,54 +178,76 @@ int FilletFlange::run() {
         task.lean = WallTask::Lean::Across;
         upright = MS_wall(line, task, wallOptions);
     }
-    const ZqOwned<zq_surface> stands = std::move(upright.surface);
     const auto middle = MS_wall_line(line, task, 0.5, wallOptions.side);
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
-    if (!stands || !middle || !ground) return HasNoWall;
+    if (!upright.surface || !middle || !ground) return HasNoWall;
 
     // The fillet lies on the side of the panel on which the wall stands.
     const bool isBelow = dot((*middle)[1] - (*middle)[0], ground->normal) < 0;
-    const PickedSide side(MO_surfaces_below(edges), isBelow != turnedGrounds.has(edges[0]->node()),
+    const PickedSide side(MO_surfaces_below(its), isBelow != turnedGrounds.has(its[0]->node()),
                           settings.tolerances);
     if (!side.isUsable()) return IsIncomplete;
-    const bool isBehind = MS_lies_behind(line, *stands, wallOptions.side);
+    const bool isBehind = MS_lies_behind(line, *upright.surface, wallOptions.side);
     const double size = options.radius = radii(0.5);
     if (radius.samples.size() > 1) {
         options.law = [=](double share) { return radii(share) / size; };
     }
-    auto made = MS_fillet_wall(side.faces(), *stands, isBehind, 0, flangeLength, options);
+    auto made = MS_fillet_wall(side.faces(), *upright.surface, isBehind, 0, flangeLength, options);
     if (!made) return HasNoFillet;
     if (hasOwnWay && makesFlange) {
         WallTask own;
         own.angle = lines.law(wayAngle, way.angle, kDegrees);
         const Vector off = isBelow ? -ground->normal : ground->normal;
         if (way.goesByDirection) own.pull = way.direction.law(picked, MS_even_direction(off));
-        made = MS_lead_flange(side.faces(), made->fillet, *stands, own, flangeLength, options);
+        made = MS_lead_flange(side.faces(), made->fillet, *upright.surface, own, flangeLength, options);
         if (!made) return HasNoFlange;
     }
-    const bool lacksFlange = !made->flange && flangeLength(0) > 0, isWhole = made->fillet.isWhole;
+    all.isSteeper |= isSteeper;
+    all.lacksFlange |= !made->flange && flangeLength(0) > 0;
+    all.isWhole &= made->fillet.isWhole;
+    all.areAsAsked &= !upright.isRough && !made->fillet.isRough;
     along.clip(made->fillet, &side.faces());
     if (made->flange) made->flange = along.clipped(std::move(made->flange));
-    bool isCut = true, areAsAsked = !upright.isRough && !made->fillet.isRough;
-    SurfaceEnds ends = MO_panel_ends(side, made->fillet, settings.tolerances, isCut);
-    std::vector<ZqOwned<zq_surface>> further;
-    const auto put = [&](Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name) {
-        areAsAsked &= settings.form(surface);
-        if (settings.isInSpans) surface = firstOf(MO_in_spans(std::move(surface)), further);
-        if (!show(output, surface.release(), name)) MO_put_away(output);
+    MO_add_ends(all.ends, MO_panel_ends(side, made->fillet, settings.tolerances, all.isCut));
+    const auto put = [&](std::vector<ZqOwned<zq_surface>>& to, ZqOwned<zq_surface> surface) {
+        if (!surface) return;
+        all.areAsAsked &= settings.form(surface);
+        if (settings.isInSpans)
+            add(to, MO_in_spans(std::move(surface)));
+        else
+            to.push_back(std::move(surface));
     };
-    put(fillet, std::move(made->fillet.surface), "Fillet_srf");
-    put(flange, std::move(made->flange), "Flange_srf");
-    if (!showsWall || !show(wall, zq_copy(stands.get()), "wall")) MO_put_away(wall);
+    put(all.fillets, std::move(made->fillet.surface));
+    put(all.flanges, std::move(made->flange));
+    if (showsWall) all.walls.push_back(std::move(upright.surface));
+    return 0;
+}
+
+int FilletFlange::run() {
+    leaveTrimEdges();
+    Made made;
+    int problem = 0;
+    for (const auto& line : MO_lines_apart(edges))
+        if (const int its = build(line, made); problem == 0) problem = its;
+    if (made.fillets.empty()) return problem;
+    std::vector<ZqOwned<zq_surface>> further;
+    const auto put = [&](Output<Dag_node*>& output, std::vector<ZqOwned<zq_surface>>& surfaces,
+                         const char* name) {
+        if (!show(output, firstOf(std::move(surfaces), further).release(), name)) MO_put_away(output);
+    };
+    put(fillet, made.fillets, "Fillet_srf");
+    put(flange, made.flanges, "Flange_srf");
+    put(wall, made.walls, "wall");
     if (!showAll(pieces, std::move(further), "Fillet_piece")) keepMade(0, pieces);
     gather(group, thoseThere({fillet, flange, wall}, pieces), "Fillet_Flange", 1);
-    showEnds(onPanel, std::move(ends), settings.trim);
-    if (isSteeper) return HasNoWall;
-    if (lacksFlange) return HasNoFlange;
-    if (settings.trim == EndTrim::Surfaces && (!isCut || MO_leave_uncut(onPanel, settings.tolerances)))
+    showEnds(onPanel, std::move(made.ends), settings.trim);
+    if (problem != 0) return problem;
+    if (made.isSteeper) return HasNoWall;
+    if (made.lacksFlange) return HasNoFlange;
+    if (settings.trim == EndTrim::Surfaces && (!made.isCut || MO_leave_uncut(onPanel, settings.tolerances)))
         return IsNotTrimmed;
-    if (!isWhole) return IsIncomplete;
-    return areAsAsked ? 0 : HasTooManySpans;
+    if (!made.isWhole) return IsIncomplete;
+    return made.areAsAsked ? 0 : HasTooManySpans;
 }
 
 // ---- Tubes

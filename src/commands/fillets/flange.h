@@ -61,6 +61,10 @@ struct TubeFlange final : WithHand<OnSeveralGrounds<DirectedCommand<TubeFlange>>
     int validate() const override;
     bool isSameAnywhere() const override { return !goesByDirection; }
     int run() override;
+
+ private:
+    struct Made;
+    bool build(const std::vector<Input<MoContact>>& line, Made& made);
 };
 extern template class CommandOf<TubeFlange>;
 
@@ -128,6 +132,8 @@ struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlan
 
  private:
     bool runsBack() const;
+    struct Made;
+    int build(const std::vector<Input<MoContact>>& line, Made& made);
 };
 extern template class CommandOf<FilletFlange>;
 

@@ -119,17 +119,21 @@ struct PanelGap final : WithHand<DirectedCommand<PanelGap>> {
                                    const FlangeLaw& asked) const;
     struct Plan;
     struct FirstStages;
+    using KnownStages = std::shared_ptr<const FirstStages>;
     FilletOptions secondFillets(const Plan& plan) const;
     Plan planFor(const ChainLines& lines, const Joint& line, const PickedSide& first,
                  const PickedSide* other);
-    int makeFirst(const Plan& plan);
-    std::optional<FilletedWall> makeSecond(const Plan& plan) const;
+    int makeFirst(const Plan& plan, KnownStages& stages) const;
+    std::optional<FilletedWall> makeSecond(const Plan& plan, const FirstStages& stages) const;
+    struct Along;
+    void clip(Along& made, const Plan& plan) const;
     struct Made;
-    void clip(Made& made, const Plan& plan) const;
-    bool showSurfaces(Made made);
-    bool showPart(Part& part, Output<Dag_node*>& output, ZqOwned<zq_surface> surface, const char* name);
-    void showConstruction(const Plan& plan);
-    /// The wall and the first panel's edge, which a change of the second one leaves as they are.
-    std::shared_ptr<const FirstStages> m_first;
+    int makeAlong(const std::vector<Input<MoContact>>& line, KnownStages& stages, Made& all);
+    void showSurfaces(Made& made);
+    bool showPart(Part& part, Output<Dag_node*>& output, std::vector<ZqOwned<zq_surface>> surfaces,
+                  const char* name);
+    void showConstruction(Made& made);
+    /// The wall and the first panel's edge, which a change of the second one leaves as they are: for each line that the edges are.
+    std::vector<KnownStages> m_first;
 };
 extern template class CommandOf<PanelGap>;

@@ -10,6 +10,7 @@
 #include "commands/construction/curve_on_surface_approx.h"
 #include "commands/drawn_curves.h"
 #include "commands/fillets/blend_surface.h"
+#include "commands/fillets/chain_lines.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
@@ -255,36 +256,6 @@ bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
     });
 }
 
-void MO_go_on_along_lines(MO_Command& reader, const MO_Curve_on_Surface* standing,
-                          const std::vector<std::vector<MO_Curve_on_Surface*>>& lines) {
-    const BaseCommand* const object = reader.object.get();
-    const bool alongAll = dynamic_cast<const Draft*>(object) || dynamic_cast<const TubularOffset*>(object) ||
-                          dynamic_cast<const Offset*>(object) || dynamic_cast<const Round*>(object) ||
-                          dynamic_cast<const Round90*>(object);
-    const auto lengthOf = [](const auto& line) {
-        double length = 0;
-        for (const MO_Curve_on_Surface* curve : line) length += MO_cos_length(curve);
-        return length;
-    };
-    const auto longest = std::ranges::max_element(lines, {}, lengthOf);
-    for (const auto& line : lines)
-        if (alongAll || &line == &*longest)
-            for (MO_Curve_on_Surface* curve : line) MO_go_on_along(reader, standing, standing, curve);
-    if (alongAll) return;
-    MO_cmd_edit(&reader, [&](BaseCommand& its) {
-        size_t left = 0;
-        eachLine(its, [&](auto& along) {
-            left += std::erase_if(along, [&](auto& edge) {
-                const MO_Curve_on_Surface* const curve = contactOf(edge).contact().curve;
-                return std::ranges::any_of(lines, [&](const auto& line) {
-                    return &line != &*longest && std::ranges::find(line, curve) != line.end();
-                });
-            });
-        });
-        return left > 0;
-    });
-}
-
 void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole) {
     const std::vector<MO_Command*> others = MO_cmd_users(whole, NodeUse::Read);
     for (MO_Command* reader : MO_cmd_users(part, NodeUse::Read)) {
@@ -367,17 +338,37 @@ std::vector<MoContact> MO_edges_there(const MoContact& edge) {
     return there;
 }
 
+namespace {
+
+/// A pipe, a blend or the like is one surface, and has one line.
+bool goesAlongOneLine(const BaseCommand& object) {
+    return dynamic_cast<const TubeSurface*>(&object) || dynamic_cast<const FreeformBlend*>(&object) ||
+           dynamic_cast<const ProfileBlend*>(&object) || dynamic_cast<const BlendSurface*>(&object) ||
+           dynamic_cast<const CurveOffsetTool*>(&object);
+}
+
+}  // namespace
+
 EdgesThere::EdgesThere(BaseCommand& object) {
     const auto mayDiffer = [](const Input<MoContact>& edge) { return isPart(edge) || isAway(edge); };
+    const bool isOneLine = goesAlongOneLine(object);
     eachLine(object, [&]<class Edge>(std::vector<Edge>& line) {
         if constexpr (std::is_same_v<Edge, Input<MoContact>>) {
-            if (std::ranges::none_of(line, mayDiffer)) return;
+            if (std::ranges::none_of(line, mayDiffer) && !(isOneLine && MO_lines_apart(line).size() > 1))
+                return;
             Line its{line, {}, {}};
             std::vector<Edge> there;
             for (const Edge& edge : line) {
                 its.places.push_back(there.size());
                 for (const MoContact& part : MO_edges_there(edge)) there.emplace_back(part);
             }
+            if (isOneLine)
+                if (auto lines = MO_lines_apart(there); lines.size() > 1) {
+                    for (size_t& place : its.places)
+                        if (place < there.size())
+                            place = std::ranges::find(lines[0], there[place]) - lines[0].begin();
+                    there = std::move(lines[0]), m_areLongestAlone = true;
+                }
             its.all = std::exchange(line, std::move(there));
             m_lines.push_back(std::move(its));
         }

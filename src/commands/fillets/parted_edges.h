@@ -21,9 +21,6 @@ bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* cu
 /// along both of these goes on along it, too. False for who doesn't.
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
                     const MO_Curve_on_Surface* neighbour, MO_Curve_on_Surface* part);
-/// What the command goes along has come apart into these lines. Who can go along several does so, and others go along the longest.
-void MO_go_on_along_lines(MO_Command& reader, const MO_Curve_on_Surface* standing,
-                          const std::vector<std::vector<MO_Curve_on_Surface*>>& lines);
 /// The part has become one with others again. Who goes along several of them goes on along the whole, and so does who goes along the part
 /// alone, if nobody of its kind does.
 void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole);
@@ -31,7 +28,7 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
 /// All of it does, and none of it along a seam.
 bool MO_runs_along_border(const MO_Curve_on_Surface* curve);
 /// For the time of a run, flanges, pipes and others go along what there is of their edges. Who has results or numbers of each sees to that
-/// itself.
+/// itself. What has come apart is several lines: who can't go along these goes along the longest one.
 class EdgesThere {
  public:
     explicit EdgesThere(BaseCommand& object);
@@ -39,6 +36,7 @@ class EdgesThere {
     EdgesThere(const EdgesThere&) = delete;
     EdgesThere& operator=(const EdgesThere&) = delete;
     bool areAll() const { return m_lines.empty(); }
+    bool areLongestAlone() const { return m_areLongestAlone; }
 
  private:
     struct Line {
@@ -47,4 +45,5 @@ class EdgesThere {
         std::vector<size_t> places;  ///< of all in the line
     };
     std::vector<Line> m_lines;
+    bool m_areLongestAlone = false;
 };

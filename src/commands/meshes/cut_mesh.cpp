@@ -1,11 +1,15 @@
 #include "commands/meshes/cut_mesh.h"
 
 #include <algorithm>
+#include <numeric>
+#include <optional>
 #include <tuple>
+#include <utility>
 
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/meshes/mesh_windows.h"
 #include "commands/surfaces/shapes_below.h"
 #include "geometry/meshes/mesh_nodes.h"
 #include "geometry/meshes/meshes.h"
@@ -57,6 +61,33 @@ struct Cutting {
             std::ranges::move(meshLinesOn({mesh, *tree}, *places, curve, runOn), std::back_inserter(lines));
         // Lines that should be one lie so far apart.
         return meshCut(mesh, *places, lines, tolerance, runOn);
+    }
+
+    /// Each node, or group of curves, is one.
+    template <class Nodes>
+    MeshWindows windowsIn(const qxGeom::MeshCut& whole, const CompactMesh& mesh, const Nodes& nodes,
+                          std::span<const size_t> numbers) const {
+        return MeshWindows(whole, numbers, [&](std::optional<size_t> window) {
+            return cut(mesh, window ? curvesOf(std::span(&nodes[*window], 1)) : Curves());
+        });
+    }
+    /// The numbers of those whose boxes meet.
+    template <class Nodes>
+    std::vector<size_t> windowsTogether(const Nodes& nodes) const {
+        std::vector<qxLinear::Range3d> boxes;
+        for (const auto& node : nodes) {
+            qxLinear::Range3d& box = boxes.emplace_back();
+            for (const std::vector<Point>& curve : curvesOf(std::span(&node, 1)))
+                for (const Point& point : curve) box.include(point);
+        }
+        std::vector<size_t> together;
+        for (size_t i = 0; i < boxes.size(); ++i)
+            for (size_t j = 0; j < boxes.size(); ++j)
+                if (i != j && boxes[i].overlaps(boxes[j], runOn)) {
+                    together.push_back(i);
+                    break;
+                }
+        return together;
     }
 
     /// From border to border, and none has a bay: such lines have no inside that could tell their sides.
@@ -124,6 +155,34 @@ bool areAnyPicked(std::span<const MeshPiece> pieces) {
     return std::ranges::any_of(pieces, &MeshPiece::isPicked);
 }
 
+/// Each piece lies on the user's side of every window: where they overlap, what was cut out is both of them.
+void choose(const MeshWindows& windows, std::span<const int32_t> choices, std::span<MeshPiece> pieces) {
+    const bool isRestPicked = pieces[windows.rest()].isPicked;
+    for (int32_t piece = 0; piece < std::ssize(pieces); ++piece) {
+        const std::vector<size_t>& around = windows.around(piece);
+        const bool isOther = std::ranges::any_of(around, [=](size_t window) { return choices[window] != 0; });
+        if (!around.empty()) pieces[piece].isPicked = isRestPicked != isOther;
+    }
+}
+
+std::vector<int32_t> choicesAmong(const MeshWindows& windows, size_t count,
+                                  std::span<const MeshPiece> pieces) {
+    const bool isRestPicked = pieces[windows.rest()].isPicked;
+    std::vector<int32_t> choices(count, 1);
+    for (int32_t piece = 0; piece < std::ssize(pieces); ++piece)
+        if (pieces[piece].isPicked == isRestPicked)
+            for (const size_t window : windows.around(piece)) choices[window] = 0;
+    std::vector<MeshPiece> chosen(pieces.begin(), pieces.end());
+    choose(windows, choices, chosen);
+    return std::ranges::equal(chosen, pieces) ? choices : std::vector<int32_t>();
+}
+
+std::vector<size_t> numbersTo(size_t count) {
+    std::vector<size_t> numbers(count);
+    std::iota(numbers.begin(), numbers.end(), size_t{0});
+    return numbers;
+}
+
 CutMesh* cutOf(const Dag_node* mesh) {
     MO_Command* command = MO_cmd_find(mesh, NodeUse::Made, CutMesh::kNumber);
     return command ? static_cast<CutMesh*>(command->object.get()) : nullptr;
@@ -183,8 +242,8 @@ std::shared_ptr<const CompactMesh> CutMesh::after(size_t stepCount, bool* areWho
     for (size_t i = 0; i < std::min(stepCount, steps.size()); ++i) {
         const MeshCutStep& step = steps[i];
         const auto last = first + std::min<ptrdiff_t>(step.curveCount, curves.end() - first);
-        Left made{cutting.curvesOf(std::span(first, last)), now, false};
-        first = last;
+        const auto from = std::exchange(first, last);
+        Left made{cutting.curvesOf(std::span(from, last)), now, false};
         isKnown = isKnown && left[i].mesh && left[i].curves == made.curves;
         if (isKnown) {
             made = left[i];
@@ -192,6 +251,16 @@ std::shared_ptr<const CompactMesh> CutMesh::after(size_t stepCount, bool* areWho
             const qxGeom::MeshCut cut = cutting.cut(now ? *now : *uncut, made.curves);
             std::vector<MeshPiece> pieces = piecesOf(cut);
             MO_match_mesh_pieces(step.pieces, pieces, cutting.lieAcross(made.curves));
+            if (std::cmp_equal(step.choices.size(), last - from)) {
+                // Apart from each other, windows are known by their boxes, unless users have left some of them whole.
+                const std::span windows(from, last);
+                const bool areAllChosen = std::ranges::find(step.choices, 0) == step.choices.end();
+                const std::vector<size_t> doubtful =
+                    areAllChosen ? cutting.windowsTogether(windows) : numbersTo(windows.size());
+                if (!doubtful.empty())
+                    choose(cutting.windowsIn(cut, now ? *now : *uncut, windows, doubtful), step.choices,
+                           pieces);
+            }
             // Curves that no longer cut anything off leave the mesh whole.
             made.cuts = cut.pieceCount > 1 && areAnyPicked(pieces);
             if (made.cuts) made.mesh = std::make_shared<CompactMesh>(rest(cut, pieces, step.keepsPicked));
@@ -279,6 +348,14 @@ bool MO_cut_mesh(Dag_node* mesh, std::span<Dag_node* const> curves, std::span<co
             step.pieces[cut.pieces[place.triangle]].isPicked = true;
     }
     if (!areAnyPicked(step.pieces) || std::ranges::all_of(step.pieces, &MeshPiece::isPicked)) return false;
+
+    if (curves.size() > 1) {
+        const bool areAllChosen = std::ranges::count(step.pieces, false, &MeshPiece::isPicked) == 1;
+        step.choices = areAllChosen ? std::vector<int32_t>(curves.size(), 1)
+                                    : choicesAmong(cutting.windowsIn(cut, uncut ? *uncut : own->mesh, curves,
+                                                                     numbersTo(curves.size())),
+                                                   curves.size(), step.pieces);
+    }
 
     // A new command for all cuts: one that is elder than what draws its curves wouldn't follow that.
     std::unique_ptr<CutMesh> made;

@@ -11,6 +11,7 @@
 #include "commands/inputs.h"
 #include "commands/references.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -161,19 +162,21 @@ std::set<const MO_Curve_on_Surface*> sharedSides(const Dag_node* surface, const 
     return shared;
 }
 
+/// Commands end surfaces along lines of their own, which may meet the window's beside a corner or a border.
+bool isUsersCut(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
+    const TrimStage* const its =
+        MO_trim_record_stage(DAG_get_trim_face(surface), static_cast<int>(curve->trimStage) + 1);
+    return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
+}
+
 /// They close something together. A user's trim that ended where further ones begin is cut along these as well. Its parts may have been cut
 /// apart, as on both sides of a plate.
 void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& ends) {
     const auto isCut = [](const Piece& piece) { return MO_cos_is_trim_boundary(piece.curve); };
-    // Commands end surfaces along lines of their own, which may meet the window's beside a corner or a border.
-    const auto isUsers = [trims = DAG_get_trim_face(surface)](const MO_Curve_on_Surface* curve) {
-        const TrimStage* const its = MO_trim_record_stage(trims, static_cast<int>(curve->trimStage) + 1);
-        return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
-    };
     const std::set<const MO_Curve_on_Surface*> shared = sharedSides(surface, all, ends);
     std::set<uint32_t> open;  // stages
     for (const Piece& cut : all) {
-        if (!isCut(cut) || !isUsers(cut.curve) || shared.contains(cut.curve)) continue;
+        if (!isCut(cut) || !isUsersCut(surface, cut.curve) || shared.contains(cut.curve)) continue;
         std::vector<UvEnds> its{cut.ends};
         for (const Piece& other : all)
             if (other.curve != cut.curve && isCut(other) && other.curve->trimStage == cut.curve->trimStage)
@@ -191,6 +194,20 @@ void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& end
     MO_trim_cmd_ensure(surface);
 }
 
+/// On a plate that the window has come to, its pieces may lie apart, and the first one to be drawn there cuts something off alone: the others
+/// bound the same hole.
+void joinWindow(Dag_node* surface, const MO_Curve_on_Surface* drawn) {
+    std::vector<MO_Curve_on_Surface*> cut, open;
+    for (const MO_Curve_on_Surface* its : MO_pieces_of_window(drawn)) {
+        if (its->surfaceNode != surface || DAG_is_curve_waiting(its) || DAG_stays_curve_behind(its)) continue;
+        auto* const piece = const_cast<MO_Curve_on_Surface*>(its);
+        (MO_cos_is_trim_boundary(its) ? cut : open).push_back(piece);
+    }
+    if (cut.empty() || open.empty() || !isUsersCut(surface, cut[0])) return;
+    for (MO_Curve_on_Surface* piece : open) DAG_let_curve_join_trim(piece, cut[0]->trimStage);
+    MO_trim_cmd_ensure(surface);
+}
+
 }  // namespace
 
 void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
@@ -200,6 +217,10 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     };
     if (std::ranges::none_of(drawn, isOpen)) return;
     if (qxDMD::MultiSurfacePatch::find(surface)) return;  // the trims of the whole know better
+    if (MO_trim_cmd_find(surface))
+        for (const auto& output : drawn)
+            if (output.value && output->surfaceNode == surface && output->flags & COS_WINDOW_PIECE)
+                joinWindow(surface, output);
     const auto isDrawn = [&](const Piece& piece) {
         return std::ranges::find(drawn, piece.curve, &Output<MO_Curve_on_Surface*>::value) != drawn.end();
     };

@@ -15,7 +15,6 @@
 #include "commands/history.h"
 #include "commands/trim/drawers.h"
 #include "geometry/edits/uv_remap.h"
-#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
@@ -165,17 +164,11 @@ void leave(MO_Curve_on_Surface* gone, const Curves& standing) {
 
 /// Who goes along what a window had on the surface goes along this part of it, too.
 void goOnAlong(MO_Curve_on_Surface* part, const Curves& standing) {
-    constexpr double kNear = 2e-4;
-    const zq_surface& ground = *DAG_get_zq_surface(part->surfaceNode);
     for (MO_Curve_on_Surface* its : standing) {
         if (!its || its == part || MO_cos_number(its) != MO_cos_number(part)) continue;
-        for (MO_Command* reader : MO_cmd_users(its, NodeUse::Read)) {
-            if (!MO_cmd_is_history_type(reader) || MO_goes_along_edges(*reader, its)) continue;
-            if (MO_do_ends_meet(ground, *its->spline, *part->spline, kNear))
+        for (MO_Command* reader : MO_cmd_users(its, NodeUse::Read))
+            if (MO_cmd_is_history_type(reader) && !MO_goes_along_edges(*reader, its))
                 MO_go_on_along(*reader, its, its, part);
-            else
-                MO_go_on_along_lines(*reader, its, {{its}, {part}});
-        }
     }
 }
 

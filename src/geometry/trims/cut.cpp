@@ -93,6 +93,11 @@ Ranges rest(bool increasing, Ranges others) {
 double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
     return std::max(0., std::min(a.high, b.high) - std::max(a.low, b.low));
 }
+double lengthOf(const Ranges& ranges) {
+    double length = 0;
+    for (const TrimEdgeRange& range : ranges) length += range.high - range.low;
+    return length;
+}
 
 int boundariesOf(const UvRegion& region) {
     int count = 0;
@@ -669,24 +674,63 @@ std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring) const 
 }
 
 std::vector<size_t> TrimCut::regionsBeside(const Edges& edges) const {
-    std::map<size_t, std::pair<bool, bool>> isOnSide;  // the wrong one of a curve, and the right one
+    struct Sides {
+        bool isWrong = false;  ///< on that of one of the curves
+        bool isRight = false, isRightElsewhere = false;
+    };
+    std::map<size_t, Sides> sidesOf;
     for (const trim_selector::Edge& edge : edges) {
         const std::optional<size_t> curve = numberOf(edge.curve);
-        if (!curve) continue;
-        std::map<size_t, double> agreements;
-        for (const auto& [region, stretch] : m_stretches[*curve])
+        if (!curve || edge.ranges.empty()) continue;
+        struct Agreement {
+            double there = 0, all = 0;
+        };
+        std::map<size_t, Agreement> agreements;
+        for (const auto& [region, stretch] : m_stretches[*curve]) {
+            const auto signOf = [&](const TrimEdgeRange& range) {
+                return range.increasing == stretch.increasing ? 1 : -1;
+            };
+            Agreement& its = agreements[region];
             for (const TrimEdgeRange& range : edge.ranges)
-                agreements[region] +=
-                    common(range, stretch) * (range.increasing == stretch.increasing ? 1 : -1);
+                its.there += common(range, stretch) * signOf(range);
+            its.all += (stretch.high - stretch.low) * signOf(edge.ranges[0]);
+        }
+        // A line that runs on across the surface stays on it while others carry the region along it.
+        const bool isAnywhere = areOnOneSide(edge.ranges, {});
         for (const auto& [region, agreement] : agreements) {
-            isOnSide[region].first |= agreement < 0;
-            isOnSide[region].second |= agreement > 0;
+            Sides& sides = sidesOf[region];
+            const bool isElsewhere = isAnywhere && agreement.there == 0;
+            sides.isWrong |= agreement.there < 0 || (isElsewhere && agreement.all < 0);
+            sides.isRight |= agreement.there > 0;
+            sides.isRightElsewhere |= isElsewhere && agreement.all > 0;
         }
     }
-    std::vector<size_t> found;
-    for (const auto& [region, sides] : isOnSide)
-        if (sides.second && !sides.first) found.push_back(region);
-    return found;
+    std::vector<size_t> found, elsewhere;
+    for (const auto& [region, sides] : sidesOf) {
+        if (sides.isWrong) continue;
+        if (sides.isRight) found.push_back(region);
+        if (sides.isRightElsewhere) elsewhere.push_back(region);
+    }
+    return found.empty() ? elsewhere : found;
+}
+
+bool TrimCut::areEndless(const trim_selector& selector, const std::vector<size_t>& numbers) const {
+    constexpr double kWhole = 0.999;
+    const std::vector<trim_selector::Edge>& edges =
+        selector.asPicked ? selector.asPicked->edges : selector.edges;
+    const auto isGone = [this](const trim_selector::Edge& edge) {
+        return !edge.ranges.empty() && !numberOf(edge.curve);
+    };
+    if (std::ranges::count_if(edges, isGone) < 2) return false;  // it may be open on one side
+    return std::ranges::any_of(edges, [&](const trim_selector::Edge& edge) {
+        const std::optional<size_t> curve = numberOf(edge.curve);
+        if (!curve || edge.ranges.empty() || edge.course.isClosed() || lengthOf(edge.ranges) >= kWhole)
+            return false;
+        Ranges taken;
+        for (const auto& [region, range] : m_stretches[*curve])
+            if (std::ranges::find(numbers, region) != numbers.end()) taken.push_back(range);
+        return lengthOf(taken) >= kWhole;
+    });
 }
 
 std::unordered_map<const MO_Curve_on_Surface*, bool> MO_are_insides_picked(
@@ -704,10 +748,7 @@ std::unordered_map<const MO_Curve_on_Surface*, bool> MO_are_insides_picked(
     std::unordered_map<const MO_Curve_on_Surface*, bool> arePicked;
     for (const auto& [curve, its] : insides) {
         constexpr double kWhole = 0.99;  // between windows there may be crumbs that nobody picks
-        double length = 0;
-        if (!its.empty())
-            for (const TrimEdgeRange& range : joined(its, {})) length += range.high - range.low;
-        arePicked[curve] = length >= kWhole;
+        arePicked[curve] = !its.empty() && lengthOf(joined(its, {})) >= kWhole;
     }
     return arePicked;
 }

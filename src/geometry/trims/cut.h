@@ -36,6 +36,8 @@ struct TrimCut {
     /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. Else
     /// none.
     std::vector<size_t> regionsEnclosedWith(const std::vector<trim_selector>& picks) const;
+    /// These lie along all of a line, where the selector had only a part of it: what ended that on both sides is no longer drawn.
+    bool areEndless(const trim_selector& selector, const std::vector<size_t>& numbers) const;
     /// Those that lie along a curve, by its number, and in what it encloses.
     std::vector<size_t> regionsInside(size_t curve) const;
     /// The curves that have some of these regions on one side, and some of the others on the other.

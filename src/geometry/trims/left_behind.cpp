@@ -15,7 +15,6 @@
 
 namespace {
 
-/// All pieces of a window, on whatever plates: those that met when it was cut out, and what their commands have drawn of them elsewhere.
 class WholeWindow {
  public:
     explicit WholeWindow(const MO_Curve_on_Surface* piece) {
@@ -50,8 +49,19 @@ class WholeWindow {
         const auto endsOf = [](const trim_selector::Edge& edge) {
             return UvEnds{edge.course.start, edge.course.end};
         };
+        // Lines that cross each other have their ends elsewhere, and bound the window together.
+        const auto runsOn = [&](const trim_selector::Edge& line) {
+            const auto isMet = [&](const UvPlace& end) {
+                return std::ranges::any_of(edges, [&](const trim_selector::Edge& other) {
+                    return &other != &line && ends.isMet(end, endsOf(line), endsOf(other));
+                });
+            };
+            return !line.ranges.empty() && !line.course.isClosed() &&
+                   !(isMet(line.course.start) && isMet(line.course.end));
+        };
+        const bool itRunsOn = runsOn(*its);
         for (const trim_selector::Edge& edge : edges)
-            if (ends.doMeet(endsOf(*its), endsOf(edge))) add(edge.curve);
+            if (ends.doMeet(endsOf(*its), endsOf(edge)) || (itRunsOn && runsOn(edge))) add(edge.curve);
     }
 
     std::unordered_set<const MO_Curve_on_Surface*> m_known;
@@ -60,9 +70,13 @@ class WholeWindow {
 
 }  // namespace
 
+std::vector<const MO_Curve_on_Surface*> MO_pieces_of_window(const MO_Curve_on_Surface* piece) {
+    return WholeWindow(piece).pieces;
+}
+
 bool MO_is_left_behind(const MO_Curve_on_Surface* curve) {
     if (!DAG_stays_curve_behind(curve)) return false;
-    return std::ranges::any_of(WholeWindow(curve).pieces, [](const MO_Curve_on_Surface* piece) {
+    return std::ranges::any_of(MO_pieces_of_window(curve), [](const MO_Curve_on_Surface* piece) {
         return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece);
     });
 }

@@ -554,6 +554,8 @@ bool TrimReplay::cutAgain(int stage) {
     for (const trim_selector& pick : its.picks) {
         if (isPickedAgain) break;
         std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(pick));
+        // Lines that run on across the surface don't tell where on them the window was: it has left them.
+        if (its.side == TrimSide::Discard && cut.areEndless(pick, found)) found.clear();
         if (whole && !pick.edges.empty() && !pick.sparesIslands) {
             const auto isOutside = [&, meant = whole->regionsOf(pick)](size_t number) {
                 return !cut.liesIn(number, *whole, meant);

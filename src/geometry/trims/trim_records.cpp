@@ -12,6 +12,7 @@
 
 #include "base/os/memory.h"
 #include "geometry/edits/uv_remap.h"
+#include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
@@ -539,9 +540,9 @@ static bool isInsideThere(const TrimCourse& before, const TrimCourse& now) {
     return (before.inside != now.inside) == leadsBack;
 }
 
-/// Not one that has gone, though what is left of it tells how it ran.
+/// Not one that has gone, or that its window has left behind, though what is left of it tells how it ran.
 static bool runsAsBefore(const trim_selector::Edge& edge, TrimCourses& courses) {
-    if (!edge.curve || !edge.curve->surfaceNode) return false;
+    if (!edge.curve || !edge.curve->surfaceNode || MO_is_left_behind(edge.curve)) return false;
     const TrimCourse &before = edge.course, &now = courses.of(*edge.curve);
     const double near = 1e-6 * (std::abs(before.bulge) + distance(before.start, before.end));
     return distance(before.start, now.start) <= near && distance(before.end, now.end) <= near &&
