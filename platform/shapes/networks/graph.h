@@ -183,6 +183,9 @@ struct Graph {
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
     /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
     double middleOf(const Side& side) const;
+    /// The middle of a round corner within the side, as where an outline was drawn as one curve: it hardly turns elsewhere. Seen from above, if
+    /// that is given.
+    std::optional<double> roundCornerOf(const Side& side, const qxLinear::Vector& up = {}) const;
     /// How an edge leaves its crossing.
     qxLinear::Vector wayFrom(const std::pair<int, bool>& end) const;
 

@@ -15,18 +15,6 @@ using qxLinear::Vector;
 namespace curvenet {
 namespace {
 
-std::vector<Point> outlineOf(const Graph& graph, const Face& face) {
-    constexpr int kSteps = 16;
-    std::vector<Point> places;
-    for (const Side& side : face.sides)
-        for (const Part& part : side.parts)
-            for (int k = 0; k < kSteps; ++k) {
-                const double share = std::lerp(part.start, part.end, double(k) / kSteps);
-                places.emplace_back(derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[0]);
-            }
-    return places;
-}
-
 /// Faces that lie on one sheet.
 struct Region {
     std::vector<size_t> faces;  ///< in ascending order
@@ -66,7 +54,7 @@ class Laying {
     }
     bool isAsked(size_t face) const {
         return !m_holes[face].empty() || m_asked.contains(static_cast<int>(face)) ||
-               needsCuts(m_graph, m_graph.faces[face]);
+               needsCuts(m_graph, m_graph.faces[face]) || hasRoundCorner(m_graph, m_graph.faces[face]);
     }
 
     /// Faces that meet where curves touch belong together: there crossings tell nothing. So do those that meet along a curve, as where
