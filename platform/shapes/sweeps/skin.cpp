@@ -117,7 +117,7 @@ bool followLength(std::vector<const zq_spline*>& sections, Sections& made) {
     std::vector<const zq_spline*> moving;
     for (const zq_spline*& section : sections)
         if (!MO_is_point(*section)) places.push_back(&section), moving.push_back(section);
-    made = byLength(moving, {.isMeasured = false});
+    made = byLength(moving, {.keepsLeaps = true, .isMeasured = false});
     for (size_t i = 0; i < made.size(); ++i) *places[i] = made[i].get();
     return !made.empty();
 }
@@ -168,6 +168,7 @@ Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* cons
     Sections smooth = byLength(moving, {.degree = 5,
                                         .tolerance = kShare * get_crv_fit_tolerance(),
                                         .pairsCorners = true,
+                                        .keepsLeaps = true,
                                         .isMeasured = false});
     if (smooth.empty()) return {};
     for (size_t i = 0; i < sections.size(); ++i)
