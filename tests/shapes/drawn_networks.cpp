@@ -1080,4 +1080,50 @@ TEST(DrawnNetworks, TellOfCornersThatStayOpen) {
     }
 }
 
+/// The outline was drawn as one curve, and two lines cross over it.
+TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
+    constexpr double kWidth = 150, kDepth = 100;
+    struct Lid {
+        double corner, height, edge;  ///< lines reach their height so far from the outline
+    };
+    for (const auto& [corner, height, edge] :
+         {Lid{10, 5, 50}, {10, 12, 50}, {20, 30, 50}, {40, 30, 50}, {20, 12, 10}}) {
+        SCOPED_TRACE(testing::Message() << corner << " " << height << " " << edge);
+        Drawing drawing(Lies::Flat);
+        const double x = kWidth - corner, y = kDepth - corner;
+        drawing.path({{0, -kDepth, 0}, {x, -kDepth, 0}}), drawing.exactArc(x, -y, corner, -0.5, 0);
+        drawing.path({{kWidth, -y, 0}, {kWidth, y, 0}}), drawing.exactArc(x, y, corner, 0, 0.5);
+        drawing.path({{x, kDepth, 0}, {-x, kDepth, 0}}), drawing.exactArc(-x, y, corner, 0.5, 1);
+        drawing.path({{-kWidth, y, 0}, {-kWidth, -y, 0}}), drawing.exactArc(-x, -y, corner, 1, 1.5);
+        drawing.path({{-x, -kDepth, 0}, {0, -kDepth, 0}});
+        drawing.join(0);
+        const auto bow = [&, height = height, edge = edge](const Vector& way, double half) {
+            drawing.curve([&](double t) {
+                const double s = 1 - t,
+                             along = half * (t * t * t - s * s * s) + 3 * s * t * (half - edge) * (t - s);
+                return Point() + along * way + Vector(0, 0, 3 * s * t * height);
+            });
+        };
+        bow({1, 0, 0}, kWidth), bow({0, 1, 0}, kDepth);
+        const std::vector<NetworkFace> faces = MS_curve_network(drawing.network(), {});
+        ASSERT_FALSE(faces.empty());
+        std::vector<nurbs::SurfaceSearch> searches;
+        for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+        const auto awayFromFaces = [&](const Point& place) {
+            nurbs::SurfacePoint nearest;
+            nearest.distance = HUGE_VAL;
+            for (const auto& search : searches) search.closest(place.data(), nearest, nearest.distance);
+            return nearest.distance;
+        };
+        EXPECT_LT(farthestOff(faces,
+                              [&](const Point& p) {
+                                  return awayFromFaces({-p[0], p[1], p[2]});
+                              }),
+                  0.05);
+        EXPECT_LT(farthestOff(faces, [&, top = 0.75 * height](
+                                         const Point& p) { return std::max(-p[2], p[2] - top); }),
+                  0.05);
+    }
+}
+
 }  // namespace
