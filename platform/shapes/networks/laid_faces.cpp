@@ -53,8 +53,9 @@ class Laying {
         return face >= 0 && m_graph.faces[face].holeIn >= 0 ? m_graph.faces[face].holeIn : face;
     }
     bool isAsked(size_t face) const {
-        return !m_holes[face].empty() || m_asked.contains(static_cast<int>(face)) ||
-               needsCuts(m_graph, m_graph.faces[face]) || hasRoundCorner(m_graph, m_graph.faces[face]);
+        return !m_holes[face].empty() || m_graph.faces[face].isFloor ||
+               m_asked.contains(static_cast<int>(face)) || needsCuts(m_graph, m_graph.faces[face]) ||
+               hasRoundCorner(m_graph, m_graph.faces[face]);
     }
 
     /// Faces that meet where curves touch belong together: there crossings tell nothing. So do those that meet along a curve, as where
@@ -127,7 +128,9 @@ class Laying {
     }
     /// Only what a curve has on both sides tells how a surface leaves it.
     bool isFree(const Region& region, const Edge& edge) const {
-        return !edge.neighbour && !edge.isInMirror && isWithin(region, edge);
+        const bool isFlat =
+            std::ranges::all_of(region.faces, [&](size_t f) { return m_graph.faces[f].isFloor; });
+        return !edge.neighbour && !edge.isInMirror && (isFlat || isWithin(region, edge));
     }
 
     template <class Do>
