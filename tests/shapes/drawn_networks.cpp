@@ -1126,4 +1126,33 @@ TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
     }
 }
 
+/// Lines lead down from the rim of a tub and end level, in a ring on its floor.
+TEST(DrawnNetworks, HaveFlatFloorsBetweenBentWalls) {
+    constexpr double kLong = 55, kWide = 20;
+    for (const int lines : {4, 8}) {
+        Drawing drawing(Lies::Flat);
+        drawing.curve(
+            [](double t) { return Point(85 * std::cos(2 * pi * t), 37.5 * std::sin(2 * pi * t), 55); });
+        drawing.curve(
+            [](double t) { return Point(kLong * std::cos(2 * pi * t), kWide * std::sin(2 * pi * t), 0); });
+        for (int i = 0; i < lines; ++i)
+            drawing.curve([x = std::cos(2 * pi * i / lines), y = std::sin(2 * pi * i / lines)](double t) {
+                const double s = 1 - t, a = s * s * s, b = 3 * s * s * t, c = 3 * s * t * t, d = t * t * t;
+                return Point((85 * a + 80 * b + 70 * c + kLong * d) * x,
+                             (37.5 * a + 36 * b + 28 * c + kWide * d) * y, 55 * a + 20 * b);
+            });
+        std::vector<NetworkEdge> edges;
+        double floor = 0;
+        for (const NetworkFace& face : MS_curve_network(drawing.network(), {}, nullptr, &edges)) {
+            const zq_mmbox* box = zq_box(face.surface.get());
+            if (box->max[2] - box->min[2] < 1e-6) floor += zq_area_srf(face.surface.get(), 1e-4);
+        }
+        EXPECT_NEAR(floor, pi * kLong * kWide, 0.1) << lines;
+        for (const NetworkEdge& edge : edges)
+            if (edge.isJoint) {
+                EXPECT_LT(edge.left.angle, pi / 1800) << lines;
+            }
+    }
+}
+
 }  // namespace

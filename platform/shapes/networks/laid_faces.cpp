@@ -126,11 +126,12 @@ class Laying {
             return face < 0 || std::ranges::binary_search(region.faces, static_cast<size_t>(faceOf(face)));
         });
     }
+    bool isFloor(const Region& region) const {
+        return std::ranges::all_of(region.faces, [&](size_t f) { return m_graph.faces[f].isFloor; });
+    }
     /// Only what a curve has on both sides tells how a surface leaves it.
     bool isFree(const Region& region, const Edge& edge) const {
-        const bool isFlat =
-            std::ranges::all_of(region.faces, [&](size_t f) { return m_graph.faces[f].isFloor; });
-        return !edge.neighbour && !edge.isInMirror && (isFlat || isWithin(region, edge));
+        return !edge.neighbour && !edge.isInMirror && (isFloor(region) || isWithin(region, edge));
     }
 
     template <class Do>
@@ -192,6 +193,7 @@ class Laying {
             Vertex& vertex = m_graph.vertices[v];
             const bool isHeld = std::ranges::any_of(vertex.ends, [&](const auto& end) {
                 const Edge& edge = m_graph.edges[end.first];
+                if (isFloor(region) && !isWithin(region, edge)) return true;  // walls bend there
                 return !edge.sheet && std::ranges::any_of(edge.faces, [&](int face) {
                     return face >= 0 && m_graph.faces[faceOf(face)].sheet == region.sheet;
                 });
