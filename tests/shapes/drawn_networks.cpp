@@ -1080,4 +1080,79 @@ TEST(DrawnNetworks, TellOfCornersThatStayOpen) {
     }
 }
 
+/// The outline was drawn as one curve, and two lines cross over it.
+TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
+    constexpr double kWidth = 150, kDepth = 100;
+    struct Lid {
+        double corner, height, edge;  ///< lines reach their height so far from the outline
+    };
+    for (const auto& [corner, height, edge] :
+         {Lid{10, 5, 50}, {10, 12, 50}, {20, 30, 50}, {40, 30, 50}, {20, 12, 10}}) {
+        SCOPED_TRACE(testing::Message() << corner << " " << height << " " << edge);
+        Drawing drawing(Lies::Flat);
+        const double x = kWidth - corner, y = kDepth - corner;
+        drawing.path({{0, -kDepth, 0}, {x, -kDepth, 0}}), drawing.exactArc(x, -y, corner, -0.5, 0);
+        drawing.path({{kWidth, -y, 0}, {kWidth, y, 0}}), drawing.exactArc(x, y, corner, 0, 0.5);
+        drawing.path({{x, kDepth, 0}, {-x, kDepth, 0}}), drawing.exactArc(-x, y, corner, 0.5, 1);
+        drawing.path({{-kWidth, y, 0}, {-kWidth, -y, 0}}), drawing.exactArc(-x, -y, corner, 1, 1.5);
+        drawing.path({{-x, -kDepth, 0}, {0, -kDepth, 0}});
+        drawing.join(0);
+        const auto bow = [&, height = height, edge = edge](const Vector& way, double half) {
+            drawing.curve([&](double t) {
+                const double s = 1 - t,
+                             along = half * (t * t * t - s * s * s) + 3 * s * t * (half - edge) * (t - s);
+                return Point() + along * way + Vector(0, 0, 3 * s * t * height);
+            });
+        };
+        bow({1, 0, 0}, kWidth), bow({0, 1, 0}, kDepth);
+        const std::vector<NetworkFace> faces = MS_curve_network(drawing.network(), {});
+        ASSERT_FALSE(faces.empty());
+        std::vector<nurbs::SurfaceSearch> searches;
+        for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+        const auto awayFromFaces = [&](const Point& place) {
+            nurbs::SurfacePoint nearest;
+            nearest.distance = HUGE_VAL;
+            for (const auto& search : searches) search.closest(place.data(), nearest, nearest.distance);
+            return nearest.distance;
+        };
+        EXPECT_LT(farthestOff(faces,
+                              [&](const Point& p) {
+                                  return awayFromFaces({-p[0], p[1], p[2]});
+                              }),
+                  0.05);
+        EXPECT_LT(farthestOff(faces, [&, top = 0.75 * height](
+                                         const Point& p) { return std::max(-p[2], p[2] - top); }),
+                  0.05);
+    }
+}
+
+/// Lines lead down from the rim of a tub and end level, in a ring on its floor.
+TEST(DrawnNetworks, HaveFlatFloorsBetweenBentWalls) {
+    constexpr double kLong = 55, kWide = 20;
+    for (const int lines : {4, 8}) {
+        Drawing drawing(Lies::Flat);
+        drawing.curve(
+            [](double t) { return Point(85 * std::cos(2 * pi * t), 37.5 * std::sin(2 * pi * t), 55); });
+        drawing.curve(
+            [](double t) { return Point(kLong * std::cos(2 * pi * t), kWide * std::sin(2 * pi * t), 0); });
+        for (int i = 0; i < lines; ++i)
+            drawing.curve([x = std::cos(2 * pi * i / lines), y = std::sin(2 * pi * i / lines)](double t) {
+                const double s = 1 - t, a = s * s * s, b = 3 * s * s * t, c = 3 * s * t * t, d = t * t * t;
+                return Point((85 * a + 80 * b + 70 * c + kLong * d) * x,
+                             (37.5 * a + 36 * b + 28 * c + kWide * d) * y, 55 * a + 20 * b);
+            });
+        std::vector<NetworkEdge> edges;
+        double floor = 0;
+        for (const NetworkFace& face : MS_curve_network(drawing.network(), {}, nullptr, &edges)) {
+            const zq_mmbox* box = zq_box(face.surface.get());
+            if (box->max[2] - box->min[2] < 1e-6) floor += zq_area_srf(face.surface.get(), 1e-4);
+        }
+        EXPECT_NEAR(floor, pi * kLong * kWide, 0.1) << lines;
+        for (const NetworkEdge& edge : edges)
+            if (edge.isJoint) {
+                EXPECT_LT(edge.left.angle, pi / 1800) << lines;
+            }
+    }
+}
+
 }  // namespace

@@ -102,6 +102,15 @@ std::vector<Case> cases() {
           ringFrom({0, 0, 20}, {-5, 0, 20})},
          {},
          -1},
+        {"bottle from a point over round squares to a round neck",
+         {polyline({{0, 0, -5}, {0, 0, -5}}), shapes_test::roundSquare(20, 5, 0),
+          shapes_test::roundSquare(22, 8, 60), ringFrom({0, 0, 90}, {0, -8, 90})},
+         {},
+         -1,
+         0,
+         0,
+         1e-3,
+         false},
         {"sleeve whose outlines begin at other corners",
          {square(10, 0),
           polyline({{-10, 10, 30}, {-10, -10, 30}, {10, -10, 30}, {10, 10, 30}, {-10, 10, 30}})},
@@ -284,6 +293,9 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
         zq_set_form_bs_value(s, ZQ_FORM_CLOSED);
         MO_bs_move_seam(s, std::lerp(s->start(), s->end(), 0.3));
     };
+    const auto beginOneElsewhere = [&](zq_spline* s) {
+        if (nurbs::pointAt(*s, s->start())[2] == 25) beginElsewhere(s);
+    };
     const auto rings = [&] {
         std::vector<Spline> all;
         all.emplace_back(circle({0, 0, 0}, 40, {0, 0, 1})), all.emplace_back(oval(48, 28, 30));
@@ -306,6 +318,7 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
         std::function<void(zq_spline*)> describe;
     } const table[] = {{"circles with more knots", circles, addKnots},
                        {"circles of a higher degree", circles, raise},
+                       {"circles of which one begins elsewhere", circles, beginOneElsewhere},
                        {"arcs with more knots", bulges, addKnots},
                        {"arcs of a higher degree", bulges, raise},
                        {"a circle and an oval that begin elsewhere", rings, beginElsewhere},
@@ -331,6 +344,16 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
                 EXPECT_LT(nearest.distance, 5e-3) << u << " " << v;
             }
     }
+}
+
+/// Where a side goes on into a round corner, one knot lets the skin bend otherwise, and flat sides stay flat.
+TEST(SkinnedDrawings, HaveFewKnotsBesideRoundCorners) {
+    const Spline square(shapes_test::roundSquare(30, 6, 0)), ring(ringFrom({0, 0, 50}, {0, -15, 50}));
+    const zq_spline* const sections[] = {square.get(), ring.get()};
+    const auto funnel = MO_skin_surface(sections, {});
+    ASSERT_TRUE(funnel);
+    EXPECT_TRUE(MS_creases(*funnel, false, 1e-3).empty());
+    EXPECT_LE(funnel->u.cvCount(), 50);
 }
 
 /// Whichever way its sections run, each part is smooth.

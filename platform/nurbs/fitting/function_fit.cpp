@@ -87,6 +87,9 @@ std::vector<Break> breaksOf(const FittedFunction& f, double tolerance) {
         return t - f.from > apart && f.to - t > apart &&
                std::ranges::none_of(breaks, [&](const Break& b) { return std::abs(b.t - t) <= apart; });
     };
+    constexpr double kBeside = 1e-5;
+    for (const double t : f.leaps)
+        if (isFree(t) && jumpsAt(f, t, kBeside * (f.to - f.from)).second > kBend) breaks.push_back({t, 2});
     for (const double t : f.knots)
         if (isFree(t)) breaks.push_back({t, f.degree});
     std::ranges::sort(breaks, {}, &Break::t);

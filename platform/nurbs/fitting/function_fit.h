@@ -22,6 +22,8 @@ struct FittedFunction {
     bool periodic = false;
     /// Where the function may have a corner or a jump of its second derivative. Whether it has is found out.
     std::vector<double> joints = {};
+    /// Where it is smooth, but its second derivative may jump.
+    std::vector<double> leaps = {};
     /// Where it gets a knot in any case, as where a cubic has one that the function follows.
     std::vector<double> knots = {};
     /// Derivatives at the ends, met exactly; null leaves them free.

@@ -6,8 +6,9 @@
 
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
-#include "nurbs/numbers/knot_removal.h"
+#include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/span_search.h"
 #include "nurbs/numbers/tolerances.h"
@@ -24,58 +25,15 @@ struct Rows {
     std::vector<double> places{0.0};
 };
 
-/// Takes away the knots and the degree that a shape doesn't need. False where it needs them all.
-bool simplify(Polygon& p, const zq_spline& like) {
-    const int degree = p.degree, spans = p.spans;
-    const RemovalBound bound(p.cvs, {like.dim, like.stride(), like.rational > 0}, ZQ_tol_dist);
-    bound.enter(p);
-    if (like.form == ZQ_FORM_PERIODIC) {
-        int gone = 0;
-        for (const double t : innerKnots(p, 0))
-            while (removeCopy(p, true, t, bound.allowed(), &gone) >= 0) {
-            }
-    } else {
-        while (std::optional<Polygon> lower = lowered(p, bound.allowed())) p = std::move(*lower);
-        removeRedundant(p, bound.allowed());
-    }
-    bound.leave(p);
-    return p.degree != degree || p.spans != spans;
-}
-
-/// All sections as one curve in a space of many dimensions, without what none of them needs: how far they are apart goes by their shapes
-/// then.
-Polygon simplest(std::span<const zq_spline* const> sections) {
-    const zq_spline& first = *sections[0];
-    const int stride = first.stride(), size = static_cast<int>(sections.size()) * stride;
-    Polygon all{first.degree, first.spans, size, first.knots, {}};
-    all.cvs.reserve(static_cast<size_t>(all.cvCount()) * size);
-    for (int i = 0; i < first.cvCount(); ++i)
-        for (const zq_spline* section : sections)
-            all.cvs.insert(all.cvs.end(), section->cv(i), section->cv(i) + stride);
-    // What the first one needs stays anyway.
-    Polygon alone{first.degree, first.spans, stride, first.knots, first.cvs};
-    if (sections.size() > 2 && simplify(alone, first)) simplify(all, first);
-    return all;
-}
-
-/// Rings end in the point in which they begin: wherever that is, it counts once.
-double between(const Polygon& sections, const zq_spline& first, size_t a, size_t b) {
-    const auto isRing = [&](size_t section) {
-        const double *start = sections.cv(0), *end = sections.cv(sections.cvCount() - 1);
-        const size_t at = section * first.stride();
-        return zq_q_dist(start + at, end + at, ZQ_tol_dist, first.dim) != 0;
-    };
-    const int count = sections.cvCount() - (isRing(a) && isRing(b));
-    double sum = 0;
-    std::vector<double> P(first.dim), Q(first.dim);
-    for (int i = 0; i < count; ++i) {
-        const double *p = sections.cv(i) + a * first.stride(), *q = sections.cv(i) + b * first.stride();
-        const bool isWeighted = first.rational > 0;
-        zq_V_aA(isWeighted ? 1 / p[first.dim] : 1, p, P.data(), first.dim);
-        zq_V_aA(isWeighted ? 1 / q[first.dim] : 1, q, Q.data(), first.dim);
-        sum += zq_v_dist(P.data(), Q.data(), first.dim);
-    }
-    return sum / count;
+/// On the whole: by their shapes alone, with however many points they were drawn, and wherever these lie.
+double between(const zq_spline& section, const zq_spline& next) {
+    const auto apart = [&](double t) { return distance(pointAt(section, t), pointAt(next, t)); };
+    const auto speed = [&](double t) { return wayAt(section, t).length() + wayAt(next, t).length(); };
+    const std::vector<double> spans(section.knots.begin() + section.degree - 1,
+                                    section.knots.end() - section.degree + 1);
+    const double length = sumBetween(spans, speed);
+    if (!(length > 0)) return apart(section.start());
+    return sumBetween(spans, [&](double t) { return apart(t) * speed(t); }) / length;
 }
 
 std::optional<Rows> rowsOf(std::span<const zq_spline* const> sections, bool closed, bool uniform) {
@@ -86,14 +44,13 @@ std::optional<Rows> rowsOf(std::span<const zq_spline* const> sections, bool clos
             s->rational != first.rational || s->spans != first.spans)
             return std::nullopt;
 
-    const Polygon simple = uniform ? Polygon{} : simplest(sections);
     Rows rows;
     rows.points.dim = first.cvCount() * first.stride();
     for (size_t i = 0; i < sections.size() + closed; ++i) {
         const zq_spline& section = *sections[i % sections.size()];
         rows.points.values.insert(rows.points.values.end(), section.cvs.begin(), section.cvs.end());
         if (i == 0) continue;
-        const double distance = uniform ? 1 : between(simple, first, i % sections.size(), i - 1);
+        const double distance = uniform ? 1 : between(*sections[i - 1], section);
         if (!(distance > ZQ_tol_dist)) return std::nullopt;
         rows.places.push_back(rows.places.back() + distance);
     }

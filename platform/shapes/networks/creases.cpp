@@ -281,4 +281,31 @@ void freeBesideLines(Graph& graph) {
     }
 }
 
+static bool isFloor(const Graph& graph, const Face& face) {
+    constexpr double kBends = 0.1;  // radians
+    const Vector up = face.holeIn < 0 ? planeOf(graph, face) : Vector();
+    if (!(up.length2() > 0)) return false;
+    bool doLinesBend = false;
+    for (const Side& side : face.sides)
+        for (const Part& part : side.parts) {
+            const Edge& edge = graph.edges[part.edge];
+            if (edge.isRim() || edge.neighbour) return false;
+            for (const int v : edge.vertices) {
+                if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return false;
+                for (const auto& [line, isEnd] : graph.vertices[v].ends) {
+                    const auto d = derivativesAt(*graph.edges[line].curve, isEnd);
+                    doLinesBend |= std::abs(dot(d[2], up)) > kBends * d[1].length();
+                }
+            }
+        }
+    return doLinesBend;
+}
+
+void findFloors(Graph& graph) {
+    for (Face& face : graph.faces) face.isFloor = isFloor(graph, face);
+    for (Edge& edge : graph.edges)
+        if (!edge.isRim())
+            edge.isTangent |= graph.faces[edge.faces[0]].isFloor != graph.faces[edge.faces[1]].isFloor;
+}
+
 }  // namespace curvenet

@@ -462,6 +462,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     const auto stretches = stretchesRound(graph, numbers);
     graph.findShapes();
+    findFloors(graph);
     weaveGrids(graph, options.gap);
     const Graph whole = graph;
     laySheets(graph, options.gap);

@@ -15,18 +15,6 @@ using qxLinear::Vector;
 namespace curvenet {
 namespace {
 
-std::vector<Point> outlineOf(const Graph& graph, const Face& face) {
-    constexpr int kSteps = 16;
-    std::vector<Point> places;
-    for (const Side& side : face.sides)
-        for (const Part& part : side.parts)
-            for (int k = 0; k < kSteps; ++k) {
-                const double share = std::lerp(part.start, part.end, double(k) / kSteps);
-                places.emplace_back(derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[0]);
-            }
-    return places;
-}
-
 /// Faces that lie on one sheet.
 struct Region {
     std::vector<size_t> faces;  ///< in ascending order
@@ -65,8 +53,9 @@ class Laying {
         return face >= 0 && m_graph.faces[face].holeIn >= 0 ? m_graph.faces[face].holeIn : face;
     }
     bool isAsked(size_t face) const {
-        return !m_holes[face].empty() || m_asked.contains(static_cast<int>(face)) ||
-               needsCuts(m_graph, m_graph.faces[face]);
+        return !m_holes[face].empty() || m_graph.faces[face].isFloor ||
+               m_asked.contains(static_cast<int>(face)) || needsCuts(m_graph, m_graph.faces[face]) ||
+               hasRoundCorner(m_graph, m_graph.faces[face]);
     }
 
     /// Faces that meet where curves touch belong together: there crossings tell nothing. So do those that meet along a curve, as where
@@ -137,9 +126,12 @@ class Laying {
             return face < 0 || std::ranges::binary_search(region.faces, static_cast<size_t>(faceOf(face)));
         });
     }
+    bool isFloor(const Region& region) const {
+        return std::ranges::all_of(region.faces, [&](size_t f) { return m_graph.faces[f].isFloor; });
+    }
     /// Only what a curve has on both sides tells how a surface leaves it.
     bool isFree(const Region& region, const Edge& edge) const {
-        return !edge.neighbour && !edge.isInMirror && isWithin(region, edge);
+        return !edge.neighbour && !edge.isInMirror && (isFloor(region) || isWithin(region, edge));
     }
 
     template <class Do>
@@ -201,6 +193,7 @@ class Laying {
             Vertex& vertex = m_graph.vertices[v];
             const bool isHeld = std::ranges::any_of(vertex.ends, [&](const auto& end) {
                 const Edge& edge = m_graph.edges[end.first];
+                if (isFloor(region) && !isWithin(region, edge)) return true;  // walls bend there
                 return !edge.sheet && std::ranges::any_of(edge.faces, [&](int face) {
                     return face >= 0 && m_graph.faces[faceOf(face)].sheet == region.sheet;
                 });

@@ -1,5 +1,5 @@
 // Faces that haven't four sides: a polynomial over the regular polygon tells where their middle is, and how spokes run there from the
-// middles of the sides. The middle is one more crossing.
+// middles of the sides. The middle is one more crossing. Where a side has a round corner, the polynomial runs over the face as seen from above.
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
@@ -8,6 +8,7 @@
 
 #include "base/os/tasks.h"
 #include "shapes/networks/lines.h"
+#include "shapes/networks/plans.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -15,24 +16,82 @@ using qxLinear::Vector;
 namespace curvenet {
 namespace {
 
-/// A map from the plane to space.
-class PolygonMap {
+/// Where the sides of a face lie in the plane, counter-clockwise round the origin.
+class FlatSides {
  public:
-    PolygonMap(const Graph& graph, const Face& face) : m_graph(graph), m_face(face) {
-        for (int degree = 0; degree <= kDegree; ++degree)
-            for (int i = 0; i <= degree; ++i) m_powers.push_back({degree - i, i});
+    FlatSides(const Graph& graph, const Face& face) : m_graph(graph), m_face(face) {
         const int count = static_cast<int>(face.sides.size());
         for (int i = 0; i < count; ++i) {
             const double angle = 2 * std::numbers::pi * i / count;
             m_corners.push_back({std::cos(angle), std::sin(angle)});
+            m_middles.push_back(graph.middleOf(face.sides[i]));
         }
-        fit();
+        if (hasRoundCorner(graph, face)) lookFromAbove();
     }
 
+    /// The share of a side from which a line leads to the origin.
+    double middleOf(int side) const { return m_middles[side]; }
+    bool areSeenFromAbove() const { return m_plan.has_value(); }
     Flat placeOn(int side, double share) const {
+        if (m_plan) return seen(pointOn(side, share));
         const Flat &a = m_corners[side], &b = m_corners[(side + 1) % m_corners.size()];
         return {std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)};
     }
+    /// At right angles to the side.
+    Flat inwardsAt(int side, double share) const {
+        const double beside = m_plan ? 1e-3 : 1;
+        const Flat a = placeOn(side, std::max(share - beside, 0.)),
+                   b = placeOn(side, std::min(share + beside, 1.));
+        const double length = std::hypot(b[0] - a[0], b[1] - a[1]);
+        return {(a[1] - b[1]) / length, (b[0] - a[0]) / length};
+    }
+
+ private:
+    Point pointOn(int side, double share) const {
+        return m_graph.groundAt(m_face.sides[side], share, JointOrder::Position).place;
+    }
+    Flat seen(const Point& place) const {
+        const Flat at = m_plan->flat(place);
+        return {(at[0] - m_middle[0]) / m_size, (at[1] - m_middle[1]) / m_size};
+    }
+    /// Only where all of the sides can be seen from the middle then.
+    void lookFromAbove() {
+        const std::vector<Point> outline = outlineOf(m_graph, m_face);
+        m_plan.emplace(outline), m_size = std::sqrt(m_plan->area());
+        for (int i = 0; const Side& side : m_face.sides) {
+            if (side.parts.empty()) return m_plan.reset();
+            m_middles[i] = m_graph.roundCornerOf(side).value_or(m_middles[i]);
+            const Flat at = m_plan->flat(pointOn(i, m_middles[i]));
+            for (const int c : {0, 1}) m_middle[c] += at[c] / static_cast<double>(m_face.sides.size());
+            ++i;
+        }
+        Flat before = seen(outline.back());
+        for (const Point& place : outline) {
+            const Flat at = seen(place);
+            if (!(before[0] * at[1] - before[1] * at[0] > 0)) return m_plan.reset();
+            before = at;
+        }
+    }
+
+    const Graph& m_graph;
+    const Face& m_face;
+    std::vector<Flat> m_corners;
+    std::vector<double> m_middles;
+    std::optional<Plan> m_plan;
+    Flat m_middle{};
+    double m_size = 1;
+};
+
+/// A map from the plane to space.
+class PolygonMap {
+ public:
+    PolygonMap(const Graph& graph, const Face& face) : m_graph(graph), m_face(face), m_sides(graph, face) {
+        for (int degree = 0; degree <= kDegree; ++degree)
+            for (int i = 0; i <= degree; ++i) m_powers.push_back({degree - i, i});
+        fit();
+    }
+
+    const FlatSides& sides() const { return m_sides; }
     /// The derivative along a way.
     Vector at(const Flat& place, const Flat& way, int order) const {
         const Eigen::RowVector3d value = row(place, way, order) * m_factors;
@@ -87,18 +146,17 @@ class PolygonMap {
 
     std::vector<Place> placesAround() {
         std::vector<Place> places;
-        constexpr int kParts = 12;
-        for (size_t i = 0; i < m_corners.size(); ++i) {
-            const Flat middle = placeOn(static_cast<int>(i), 0.5);
-            const double length = std::hypot(middle[0], middle[1]);
+        const int parts = m_sides.areSeenFromAbove() ? 24 : 12;
+        for (size_t i = 0; i < m_face.sides.size(); ++i) {
+            const int side = static_cast<int>(i);
             constexpr double kSlight = 0.02, kNoAngle = 1e-3;
             const CornerKinks kinks(m_graph, m_face, i);
             const bool isKinked = kinks.isAny(kNoAngle);
             m_isKinked |= isKinked;
-            for (int k = 0; k <= kParts; ++k) {
-                const double share = (1 - std::cos(std::numbers::pi * k / kParts)) / 2;
-                places.push_back({placeOn(static_cast<int>(i), share),
-                                  {-middle[0] / length, -middle[1] / length},
+            for (int k = 0; k <= parts; ++k) {
+                const double share = (1 - std::cos(std::numbers::pi * k / parts)) / 2;
+                places.push_back({m_sides.placeOn(side, share),
+                                  m_sides.inwardsAt(side, share),
                                   m_graph.groundAt(m_face.sides[i], share, JointOrder::Curvature),
                                   isKinked ? 0 : std::pow(4 * share * (1 - share), 4),
                                   kSlight / (kSlight + kinks.at(share)),
@@ -173,7 +231,7 @@ class PolygonMap {
     const Graph& m_graph;
     const Face& m_face;
     std::vector<std::array<int, 2>> m_powers;
-    std::vector<Flat> m_corners;
+    const FlatSides m_sides;
     bool m_isKinked = false;    ///< neighbours lean apart: only a calm map doesn't wave between them
     Eigen::MatrixXd m_factors;  ///< of each power, three numbers
 };
@@ -207,8 +265,8 @@ void addMiddle(Graph& graph, const Face& face, const PolygonMap& map, std::vecto
     std::vector<int> spokes;
     std::vector<double> middles;
     for (int i = 0; i < count; ++i) {
-        middles.push_back(graph.middleOf(face.sides[i]));
-        const Flat place = map.placeOn(i, middles[i]), way{-place[0], -place[1]};
+        middles.push_back(map.sides().middleOf(i));
+        const Flat place = map.sides().placeOn(i, middles[i]), way{-place[0], -place[1]};
         const Vertex start = startOn(graph, face.sides[i], middles[i]);
         spokes.push_back(addLine(graph, addVertex(graph, start), centre,
                                  endOn(start, map.at(place, way, 1), map.at(place, way, 2)),

@@ -17,6 +17,18 @@ Vector areaOf(const std::vector<Point>& places) {
     return area;
 }
 
+std::vector<Point> outlineOf(const Graph& graph, const Face& face) {
+    constexpr int kSteps = 16;
+    std::vector<Point> places;
+    for (const Side& side : face.sides)
+        for (const Part& part : side.parts)
+            for (int k = 0; k < kSteps; ++k) {
+                const double share = std::lerp(part.start, part.end, double(k) / kSteps);
+                places.emplace_back(derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[0]);
+            }
+    return places;
+}
+
 Plan::Plan(const std::vector<Point>& places)
     : m_origin(places[0]), m_up(areaOf(places)), m_size(std::sqrt(m_up.length())) {
     if (!m_up.normalize()) return;
@@ -38,6 +50,13 @@ Vector Plan::alongOutline(const std::vector<Point>& places) const {
         if (way.length() > kAway * m_size && way.normalize()) return way;
     }
     return m_up.orthogonalVector();
+}
+
+bool hasRoundCorner(const Graph& graph, const Face& face) {
+    if (face.sides.size() == 4 || face.woven) return false;
+    const Plan plan(outlineOf(graph, face));
+    return std::ranges::any_of(
+        face.sides, [&](const Side& side) { return graph.roundCornerOf(side, plan.up()).has_value(); });
 }
 
 bool Plan::mayHold(const Point& place) const {

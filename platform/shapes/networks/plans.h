@@ -1,6 +1,7 @@
 // Faces seen from above: what lies inside them, and how the calmest surface between their sides runs there.
 #pragma once
 #include <Eigen/Core>
+#include <optional>
 #include <vector>
 
 #include "base/box_tree.h"
@@ -10,6 +11,9 @@ namespace curvenet {
 
 /// Its length is the area within a closed line, which goes round it counter-clockwise.
 qxLinear::Vector areaOf(const std::vector<qxLinear::Point>& places);
+
+/// Places round a face.
+std::vector<qxLinear::Point> outlineOf(const Graph& graph, const Face& face);
 
 /// An outline, counter-clockwise.
 class Plan {
@@ -48,5 +52,8 @@ class Plan {
     mutable Eigen::VectorXd m_factors;  ///< of that; empty until it is asked for
     qx::Box m_box;
 };
+
+/// Whether a face that will get a middle has sides with round corners: no polynomial follows these, and crossings tell little of the face.
+bool hasRoundCorner(const Graph& graph, const Face& face);
 
 }  // namespace curvenet

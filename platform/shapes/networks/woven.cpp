@@ -18,6 +18,7 @@
 #include "shapes/networks/graph.h"
 
 using nurbs::Polygon;
+using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace curvenet {
@@ -560,13 +561,40 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
     return true;
 }
 
+/// A floor is flat: what is woven runs out into its plane along the whole side, as its lines do.
+void levelAt(Face& face, int edge, const Vector& up) {
+    const auto side = std::ranges::find_if(face.sides, [=](const Side& its) {
+        return std::ranges::any_of(its.parts, [=](const Part& part) { return part.edge == edge; });
+    });
+    const auto number = side - face.sides.begin();
+    const bool isAcrossU = number % 2 == 1, isAtEnd = number == 1 || number == 2;
+    ZqOwned<zq_surface> level(zq_srf_copy(face.woven.get()));
+    const int columns = level->u.cvCount(), rows = level->v.cvCount();
+    for (int k = 0; k < (isAcrossU ? rows : columns); ++k) {
+        const auto point = [&](int row) {
+            const int at = isAtEnd ? (isAcrossU ? columns : rows) - 1 - row : row;
+            return isAcrossU ? level->cv(at, k) : level->cv(k, at);
+        };
+        const double rises = dot(Point(point(1)) - Point(point(0)), up);
+        for (int c = 0; c < 3; ++c) point(1)[c] -= rises * up[c];
+    }
+    face.woven = {level.release(), ZqDelete()};
+}
+
 /// Other faces beside grids, as at the poles of an egg, run on into these.
 void meetWoven(Graph& graph) {
+    for (size_t e = 0; e < graph.edges.size(); ++e) {
+        const Edge& edge = graph.edges[e];
+        for (const int k : {0, 1})
+            if (!edge.isRim() && graph.faces[edge.faces[k]].woven && graph.faces[edge.faces[!k]].isFloor)
+                levelAt(graph.faces[edge.faces[k]], static_cast<int>(e),
+                        planeOf(graph, graph.faces[edge.faces[!k]]));
+    }
     bool isAny = false;
     for (Edge& edge : graph.edges) {
         if (edge.faces[0] < 0 || edge.faces[1] < 0) continue;
         const Face &one = graph.faces[edge.faces[0]], &other = graph.faces[edge.faces[1]];
-        if (!one.woven == !other.woven) continue;
+        if (!one.woven == !other.woven || one.isFloor || other.isFloor) continue;
         edge.neighbour = (one.woven ? one : other).woven.get();
         edge.findFeet(), isAny = true;
     }

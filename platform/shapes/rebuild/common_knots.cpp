@@ -82,12 +82,16 @@ class Together {
         for (size_t i = 0; i < curves.size(); ++i)
             for (const double share : m_runners[i].corners(*curves[i], ZQ_tol_parall))
                 m_corners.push_back(shareBetween(share, m_stops[i], m_common));
+        for (size_t i = 0; i < curves.size(); ++i)
+            for (const double way : m_runners[i].speed.joints())
+                m_joints.push_back(shareBetween(way / m_runners[i].speed.length(), m_stops[i], m_common));
     }
 
     bool isSound() const { return m_isSound; }
     int size() const { return m_dim * static_cast<int>(m_runners.size()); }
     int dim() const { return m_dim; }
     const std::vector<double>& corners() const { return m_corners; }
+    const std::vector<double>& joints() const { return m_joints; }
 
     void at(double share, double* out) const {
         for (size_t i = 0; i < m_runners.size(); ++i, out += m_dim)
@@ -127,6 +131,7 @@ class Together {
     Stops m_common{0, 1};
     std::vector<Stops> m_stops;     ///< of each curve, as many as common ones
     std::vector<double> m_corners;  ///< of all, where a fit may have some
+    std::vector<double> m_joints;   ///< the same for all knots
     int m_dim = 0;
     bool m_isSound = false;
 };
@@ -249,6 +254,7 @@ CurvesOnKnots MC_on_common_knots(std::span<const zq_spline* const> curves, const
         all = fromKnots(f, std::move(knots), how, made.deviation, made.lacksSpans);
     } else {
         f.joints = together.corners();
+        if (how.keepsLeaps) f.leaps = together.joints();
         all = nurbs::fitFunction(f, how.tolerance, how.mostSpans > 0 ? how.mostSpans : kNoLimit,
                                  &made.deviation);
         made.lacksSpans = !all;

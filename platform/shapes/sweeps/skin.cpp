@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <utility>
 #include <vector>
 
@@ -116,7 +117,7 @@ bool followLength(std::vector<const zq_spline*>& sections, Sections& made) {
     std::vector<const zq_spline*> moving;
     for (const zq_spline*& section : sections)
         if (!MO_is_point(*section)) places.push_back(&section), moving.push_back(section);
-    made = byLength(moving, {.isMeasured = false});
+    made = byLength(moving, {.keepsLeaps = true, .isMeasured = false});
     for (size_t i = 0; i < made.size(); ++i) *places[i] = made[i].get();
     return !made.empty();
 }
@@ -149,22 +150,32 @@ bool hasCorneredLines(const zq_surface& tube) {
 /// that is no trouble.
 Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* const> sections) {
     if (!surface.rational) return {};
+    std::vector<const zq_spline*> moving;  // points are as smooth as what leads there
+    std::ranges::copy_if(sections, std::back_inserter(moving),
+                         [](const zq_spline* section) { return !MO_is_point(*section); });
     const bool areRings =
-        std::ranges::all_of(sections, [](const zq_spline* section) { return isSmoothRing(*section); });
+        std::ranges::all_of(moving, [](const zq_spline* section) { return isSmoothRing(*section); });
     const size_t creases = MS_creases(surface, false, kSeen).size();
     if (creases == 0 && !(areRings && hasCorneredLines(surface))) return {};
     const auto cornersOf = [](const zq_spline* section) {
         return nurbs::kinks(section, std::cos(kSeen)).size();
     };
-    const size_t corners = cornersOf(sections[0]);
+    const size_t corners = cornersOf(moving[0]);
     if (corners > 0 && creases <= corners) return {};
-    if (!std::ranges::all_of(sections, [&](const zq_spline* its) { return cornersOf(its) == corners; }))
+    if (!std::ranges::all_of(moving, [&](const zq_spline* its) { return cornersOf(its) == corners; }))
         return {};
     constexpr double kShare = 0.1;
-    return byLength(sections, {.degree = 5,
-                               .tolerance = kShare * get_crv_fit_tolerance(),
-                               .pairsCorners = true,
-                               .isMeasured = false});
+    Sections smooth = byLength(moving, {.degree = 5,
+                                        .tolerance = kShare * get_crv_fit_tolerance(),
+                                        .pairsCorners = true,
+                                        .keepsLeaps = true,
+                                        .isMeasured = false});
+    if (smooth.empty()) return {};
+    for (size_t i = 0; i < sections.size(); ++i)
+        if (MO_is_point(*sections[i]))
+            smooth.insert(smooth.begin() + i,
+                          pointLike(*sections[i], *smooth[i < smooth.size() ? i : i - 1]));
+    return smooth;
 }
 
 }  // namespace
