@@ -228,6 +228,9 @@ int Intersect::run() {
         ground.drawn.push_back({std::move(its), inside});
         ground.cutters.push_back(size_t(&other - others.data()));
     };
+    // A face that ends on the other surface meets it all along that edge: a spoke that was cut off at its hub, and its copies. Both curves are
+    // fitted, and maybe not by one tolerance.
+    const double beside = 10 * tolerance;
     bool areAllMet = true;
     for (Ground& a : below)
         for (Ground& b : above) {
@@ -242,11 +245,12 @@ int Intersect::run() {
             }
             for (size_t i = 0; i < onA.size(); ++i) {
                 const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
-                for (const CurveStretch& part : MO_meeting_within_faces(nullptr, its, b.faces.get(), others))
+                for (const CurveStretch& part :
+                     MO_meeting_within_faces(nullptr, its, b.faces.get(), others, beside))
                     addPart(part, its, a, above, b);
                 if (isOnBoth && b.its.node)
                     for (const CurveStretch& part :
-                         MO_meeting_within_faces(a.faces.get(), its, nullptr, others))
+                         MO_meeting_within_faces(a.faces.get(), its, nullptr, others, beside))
                         addPart(part, others, b, below, a);
             }
         }
