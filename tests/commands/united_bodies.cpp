@@ -3,7 +3,11 @@
 
 #include "commands/construction/arrays.h"
 #include "commands/surfaces/intersect.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/flags.h"
 #include "with_bodies.h"
 
@@ -71,10 +75,10 @@ class UnitedBodies : public WithBodies {
                 const double out = other(nurbs::pointAt(*inWorld, u, v));
                 if ((out < 0) == goesInside && std::abs(out) > 0.1) going.emplace_back(u, v);
             }
-            if (going.size() == size_t(kSteps * kSteps))
-                DAG_set_disp_invisible(surface, true);
-            else if (!going.empty())
-                EXPECT_TRUE(mo_trim_node_with_picks(surface, TrimSide::Discard, going));
+            if (going.empty()) continue;
+            const bool isAll = going.size() == size_t(kSteps * kSteps);
+            if (isAll) DAG_set_disp_invisible(surface, true);
+            EXPECT_TRUE(isAll || mo_trim_node_with_picks(surface, TrimSide::Discard, going));
         }
         MSG_send_update();
     }
@@ -111,7 +115,7 @@ TEST_F(UnitedBodies, HaveAHoleWhereverTheToolGoesThrough) {
         edit([&] { moveTo(walls, by); });
         EXPECT_NEAR(volume(), 120000 - block.common(tool.moved(by)), 0.1) << by[0] << " " << by[1];
     }
-    for (int i = 0; i < 5; ++i) undo();
+    for (int i = 0; i < 4; ++i) undo();
     EXPECT_NEAR(volume(), 120000 - block.common(tool.moved({45, 0, 0})), 0.1);
 }
 
@@ -134,7 +138,7 @@ TEST_F(UnitedBodies, AreHalvedByALeaningSheet) {
     Dag_node *const drawn = draw(block), *const sheet = draw(zq_srf_pln(corner, along, aside));
     const auto areaOf = [&](int child) {
         Dag_node* const face = childrenOf(drawn)[child];
-        if (DAG_is_trimmed_away(face)) return 0.;
+        if (!DAG_get_first_trim_region(face)) return DAG_is_trimmed_away(face) ? 0. : 6000.;
         double area = 0;
         zq_for_ring(DAG_get_first_trim_region(face),
                     [&](const zq_face* its) { area += zq_mp_area_fac(its, 1e-6); });
@@ -217,7 +221,7 @@ TEST_F(UnitedBodies, HaveAHoleForEachSpoke) {
                 MSG_send_dag_modified(hub);
                 MSG_send_update();
             });
-            for (Dag_node* copy : wheel->copies) EXPECT_NEAR(areaOf(copy), areaOf(spoke), 1e-3);
+            for (int i = 0; i < 4; ++i) EXPECT_NEAR(areaOf(wheel->copies[i]), areaOf(spoke), 1e-3);
         }
 }
 

@@ -465,8 +465,10 @@ static bool isAllOfGround(const trim_selector& pick) {
     for (const trim_selector::Edge& edge : pick.edges) {
         const std::optional<bool> isInside = MO_trim_lies_inside(edge),
                                   isGroundInside = DAG_is_ground_inside(edge.curve);
-        if (edge.ranges.empty() || !isInside) continue;
-        if (isInside != isGroundInside) return false;
+        if (edge.ranges.empty()) continue;
+        if (!isGroundInside && MO_cos_is_trim_boundary(edge.curve)) return false;  // it is still cut there
+        if (!isGroundInside || !isInside) continue;
+        if (*isInside != *isGroundInside) return false;
         isKnown = true;
     }
     return isKnown;
