@@ -128,8 +128,8 @@ void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known,
     for (Ground& sheet : sheets) sheet.isTurned ^= known.turned.has(sheet.its.node);
 }
 
-/// Pipes cut windows, and so do the walls of a box together. Other sheets and planes only part what they meet. Behind the cutters stand those
-/// that have left the group.
+/// Pipes cut windows, and so do the walls of a box together. Other sheets and planes only part what they meet. Behind the
+/// cutters stand those that have left the group.
 std::vector<size_t> windowsOf(const std::vector<SurfaceInWorld>& cutters, const EnclosingSheets& sheets,
                               size_t count) {
     std::vector<size_t> windows(count);
@@ -297,8 +297,8 @@ int Intersect::run() {
         ground.drawn.push_back({std::move(its), inside});
         ground.cutters.push_back(size_t(&other - others.data()));
     };
-    // A face that ends on the other surface meets it all along that edge: a spoke that was cut off at its hub, and its copies. Both curves are
-    // fitted, and maybe not by one tolerance.
+    // A face that ends on the other surface meets it all along that edge: a spoke that was cut off at its hub, and its copies.
+    // Both curves are fitted, and maybe not by one tolerance.
     const double beside = 10 * tolerance;
     bool areAllMet = true;
     for (Ground& a : below)

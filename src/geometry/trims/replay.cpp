@@ -496,13 +496,13 @@ bool TrimReplay::cutAgain(int stage) {
         return done(true);
     }
 
-    const Curves own = MO_trim_boundaries(m_surface, stage);
-    if (std::ranges::any_of(own, [](const auto* curve) { return DAG_is_ground_inside(curve).has_value(); })) {
+    const auto isBeside = [](const auto* curve) { return DAG_is_ground_inside(curve).has_value(); };
+    if (const Curves own = MO_trim_boundaries(m_surface, stage); std::ranges::any_of(own, isBeside)) {
         const bool isAll = std::ranges::any_of(its.picks, isAllOfGround);
-        const bool areAllBeside = std::ranges::all_of(
-            own, [](const auto* curve) { return DAG_is_ground_inside(curve).has_value(); });
-        if (isAll == (its.side == TrimSide::Discard) && (isAll || areAllBeside)) setFaces(nullptr);
-        if (isAll || areAllBeside) return done(true);
+        if (isAll || std::ranges::all_of(own, isBeside)) {
+            if (isAll == (its.side == TrimSide::Discard)) setFaces(nullptr);
+            return done(true);
+        }
     }
 
     std::vector<MO_Curve_on_Surface*> curves, pickedAlong;

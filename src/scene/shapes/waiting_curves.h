@@ -13,8 +13,8 @@ void DAG_let_curve_leave_trims(MO_Curve_on_Surface* curve);
 void DAG_let_curve_join_trim(MO_Curve_on_Surface* curve, uint32_t stage);
 bool DAG_is_curve_waiting(const MO_Curve_on_Surface* curve);
 
-/// Nothing of it is left on its surface, all of which has come to lie inside or outside of what it is drawn with. So has whatever was cut along
-/// it, until it is drawn there again. Undoable.
+/// Nothing of it is left on its surface, all of which has come to lie inside or outside of what it is drawn with. So has whatever
+/// was cut along it, until it is drawn there again. Undoable.
 void DAG_let_curve_lie_beside(MO_Curve_on_Surface* curve, bool isSurfaceInside);
 /// Nothing for one that doesn't.
 std::optional<bool> DAG_is_ground_inside(const MO_Curve_on_Surface* curve);
