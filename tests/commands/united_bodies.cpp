@@ -131,6 +131,49 @@ TEST_F(UnitedBodies, LoseWhatLiesInTheOther) {
     }
 }
 
+/// A round one with lids that were turned about their middle. Seen from there both sides of these are alike, however all of it stands.
+TEST_F(UnitedBodies, KnowTheInsideOfTheirLids) {
+    constexpr double kRadius = 10;
+    const Box plate{{0, 0, 0}, {100, 60, 20}};
+    const Solid boss = [=](const Point& at) {
+        return std::max({std::hypot(at[0] - 95, at[1] - 30) - kRadius, 10 - at[2], at[2] - 40});
+    };
+    for (const double degrees : {20., 30., 70.}) {
+        SCOPED_TRACE(degrees);
+        Dag_node *const drawn = draw(plate), *const other = DAG_new_node("boss");
+        DAG_insert_below(VO_getWorld(), other);
+        const double foot[] = {95, 30, 10}, top[] = {95, 30, 40};
+        DAG_insert_below(other, draw(zq_srf_cyl(foot, top, kRadius)));
+        for (const double* middle : {foot, top}) {
+            const double rim[] = {middle[0] + kRadius, middle[1], middle[2]}, above[] = {95, 30, 50};
+            const ZqOwned<zq_spline> ray(zq_bs_line_2pt(middle, rim));
+            DAG_insert_below(other, draw(zq_srf_rev_fit(ray.get(), middle, above)));
+        }
+        meet(other, drawn);
+        cut(drawn, boss), cut(other, plate);
+        Dag_node* const all = DAG_new_node("all");
+        DAG_insert_below(VO_getWorld(), all);
+        for (Dag_node* const each : {drawn, other}) DAG_group_general(all, each, true, true);
+        edit([&] {
+            DagTransform turned = DAG_transform_get(all);
+            turned.rotation[0] = degrees * M_PI / 180, turned.rotation[2] = M_PI / 2;
+            DAG_transform_set(all, turned);
+            MSG_send_dag_modified(all);
+            MSG_send_update();
+        });
+        for (const double by : {-2., 3., -20., 0.}) {
+            edit([&] { moveTo(other, {by, 0, 0}); });
+            const double far = std::min(5 - by, kRadius);  // from its middle to the plate's edge
+            const double beside =
+                kRadius * kRadius * std::acos(far / kRadius) - far * std::sqrt(kRadius * kRadius - far * far);
+            const double round = M_PI * kRadius * kRadius;
+            EXPECT_NEAR(volume(), 120000 + 20 * round + 10 * beside, 5) << by;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// The sheet leaves the block's top or its bottom altogether, and these are whole by then, or gone.
 TEST_F(UnitedBodies, AreHalvedByALeaningSheet) {
     const Box block{{0, 0, 0}, {100, 60, 40}};
