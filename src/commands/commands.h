@@ -63,6 +63,8 @@ struct MO_Command final : Dependent {
  private:
     void run() override;
     bool mayRun() const override;
+    /// Copies have what is cut off their original by those who meet the copies, too.
+    bool goesRound() const override { return row.traits & kReadsCurvesOnSurfaces; }
     bool isShown() const override;
 };
 

@@ -45,7 +45,8 @@ bool MovedAsOne::describe(const CommandThing& thing, Thing& its) {
         return false;
     its.record = thing.curve ? static_cast<const void*>(thing.curve) : node;
     its.shape = thing.curve
-                    ? Fingerprint::of(DAG_cos_get_spline(thing.curve), DAG_is_curve_waiting(thing.curve))
+                    ? Fingerprint::of(DAG_cos_get_spline(thing.curve), DAG_is_curve_waiting(thing.curve),
+                                      DAG_is_ground_inside(thing.curve) == true)
                     : shapeOf(node);
     its.place = DagNodeInstance(node, thing.path()).worldMatrix();
     return true;

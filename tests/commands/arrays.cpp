@@ -851,6 +851,20 @@ TEST_F(Arrays, TurnTrimmedCopiesWithTheirOriginal) {
     }
 }
 
+/// Users hide the pattern once its copies stand.
+TEST_F(Arrays, OfAHiddenOriginalShowAllCopies) {
+    Dag_node* const original = sheet({0, 0, 0}, {1, 0, 0}, {0, 1, 0});
+    auto made = std::make_unique<GridArray>();
+    made->sources = {original}, made->count[0] = 3;
+    GridArray& array = install(std::move(made));
+    DAG_set_disp_invisible(original, true);
+    const int32_t more[] = {6, 1};
+    change<GridArray, GridPlaces>(&array, &GridPlaces::count, more);
+    MSG_send_update();
+    ASSERT_EQ(array.copies.size(), 5u);
+    for (const Dag_node* copy : array.copies) EXPECT_FALSE(DAG_get_disp_invisible(copy));
+}
+
 /// They wait where others go on from them, as does each that comes before one of those.
 TEST_F(Arrays, KeepCopiesThatAreBuiltOn) {
     const double corners[][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};

@@ -113,17 +113,20 @@ class WithBodies : public WithCommands {
         });
         MSG_send_update();
     }
-    /// What is left of the faces, the fillets and the corners, as far as they hang together.
-    std::vector<ZqOwned<zq_shell>> shells() const {
+    static std::vector<ZqOwned<zq_shell>> shellsOf(const std::vector<Dag_node*>& nodes) {
         std::vector<zq_face*> all;
-        std::vector<Dag_node*> nodes = faces;
-        nodes.insert(nodes.end(), round->fillets.begin(), round->fillets.end());
-        nodes.insert(nodes.end(), round->corners.begin(), round->corners.end());
         for (Dag_node* node : nodes) MO_copy_world_faces(DagNodeInstance(node), all);
         return nurbs::stitched(all, 0.01);
     }
-    double volume() const {
-        const auto shells = this->shells();
+    /// What is left of the faces, the fillets and the corners, as far as they hang together.
+    std::vector<ZqOwned<zq_shell>> shells() const {
+        std::vector<Dag_node*> nodes = faces;
+        nodes.insert(nodes.end(), round->fillets.begin(), round->fillets.end());
+        nodes.insert(nodes.end(), round->corners.begin(), round->corners.end());
+        return shellsOf(nodes);
+    }
+    double volume() const { return volumeOf(shells()); }
+    static double volumeOf(const std::vector<ZqOwned<zq_shell>>& shells) {
         if (shells.size() != 1 || zq_n_sh_null_twin(shells[0].get(), 1) != 0) return 0;
         nurbs::MeshLimits limits;
         limits.chord = 0.001;

@@ -19,6 +19,7 @@ const struct Case {
     const char* name;
     std::vector<Wall> walls;
     bool isOpen = false;  ///< they enclose nothing, and go by the first one
+    bool isRing = false;  ///< edge to edge
 } kCases[] = {
     {"with an inner corner",
      {{{0, 0}, {4, 0}},
@@ -26,7 +27,9 @@ const struct Case {
       {{4, 2}, {2, 2}},
       {{2, 2}, {2, 4}},
       {{2, 4}, {0, 4}},
-      {{0, 4}, {0, 0}}}},
+      {{0, 4}, {0, 0}}},
+     false,
+     true},
     {"that reach beyond each other",
      {{{-3, 0}, {7, 0}}, {{4, -3}, {4, 7}}, {{7, 4}, {-3, 4}}, {{0, 7}, {0, -3}}}},
     {"of two slots beside each other",
@@ -36,7 +39,7 @@ const struct Case {
 };
 
 TEST(EnclosingSheets, HaveOneInsideWhicheverWayTheyWereDrawn) {
-    for (const auto& [name, walls, isOpen] : kCases)
+    for (const auto& [name, walls, isOpen, isRing] : kCases)
         for (unsigned turned = 0; turned < 1u << walls.size(); ++turned) {
             SCOPED_TRACE(testing::Message() << "walls " << name << ", turned " << turned);
             const auto isTurned = [=](size_t i) { return (turned >> i & 1) != 0; };
@@ -53,6 +56,8 @@ TEST(EnclosingSheets, HaveOneInsideWhicheverWayTheyWereDrawn) {
             const std::vector<bool> found = MS_sheets_facing_inwards(faces, known, 1e-3);
             for (size_t i = 0; i < walls.size(); ++i)
                 EXPECT_EQ(found[i], isTurned(i) != (isOpen && isTurned(0))) << i;
+            const std::vector<size_t> rings = MS_sheets_in_rings(faces, 1e-3);
+            for (size_t i = 0; i < walls.size(); ++i) EXPECT_EQ(rings[i], isRing ? 0 : i) << i;
             if (!isOpen) continue;
             known[1] = !isTurned(1);
             EXPECT_EQ(MS_sheets_facing_inwards(faces, known, 1e-3)[0], !isTurned(0)) << "by the second one";

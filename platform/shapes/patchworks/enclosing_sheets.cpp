@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <unordered_map>
 
 #include "base/linear/points.h"
@@ -14,6 +15,7 @@
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -57,20 +59,29 @@ int facesOutwards(const Sheet& sheet, const std::vector<Sheet>& all) {
     return sum;
 }
 
+/// Copies of the sheets, joined where they hang together.
+struct JoinedSheets {
+    JoinedSheets(std::span<const zq_face* const> faces, double together) {
+        std::vector<zq_face*> copies;
+        for (const zq_face* face : faces) {
+            copies.push_back(zq_face_copy(face));
+            copies.back()->flipNormal = false;
+            numbers.emplace(copies.back(), numbers.size());
+        }
+        shells = nurbs::stitched(copies, nurbs::reachAmong(copies, together));
+    }
+    std::unordered_map<const zq_face*, size_t> numbers;
+    std::vector<ZqOwned<zq_shell>> shells;
+};
+
 }  // namespace
 
 std::vector<bool> MS_sheets_facing_inwards(std::span<const zq_face* const> faces,
                                            std::span<const std::optional<bool>> known, double together) {
     const std::vector<Sheet> sheets(faces.begin(), faces.end());
-    std::vector<zq_face*> copies;
-    std::unordered_map<const zq_face*, size_t> numbers;
-    for (const zq_face* face : faces) {
-        copies.push_back(zq_face_copy(face));
-        copies.back()->flipNormal = false;
-        numbers.emplace(copies.back(), numbers.size());
-    }
+    const auto [numbers, shells] = JoinedSheets(faces, together);
     std::vector<bool> areInwards(faces.size());
-    for (const auto& shell : nurbs::stitched(copies, nurbs::reachAmong(copies, together))) {
+    for (const auto& shell : shells) {
         // By now the faces of a shell show one side.
         const auto sum = [&](const auto& outwards) {
             int all = 0;
@@ -87,4 +98,33 @@ std::vector<bool> MS_sheets_facing_inwards(std::span<const zq_face* const> faces
         });
     }
     return areInwards;
+}
+
+std::vector<size_t> MS_sheets_in_rings(std::span<const zq_face* const> sheets, double together) {
+    std::vector<size_t> firsts(sheets.size());
+    std::iota(firsts.begin(), firsts.end(), size_t{0});
+    const JoinedSheets joined(sheets, together);
+    for (const auto& shell : joined.shells) {
+        // Who hangs on one other alone closes nothing, and neither does that one with him. Lids of pipes do so all round.
+        const auto isRound = [](const zq_face* face) {
+            int forms[2] = {};
+            zq_q_srfp(face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
+            return forms[0] != ZQ_FORM_OPEN || forms[1] != ZQ_FORM_OPEN;
+        };
+        std::vector<zq_face*> left = zq_ring_members<zq_face>(shell->first);
+        const auto isLoose = [&](const zq_face* face) {
+            int joints = 0;
+            zq_for_face_edges(face, [&](const zq_tedge* edge) {
+                const zq_face* const other = edge->twin ? edge->twin->boundary->face : nullptr;
+                joints += other != face && std::ranges::find(left, other) != left.end();
+            });
+            return joints < (isRound(face) ? 1 : 2);
+        };
+        for (auto loose = left.end(); (loose = std::ranges::find_if(left, isLoose)) != left.end();)
+            left.erase(loose);
+        size_t first = SIZE_MAX;
+        for (const zq_face* face : left) first = std::min(first, joined.numbers.at(face));
+        for (const zq_face* face : left) firsts[joined.numbers.at(face)] = first;
+    }
+    return firsts;
 }

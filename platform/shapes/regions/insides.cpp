@@ -227,13 +227,16 @@ CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, c
     constexpr int kSteps = 8;
     const zq_mmbox& box = *zq_box(&body);
     const Point centre = Point(box.min) + (Point(box.max) - Point(box.min)) * 0.5;
-    double outwards = 0;  // how far its normals lead away from there
+    double outwards = 0, most = 0;  // how far its normals lead away from there, and could at most
     for (int i = 0; i < kSteps; ++i)
         for (int j = 0; j < kSteps; ++j) {
             double at[4], u[4], v[4];
             zq_eval2_1(std::lerp(body.u.start(), body.u.end(), (i + 0.5) / kSteps),
                        std::lerp(body.v.start(), body.v.end(), (j + 0.5) / kSteps), &body, at, u, v);
-            outwards += dot(Point(at) - centre, cross(Vector(u), Vector(v)));
+            const Vector away = Point(at) - centre, normal = cross(Vector(u), Vector(v));
+            outwards += dot(away, normal), most += away.length() * normal.length();
         }
+    constexpr double kFlat = 1e-6;  // a lid, though it closes round its middle
+    if (std::abs(outwards) <= kFlat * most) return CosInside::Unknown;
     return sideAgainstNormals(body, outwards, surface, section);
 }

@@ -272,7 +272,33 @@ class OtherSide {
     const double m_tolerance;
 };
 
-std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, const zq_spline* uvCurve) {
+/// What lies between two stretches, or before and behind them, counts as well where all of it does.
+template <class Counts>
+std::vector<CurveStretch> withGapsThat(Counts counts, std::vector<CurveStretch> inside,
+                                       const zq_spline& curve) {
+    const auto isClosed = [&](double from, double to) {
+        constexpr int kPlaces = 9;
+        for (int i = 0; i < kPlaces; ++i) {
+            double uv[4] = {};
+            zq_eval_bs_0(std::lerp(from, to, (i + 0.5) / kPlaces), &curve, uv);
+            if (!counts(uv)) return false;
+        }
+        return true;
+    };
+    inside.push_back({curve.end(), curve.end()});
+    std::vector<CurveStretch> all = {{curve.start(), curve.start()}};
+    for (const CurveStretch& next : inside)
+        if (next.from <= all.back().to || isClosed(all.back().to, next.from))
+            all.back().to = next.to;
+        else
+            all.push_back(next);
+    std::erase_if(all, [](const CurveStretch& its) { return its.to <= its.from; });
+    return all;
+}
+
+/// What leaves the faces by less than `beside` in space is still on them.
+std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, const zq_spline* uvCurve,
+                                      double beside = 0) {
     if (!isUvCurve(uvCurve) || faces.empty() || !faces[0]->surface) return {};
     double tolerance = ZQ_tol_dist;
     for (const zq_face* face : faces)
@@ -296,6 +322,15 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         return isInside(uv[0], uv[1]) || (u != uv[0] && isInside(u, uv[1])) ||
                (v != uv[1] && isInside(uv[0], v));
     });
+    const auto isBeside = [&](const double* uv) {
+        double place[3], along[2][3];
+        if (zq_eval2_1(uv[0], uv[1], faces[0]->surface, place, along[0], along[1]) != 0) return false;
+        const double du = beside / std::max(zq_v_len(along[0], 3), ZQ_tol_dist),
+                     dv = beside / std::max(zq_v_len(along[1], 3), ZQ_tol_dist);
+        return isInside(uv[0] - du, uv[1]) || isInside(uv[0] + du, uv[1]) || isInside(uv[0], uv[1] - dv) ||
+               isInside(uv[0], uv[1] + dv);
+    };
+    if (beside > 0) inside = withGapsThat(isBeside, std::move(inside), *uvCurve);
     // Where the curve ends at a seam, it goes on at the other side: without that bit, the line that both draw would have a gap.
     const auto goesOnAt = [&](double t) {
         double uv[4] = {};
@@ -311,13 +346,14 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
 
 }  // namespace
 
-std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces) {
+std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces,
+                                                   double beside) {
     std::vector<const zq_face*> all;
     zq_for_ring(faces, [&](const zq_face* face) { all.push_back(face); });
     const bool isOne = all.size() == 1 && isUvCurve(uvCurve);
     const ZqOwnedFaces outline = isOne ? MO_face_without_holes(*faces, {&uvCurve, 1}, 0) : nullptr;
     if (outline) all[0] = outline.get();
-    return stretchesIn(all, uvCurve);
+    return stretchesIn(all, uvCurve, beside);
 }
 std::vector<CurveStretch> MO_uv_stretches_in_face(const zq_spline* uvCurve, const zq_face* face) {
     return face ? stretchesIn({face}, uvCurve) : std::vector<CurveStretch>();
@@ -366,9 +402,9 @@ ZqOwned<zq_curve> MO_clip_uv_curve_to_faces(const zq_spline* uvCurve, const zq_f
 }
 
 std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,
-                                                  const zq_spline& onB) {
-    const auto within = [](const zq_face* faces, const zq_spline& curve) {
-        return faces ? MO_uv_stretches_in_faces(&curve, faces)
+                                                  const zq_spline& onB, double beside) {
+    const auto within = [=](const zq_face* faces, const zq_spline& curve) {
+        return faces ? MO_uv_stretches_in_faces(&curve, faces, beside)
                      : std::vector{CurveStretch{curve.start(), curve.end()}};
     };
     std::vector<CurveStretch> common;

@@ -15,14 +15,15 @@ void MO_keep_on_surface(zq_spline& uvCurve, const zq_surface& surface, double to
 /// False for what stays in one place: the centre's side of a ball, a tip that is only touched, or a line across a tube's axis.
 bool MO_leads_somewhere(const zq_spline& uvCurve, const zq_surface& surface, double tolerance);
 
-/// Of a ring of faces on one surface.
-std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces);
+/// Of a ring of faces on one surface. What runs along their edges, and no farther `beside` them than that in space, counts as well.
+std::vector<CurveStretch> MO_uv_stretches_in_faces(const zq_spline* uvCurve, const zq_face* faces,
+                                                   double beside = 0);
 /// Of one face alone.
 std::vector<CurveStretch> MO_uv_stretches_in_face(const zq_spline* uvCurve, const zq_face* face);
 
 /// Two curves with one parameter, each on its own surface: where both lie in their faces. Without any, all of the surface counts.
 std::vector<CurveStretch> MO_meeting_within_faces(const zq_face* a, const zq_spline& onA, const zq_face* b,
-                                                  const zq_spline& onB);
+                                                  const zq_spline& onB, double beside = 0);
 
 /// Where a whole curve lies.
 enum class UvPlace { Outside = 1, Inside = 2, Across = 3 };

@@ -259,6 +259,9 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         if (from == From::World) DU_hide_control_points(made);  // they would hide what lies there
         standAt(made, place * toGroup, origins[i % sources.size()]);
         this->showNew(copy, made, its);
+        // A pattern that users have hidden since leads on with copies that they see.
+        const ArrayCopy& first = copies[i % sources.size()];
+        if (first && &first != &copy && !DAG_get_disp_invisible(first)) DAG_set_disp_invisible(made, false);
     }
     return 0;
 }

@@ -1,6 +1,7 @@
 #include "commands/surfaces/intersect.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 #include <numeric>
 #include <optional>
@@ -17,7 +18,10 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -98,10 +102,16 @@ EnclosingSheets enclosingAmong(const std::vector<Ground>& sheets, const Enclosin
     }
     constexpr double kWide = 100;  // what users take for joined
     const std::vector<bool> areInwards = MS_sheets_facing_inwards(faces, areKnown, kWide * tolerance);
+    const std::vector<size_t> rings = MS_sheets_in_rings(faces, kWide * tolerance);
+    const auto sheetOfFace = [&](size_t face) {
+        return size_t(std::ranges::upper_bound(firsts, face) - firsts.begin()) - 1;
+    };
     EnclosingSheets all;
     all.areAsDrawn = true;
     for (size_t i = 0; i < sheets.size(); ++i) {
         all.sheets.push_back(sheets[i].its.node);
+        const bool isInRing = std::ranges::count(rings, rings[firsts[i]]) > 1;
+        all.rings.push_back(isInRing ? sheets[sheetOfFace(rings[firsts[i]])].its.node : nullptr);
         all.turned.set(sheets[i].its.node, areInwards[firsts[i]] != sheets[i].isTurned);
     }
     return all;
@@ -112,18 +122,60 @@ void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known,
                   const std::vector<Output<MO_Curve_on_Surface*>>& drawn, double tolerance) {
     if (known.sheets.empty() && !drawn.empty()) return;
     const auto isKnown = [&](const Ground& sheet) { return known.has(sheet.its.node); };
-    if (sheets.size() != known.sheets.size() || !std::ranges::all_of(sheets, isKnown))
+    if (sheets.size() != known.sheets.size() || known.rings.size() != known.sheets.size() ||
+        !std::ranges::all_of(sheets, isKnown))
         known = enclosingAmong(sheets, known, tolerance);
     for (Ground& sheet : sheets) sheet.isTurned ^= known.turned.has(sheet.its.node);
 }
 
-/// Pipes cut windows. Sheets and planes only part what they meet. Behind the cutters stand those that have left the group.
-std::vector<size_t> windowsOf(const std::vector<SurfaceInWorld>& cutters, size_t count) {
+/// Pipes cut windows, and so do the walls of a box together. Other sheets and planes only part what they meet. Behind the
+/// cutters stand those that have left the group.
+std::vector<size_t> windowsOf(const std::vector<SurfaceInWorld>& cutters, const EnclosingSheets& sheets,
+                              size_t count) {
     std::vector<size_t> windows(count);
     std::iota(windows.begin(), windows.end(), size_t{0});
-    for (size_t i = 0; i < cutters.size(); ++i)
-        if (!nurbs::UvDomain(*cutters[i].surface).closesAnywhere()) windows[i] = DrawnOnEach::kNoWindow;
+    for (size_t i = 0; i < cutters.size(); ++i) {
+        const Dag_node* const ring = sheets.ringOf(cutters[i].node);
+        const auto first = std::ranges::find(cutters, ring, &SurfaceInWorld::node);
+        if (ring && first != cutters.end())
+            windows[i] = size_t(first - cutters.begin());
+        else if (!nurbs::UvDomain(*cutters[i].surface).closesAnywhere())
+            windows[i] = DrawnOnEach::kNoWindow;
+    }
     return windows;
+}
+
+/// Whether all that there is of a surface lies behind the cutters, next to which it is. Nothing where some of it does.
+std::optional<bool> liesBehind(const Ground& ground, const std::vector<Ground>& cutters) {
+    std::optional<bool> isBehind;
+    for (const ZqOwnedFaces& faces : facesInWorld(ground)) {
+        constexpr int kSteps = 5;
+        const nurbs::Region region(faces.get());
+        const zq_surface& its = *faces->surface;
+        for (int i = 0; i < kSteps * kSteps; ++i) {
+            const double u = std::lerp(its.u.start(), its.u.end(), (i % kSteps + 0.43) / kSteps),
+                         v = std::lerp(its.v.start(), its.v.end(), (i / kSteps + 0.57) / kSteps);
+            if (!region.empty() && !region.contains(u, v, 0)) continue;
+            const Point place = nurbs::pointAt(its, u, v);
+            double least = HUGE_VAL, height = 0;
+            for (const Ground& cutter : cutters) {
+                const zq_surface& other = *cutter.its.surface;
+                double at[2];
+                if (zq_cls_pt_srf(&other, place.data(), at) != 1) continue;
+                const Vector way = place - nurbs::pointAt(other, at[0], at[1]);
+                const double far = way.length(), above = dot(way, nurbs::normalAt(other, at[0], at[1])) *
+                                                         (cutter.isTurned ? -1 : 1);
+                // Where two are equally near, at an edge, the one that is seen more from the front tells.
+                if (far < least - ZQ_tol_dist ||
+                    (far < least + ZQ_tol_dist && std::abs(above) > std::abs(height)))
+                    least = std::min(far, least), height = above;
+            }
+            const bool isHereBehind = height < 0;
+            if (height == 0 || isBehind.value_or(isHereBehind) != isHereBehind) return std::nullopt;
+            isBehind = isHereBehind;
+        }
+    }
+    return isBehind;
 }
 
 CurvesByNode drawnOn(std::vector<Ground>& grounds, DrawnOnEach& ofInputs) {
@@ -139,6 +191,25 @@ CurvesByNode drawnOn(std::vector<Ground>& grounds, DrawnOnEach& ofInputs) {
 }  // namespace
 
 template class CommandOf<Intersect>;
+
+const Dag_node* EnclosingSheets::ringOf(const Dag_node* node) const {
+    const auto its = std::ranges::find(sheets, node);
+    return its == sheets.end() || rings.size() != sheets.size() ? nullptr : rings[its - sheets.begin()];
+}
+
+void EnclosingSheets::forget(const void* record) {
+    if (const auto its = std::ranges::find(sheets, record); its != sheets.end()) {
+        if (rings.size() == sheets.size()) rings.erase(rings.begin() + (its - sheets.begin()));
+        sheets.erase(its);
+        // The ring goes by its first sheet.
+        if (const auto next = std::ranges::find(rings, record); next != rings.end()) {
+            Dag_node* const now = sheets[next - rings.begin()];
+            std::ranges::replace_if(
+                rings, [=](const Dag_node* ring) { return ring == record; }, now);
+        }
+    }
+    turned.forget(record);
+}
 
 void EnclosingSheets::settle(const DagNodeInstance& group) {
     if (std::exchange(areAsDrawn, true)) return;
@@ -224,6 +295,9 @@ int Intersect::run() {
         ground.drawn.push_back({std::move(its), inside});
         ground.cutters.push_back(size_t(&other - others.data()));
     };
+    // A face that ends on the other surface meets it all along that edge: a spoke that was cut off at its hub, and its copies.
+    // Both curves are fitted, and maybe not by one tolerance.
+    const double beside = 10 * tolerance;
     bool areAllMet = true;
     for (Ground& a : below)
         for (Ground& b : above) {
@@ -238,11 +312,12 @@ int Intersect::run() {
             }
             for (size_t i = 0; i < onA.size(); ++i) {
                 const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
-                for (const CurveStretch& part : MO_meeting_within_faces(nullptr, its, b.faces.get(), others))
+                for (const CurveStretch& part :
+                     MO_meeting_within_faces(nullptr, its, b.faces.get(), others, beside))
                     addPart(part, its, a, above, b);
                 if (isOnBoth && b.its.node)
                     for (const CurveStretch& part :
-                         MO_meeting_within_faces(a.faces.get(), its, nullptr, others))
+                         MO_meeting_within_faces(a.faces.get(), its, nullptr, others, beside))
                         addPart(part, others, b, below, a);
             }
         }
@@ -252,19 +327,25 @@ int Intersect::run() {
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
     const auto draw = [&](auto& outputs, auto& counts, DrawnSources& sources, std::vector<Ground>& grounds,
-                          const std::vector<SurfaceInWorld>& others) {
+                          const std::vector<SurfaceInWorld>& others, const std::vector<Ground>& cutters,
+                          const EnclosingSheets& sheets) {
         DrawnSources now;
         for (const SurfaceInWorld& other : others) now.emplace_back(DagNodeInstance(other.node));
         const std::vector<bool> areNew = MO_follow_sources(now, sources, counts, outputs);
         DrawnOnEach ofCutters{counts, sources.size(), areNew};
-        ofCutters.windows = windowsOf(others, sources.size());
+        ofCutters.windows = windowsOf(others, sheets, sources.size());
+        ofCutters.isInside = [&](const Dag_node* surface) {
+            const auto its =
+                std::ranges::find(grounds, surface, [](const Ground& each) { return each.its.node; });
+            return its == grounds.end() ? std::nullopt : liesBehind(*its, cutters);
+        };
         CurvesByNode drawn = drawnOn(grounds, ofCutters);
         return MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing);
     };
-    if (!draw(onTarget, targetCounts, cutTarget, below, cutters)) return 1;
+    if (!draw(onTarget, targetCounts, cutTarget, below, cutters, above, firstSheets)) return 1;
     if (!isOnBoth || plane)
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
-    else if (!draw(onFirst, firstCounts, cutFirst, above, targets))
+    else if (!draw(onFirst, firstCounts, cutFirst, above, targets, below, targetSheets))
         return 1;
     return areAllMet ? 0 : 1;
 }

@@ -16,13 +16,14 @@ struct EnclosingSheets {
     TurnedGrounds turned;  ///< those of which that side isn't the one behind them
     /// Else the sides of mirrored ones are as they are seen, which older files tell.
     bool areAsDrawn = false;
+    /// For each the first of those that it closes a ring with, as four walls do: they cut windows. Others only part what they meet.
+    std::vector<Dag_node*> rings;
 
     bool has(const Dag_node* node) const { return std::ranges::find(sheets, node) != sheets.end(); }
     bool follow(Dag_node* node, const NewParameters& now) { return has(node) && turned.follow(node, now); }
-    void forget(const void* record) {
-        std::erase_if(sheets, [=](const Dag_node* node) { return node == record; });
-        turned.forget(record);
-    }
+    /// Null for one that closes nothing.
+    const Dag_node* ringOf(const Dag_node* node) const;
+    void forget(const void* record);
     /// Once a file was read
     void settle(const DagNodeInstance& group);
 
@@ -32,6 +33,7 @@ struct EnclosingSheets {
         io("sheets", sheets);
         io("turned", turned);
         io("areAsDrawn", areAsDrawn, Since(2));
+        io("rings", rings, Since(3));
     }
 };
 

@@ -142,8 +142,16 @@ void goOnAsPieces(const DrawnOnOne& drawn, const PieceSides& former) {
     });
 }
 
-/// The trims along its windows go on without them, until they come back.
+/// The trims along its windows go on without them, until they come back. Where all of the plate is on one side of what cut it, so are the
+/// pieces that were picked there.
 void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
+    const Dag_node* const plate = drawn.curves.empty() ? nullptr : drawn.curves[0]->surfaceNode;
+    if (ofInputs.isInside && !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(plate))
+        if (const std::optional<bool> isInside = ofInputs.isInside(plate)) {
+            for (MO_Curve_on_Surface* const curve : drawn.curves)
+                if (MO_cos_is_trim_boundary(curve)) DAG_let_curve_lie_beside(curve, *isInside);
+            return;
+        }
     DrawnWindows windows;
     addWindows(drawn, ofInputs, windows);
     for (const DrawnWindow& its : windows)

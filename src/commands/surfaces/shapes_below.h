@@ -1,6 +1,7 @@
 // What a node stands for when users draw on it, or with it: itself, or all that lies below a group, a patchwork or a subdivision body.
 #pragma once
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "commands/drawn_sources.h"
@@ -47,6 +48,8 @@ struct DrawnOnEach {
     std::vector<size_t> windows = {};
     static constexpr size_t kNoWindow = SIZE_MAX;
     std::vector<SourceStep> courses = {};
+    /// Whether all of a surface that nothing is drawn on any more lies in what cut it. Nothing where that can't be told.
+    std::function<std::optional<bool>(const Dag_node* surface)> isInside = {};
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all.

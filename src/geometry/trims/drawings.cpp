@@ -20,7 +20,8 @@
 
 /// There is nothing of it for now, and the trims do without it.
 static bool isAway(const MO_Curve_on_Surface* curve) {
-    return (DAG_is_curve_waiting(curve) && !MO_cos_is_trim_boundary(curve)) || MO_is_left_behind(curve);
+    return (DAG_is_curve_waiting(curve) && !MO_cos_is_trim_boundary(curve)) || DAG_is_ground_inside(curve) ||
+           MO_is_left_behind(curve);
 }
 
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface) {

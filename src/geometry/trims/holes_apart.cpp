@@ -15,6 +15,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/regions/uv_regions.h"
 
 /// Holes of one stage, and how far they reach. A stencil has no curves.
@@ -57,7 +58,10 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
         HoleStage next{stage, *record->stages[stage - 1], std::move(curves[stage]), {}};
         const auto isKnown = [](const trim_selector& pick) { return !pick.edges.empty(); };
         const bool isStencil = next.value.isStencil;
-        const bool isOpen = std::ranges::any_of(next.value.picks, MO_is_trim_window_open);
+        const bool isOpen = std::ranges::any_of(next.value.picks, MO_is_trim_window_open) ||
+                            std::ranges::any_of(next.curves, [](const MO_Curve_on_Surface* curve) {
+                                return DAG_is_ground_inside(curve).has_value();
+                            });
         if (next.curves.empty() != isStencil || next.value.picks.empty() != isStencil ||
             next.value.side != TrimSide::Discard || isOpen || !std::ranges::all_of(next.value.picks, isKnown))
             break;

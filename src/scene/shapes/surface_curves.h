@@ -27,7 +27,9 @@ enum CosFlags : uint32_t {
     COS_WINDOW_PIECE = 0x200000,  ///< it has closed a window with others
     COS_WALL_AGAINST = 0x400000,  ///< see `CosWall`
     COS_WALL_ALONG = 0x800000,
-    COS_STAYS_BEHIND = 0x1000000,  ///< see `DAG_let_curve_stay_behind`
+    COS_STAYS_BEHIND = 0x1000000,   ///< see `DAG_let_curve_stay_behind`
+    COS_GROUND_INSIDE = 0x2000000,  ///< see `DAG_let_curve_lie_beside`
+    COS_GROUND_OUTSIDE = 0x4000000,
     COS_SIDES = COS_INSIDE_LEFT | COS_INSIDE_RIGHT | COS_WALL_AGAINST | COS_WALL_ALONG,
 };
 

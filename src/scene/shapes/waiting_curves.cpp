@@ -31,9 +31,19 @@ class TurnFlags final : public ModelCommand<TurnFlags> {
 
 }  // namespace
 
+constexpr uint32_t kBeside = COS_GROUND_INSIDE | COS_GROUND_OUTSIDE;
+
 void DAG_let_curve_wait(MO_Curve_on_Surface* curve, bool waits) {
     if (curve && waits != DAG_is_curve_waiting(curve))
-        runCommand<TurnFlags>(curve, uint32_t{COS_IN_NO_STAGE});
+        runCommand<TurnFlags>(curve, COS_IN_NO_STAGE | (waits ? 0 : curve->flags & kBeside));
+}
+void DAG_let_curve_lie_beside(MO_Curve_on_Surface* curve, bool isSurfaceInside) {
+    const uint32_t now = COS_IN_NO_STAGE | (isSurfaceInside ? COS_GROUND_INSIDE : COS_GROUND_OUTSIDE);
+    if (const uint32_t turned = (curve->flags ^ now) & (COS_IN_NO_STAGE | kBeside))
+        runCommand<TurnFlags>(curve, turned);
+}
+std::optional<bool> DAG_is_ground_inside(const MO_Curve_on_Surface* curve) {
+    return curve->flags & kBeside ? std::optional((curve->flags & COS_GROUND_INSIDE) != 0) : std::nullopt;
 }
 void DAG_let_curve_leave_trims(MO_Curve_on_Surface* curve) {
     if (!DAG_is_curve_waiting(curve))

@@ -1,0 +1,271 @@
+// Bodies that are united, cut out of each other and halved, as users do it: both are met, and what is to go is picked on each surface.
+#include <functional>
+
+#include "commands/construction/arrays.h"
+#include "commands/surfaces/intersect.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "scene/flags.h"
+#include "with_bodies.h"
+
+namespace {
+
+using namespace scene_test;
+using qxLinear::Point;
+
+/// How far a place is outside, roughly; below 0 inside.
+using Solid = std::function<double(const Point&)>;
+
+class UnitedBodies : public WithBodies {
+ protected:
+    struct Box {
+        Point low, high;
+        double operator()(const Point& at) const {
+            double out = -HUGE_VAL;
+            for (const int i : {0, 1, 2}) out = std::max({out, low[i] - at[i], at[i] - high[i]});
+            return out;
+        }
+        double common(const Box& other) const {
+            double volume = 1;
+            for (const int i : {0, 1, 2})
+                volume *= std::max(0., std::min(high[i], other.high[i]) - std::max(low[i], other.low[i]));
+            return volume;
+        }
+        Box moved(const Point& by) const { return {low + qxLinear::Vector(by), high + qxLinear::Vector(by)}; }
+    };
+    /// Sheets in a group; without ends there are four walls.
+    Dag_node* draw(const Box& box, bool hasEnds = true) {
+        Dag_node* const group = DAG_new_node("box");
+        DAG_insert_below(VO_getWorld(), group);
+        for (int axis = 0; axis < (hasEnds ? 3 : 2); ++axis)
+            for (const bool isHigh : {false, true}) {
+                const int b = (axis + 1) % 3, c = (axis + 2) % 3;
+                Point corner = box.low;
+                if (isHigh) corner[axis] = box.high[axis];
+                Point alongU = corner, alongV = corner;
+                alongU[b] = box.high[b], alongV[c] = box.high[c];
+                DAG_insert_below(group, show(zq_srf_pln(corner.data(), alongU.data(), alongV.data())));
+            }
+        return group;
+    }
+    Dag_node* draw(zq_surface* surface) { return show(surface); }
+
+    static void meet(Dag_node* first, Dag_node* target, bool isOnBoth = true) {
+        auto made = std::make_unique<Intersect>();
+        made->first = first, made->target = target;
+        made->isOnBoth = isOnBoth, made->tolerance = 1e-3;
+        install(std::move(made));
+    }
+    /// What lies inside of the other one goes, or what lies outside. Surfaces that do altogether are hidden.
+    static void cut(Dag_node* whole, const Solid& other, bool goesInside = true) {
+        const std::vector<Dag_node*> surfaces =
+            DAG_get_zq_surface(whole) ? std::vector{whole} : childrenOf(whole);
+        for (Dag_node* const surface : surfaces) {
+            const ZqOwned<zq_surface> inWorld = MO_copy_world_surface(surface);
+            std::vector<std::pair<double, double>> going;
+            constexpr int kSteps = 40;
+            for (int i = 0; i < kSteps * kSteps; ++i) {
+                const double u = std::lerp(inWorld->u.start(), inWorld->u.end(),
+                                           (i % kSteps + 0.51) / kSteps),
+                             v = std::lerp(inWorld->v.start(), inWorld->v.end(),
+                                           (i / kSteps + 0.47) / kSteps);
+                const double out = other(nurbs::pointAt(*inWorld, u, v));
+                if ((out < 0) == goesInside && std::abs(out) > 0.1) going.emplace_back(u, v);
+            }
+            if (going.empty()) continue;
+            const bool isAll = going.size() == size_t(kSteps * kSteps);
+            if (isAll) DAG_set_disp_invisible(surface, true);
+            EXPECT_TRUE(isAll || mo_trim_node_with_picks(surface, TrimSide::Discard, going));
+        }
+        MSG_send_update();
+    }
+    static std::vector<Dag_node*> childrenOf(const Dag_node* group) {
+        std::vector<Dag_node*> all;
+        for (Dag_node* each = DAG_get_first_child(group); each; each = DAG_get_next(each))
+            all.push_back(each);
+        return all;
+    }
+    static void moveTo(Dag_node* node, const Point& place) {
+        DagTransform transform = DAG_transform_get(node);
+        for (const int i : {0, 1, 2}) transform.translation[i] = place[i];
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+    /// 0 where there is a gap, or something else left.
+    double volume() const {
+        std::vector<Dag_node*> shown;
+        for (Dag_node* face : faces)
+            if (!DAG_get_disp_invisible(face) && !DAG_is_trimmed_away(face)) shown.push_back(face);
+        return volumeOf(shellsOf(shown));
+    }
+};
+
+/// A square tool of four walls through a block: over its borders and back, as a round one does.
+TEST_F(UnitedBodies, HaveAHoleWhereverTheToolGoesThrough) {
+    const Box block{{0, 0, 0}, {100, 60, 20}}, tool{{40, 20, -5}, {60, 40, 25}};
+    Dag_node *const drawn = draw(block), *const walls = draw(tool, false);
+    meet(walls, drawn);
+    cut(drawn, tool), cut(walls, block, false);
+    for (const Point& by :
+         {Point(), {20, 0, 0}, {45, 0, 0}, {0, 25, 0}, {-45, -22, 0}, {47, 0, 0}, {0, 0, 0}}) {
+        edit([&] { moveTo(walls, by); });
+        EXPECT_NEAR(volume(), 120000 - block.common(tool.moved(by)), 0.1) << by[0] << " " << by[1];
+    }
+    for (int i = 0; i < 4; ++i) undo();
+    EXPECT_NEAR(volume(), 120000 - block.common(tool.moved({45, 0, 0})), 0.1);
+}
+
+/// A box stands over the edge of a plate. Moved in, its sole lies inside, and nothing is left of it there; below the plate it is whole.
+TEST_F(UnitedBodies, LoseWhatLiesInTheOther) {
+    const Box plate{{0, 0, 0}, {100, 60, 20}}, box{{90, 20, 10}, {110, 40, 40}};
+    Dag_node *const drawn = draw(plate), *const other = draw(box);
+    meet(other, drawn);
+    cut(drawn, box), cut(other, plate);
+    for (const Point& by : {Point(), {-30, 0, 0}, {3, 0, 0}, {0, 0, -15}, {-30, 0, 0}, {0, 0, 0}}) {
+        edit([&] { moveTo(other, by); });
+        EXPECT_NEAR(volume(), 120000 + 12000 - plate.common(box.moved(by)), 0.1) << by[0] << " " << by[2];
+    }
+}
+
+/// A round one with lids that were turned about their middle. Seen from there both sides of these are alike, however all of it stands.
+TEST_F(UnitedBodies, KnowTheInsideOfTheirLids) {
+    constexpr double kRadius = 10;
+    const Box plate{{0, 0, 0}, {100, 60, 20}};
+    const Solid boss = [=](const Point& at) {
+        return std::max({std::hypot(at[0] - 95, at[1] - 30) - kRadius, 10 - at[2], at[2] - 40});
+    };
+    for (const double degrees : {20., 30., 70.}) {
+        SCOPED_TRACE(degrees);
+        Dag_node *const drawn = draw(plate), *const other = DAG_new_node("boss");
+        DAG_insert_below(VO_getWorld(), other);
+        const double foot[] = {95, 30, 10}, top[] = {95, 30, 40};
+        DAG_insert_below(other, draw(zq_srf_cyl(foot, top, kRadius)));
+        for (const double* middle : {foot, top}) {
+            const double rim[] = {middle[0] + kRadius, middle[1], middle[2]}, above[] = {95, 30, 50};
+            const ZqOwned<zq_spline> ray(zq_bs_line_2pt(middle, rim));
+            DAG_insert_below(other, draw(zq_srf_rev_fit(ray.get(), middle, above)));
+        }
+        meet(other, drawn);
+        cut(drawn, boss), cut(other, plate);
+        Dag_node* const all = DAG_new_node("all");
+        DAG_insert_below(VO_getWorld(), all);
+        for (Dag_node* const each : {drawn, other}) DAG_group_general(all, each, true, true);
+        edit([&] {
+            DagTransform turned = DAG_transform_get(all);
+            turned.rotation[0] = degrees * M_PI / 180, turned.rotation[2] = M_PI / 2;
+            DAG_transform_set(all, turned);
+            MSG_send_dag_modified(all);
+            MSG_send_update();
+        });
+        for (const double by : {-2., 3., -20., 0.}) {
+            edit([&] { moveTo(other, {by, 0, 0}); });
+            const double far = std::min(5 - by, kRadius);  // from its middle to the plate's edge
+            const double beside =
+                kRadius * kRadius * std::acos(far / kRadius) - far * std::sqrt(kRadius * kRadius - far * far);
+            const double round = M_PI * kRadius * kRadius;
+            EXPECT_NEAR(volume(), 120000 + 20 * round + 10 * beside, 5) << by;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// The sheet leaves the block's top or its bottom altogether, and these are whole by then, or gone.
+TEST_F(UnitedBodies, AreHalvedByALeaningSheet) {
+    const Box block{{0, 0, 0}, {100, 60, 40}};
+    const double corner[] = {-200, -10, -230}, along[] = {300, -10, 270}, aside[] = {-200, 70, -230};
+    Dag_node *const drawn = draw(block), *const sheet = draw(zq_srf_pln(corner, along, aside));
+    const auto areaOf = [&](int child) {
+        Dag_node* const face = childrenOf(drawn)[child];
+        if (!DAG_get_first_trim_region(face)) return DAG_is_trimmed_away(face) ? 0. : 6000.;
+        double area = 0;
+        zq_for_ring(DAG_get_first_trim_region(face),
+                    [&](const zq_face* its) { area += zq_mp_area_fac(its, 1e-6); });
+        return area;
+    };
+    meet(sheet, drawn);
+    cut(
+        drawn, [](const Point& at) { return at[0] - 30 - at[2]; }, false);  // to the right of it
+    constexpr int kBottom = 4, kTop = 5;
+    for (const auto& [by, bottom, top] :
+         {std::array{0., 30., 70.}, {-40., 0., 30.}, {0., 30., 70.}, {40., 70., 100.}, {-20., 10., 50.}}) {
+        edit([&] { moveTo(sheet, {by, 0, 0}); });
+        EXPECT_NEAR(areaOf(kBottom), 60 * bottom, 1e-3) << by;
+        EXPECT_NEAR(areaOf(kTop), 60 * top, 1e-3) << by;
+    }
+}
+
+/// Spokes end on the hub that they are cut out of, and so do their copies. The seam of the hub runs through the first one, or beside it.
+TEST_F(UnitedBodies, HaveAHoleForEachSpoke) {
+    constexpr double kHub = 30, kWide = 8, kThick = 5;
+    const auto spokes = [](int count) -> Solid {
+        return [=](const Point& at) {
+            double out = HUGE_VAL;
+            for (int i = 0; i < count; ++i) {
+                const double angle = 2 * M_PI * i / count, c = std::cos(angle), s = std::sin(angle);
+                const double ring = std::hypot((at[1] * c - at[0] * s) / kWide, at[2] / kThick) - 1;
+                out = std::min(out, std::max(kThick * ring, -(at[0] * c + at[1] * s)));
+            }
+            return out;
+        };
+    };
+    const Solid inHub = [](const Point& at) { return std::hypot(at[0], at[1]) - kHub; };
+    for (const double seam : {0., 30.})
+        for (const bool isArrayFirst : {true, false}) {
+            SCOPED_TRACE(testing::Message() << seam << (isArrayFirst ? ", array first" : ""));
+            const double foot[] = {0, 0, -20}, top[] = {0, 0, 20}, start[] = {10, 0, 0}, out[] = {1, 0, 0},
+                         wide[] = {0, kWide, 0}, thick[] = {0, 0, kThick};
+            Dag_node* const hub = draw(zq_srf_cyl(foot, top, kHub));
+            DagTransform turned = DAG_transform_get(hub);
+            turned.rotation[2] = seam * M_PI / 180;
+            DAG_transform_set(hub, turned);
+            const ZqOwned<zq_spline> outline(zq_bs_ell(start, wide, thick, 0, 2 * M_PI));
+            Dag_node* const spoke = draw(zq_srf_extr_bs(outline.get(), out, 100, 0, 1));
+            GridArray* wheel = nullptr;
+            const auto array = [&] {
+                auto made = std::make_unique<GridArray>();
+                made->sources = {spoke};
+                made->type = GridPlaces::Polar, made->turnsCopies = true, made->isAtCentre = false;
+                made->count[1] = 5, made->spacing[0] = 0, made->spacing[1] = 72;
+                wheel = &install(std::move(made));
+                meet(wheel->group, hub, false);
+            };
+            if (isArrayFirst) array();
+            meet(spoke, hub);
+            cut(spoke, inHub);
+            if (!isArrayFirst) array();
+            cut(hub, spokes(5));
+            const auto areaOf = [](Dag_node* node) {
+                return zq_mp_area_fac(DAG_get_first_trim_region(node), 1e-6);
+            };
+            const double whole = 2 * M_PI * kHub * 40, hole = (whole - areaOf(hub)) / 5;
+            EXPECT_NEAR(hole, 126.81, 0.01);
+            for (const int count : {3, 7, 5}) {
+                edit([&] {
+                    MO_cmd_edit(wheel->command(), [=](BaseCommand& object) {
+                        auto& its = static_cast<GridArray&>(object);
+                        its.count[1] = count, its.spacing[1] = 360. / count;
+                        return true;
+                    });
+                    MSG_send_update();
+                });
+                EXPECT_NEAR(areaOf(hub), whole - count * hole, 0.01) << count;
+            }
+            // All of them end on a smaller hub.
+            edit([&] {
+                const double scale[] = {0.8, 0.8, 1};
+                DagTransform smaller = DAG_transform_get(hub);
+                std::ranges::copy(scale, smaller.scale);
+                DAG_transform_set(hub, smaller);
+                MSG_send_dag_modified(hub);
+                MSG_send_update();
+            });
+            for (int i = 0; i < 4; ++i) EXPECT_NEAR(areaOf(wheel->copies[i]), areaOf(spoke), 1e-3);
+        }
+}
+
+}  // namespace
