@@ -765,6 +765,12 @@ TEST_F(SurfaceCommands, ProjectionsCanBeCurvesInSpace) {
     MSG_send_update();
     EXPECT_EQ(DAG_get_zq_spline(project.curvesInSpace[0])->spans, 6);
     EXPECT_LT(offSurface(), 0.01);
+    EXPECT_EQ(project.command()->status, 0);
+    change(&project, &ProjectNormal::spans, 1);
+    change(&project, &ProjectNormal::degree, 1);
+    MSG_send_update();
+    EXPECT_GT(offSurface(), 0.012) << "no straight line follows the pipe";
+    EXPECT_EQ(project.command()->status, ProjectNormal::StaysOff);
 
     lift(above, 100);
     EXPECT_NE(project.command()->status, 0);

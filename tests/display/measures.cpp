@@ -29,10 +29,13 @@
 #include "display/measures/surface_continuity.h"
 #include "display/views/views.h"
 #include "events/events.h"
+#include "geometry/edits/node_transforms.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
+#include "scene/look/render_info.h"
+#include "scene/places/placement.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -500,6 +503,27 @@ TEST_F(Measures, TellWhetherAToolLetsGo) {
     draft->setUndercutAngle(120);
     EXPECT_EQ(draft->undercutAngle(), 80);
     EXPECT_FALSE(draft->setPull({0, 0, 1e-6}));
+}
+
+/// Half a car has the same readings as the other half.
+TEST_F(Measures, ReadMirrorImagesAsTheirOriginals) {
+    const double corners[3][3] = {{0, 0, 0}, {9, 0, 1}, {0, 9, 0}};
+    Dag_node *const roof = show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "roof")),
+                    *const round = ball({0, 0, 0}, 2);
+    DISP_Draft* const draft = add(DISP_create_reading<DISP_Draft>({roof}));
+    DISP_SurfaceCurvature* const bends = add(DISP_create_reading<DISP_SurfaceCurvature>({round}));
+    const double inclined = draft->samples()[0].angle;
+    EXPECT_NEAR(bends->found().most, -0.5, 1e-6);
+    const auto expectSame = [&](const char* when) {
+        EXPECT_NEAR(draft->samples()[0].angle, inclined, 1e-6) << when;
+        EXPECT_NEAR(bends->found().most, -0.5, 1e-6) << when;
+    };
+    for (Dag_node* node : {roof, round}) MO_set_node_scale(node, {-1, 1, 1}), MSG_send_dag_modified(node);
+    expectSame("mirrored");
+    for (Dag_node* node : {roof, round}) MO_zero_node_transforms(node), MSG_send_dag_modified(node);
+    expectSame("written into the geometry");
+    DAG_flip_surface_orientation(roof), MSG_send_dag_modified(roof);
+    EXPECT_NEAR(draft->samples()[0].angle, -inclined, 1e-6) << "its other side is shown";
 }
 
 TEST_F(Measures, LinesOfASurfaceFollowIt) {

@@ -221,6 +221,70 @@ TEST(OffsetOnSurface, PolylinesKeepTheirDistanceOnPanels) {
     }
 }
 
+/// What is left of polylines where the distance is more than they have room for.
+TEST(OffsetOnSurface, LettersHaveWhatTheyHaveInThePlane) {
+    const double A[] = {0, 0, 0}, B[] = {0, 20, 0}, C[] = {40, 0, 0}, D[] = {40, 20, 0};
+    const Surface plane(zq_srf_bilin(A, B, C, D));
+    const std::vector<std::array<double, 2>> corner{{10, 5},  {24, 5},  {24, 10}, {15, 10},
+                                                    {15, 17}, {10, 17}, {10, 5}},
+        letterE{{10, 5},  {18, 5},  {18, 7},  {12, 7},  {12, 9},  {16, 9}, {16, 11},
+                {12, 11}, {12, 13}, {18, 13}, {18, 15}, {10, 15}, {10, 5}},
+        pocket{{10, 5}, {20, 5},  {20, 15}, {16, 15}, {16, 13}, {18, 13}, {18, 7},
+               {12, 7}, {12, 13}, {14, 13}, {14, 15}, {10, 15}, {10, 5}};
+    for (const auto& corners : {corner, letterE, pocket})
+        for (const double distance : {0.5, 1.3, 3., -0.5, -1.3, -2.2})
+            for (const MO_Connection how : {CONNECT_STRAIGHT, CONNECT_ROUND}) {
+                const int sides = int(corners.size()) - 1;
+                const ZqOwned<zq_spline> flat(
+                    zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, sides, 0, ZQ_FORM_OPEN, 1)),
+                    onPlane(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, sides, 0, ZQ_FORM_OPEN, 1));
+                for (int i = 0; i <= sides; ++i) {
+                    std::copy_n(corners[i].data(), 2, flat->cv(i));
+                    onPlane->cv(i)[0] = corners[i][0] * plane->u.end() / 40;
+                    onPlane->cv(i)[1] = corners[i][1] * plane->v.end() / 20;
+                }
+                const auto made =
+                    MO_cos_offset_spline(onPlane.get(), *plane, {.distance = distance, .connection = how});
+                const auto expected = MC_offset_bs(flat.get(), {.distance = distance, .connection = how});
+                SCOPED_TRACE(testing::Message() << sides << " sides, by " << distance << ", " << how);
+                ASSERT_EQ(made != nullptr, expected != nullptr);
+                if (!made) continue;
+                EXPECT_EQ(made->pieces, expected->pieces);
+                double length = 0;
+                zq_for_ring(made->first, [&](const zq_spline* piece) {
+                    length += MO_uv_curve_length(piece, plane.get(), piece->start(), piece->end());
+                });
+                EXPECT_NEAR(length, zq_len_crv(expected.get(), 1e-6), 0.02);
+            }
+}
+
+/// Also where the parameters are faster in one direction than in the other.
+TEST(OffsetOnSurface, RoundCornersKeepTheirDistance) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 100};
+    const Surface pipe(zq_srf_cyl(from, to, 50));
+    const double corners[] = {0.2, 30, 0.8, 30, 0.8, 70, 0.2, 70, 0.2, 30};
+    const ZqOwned<zq_spline> window(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
+    std::ranges::copy(corners, window->cvs.begin());
+    zq_set_deg_bs(window.get(), 3);
+    const auto made = MO_cos_offset_spline(window.get(), *pipe,
+                                           {.distance = -10, .spanFactor = 50, .connection = CONNECT_ROUND});
+    ASSERT_TRUE(made && made->pieces == 1);
+    // Laid out flat
+    const auto placeAt = [&](const zq_spline& curve, double share) {
+        double uv[3], P[3];
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, uv);
+        zq_eval_srf_0(uv[0], uv[1], pipe.get(), P);
+        return qxLinear::Point(50 * std::atan2(P[1], P[0]), P[2], 0);
+    };
+    const qxLinear::Point low = placeAt(*window, 0), high = placeAt(*window, 0.5);
+    for (int i = 0; i <= 400; ++i) {
+        const qxLinear::Point place = placeAt(*made->first, i / 400.);
+        const double x = std::max({low.x() - place.x(), place.x() - high.x(), 0.}),
+                     y = std::max({low.y() - place.y(), place.y() - high.y(), 0.});
+        EXPECT_NEAR(std::hypot(x, y), 10, 2e-3) << i;
+    }
+}
+
 TEST(OffsetOnSurface, TellsHowNearItComesWhereItIsCut) {
     // It bends too sharply at its end. What is left there stands a bit longer than it should.
     const Surface sphere(zq_srf_sph(O, 10));

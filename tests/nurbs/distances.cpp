@@ -241,6 +241,30 @@ TEST(Gaps, AreTakenAcrossTheChain) {
     EXPECT_TRUE(nurbs::gapsAlong(one, wall, *chain, places)[1]);
 }
 
+/// The surfaces of a door and its frame go on behind their edges, one through the other.
+TEST(Gaps, AreThoseBetweenWhatTrimsLeave) {
+    const Surface plane = makePlane(), bent = makeSheet(6, 10, [](double x, double) { return 0.02 * x * x; });
+    for (const zq_surface* surface : {plane.get(), bent.get()}) {
+        const double unit = surface->u.end() / 10;
+        const auto square = [&](double from, double to) {
+            return makeLoop({{from * unit, from * unit},
+                             {to * unit, from * unit},
+                             {to * unit, to * unit},
+                             {from * unit, to * unit}});
+        };
+        const Face frame = makeFace(surface, {square(0, 10), square(2.5, 7.5)}),
+                   door = makeFace(surface, {square(3, 7)});
+        ASSERT_TRUE(frame && door);
+        const auto chain = line({3, 2.75, 0}, {7, 2.75, 0});
+        const std::vector<double> places = {0.1, 0.5, 0.8};
+        for (const auto& gap :
+             nurbs::gapsAlong(Measured(frame.get()), Measured(door.get()), *chain, places)) {
+            ASSERT_TRUE(gap);
+            EXPECT_NEAR(gap->distance, 0.5, 1e-3);
+        }
+    }
+}
+
 // ---- Free shapes beside dense samples
 
 double brute(const zq_surface& from, const zq_surface& to, bool largest) {

@@ -392,4 +392,21 @@ TEST(Contours, HeightsAndHorizonsOfASphere) {
     EXPECT_EQ(zq_srf_contour_2crv(sphere.get(), origin, nullptr, 1e-4, &record), ZQ_SECTION_BAD_INPUT);
 }
 
+/// Each of its places would do, and rounding tells some of them from others.
+TEST(Contours, WallsSeenEdgeOnHaveNoHorizon) {
+    for (int turn = 0; turn < 40; ++turn) {
+        const qxLinear::Vector up(std::sin(1.3 * turn), std::cos(0.7 * turn), 0.1 + std::sin(0.3 * turn));
+        const qxLinear::Vector along = up.orthogonalVector(), aside = cross(up, along);
+        const ZqOwned<zq_spline> foot(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+        const double bends[][2] = {{0, 0}, {8, 0}, {12, 10}, {20, 10}};
+        for (int i = 0; i < 4; ++i)
+            std::copy_n((along * bends[i][0] + aside * bends[i][1]).data(), 3, foot->cv(i));
+        const ZqOwned<zq_surface> wall(zq_srf_extr_bs(foot.get(), up.data(), 10, 0, 1));
+        zq_Hsegs record;
+        record.surface1 = wall.get(), record.tolerance = 1e-3;
+        EXPECT_EQ(zq_horizon_2crv(up.data(), &record), ZQ_SECTION_DONE) << turn;
+        EXPECT_TRUE(record.segments.empty()) << turn;
+    }
+}
+
 }  // namespace

@@ -29,6 +29,24 @@ bool isMet(const Part& part, const AcrossPlane& plane) {
     return low <= kRounding && high >= -kRounding;
 }
 
+/// Inside a sheet, the shortest way within the plane stands on the line in which the two meet. False where none between these parts can:
+/// beside a trim, what lies behind the edge would else be searched down to the last digits.
+bool canStandWithin(const AcrossPlane& plane, const Part& a, const Part& b) {
+    if (!a.span || !b.span) return true;
+    const Vector3 way = 0.5 * (b.min + b.max) - 0.5 * (a.min + a.max);
+    const double far = length(way), reach = 0.5 * (a.size() + b.size());
+    if (!(reach < 0.7 * far)) return true;
+    for (const Part* part : {&a, &b}) {
+        if (!part->patch || part->hasEdge) continue;
+        const Vector3 line = cross(plane.along, part->directions.axis);
+        const double lean = std::sin(part->directions.angle) / std::max(length(line), 1e-300);
+        if (!(part->directions.angle < 1.5) || !(lean < 1)) continue;  // it may run any way
+        const double turn = std::asin(reach / far) + std::asin(lean);
+        if (turn < 1.5 && std::abs(dot(unit(line), way)) > far * std::sin(turn) + 1e-12 * far) return false;
+    }
+    return true;
+}
+
 class GapSearch {
  public:
     GapSearch(const Measured& a, const Measured& b, double precision)
@@ -39,9 +57,8 @@ class GapSearch {
         Extreme best{.distance = HUGE_VAL};
         const auto offer = [&](int first, int second) {
             const auto found = nearestFrom(m_trees[0][first], m_trees[1][second], &plane);
-            if (!found || !(found->distance < best.distance)) return;
-            best = *found;
-            m_last = {first, second};
+            if (found && found->distance < best.distance) best = *found, m_last = {first, second};
+            return found.has_value();
         };
         // Most of the work is to see that nothing else is nearer than beside the last place.
         if (m_last[0] >= 0) offer(m_last[0], m_last[1]);
@@ -56,7 +73,10 @@ class GapSearch {
             if (first.span && second.span) {
                 const double apart =
                     length(first.middle - second.middle) + std::abs(plane.heightOf(first.middle));
-                if (apart < 0.7 * nearestMiddles) nearestMiddles = apart, offer(pair.parts[0], pair.parts[1]);
+                // Places that trims have taken away say nothing about how near the rest is.
+                if ((apart < best.distance || apart < 0.7 * nearestMiddles) &&
+                    offer(pair.parts[0], pair.parts[1]))
+                    nearestMiddles = std::min(nearestMiddles, apart);
             }
             int larger = first.size() >= second.size() ? 0 : 1;
             if (!m_trees[larger].divide(pair.parts[larger])) {
@@ -73,7 +93,9 @@ class GapSearch {
                 next.bound =
                     std::max(pair.bound, apartAtLeast(m_trees[0][next.parts[0]], m_trees[1][next.parts[1]],
                                                       best.distance - m_precision));
-                if (next.bound < best.distance - m_precision) pairs.push(next);
+                if (next.bound < best.distance - m_precision &&
+                    canStandWithin(plane, m_trees[0][next.parts[0]], m_trees[1][next.parts[1]]))
+                    pairs.push(next);
             }
         }
         if (best.distance == HUGE_VAL) return std::nullopt;

@@ -45,6 +45,15 @@ class Horizon : public Locus {
         return frame;
     }
 
+    /// Of a wall that is seen edge-on all over, rounding leaves a slope that leads anywhere.
+    bool changesAt(const PairPlace& x) const {
+        constexpr double kNothing = 1e-10;
+        Value v;
+        if (!valueAt(x, v)) return false;
+        return std::max(std::abs(v.slope[0]) * (m_to[0] - m_from[0]),
+                        std::abs(v.slope[1]) * (m_to[1] - m_from[1])) > kNothing;
+    }
+
     double join(PairPlace& x, const PairPlace& from, const PairPlace& to, const Vector3* plane,
                 const Vector3& across) const override {
         const auto difference = [&](const double* at, double* r, double(*columns)[2]) {
@@ -137,7 +146,7 @@ class HorizonSearch {
 
     void follow(const PairPlace& x) {
         const Locus::Frame frame = m_horizon.frameAt(x);
-        if (frame.direction == Vector3{}) return;
+        if (frame.direction == Vector3{} || !m_horizon.changesAt(x)) return;
         for (const zq_xseg& known : m_segments)
             if (isOn(m_horizon, known, frame)) return;
         const size_t first = m_segments.size();

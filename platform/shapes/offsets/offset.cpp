@@ -326,8 +326,9 @@ bool isGoodPolygon(const zq_spline& polygon, const zq_spline& moved, const MC_Of
 
 /// The offset of all segments in as few pieces as possible. `inPlane`: the distance is a plain one there.
 std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Offset& offset,
-                                            const MC_MoveSegment& move, const MC_MakeOffsetCheck& makeCheck,
-                                            bool inPlane, double& deviation) {
+                                            const MC_MoveSegment& move, const MC_GoRound& goRound,
+                                            const MC_MakeOffsetCheck& makeCheck, bool inPlane,
+                                            double& deviation) {
     std::vector<ZqOwned<zq_spline>> pieces;
     const bool isClosed = zq_q_bs_clsd(&spline);
     // Only closed curves keep to what no part of them is nearer to.
@@ -353,7 +354,7 @@ std::vector<ZqOwned<zq_spline>> movedPieces(const zq_spline& spline, const MC_Of
     if (!isWhole) return {};
     if (offset.planar && offset.connection != CONNECT_DIRECTLY) {
         const auto check = mayRunOut && moved.size() > 1 ? makeCheck(deviation) : nullptr;
-        MC_go_round_corners(pieces, moved, isClosed, offset, check.get());
+        MC_go_round_corners(pieces, moved, isClosed, offset, goRound, check.get());
     }
     MC_join_offset(pieces, isClosed, offset);
     return pieces;
@@ -390,10 +391,12 @@ bool enclosesNothing(const zq_spline& spline, double width) {
 }
 
 ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
-                           const MC_MakeOffsetCheck& makeCheck, bool inPlane, double* deviation) {
+                           const MC_GoRound& goRound, const MC_MakeOffsetCheck& makeCheck, bool inPlane,
+                           double* deviation) {
     if (!nurbs::isSound(spline) || spline->dim < 2 || spline->dim > 3) return nullptr;
     double worst = 0;
-    std::vector<ZqOwned<zq_spline>> pieces = movedPieces(*spline, offset, move, makeCheck, inPlane, worst);
+    std::vector<ZqOwned<zq_spline>> pieces =
+        movedPieces(*spline, offset, move, goRound, makeCheck, inPlane, worst);
     if (deviation) *deviation = worst;
     if (pieces.empty() || !offset.cutLoops) return curveOf(pieces, spline->dim);
 
@@ -429,14 +432,15 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& asked, 
         return moved;
     };
     if (!offset.planar || offset.distance == 0)
-        return offsetBy(spline, offset, move, nullptr, false, deviation);
+        return offsetBy(spline, offset, move, nullptr, nullptr, false, deviation);
     const auto check = [&](double off) {
         return std::make_unique<const MC_OffsetCheck>(*spline, offset, off);
     };
-    return offsetBy(spline, offset, move, check, true, deviation);
+    return offsetBy(spline, offset, move, nullptr, check, true, deviation);
 }
 
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
-                               const MC_MakeOffsetCheck& check, double* deviation) {
-    return offsetBy(spline, offset, move, check, false, deviation);
+                               const MC_GoRound& goRound, const MC_MakeOffsetCheck& check,
+                               double* deviation) {
+    return offsetBy(spline, offset, move, goRound, check, false, deviation);
 }

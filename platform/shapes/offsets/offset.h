@@ -38,8 +38,12 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
 /// they meet again.
 using MC_MoveSegment = std::function<ZqOwned<zq_spline>(const zq_spline& segment, double* deviation)>;
 using MC_MakeOffsetCheck = std::function<std::unique_ptr<const MC_OffsetCheck>(double deviation)>;
+/// Round the outside of a corner, from the end of what arrives there in one direction to the start of what leaves it in another.
+using MC_GoRound = std::function<ZqOwned<zq_spline>(
+    const qxLinear::Vector& corner, const qxLinear::Vector& arriving, const qxLinear::Vector& leaving)>;
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
-                               const MC_MakeOffsetCheck& check, double* deviation = nullptr);
+                               const MC_GoRound& goRound, const MC_MakeOffsetCheck& check,
+                               double* deviation = nullptr);
 
 /// The first one for a curve without corners, loops and all.
 ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& offset,

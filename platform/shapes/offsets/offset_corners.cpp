@@ -71,7 +71,7 @@ ZqOwned<zq_spline> between(const zq_spline& way, const Vector& from, const Vecto
 /// Lets a piece go on round a corner between two segments, as the curve's own directions there ask for: beside a sharp bend the
 /// ends of the moved pieces point backwards. There is nothing to go round inside of a corner.
 void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, const zq_spline& behind,
-             const MC_Offset& offset, const MC_OffsetCheck* check) {
+             const MC_Offset& offset, const MC_GoRound& draw, const MC_OffsetCheck* check) {
     Vector corner, arriving, leaving, pieceEnd, nextStart;
     if (!MC_unit_tangent_at(&before, before.end(), 0, corner.data(), arriving.data()) ||
         !MC_unit_tangent_at(&behind, behind.start(), 1, corner.data(), leaving.data()) ||
@@ -88,7 +88,9 @@ void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, c
 
     const Vector end = corner + from * offset.distance, start = corner + to * offset.distance;
     ZqOwned<zq_spline> flat;
-    if (offset.connection == CONNECT_ROUND) {
+    if (offset.connection == CONNECT_ROUND && draw) {
+        flat = draw(corner, arriving, leaving);
+    } else if (offset.connection == CONNECT_ROUND) {
         const Vector axis = turn < 0 ? -normal : Vector(normal);
         flat.reset(zq_bs_carc_ang(corner.data(), axis.data(), distance, end.data(), 0, std::abs(turn)));
     } else {
@@ -136,12 +138,12 @@ void close(zq_spline* piece, const MC_Offset& offset) {
 
 void MC_go_round_corners(std::vector<ZqOwned<zq_spline>>& pieces,
                          const std::vector<const zq_spline*>& segments, bool closed, const MC_Offset& offset,
-                         const MC_OffsetCheck* check) {
+                         const MC_GoRound& draw, const MC_OffsetCheck* check) {
     const size_t corners = pieces.size() - !closed;
     for (size_t i = 0; i < corners; ++i) {
         const size_t next = (i + 1) % pieces.size();
         if (!isMeeting(pieces[i].get(), pieces[next].get(), offset))
-            goRound(pieces[i].get(), pieces[next].get(), *segments[i], *segments[next], offset, check);
+            goRound(pieces[i].get(), pieces[next].get(), *segments[i], *segments[next], offset, draw, check);
     }
 }
 

@@ -47,8 +47,7 @@ bool MO_offset_control_polygon(zq_spline* spline, const Vector& normal, double d
     return true;
 }
 
-bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved, const Vector& normal) {
-    constexpr double kParallel = 1 - 1e-6;
+bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved, const Vector& normal, double cosine) {
     // Seen along the normal: heights stay, whatever length a side has then.
     const auto sideOf = [&](const zq_spline& spline, int i) {
         return cross(normal, nurbs::controlPoint(spline, i + 1) - nurbs::controlPoint(spline, i));
@@ -56,7 +55,7 @@ bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved, const Vect
     for (int i = 0; i + 1 < polygon.cvCount(); ++i) {
         const Vector before = sideOf(polygon, i), after = sideOf(moved, i);
         if (before.length() > ZQ_tol_dist * normal.length() &&
-            !(dot(before, after) > kParallel * before.length() * after.length()))
+            !(dot(before, after) > cosine * before.length() * after.length()))
             return false;
     }
     return true;

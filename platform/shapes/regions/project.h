@@ -21,9 +21,10 @@ UvCurves MO_within_reach(UvCurves images, const zq_spline& curve, const zq_surfa
 /// ends before that, a part is missing.
 UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance);
 
-/// The curve in space that such a curve stands for. It stays within the tolerance, or is the nearest one with so many spans.
+/// The curve in space that such a curve stands for. It stays within the tolerance, or is the nearest one with so many spans. `deviation`
+/// (may be null) tells how far that is off.
 ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surface& surface, double tolerance,
-                                        nurbs::EvenSpans wanted);
+                                        nurbs::EvenSpans wanted, double* deviation = nullptr);
 
 /// False when the surfaces can't be told apart over an area, or the search came to no end: there is nothing to trust then.
 bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tolerance, UvCurves& onA,

@@ -108,6 +108,7 @@ int ProjectionOf<Kind>::run() {
     std::vector<ZqOwned<zq_spline>> inSpace;
     const zq_spline* const first = matchesInput && !drawn.splines.empty() ? drawn.splines[0] : nullptr;
     bool areAllKnown = true;
+    double deviation = 0;
     const nurbs::EvenSpans wanted{first ? first->degree : degree, first ? first->spans : spans};
     for (const auto& [node, inWorld, isMirrored] : grounds) {
         UvCurves its;
@@ -135,10 +136,15 @@ int ProjectionOf<Kind>::run() {
         for (const UvCurve& curve : its)
             if (const ZqOwned<zq_curve> shown = MO_clip_uv_curve_for_node(node, curve.spline.get()))
                 zq_for_ring(shown->first, [&, &world = *inWorld](const zq_spline* part) {
-                    const auto made = drawnBefore.get(
-                        Fingerprint::of(ground, part, wanted.degree, wanted.spans),
-                        [&] { return MO_uv_curve_in_space(*part, world, tolerance, wanted); });
-                    if (*made) inSpace.emplace_back(zq_bs_copy(made->get()));
+                    const auto made =
+                        drawnBefore.get(Fingerprint::of(ground, part, wanted.degree, wanted.spans), [&] {
+                            ThrownInSpace its;
+                            its.curve = MO_uv_curve_in_space(*part, world, tolerance, wanted, &its.deviation);
+                            return its;
+                        });
+                    if (!made->curve) return;
+                    inSpace.emplace_back(zq_bs_copy(made->curve.get()));
+                    deviation = std::max(deviation, made->deviation);
                 });
     }
     thrownBefore.endRun(), drawnBefore.endRun();
@@ -148,7 +154,7 @@ int ProjectionOf<Kind>::run() {
                                    [this](size_t count, auto& outputs) { this->keepFirst(count, outputs); }};
     if (isInSpace ? !this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
                   : !MO_draw_on_each(results, std::move(onSurfaces), ofInputs, drawing))
-        return 1;
+        return NotAllKnown;
     // Curves of older files run at parameters of their own, and so do the edges that were picked along these.
     for (size_t i = 0; i < drawnFrom.size() && !isInSpace; ++i)
         if (const SourceStep& its = ofInputs.courses[i];
@@ -156,7 +162,7 @@ int ProjectionOf<Kind>::run() {
             drawnFrom[i].start = its.start, drawnFrom[i].end = its.end;
     isInSpace ? this->keepFirst(MO_take_off(results, partCounts), results) : this->keepMade(0, curvesInSpace);
     this->gather(group, {curvesInSpace.begin(), curvesInSpace.end()}, "projected_curves");
-    return areAllKnown ? 0 : 1;
+    return !areAllKnown ? NotAllKnown : deviation > tolerance * 1.01 ? StaysOff : 0;
 }
 
 int Project::validate() const {

@@ -18,9 +18,21 @@ struct ThrownCurve {
     bool isKnown = true;
 };
 
+/// One of its parts in space, and how far that is off where it has the spans that were asked for.
+struct ThrownInSpace {
+    ZqOwned<zq_spline> curve;
+    double deviation = 0;
+};
+
 /// What both ways to throw them have in common.
 template <class Kind>
 struct ProjectionOf : CommandOf<Kind>, DrawsFromSources {
+    enum Status : int {
+        NotAllKnown = 1,
+        StaysOff =
+            2,  ///< in space by more than the tolerance, as the spans don't suffice; the curves are shown all the same
+    };
+
     std::vector<Input<MoContact>> curves;
     std::vector<Input<Dag_node*>> groups;  ///< all curves below them, as those of an array
     Input<Dag_node*> surface;  ///< or a group, a patchwork or a subdivision body: all surfaces of it
@@ -36,7 +48,7 @@ struct ProjectionOf : CommandOf<Kind>, DrawsFromSources {
     DrawnSources drawnFrom;           ///< the curves, and what lies below the groups
     std::vector<int32_t> partCounts;  ///< so many of the results come from each of these, surface by surface
     Remembered<ThrownCurve> thrownBefore;
-    Remembered<ZqOwned<zq_spline>> drawnBefore;  ///< in space
+    Remembered<ThrownInSpace> drawnBefore;
 
     template <class Io>
     void fields(Io& io) {

@@ -15,6 +15,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
+#include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/reading/reading_lines.h"
@@ -179,15 +180,17 @@ void DISP_SurfaceCurvature::follow() {
     m_found = {};
     double size = 0;
     const bool isAmount = m_curvature == CurvatureKind::Least || m_curvature == CurvatureKind::Most;
-    for (const Dag_node* each : surfaces()) {
+    for (Dag_node* each : surfaces()) {
         const ZqOwned<zq_surface> surface = MO_copy_world_surface(each);
         if (!surface) continue;
         const std::vector<Place> places = placesOn(each, *surface);
+        // A mirror image bends as the original does, but its normals lie on the other side.
+        const double sign = m_curvature == CurvatureKind::Mean && DagNodeInstance(each).isMirrored() ? -1 : 1;
         const size_t first = m_found.samples.size();
         m_found.samples.resize(first + places.size());
         qxUtil::parallelFor(places.size(), 32, [&](size_t i) {
             const SurfaceCurvatures at = MS_curvatures_at(surface.get(), places[i].u, places[i].v);
-            const double value = at.values[static_cast<int>(m_curvature)];
+            const double value = sign * at.values[static_cast<int>(m_curvature)];
             m_found.samples[first + i] = {Point(at.point), isAmount ? std::abs(value) : value};
         });
         const zq_mmbox& box = *zq_box(surface.get());
@@ -218,12 +221,13 @@ void DISP_Draft::follow() {
     m_samples.clear();
     const Vector pull = m_pull / m_pull.length();
     struct Body {
-        const Dag_node* node;
+        Dag_node* node;
         ZqOwned<zq_surface> surface;
         std::vector<nurbs::Region> regions;
+        double side = DagNodeInstance(node).isFlipped() ? -1 : 1;  ///< the one that is shown
     };
     std::vector<Body> bodies;
-    for (const Dag_node* each : surfaces()) {
+    for (Dag_node* each : surfaces()) {
         Body& body = bodies.emplace_back(Body{each, MO_copy_world_surface(each), {}});
         if (const zq_face* faces = DAG_get_first_trim_region(each))
             zq_for_ring(faces, [&](const zq_face* face) { body.regions.emplace_back(face); });
@@ -255,9 +259,10 @@ void DISP_Draft::follow() {
         qxUtil::parallelFor(places.size(), 4, [&](size_t i) {
             double place[3], normal[3];
             if (zq_eval_srf_0_n(places[i].u, places[i].v, body.surface.get(), place, normal) != 0) return;
-            const double towards = std::clamp(dot(Vector(normal), pull), -1.0, 1.0);
+            const Vector shown = Vector(normal) * body.side;
+            const double towards = std::clamp(dot(shown, pull), -1.0, 1.0);
             samples[i] = {Point(place), qxLinear::toDegrees(std::asin(towards)),
-                          towards > 0 && isBefore(Point(place), Vector(normal), towards)};
+                          towards > 0 && isBefore(Point(place), shown, towards)};
             isKnown[i] = true;
         });
         for (size_t i = 0; i < samples.size(); ++i)
@@ -270,10 +275,11 @@ const std::vector<DISP_Draft::Sample>& DISP_Draft::samples() const {
     return m_samples;
 }
 
-ZqOwned<zq_curve> DISP_Draft::partingLines(const Dag_node* surface) const {
+ZqOwned<zq_curve> DISP_Draft::partingLines(Dag_node* surface) const {
     constexpr int kDepth = 3;
     const ZqOwned<zq_surface> shown = MO_copy_world_surface(surface);
-    return shown ? MS_isocline_angle_curves(shown.get(), m_pull.data(), m_draftAngle, kDepth) : nullptr;
+    const Vector pull = DagNodeInstance(surface).isFlipped() ? -m_pull : m_pull;
+    return shown ? MS_isocline_angle_curves(shown.get(), pull.data(), m_draftAngle, kDepth) : nullptr;
 }
 
 bool DISP_Draft::setPull(const Vector& pull) {

@@ -131,12 +131,12 @@ class DISP_Draft final : public DISP_SurfaceReading {
     struct Sample {
         qxLinear::Point place;
         double
-            angle;  ///< by which the surface is inclined to the direction, in degrees from -90 to 90: negative ones face away
+            angle;  ///< of the side that is shown to the direction, from -90 to 90 degrees: negative ones face away
         bool isUndercut;  ///< something lies before it in the direction
     };
     const std::vector<Sample>& samples() const;
     /// Where the surface has just the draft angle, in its parameters.
-    ZqOwned<zq_curve> partingLines(const Dag_node* surface) const;
+    ZqOwned<zq_curve> partingLines(Dag_node* surface) const;
 
     const qxLinear::Vector& pull() const { return m_pull; }
     bool setPull(const qxLinear::Vector& pull);  ///< false for one that is hardly there

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
+#include <numbers>
 #include <optional>
 #include <utility>
 
@@ -18,7 +20,9 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/offsets/offset_polygon.h"
 #include "shapes/offsets/offset_trim.h"
+#include "shapes/regions/loops.h"
 #include "shapes/splines.h"
 #include "system/user_messages.h"
 
@@ -43,6 +47,17 @@ class Walk {
         const auto fine = end(from, direction, steps), coarse = end(from, direction, steps / 2);
         if (!fine || !coarse) return std::nullopt;
         return Uv{(4 * (*fine)[0] - (*coarse)[0]) / 3, (4 * (*fine)[1] - (*coarse)[1]) / 3};
+    }
+
+    /// All directions at a place of the surface, as angles from one towards its left.
+    std::function<Uv(double)> directionsAt(const Uv& place, const Uv& first) const {
+        const auto at = placeAt(place);
+        if (!at) return nullptr;
+        Vector ahead = at->Pu * first[0] + at->Pv * first[1], left = cross(at->normal, ahead);
+        if (!ahead.normalize() || !left.normalize()) return nullptr;
+        return [=, at = *at](double angle) {
+            return at.along(ahead * std::cos(angle) + left * std::sin(angle));
+        };
     }
 
  private:
@@ -186,15 +201,8 @@ class OffsetOnSurface {
     }
 
     ZqOwned<zq_spline> fit(double* deviation) const {
-        // On the scale of space, so that the tolerance means the same in both parameters.
-        nurbs::FittedFunction function;
-        function.value = [&](double t, double* out) {
-            const auto uv = at(t);
-            if (uv) out[0] = (*uv)[0] * m_reach[0], out[1] = (*uv)[1] * m_reach[1];
-            return uv.has_value();
-        };
+        nurbs::FittedFunction function = inScaleOfSpace([&](double t) { return at(t); });
         function.from = m_curve.start(), function.to = m_curve.end();
-        function.size = function.dim = 2;
         function.periodic = m_curve.form == ZQ_FORM_PERIODIC;
         // The offset follows the curve's slope, and is less smooth by a derivative.
         function.joints = nurbs::softKnots(m_curve.knots, m_curve.degree - 1, m_curve.start(), m_curve.end());
@@ -205,12 +213,27 @@ class OffsetOnSurface {
         for (int i = 0; i < kAttempts && (!polygon || polygon->spans > most); ++i, tolerance *= 2)
             polygon = nurbs::fitFunction(function, tolerance, most);
         if (!polygon) return nullptr;
-        for (int i = 0; i < polygon->cvCount(); ++i)
-            for (const int c : {0, 1}) polygon->cv(i)[c] /= m_reach[c];
-        ZqOwned<zq_spline> made(zq_bld_bs(2, nullptr, nullptr, 0, 3, polygon->spans, 0, m_curve.form));
-        nurbs::setPolygon(*made, std::move(*polygon));
+        ZqOwned<zq_spline> made = inParameters(std::move(*polygon), m_curve.form);
         if (deviation) *deviation = measured(*made);
         return made;
+    }
+
+    /// Where all ways end that leave a corner of the curve on its outside. Null where one of them doesn't.
+    ZqOwned<zq_spline> aroundCorner(const Uv& corner, const Uv& arriving, const Uv& leaving) const {
+        const auto directions = m_walk.directionsAt(corner, arriving);
+        if (!directions) return nullptr;
+        double P[3], Pu[3], Pv[3];
+        zq_eval2_1(corner[0], corner[1], &m_surface, P, Pu, Pv);
+        const auto inSpace = [&](const Uv& way) { return Vector(Pu) * way[0] + Vector(Pv) * way[1]; };
+        const Vector to = inSpace(leaving);
+        double turn =
+            std::atan2(dot(inSpace(directions(std::numbers::pi / 2)), to), dot(inSpace(directions(0)), to));
+        if (turn * m_offset.distance > 0) turn -= std::copysign(2 * std::numbers::pi, turn);
+        const nurbs::FittedFunction function =
+            inScaleOfSpace([&](double share) { return m_walk.end(corner, directions(share * turn)); });
+        constexpr int kMostSpans = 64;
+        auto polygon = nurbs::fitFunction(function, m_offset.tolerance, kMostSpans);
+        return polygon ? inParameters(std::move(*polygon), ZQ_FORM_OPEN) : nullptr;
     }
 
     /// Moves each corner to where its sides meet again.
@@ -277,6 +300,26 @@ class OffsetOnSurface {
     const Uv& reach() const { return m_reach; }
 
  private:
+    /// So that the tolerance means the same in both parameters.
+    template <class Place>
+    nurbs::FittedFunction inScaleOfSpace(Place place) const {
+        nurbs::FittedFunction function;
+        function.value = [this, place](double t, double* out) {
+            const std::optional<Uv> uv = place(t);
+            if (uv) out[0] = (*uv)[0] * m_reach[0], out[1] = (*uv)[1] * m_reach[1];
+            return uv.has_value();
+        };
+        function.size = function.dim = 2;
+        return function;
+    }
+    ZqOwned<zq_spline> inParameters(nurbs::Polygon&& polygon, int form) const {
+        for (int i = 0; i < polygon.cvCount(); ++i)
+            for (const int c : {0, 1}) polygon.cv(i)[c] /= m_reach[c];
+        ZqOwned<zq_spline> made(zq_bld_bs(2, nullptr, nullptr, 0, 3, polygon.spans, 0, form));
+        nurbs::setPolygon(*made, std::move(polygon));
+        return made;
+    }
+
     /// The direction from a corner to the next one, as long as 1 in space.
     struct Side {
         Uv uv;
@@ -388,17 +431,27 @@ ZqOwned<zq_spline> asCubics(const zq_spline& polyline) {
     return sides;
 }
 
+/// Whether the corners can stay where they have moved to: no side has turned round, and none crosses another one.
+bool isGoodPolyline(const zq_spline& uvCurve, const zq_spline& moved) {
+    constexpr double kTurned = 0.5;
+    return MC_keeps_sides(uvCurve, moved, Vector(0, 0, 1), kTurned) &&
+           MC_self_intersection_pairs(&moved).empty();
+}
+
 /// Beside a straight side in the parameters lies a curve, unless the surface is even there. Only that can follow it.
 ZqOwned<zq_curve> offsetPolyline(const zq_spline& uvCurve, const zq_surface& surface,
                                  const MO_CosOffset& offset, double* deviation) {
     double off = 0, bentOff = 0;
     ZqOwned<zq_spline> corners = OffsetOnSurface(uvCurve, surface, offset).corners(off);
+    if (corners && offset.cutLoops && !isGoodPolyline(uvCurve, *corners)) corners.reset();
     if (deviation) *deviation = off;
     const bool isNear = corners && off <= offset.tolerance;
     ZqOwned<zq_curve> straight(corners ? zq_crv_bs(corners.release()) : nullptr);
     if (isNear) return straight;
     const ZqOwned<zq_spline> cubics = asCubics(uvCurve);
-    ZqOwned<zq_curve> bent = MO_cos_offset_spline(cubics.get(), surface, offset, &bentOff);
+    MO_CosOffset sharp = offset;  // as corners of polylines are everywhere
+    if (sharp.connection == CONNECT_ROUND) sharp.connection = CONNECT_STRAIGHT;
+    ZqOwned<zq_curve> bent = MO_cos_offset_spline(cubics.get(), surface, sharp, &bentOff);
     if (!bent || (straight && bentOff >= off)) return straight;
     if (deviation) *deviation = bentOff;
     return bent;
@@ -429,6 +482,12 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
         const ZqOwned<zq_spline> moved = exact.prepare() ? exact.fit(off) : nullptr;
         return moved ? stretched(*moved, toSpace) : nullptr;
     };
+    const auto goRound = [&](const Vector& corner, const Vector& arriving, const Vector& leaving) {
+        const auto inParameters = [&](const Vector& its) { return Uv{its[0] * toUv[0], its[1] * toUv[1]}; };
+        const auto way =
+            whole.aroundCorner(inParameters(corner), inParameters(arriving), inParameters(leaving));
+        return way ? stretched(*way, toSpace) : nullptr;
+    };
     const auto check = [&](double off) -> std::unique_ptr<const MC_OffsetCheck> {
         // Only straight ways lead back to where they came from.
         zq_spline* inSpace = nullptr;
@@ -441,7 +500,7 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
             off + 0.1 * offset.tolerance, whole.bentAway());
     };
     ZqOwned<zq_curve> made =
-        MC_offset_bs(stretched(*uvCurve, toSpace).get(), inPlane, move, check, deviation);
+        MC_offset_bs(stretched(*uvCurve, toSpace).get(), inPlane, move, goRound, check, deviation);
     if (made) zq_for_ring(made->first, [&](zq_spline* piece) { stretch(*piece, toUv); });
     return made;
 }
