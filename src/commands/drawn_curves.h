@@ -64,7 +64,7 @@ struct DrawnOfInputs {
     std::vector<size_t> inputs;  ///< of each curve that is to be drawn, its input's number: these never fall
     std::vector<int32_t>& counts;  ///< how many each input made last, which the kind keeps
     size_t inputCount;
-    std::vector<bool> areNew = {};     ///< of the inputs; empty where that isn't known
+    std::vector<bool> areNew = {};  ///< of the inputs; empty where that isn't known
     /// Of each input, where its curves run at its own parameters.
     std::vector<SourceStep> courses = {};
     /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.

@@ -191,8 +191,10 @@ void goOnAlongSides(Dag_node* surface, const DrawnOfInputs& ofInputs, const Curv
             if (!std::ranges::all_of(rest, isAlong)) continue;
             const MO_Curve_on_Surface* const standing = *std::ranges::find_if(
                 rest, [=](const auto* its) { return MO_cmd_is_constructor(reader, its); });
+            // Over the silhouette of a tube the other wall has a side of the window as well, until that is back.
             for (MO_Curve_on_Surface* its : sides)
-                if (!isAlong(its)) MO_go_on_along(*reader, standing, standing, its);
+                if (!isAlong(its) && MO_cos_sides(its).areOnWallOf(MO_cos_sides(standing)))
+                    MO_go_on_along(*reader, standing, standing, its);
         }
     }
 }
