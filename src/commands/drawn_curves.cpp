@@ -16,6 +16,7 @@
 #include "commands/places_on.h"
 #include "commands/standing_results.h"
 #include "commands/trim/divided_piece.h"
+#include "commands/trim/trim_surface.h"
 #include "construction/dependence.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/loose_ends.h"
@@ -330,6 +331,11 @@ static std::vector<Dependent*> readersOf(const MO_Curve_on_Surface* curve) {
     return readers;
 }
 
+/// Over the silhouette of a tube a curve lies on both walls.
+static bool isAlsoOnWallOf(const CosSides& now, const CosSides& before) {
+    return now.areOnWallOf(before) || (now.wall == CosWall::Unknown && before.wall != CosWall::Unknown);
+}
+
 /// There are sides for those that stay, and the ones behind them go. Who reads one of these, and none that stays, would lose its history:
 /// it takes the place of one that nobody reads.
 static void keepRead(const std::vector<CosSides>& sides, CurveOutputs& outputs) {
@@ -345,10 +351,37 @@ static void keepRead(const std::vector<CosSides>& sides, CurveOutputs& outputs) 
         };
         if (std::ranges::all_of(readersOf(*gone), goesOnAlong)) continue;
         const auto heir = std::find_if(outputs.begin(), end, [&](const auto& its) {
-            return its.value && sides[&its - outputs.data()].areOnWallOf(MO_cos_sides(*gone)) &&
+            return its.value && isAlsoOnWallOf(sides[&its - outputs.data()], MO_cos_sides(*gone)) &&
                    readersOf(its).empty();
         });
         if (heir != end) std::swap(*heir, *gone);
+    }
+}
+
+bool MO_comes_back_to_trim(const MO_Curve_on_Surface* curve) {
+    return curve && DAG_is_curve_waiting(curve) && MO_has_left_trim(curve);
+}
+
+void MO_keep_trimmed_along(const std::vector<CosSides>& sides, CurveOutputs& outputs) {
+    const std::span staying = std::span(outputs).first(std::min(sides.size(), outputs.size()));
+    const auto isPickedBeside = [](const MO_Curve_on_Surface* curve) {
+        return curve && MO_is_trimmed_along(curve->surfaceNode, curve) && MO_is_trim_picked_beside(curve);
+    };
+    const auto isOfTrim = [&](const auto& output) {
+        return isPickedBeside(output) || MO_comes_back_to_trim(output);
+    };
+    for (auto& gone : std::span(outputs).subspan(staying.size())) {
+        const auto isOfItsTrim = [&](const auto& output) {
+            return isOfTrim(output) && output->trimStage == gone->trimStage;
+        };
+        if (!isPickedBeside(gone) || std::ranges::any_of(staying, isOfItsTrim)) continue;
+        const auto mayGiveWay = [&](const auto& output) { return !isOfTrim(output); };
+        const auto isAlike = [&](const auto& output) {
+            return mayGiveWay(output) && sides[&output - staying.data()].areOnWallOf(MO_cos_sides(gone));
+        };
+        auto heir = std::ranges::find_if(staying, isAlike);
+        if (heir == staying.end()) heir = std::ranges::find_if(staying, mayGiveWay);
+        if (heir != staying.end()) std::swap(*heir, gone);
     }
 }
 
@@ -467,16 +500,17 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         all.insert(all.end(), resting.begin(), resting.end());
         followStretches(ofInputs, input, {its, itsSides, all});
         keepRead(itsSides, own);
+        own.insert(own.end(), resting.begin(), resting.end());
+        MO_keep_trimmed_along(itsSides, own);
         const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());
         for (auto gone = end; gone != own.end(); ++gone)
-            for (auto whole = own.begin(); whole != end && gone->value; ++whole)
+            for (auto whole = own.begin(); whole != end && *gone && !DAG_is_curve_waiting(*gone); ++whole)
                 if (whole->value && MO_cos_sides(*whole).areOnWallOf(MO_cos_sides(*gone))) {
                     MO_go_on_along_whole(*gone, *whole);
                     break;
                 }
         ordered.insert(ordered.end(), own.begin(), end);
-        resting.insert(resting.end(), end, own.end());
-        for (const auto& output : resting) {
+        for (const auto& output : std::span(end, own.end())) {
             const bool isCutOrSpared =
                 MO_cos_is_trim_boundary(output) || MO_has_left_trim(output) || ofInputs.isSpared(output);
             if ((its.empty() && isCutOrSpared) || !readersOf(output).empty()) {
@@ -484,7 +518,6 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
                 continue;
             }
             left.push_back(output);
-            ofInputs.leaving.push_back(input);
         }
     }
     ordered.insert(ordered.end(), left.begin(), left.end());

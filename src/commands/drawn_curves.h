@@ -33,6 +33,11 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
 bool MO_are_built_on(const CurveOutputs& outputs);
 /// Of those behind the first ones, what others are made from: they would lose their history with it.
 CurveOutputs MO_take_read(size_t count, CurveOutputs& outputs);
+/// It waits, and belongs to a trim that has gone on without it.
+bool MO_comes_back_to_trim(const MO_Curve_on_Surface* curve);
+/// There are sides for those that stay, and the ones behind them go. A trim keeps one of the curves that it was made along while anything is
+/// drawn there, unless one comes back to it.
+void MO_keep_trimmed_along(const std::vector<CosSides>& sides, CurveOutputs& outputs);
 /// They wait behind the first ones. So many have to stay.
 size_t MO_let_wait(size_t count, CurveOutputs& outputs);
 /// There is nothing on their surface. Those that are built on wait together with their trims, and have to stay, as do spared ones. `counts`
@@ -59,8 +64,7 @@ struct DrawnOfInputs {
     std::vector<size_t> inputs;  ///< of each curve that is to be drawn, its input's number: these never fall
     std::vector<int32_t>& counts;  ///< how many each input made last, which the kind keeps
     size_t inputCount;
-    std::vector<bool> areNew = {};     ///< of the inputs; empty where that isn't known
-    std::vector<size_t> leaving = {};  ///< inputs of those that stand behind the new curves
+    std::vector<bool> areNew = {};  ///< of the inputs; empty where that isn't known
     /// Of each input, where its curves run at its own parameters.
     std::vector<SourceStep> courses = {};
     /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.

@@ -6,6 +6,7 @@
 #include "base/undo.h"
 #include "base/uuid.h"
 #include "commands/commands.h"
+#include "commands/fillets/flange.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
@@ -495,6 +496,90 @@ TEST_F(ReturningTrims, StayInTheWallThatABodyWasPickedOn) {
         }
         TearDown();
         SetUp();
+    }
+}
+
+/// Through its corners, without a seam
+Dag_node* softRing(const std::array<Point, 8>& corners) {
+    const int count = static_cast<int>(corners.size());
+    zq_spline* const ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, count, 0, ZQ_FORM_PERIODIC, 0);
+    for (int i = 0; i < count + 3; ++i) std::copy_n(corners[i % count].data(), 3, ring->cv(i));
+    return DAG_new_spline_node(ring, "ring");
+}
+
+/// The same with an outline, along which a flange runs on one of the walls: round the hole, or on the other side of the tube.
+TEST_F(ReturningTrims, StayWithFlangesOverTheSilhouette) {
+    struct {
+        int turn;  ///< of the outline
+        double hole, flange;
+    } const cases[] = {{1, -1, -1}, {1, 1, 1}, {1, 1, -1}, {1, -1, 1}, {-1, -1, -1}, {-1, 1, 1}};
+    for (const auto& [turn, hole, side] : cases) {
+        SCOPED_TRACE(testing::Message() << turn << ": hole at " << hole << ", flange at " << side);
+        std::array<Point, 8> low, high, outline;
+        for (int i = 0; i < 8; ++i) {
+            const double a = i * M_PI / 4, b = turn * (i + 3) * M_PI / 4;
+            low[i] = {6 * std::cos(a), 6 * std::sin(a), -5}, high[i] = {low[i][0], low[i][1], 5};
+            outline[i] = {1.5 * std::cos(b), -40, 1.5 * std::sin(b)};
+        }
+        auto skin = std::make_unique<Skin>();
+        skin->sections = {on(put(softRing(low))), on(put(softRing(high)))};
+        Dag_node *const ground = install(std::move(skin)).surface, *const ring = put(softRing(outline));
+        auto made = std::make_unique<Project>();
+        made->curves = {on(ring)}, made->surface = ground;
+        made->direction[1] = 1, made->direction[2] = 0;
+        const Project& drawn = install(std::move(made));
+        const auto pick = nearestTo(ground, {0, 5 * hole, 0});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
+        auto along = std::make_unique<TubeFlange>();
+        for (const auto& curve : drawn.results)
+            if (const MoContact edge(DagNodeInstance(ground), curve);
+                edge.xyzCurve(true)->cv(0)[1] * side > 0)
+                along->edges = {edge};
+        along->radius.add(0, 0.1), along->angle.add(0, 90), along->length.add(0, 0.5);
+        const TubeFlange& flange = install(std::move(along));
+        const uint32_t serial = flange.command()->serial;
+        const double area = areaOf(ground), itsArea = areaOf(flange.roll);
+        for (const double x : {4.2, 0., -4.2, 0.}) {
+            edit([&] { moveTo(ring, {x, 0, 0}); });
+            for (const double wall : {-1., 1.}) {
+                const auto [u, v] = nearestTo(ground, {x, wall * std::sqrt(29 - x * x), 0});
+                EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v),
+                          x == 0 && wall != hole)
+                    << wall << " at " << x;
+            }
+            ASSERT_TRUE(MO_cmd_find_by_serial(serial)) << x;
+            if (x != 0) continue;
+            EXPECT_EQ(flange.command()->status, 0);
+            EXPECT_NEAR(areaOf(ground), area, 1e-3);
+            EXPECT_NEAR(areaOf(flange.roll), itsArea, 1e-3);
+        }
+        TearDown();
+        SetUp();
+    }
+}
+
+/// A strip parts the panel, and both sides of it were kept but for a hole in one. While the hole's outline is open, it cuts nothing off.
+TEST_F(ReturningTrims, LeaveThePartWhoseHoleIsOpen) {
+    Dag_node* const ground = showAs("ground", DAG_new_surface_node(panel(), "ground"));
+    for (const double x : {4., 5.}) {
+        const double from[] = {x, -1, 9}, to[] = {x, 11, 9};
+        project(ground, put(DAG_new_spline_node(zq_bs_line_2pt(from, to), "line")), {0, 0, -1});
+    }
+    const auto strip = nearestTo(ground, {4.5, 5, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&strip, 1}));
+    const double centre[] = {7.5, 5, 9}, up[] = {0, 0, 1}, start[] = {8.5, 5, 9};
+    const auto arc = [&](double angle) { return zq_bs_carc_ang(centre, up, 1, start, 0, angle); };
+    Dag_node* const outline = showAs("outline", DAG_new_spline_node(arc(2 * M_PI), "outline"));
+    project(ground, outline, {0, 0, -1});
+    const std::pair<double, double> kept[] = {nearestTo(ground, {9, 5, 0}), nearestTo(ground, {2, 5, 0})};
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Keep, kept));
+    for (const auto& [angle, area] : {std::pair(M_PI, 90.), {2 * M_PI, 90 - M_PI}}) {
+        edit([&, angle = angle] {
+            DAG_replace_zq_spline(outline, arc(angle));
+            MSG_send_dag_modified_geometry(outline);
+            MSG_send_update();
+        });
+        EXPECT_NEAR(areaOf(ground), area, 1e-3) << angle;
     }
 }
 
