@@ -87,8 +87,8 @@ void MO_keep_in_line(std::vector<Input<MoContact>>& picked, const ChainLines& li
 int MO_winding(const MoMultiContact& chain, const qxLinear::Vector& axis);
 /// Contacts that join go together, in the order in which they were picked: what runs round several openings is made for each by itself.
 std::vector<std::vector<Input<MoContact>>> MO_separate_chains(const std::vector<Input<MoContact>>& picked);
-/// What was drawn as one may have come apart since, as where a window has come to lie on it: these are its lines, the longest first. Contacts
-/// that somebody has picked apart stay together, and are no line.
+/// What was drawn as one may have come apart since, as where a window has come to lie on it: these are its lines, the longest first.
+/// Contacts that somebody has picked apart stay together, and are no line.
 std::vector<std::vector<Input<MoContact>>> MO_lines_apart(const std::vector<Input<MoContact>>& picked);
 /// The surfaces that the contacts lie on.
 std::vector<Input<Dag_node*>> MO_surfaces_below(const std::vector<Input<MoContact>>& contacts);

@@ -340,7 +340,7 @@ std::vector<MoContact> MO_edges_there(const MoContact& edge) {
 
 namespace {
 
-/// A pipe, a blend or the like is one surface, and has one line.
+/// Pipes and blends are one surface, and offsets in a plane one curve for each chain.
 bool goesAlongOneLine(const BaseCommand& object) {
     return dynamic_cast<const TubeSurface*>(&object) || dynamic_cast<const FreeformBlend*>(&object) ||
            dynamic_cast<const ProfileBlend*>(&object) || dynamic_cast<const BlendSurface*>(&object) ||

@@ -29,8 +29,8 @@ struct MeshCutStep {
     int32_t curveCount = 0;  ///< so many of the command's curves, behind those of earlier steps
     bool keepsPicked = false;
     std::vector<MeshPiece> pieces;
-    /// For each curve, where there are several: 1 if the user chose what it encloses, and not what lies around all of them, or the other way
-    /// round. None where that doesn't tell all that he chose.
+    /// For each curve, where there are several: 1 if the user chose what it encloses, and not what lies around all of them, or the
+    /// other way round. None where that doesn't tell all that he chose.
     std::vector<int32_t> choices = {};
 
     template <class Io>

@@ -194,17 +194,22 @@ void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& end
     MO_trim_cmd_ensure(surface);
 }
 
-/// On a plate that the window has come to, its pieces may lie apart, and the first one to be drawn there cuts something off alone: the others
-/// bound the same hole.
+/// On a plate that the window has come to, its pieces may lie apart, and the first one to be drawn there cuts something off alone: the
+/// others bound the same hole.
 void joinWindow(Dag_node* surface, const MO_Curve_on_Surface* drawn) {
-    std::vector<MO_Curve_on_Surface*> cut, open;
-    for (const MO_Curve_on_Surface* its : MO_pieces_of_window(drawn)) {
-        if (its->surfaceNode != surface || DAG_is_curve_waiting(its) || DAG_stays_curve_behind(its)) continue;
-        auto* const piece = const_cast<MO_Curve_on_Surface*>(its);
-        (MO_cos_is_trim_boundary(its) ? cut : open).push_back(piece);
+    const std::vector<const MO_Curve_on_Surface*> pieces = MO_pieces_of_window(drawn);
+    std::vector<MO_Curve_on_Surface*> open;
+    std::set<uint32_t> stages;
+    bool isUsers = false;
+    for (MO_Curve_on_Surface* its = DAG_get_curves_on_surface(surface); its; its = its->next) {
+        if (std::ranges::find(pieces, its) == pieces.end() || DAG_is_curve_waiting(its)) continue;
+        if (MO_cos_is_trim_boundary(its))
+            stages.insert(its->trimStage), isUsers |= isUsersCut(surface, its);
+        else if (!DAG_stays_curve_behind(its))
+            open.push_back(its);
     }
-    if (cut.empty() || open.empty() || !isUsersCut(surface, cut[0])) return;
-    for (MO_Curve_on_Surface* piece : open) DAG_let_curve_join_trim(piece, cut[0]->trimStage);
+    if (stages.size() != 1 || !isUsers || open.empty()) return;
+    for (MO_Curve_on_Surface* piece : open) DAG_let_curve_join_trim(piece, *stages.begin());
     MO_trim_cmd_ensure(surface);
 }
 
