@@ -125,4 +125,23 @@ TEST_F(RingsMoved, KeepTheirPiecesInOrder) {
     }
 }
 
+/// Wherever a pot has its seam, a bead goes all round the foot of its spout.
+TEST_F(RingsMoved, HangTogetherOverSeams) {
+    const auto spoutAt = [](double y) { return pipe({20, y, 50}, {100, y, 50}, 12); };
+    Dag_node *const pot = show(pipe({0, 0, 0}, {0, 0, 100}, 60)), *const spout = show(spoutAt(25));
+    auto made = std::make_unique<Intersect>();
+    made->first = spout, made->target = pot;
+    const Intersect& cut = install(std::move(made));
+    ASSERT_EQ(cut.onTarget.size(), 1u);
+    const TubeSurface& bead = beadAlong(cut.onTarget[0]);
+    for (const double y : {5., 0., -5., 25.}) {
+        redraw(spout, spoutAt(y));
+        const zq_mmbox& box = *zq_box(DAG_get_zq_surface(bead.surface));
+        for (const int c : {1, 2}) {
+            EXPECT_NEAR(box.min[c], (c == 1 ? y : 50) - 12.5, 1) << y;
+            EXPECT_NEAR(box.max[c], (c == 1 ? y : 50) + 12.5, 1) << y;
+        }
+    }
+}
+
 }  // namespace
