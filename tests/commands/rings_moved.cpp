@@ -87,8 +87,8 @@ TEST_F(RingsMoved, BeginWhereTheyDid) {
 TEST_F(RingsMoved, AreEachWhatTheyWere) {
     const double axis[] = {0, 1, 0};
     const auto ringAt = [&](const Point& centre) { return zq_srf_tor(centre.data(), axis, 30, 6); };
-    Dag_node *const ground = show(zq_srf_cyl(Point(0, 0, -100).data(), Point(0, 0, 100).data(), 60)),
-                    *const handle = show(ringAt({60, 0, 0}));
+    Dag_node *const ground = show(pipe({0, 0, -45}, {0, 0, 45}, 60)), *const handle =
+                                                                          show(ringAt({60, 0, 0}));
     auto made = std::make_unique<FilletSrf>();
     made->first = {ground}, made->second = {handle}, made->settings.radius = 2;
     const FilletSrf& fillet = install(std::move(made));
