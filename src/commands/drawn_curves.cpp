@@ -10,6 +10,7 @@
 #include <unordered_map>
 #include <unordered_set>
 
+#include "commands/curve_courses.h"
 #include "commands/directions.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
@@ -23,80 +24,55 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
-#include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 #include "universe/universe.h"
 
+using qxLinear::Vector;
+
 namespace {
 
-struct Ground : nurbs::UvDomain {
-    using UvDomain::UvDomain;
-    /// How far a curve may have moved, and still counts as the same.
-    const double slack = 0.01 * std::hypot(size(0), size(1));
-};
+using Ground = CurveGround;
+using Course = CurveCourse;
 
-/// Where a curve on a surface lies, whichever way it runs.
-class UvCourse {
- public:
-    explicit UvCourse(const zq_spline& curve) {
-        zq_eval_bs_0(curve.start(), &curve, m_start);
-        zq_eval_bs_0(std::midpoint(curve.start(), curve.end()), &curve, m_middle);
-        zq_eval_bs_0(curve.end(), &curve, m_end);
-    }
-    double betweenEnds() const { return std::midpoint(m_start[0], m_end[0]); }
-    double endsFrom(const UvCourse& other, const Ground& ground) const {
-        return std::min(ground.distance(m_start, other.m_start) + ground.distance(m_end, other.m_end),
-                        ground.distance(m_start, other.m_end) + ground.distance(m_end, other.m_start));
-    }
-    double middleFrom(const UvCourse& other, const Ground& ground) const {
-        return ground.distance(m_middle, other.m_middle);
-    }
-    double from(const UvCourse& other, const Ground& ground) const {
-        return endsFrom(other, ground) + middleFrom(other, ground);
-    }
-
- private:
-    double m_start[4] = {}, m_middle[4] = {}, m_end[4] = {};
-};
+/// From the middle of these to the middle of as many others.
+Vector commonStep(const std::vector<Course>& from, const std::vector<Course>& to) {
+    Vector sum;
+    for (size_t i = 0; i < from.size(); ++i) sum += to[i].middle() - from[i].middle();
+    return sum / double(from.size());
+}
 
 class Standing {
  public:
     Standing(const Ground& ground, const CurveOutputs& outputs) : m_ground(ground) {
         for (MO_Curve_on_Surface* output : outputs) {
             if (!output) continue;
-            const UvCourse course(*output->spline);
-            m_all.emplace(course.betweenEnds(), std::pair(course, output));
+            const Course course(*output->spline, ground);
+            m_all.emplace(course.alongAslant(), std::pair(course, output));
         }
     }
     /// Takes the one that lies where this curve does. Null when there is none.
     template <class Condition>
-    MO_Curve_on_Surface* take(const zq_spline& curve, Condition mayBe) {
-        const UvCourse course(curve);
-        const double place = course.betweenEnds();
+    MO_Curve_on_Surface* take(const Course& course, Condition mayBe) {
+        const double place = course.alongAslant();
         auto nearest = m_all.end();
         double least = HUGE_VAL;
-        const auto look = [&](double from, double to) {
-            for (auto at = m_all.lower_bound(from); at != m_all.upper_bound(to); ++at) {
-                const auto& [other, output] = at->second;
-                if (course.endsFrom(other, m_ground) > m_ground.slack ||
-                    course.middleFrom(other, m_ground) >= least || !mayBe(*output))
-                    continue;
-                least = course.middleFrom(other, m_ground);
-                nearest = at;
-            }
-        };
-        for (const double turn : {0., -1., 1.})
-            if (turn == 0 || m_ground.closes(0))
-                look(place + turn * m_ground.size(0) - m_ground.slack,
-                     place + turn * m_ground.size(0) + m_ground.slack);
+        const auto end = m_all.upper_bound(place + m_ground.slack());
+        for (auto at = m_all.lower_bound(place - m_ground.slack()); at != end; ++at) {
+            const auto& [other, output] = at->second;
+            if (course.endsFrom(other) > m_ground.slack() || course.middleFrom(other) >= least ||
+                !mayBe(*output))
+                continue;
+            least = course.middleFrom(other);
+            nearest = at;
+        }
         return nearest == m_all.end() ? nullptr : m_all.extract(nearest).mapped().second;
     }
 
  private:
     const Ground& m_ground;
-    std::multimap<double, std::pair<UvCourse, MO_Curve_on_Surface*>> m_all;
+    std::multimap<double, std::pair<Course, MO_Curve_on_Surface*>> m_all;
 };
 
 }  // namespace
@@ -109,7 +85,8 @@ bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spl
     Standing standing(ground, outputs);
     CurveOutputs ordered;
     for (const zq_spline* curve : curves) {
-        MO_Curve_on_Surface* const its = standing.take(*curve, [](const auto&) { return true; });
+        MO_Curve_on_Surface* const its =
+            standing.take(Course(*curve, ground), [](const auto&) { return true; });
         if (!its) return false;
         ordered.emplace_back(its);
     }
@@ -126,11 +103,12 @@ std::vector<CosSides> MO_sides_as_they_stood(const zq_surface& surface, const st
         Standing standing(ground, outputs);
         for (size_t i = 0; i < curves.size(); ++i) {
             const CosWall wall = onOtherWall ? MO_other_wall(sides[i].wall) : sides[i].wall;
-            const auto isThere = [&, course = UvCourse(*curves[i])](const MO_Curve_on_Surface& its) {
+            const Course course(*curves[i], ground);
+            const auto isThere = [&](const MO_Curve_on_Surface& its) {
                 return MO_cos_sides(&its).wall == wall &&
-                       course.middleFrom(UvCourse(*its.spline), ground) <= ground.slack;
+                       course.middleFrom(Course(*its.spline, ground)) <= ground.slack();
             };
-            if (wall != CosWall::Unknown && standing.take(*curves[i], isThere)) return true;
+            if (wall != CosWall::Unknown && standing.take(course, isThere)) return true;
         }
         return false;
     };
@@ -147,25 +125,33 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     CurveOutputs ordered(curves.size());
     std::unordered_set<const MO_Curve_on_Surface*> found;
     for (size_t i = 0; i < curves.size(); ++i)
-        found.insert(ordered[i].value = standing.take(*curves[i], [&](const MO_Curve_on_Surface& its) {
-            return MO_cos_sides(&its).areOnWallOf(sides[i]);
-        }));
+        found.insert(ordered[i].value =
+                         standing.take(Course(*curves[i], ground), [&](const MO_Curve_on_Surface& its) {
+                             return MO_cos_sides(&its).areOnWallOf(sides[i]);
+                         }));
     std::vector<MO_Curve_on_Surface*> rest;
-    std::vector<UvCourse> restCourses, courses;
+    std::vector<Course> restCourses, courses;
     for (MO_Curve_on_Surface* output : outputs)
         if (output && !found.contains(output)) {
             rest.push_back(output);
-            restCourses.emplace_back(*output->spline);
+            restCourses.emplace_back(*output->spline, ground);
         }
     std::vector<size_t> open;
     for (size_t i = 0; i < curves.size(); ++i)
         if (!ordered[i]) {
             open.push_back(i);
-            courses.emplace_back(*curves[i]);
+            courses.emplace_back(*curves[i], ground);
         }
     std::vector<int> matches(open.size(), -1);
     std::vector<bool> isTaken(rest.size());
-    const auto far = [&](size_t now, size_t old) { return courses[now].from(restCourses[old], ground); };
+    // The pieces of a ring that has moved lie nearer to each other's places than to their own.
+    const bool areAsMany = courses.size() == restCourses.size();
+    const Vector back = areAsMany && !courses.empty() ? commonStep(courses, restCourses) : Vector();
+    const auto far = [&](size_t now, size_t old) {
+        const Course &its = courses[now], &other = restCourses[old];
+        return areAsMany ? std::min(its.moved(back).from(other), its.from(other))
+                         : its.fromOnGround(other, ground);
+    };
     // What waits comes back where there is more than what stands.
     for (const bool mayWait : {false, true})
         MO_match_nearest(matches, isTaken, far, [&](size_t now, size_t old) {
@@ -196,7 +182,7 @@ std::vector<size_t> ringsOf(const std::vector<const zq_spline*>& curves, const G
         const bool goesOver = isBehindSeam(0) || isBehindSeam(1);  // each part was fitted by itself there
         for (const int c : {0, 1})
             if (ground.distance(p[c], q[c], c) >
-                (goesOver && !isBehindSeam(c) ? ground.slack : 1e-3 * ground.size(c)))
+                (goesOver && !isBehindSeam(c) ? 0.01 : 1e-3) * ground.size(c))
                 return false;
         return true;
     };
@@ -221,12 +207,11 @@ std::vector<size_t> ringsOf(const std::vector<const zq_spline*>& curves, const G
 }
 
 /// How far two rings lie apart: where the parts of the first are, seen from the nearest ones of the other.
-double farBetween(const std::vector<UvCourse>& ring, const std::vector<UvCourse>& other,
-                  const Ground& ground) {
+double farBetween(const std::vector<Course>& ring, const std::vector<Course>& other) {
     double sum = 0;
-    for (const UvCourse& part : ring) {
+    for (const Course& part : ring) {
         double least = HUGE_VAL;
-        for (const UvCourse& its : other) least = std::min(least, part.middleFrom(its, ground));
+        for (const Course& its : other) least = std::min(least, part.middleFrom(its));
         sum += least;
     }
     return sum / static_cast<double>(ring.size());
@@ -252,20 +237,21 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
 
     std::vector<DrawnRing> all;
     std::vector<std::vector<MO_Curve_on_Surface*>> old;
-    std::vector<std::vector<UvCourse>> courses, oldCourses;
+    std::vector<std::vector<Course>> courses, oldCourses;
     for (auto& [first, ring] : rings) {
         courses.emplace_back();
-        for (const size_t part : ring.parts) courses.back().emplace_back(*curves[part]);
+        for (const size_t part : ring.parts) courses.back().emplace_back(*curves[part], ground);
         all.push_back(std::move(ring));
     }
     for (auto& [first, ring] : former) {
         oldCourses.emplace_back();
-        for (const MO_Curve_on_Surface* its : ring.standing) oldCourses.back().emplace_back(*its->spline);
+        for (const MO_Curve_on_Surface* its : ring.standing)
+            oldCourses.back().emplace_back(*its->spline, ground);
         old.push_back(std::move(ring.standing));
     }
     std::vector<int> matches(all.size(), -1);
     std::vector<bool> isTaken(old.size());
-    const auto far = [&](size_t i, size_t j) { return farBetween(courses[i], oldCourses[j], ground); };
+    const auto far = [&](size_t i, size_t j) { return farBetween(courses[i], oldCourses[j]); };
     MO_match_nearest(matches, isTaken, far, [&](size_t i, size_t j) {
         return MO_cos_sides(old[j][0]).areOnWallOf(sides[all[i].parts[0]]);
     });

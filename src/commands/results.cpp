@@ -256,21 +256,21 @@ StandingPlace placeOf(const MO_Command& command, const Output<Dag_node*>& output
 void keepPlaces(const MO_Command&, const std::vector<ZqOwnedFaces>&, std::vector<Output<Dag_node*>>&) {}
 template <class Shape>
 void keepPlaces(const MO_Command& command, const std::vector<Shape>& shapes,
-                std::vector<Output<Dag_node*>>& outputs) {
+                std::vector<Output<Dag_node*>>& outputs, ShapeOrder order = ShapeOrder::OfInputs) {
     MO_keep_places(
         outputs, shapes,
         [](const Shape& shape) {
             return nurbs::isSound(std::to_address(shape)) ? StandingPlace(*shape) : StandingPlace();
         },
         [](const auto& output) { return isThere(output) && !MO_is_absent(output); },
-        [&](const auto& output) { return placeOf(command, output); });
+        [&](const auto& output) { return placeOf(command, output); }, order);
 }
 
 }  // namespace
 
 void command_fields::keepPlaces(const MO_Command& command, const std::vector<const zq_surface*>& surfaces,
-                                std::vector<Output<Dag_node*>>& results) {
-    ::keepPlaces(command, surfaces, results);
+                                std::vector<Output<Dag_node*>>& results, ShapeOrder order) {
+    ::keepPlaces(command, surfaces, results, order);
 }
 
 template <class Shape, class Show>

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/standing_results.h"
 
 namespace command_fields {
 
@@ -31,6 +32,6 @@ auto showFor(const Key& key, std::vector<Output<Record*>>& results, std::vector<
 
 /// Brings them into the order of the surfaces that are to be shown: each goes on as what stands there.
 void keepPlaces(const MO_Command& command, const std::vector<const zq_surface*>& surfaces,
-                std::vector<Output<Dag_node*>>& results);
+                std::vector<Output<Dag_node*>>& results, ShapeOrder order = ShapeOrder::OfInputs);
 
 }  // namespace command_fields

@@ -320,6 +320,13 @@ Grown moveOntoRest(Dag_node* surface, const DrawnParts& parts, const DrawnOfInpu
     return grown;
 }
 
+/// The same where all comes from one input, and nothing stands in another's place.
+Grown newOnesOf(const Dag_node* surface, const DrawnParts& parts, const CurveOutputs& outputs) {
+    Grown grown{{}, {}, whichLieOn(MO_faces_read(surface).get(), parts.curves)};
+    for (const auto& output : outputs) grown.isNew.push_back(!output.value);
+    return grown;
+}
+
 /// Of the first ones; true when there are any.
 bool letComeBackToTrims(size_t count, const CurveOutputs& outputs) {
     bool areAny = false;
@@ -423,6 +430,8 @@ void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides) {
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          UvCurves curves, DrawnOfInputs* ofInputs) {
+    const bool areOfOne = ofInputs && ofInputs->areOfOne;
+    if (areOfOne) ofInputs = nullptr;
     CurveOutputs leaving = takeThoseElsewhere(surface, outputs);
     const std::vector<DrawnFrom> left =
         MO_name_inputs(leaving, ofInputs ? ofInputs->counts : std::vector<int32_t>());
@@ -455,6 +464,12 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const std::vector<CosSides> sides = MO_sides_as_they_stood(ground, parts.curves, parts.sides, outputs);
     std::vector<DrawnRing> rings;
     Choices choices;
+    // A ring comes in more pieces where it moves over a seam: whoever goes along it takes all of them.
+    std::vector<int32_t> count{static_cast<int32_t>(outputs.size())};
+    const DrawnOfInputs one{std::vector<size_t>(parts.size()), count, 1};
+    const bool comesApart =
+        areOfOne && !outputs.empty() && outputs.size() < parts.size() && one.areKnown(outputs);
+    if (comesApart) choices = choicesAlong(surface, one, outputs);
     if (ofInputs && ofInputs->areKnown(outputs)) {
         choices = choicesAlong(surface, *ofInputs, outputs);
         MO_follow_inputs(ground, parts.curves, sides, *ofInputs, outputs);
@@ -474,6 +489,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
 
     if (isFollowed) keepToPicked(surface, parts, ofInputs, outputs);
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
+    const Grown pieces = comesApart ? newOnesOf(surface, parts, outputs) : Grown();
     if (ofInputs) ofInputs->keepStretches(parts.curves, sides, outputs);
     auto heir = first ? std::ranges::find(outputs, first, &CurveOutputs::value_type::value) : outputs.end();
     if (heir == outputs.end()) heir = std::ranges::find_if(outputs, bounds);
@@ -540,6 +556,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         goOnAlongSides(surface, *ofInputs, outputs, std::move(come));
         goOnWhereParted(ground, *ofInputs, outputs, grown);
         ofInputs->letWait(outputs);
+    } else if (comesApart) {
+        goOnAlongParts(surface, one, outputs, choices, pieces);
     }
     for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);
     outputs.insert(outputs.end(), waiting.begin(), waiting.end());

@@ -28,12 +28,18 @@ struct StandingPlace {
 std::vector<int> MO_find_standing(const std::vector<StandingPlace>& now,
                                   const std::vector<StandingPlace>& before, bool areAsMany);
 
+enum class ShapeOrder {
+    OfInputs,
+    AsFound  ///< by a search, which meets them otherwise when inputs move, or are turned round
+};
+
 /// Brings results into the order of the new shapes, and what is left over stands behind them. Where none goes on, there is an empty one. As many
-/// as have stood before are the same ones, wherever they lie.
+/// as have stood before are the same ones, wherever they lie, if their order tells which is which.
 template <class Results, class Shapes, class ToPlace, class Stands, class PlaceOf>
-void MO_keep_places(Results& results, const Shapes& shapes, ToPlace toPlace, Stands stands, PlaceOf placeOf) {
+void MO_keep_places(Results& results, const Shapes& shapes, ToPlace toPlace, Stands stands, PlaceOf placeOf,
+                    ShapeOrder order = ShapeOrder::OfInputs) {
     const auto standing = std::ranges::count_if(results, stands);
-    const bool areAsMany = standing == std::ssize(shapes);
+    const bool areAsMany = order == ShapeOrder::OfInputs && standing == std::ssize(shapes);
     if (results.empty() || (areAsMany && standing == std::ssize(results))) return;
     std::vector<StandingPlace> now, before;
     for (const auto& shape : shapes) now.push_back(toPlace(shape));

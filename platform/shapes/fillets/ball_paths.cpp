@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "shapes/fillets/ball_search.h"
+#include "shapes/fillets/ring_start.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -475,18 +476,27 @@ BallPath endedByLaw(const BallTask& task, BallPath guide) {
     return asGuide(std::move(ended));
 }
 
-void addPaths(const BallTask& task, const BallTask& even, const BallContact& start, bool endsByLaw,
+/// Wherever the search has met it.
+BallPath fromItsStart(const BallTask& task, BallPath path) {
+    const auto start = path.isClosed ? MS_start_of_ring(task, path) : std::nullopt;
+    if (!start) return path;
+    BallPath ring = Roll(task, *start).run();
+    return ring.isClosed ? ring : path;
+}
+
+void addPaths(const BallTask& task, const BallTask& even, const BallContact& start, bool isFound,
               std::vector<BallPath>& rolled, std::vector<BallPath>& paths) {
     if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(even, path, start); })) return;
     BallPath path = Roll(even, start).run();
     if (path.stops.size() < 2) return;
+    if (isFound) path = fromItsStart(even, std::move(path));
     rolled.push_back(path);
     if (!task.law) {
         paths.push_back(std::move(path));
         return;
     }
     BallPath guide = asGuide(std::move(path));
-    if (endsByLaw) guide = endedByLaw(task, std::move(guide));
+    if (isFound) guide = endedByLaw(task, std::move(guide));
     for (BallPath& part : Followed(task, std::make_shared<BallPath>(std::move(guide))).run())
         paths.push_back(std::move(part));
 }
@@ -497,16 +507,17 @@ double sizeToRoll(const BallTask& task) {
     return size < 0.1 * beside ? 0.5 * beside : size;
 }
 
-/// A law runs along the path, which is known only when a ball has rolled, or one of half its size and so on where it has no room.
+/// A law runs along the path, which is known only when a ball has rolled, or one of half its size and so on where it has no room. `isFound`: by
+/// a search, so that nothing else tells where a path begins and ends.
 template <class Starts>
-std::vector<BallPath> pathsFrom(const BallTask& task, bool endsByLaw, const Starts& startsOf) {
+std::vector<BallPath> pathsFrom(const BallTask& task, bool isFound, const Starts& startsOf) {
     std::vector<BallPath> rolled, paths;
     if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
     constexpr int kMostTries = 6;
     double size = sizeToRoll(task);
     for (int i = 0; i < (task.law ? kMostTries : 1) && rolled.empty(); ++i, size /= 2) {
         const BallTask even = task.ofSize(task.radius * size, task.width * size);
-        for (const BallContact& start : startsOf(even)) addPaths(task, even, start, endsByLaw, rolled, paths);
+        for (const BallContact& start : startsOf(even)) addPaths(task, even, start, isFound, rolled, paths);
     }
     return paths;
 }

@@ -9,6 +9,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
+#include "commands/results_of.h"
 #include "commands/trim/idle_ends.h"
 #include "files/scenes/merge.h"
 #include "geometry/joint_neighbours.h"
@@ -141,6 +142,9 @@ int FilletSrf::run() {
     isRough |= !made.areAsAsked;
     if (isRough && status != HasNoRoom)
         status = settings.hasExplicitControl ? HasTooManySpans : NeedsMoreSpans;
+    std::vector<const zq_surface*> found;
+    for (const ZqOwned<zq_surface>& surface : made.surfaces) found.push_back(surface.get());
+    command_fields::keepPlaces(*command(), found, surfaces, ShapeOrder::AsFound);
     const char* const name = made.surfaces.size() > 1 ? "Fillet_piece" : "Fillet_srf";
     showAll(surfaces, std::move(made.surfaces), name);
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");

@@ -322,8 +322,8 @@ int Intersect::run() {
             }
         }
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
-                                       return showOn(node, outputs, std::move(its),
-                                                     known->inputCount > 1 ? known : nullptr);
+                                       known->areOfOne = known->inputCount == 1;
+                                       return showOn(node, outputs, std::move(its), known);
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
     const auto draw = [&](auto& outputs, auto& counts, DrawnSources& sources, std::vector<Ground>& grounds,

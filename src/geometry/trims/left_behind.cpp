@@ -51,7 +51,7 @@ class WholeWindow {
         };
         // Lines that cross each other have their ends elsewhere, and bound the window together.
         const auto runsOn = [&](const trim_selector::Edge& line) {
-            const auto isMet = [&](const UvPlace& end) {
+            const auto isMet = [&](const nurbs::UvPoint& end) {
                 return std::ranges::any_of(edges, [&](const trim_selector::Edge& other) {
                     return &other != &line && ends.isMet(end, endsOf(line), endsOf(other));
                 });

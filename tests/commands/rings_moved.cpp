@@ -1,0 +1,147 @@
+// Rings round pipes and spouts while these move: where they begin, which of them is which, and which of their pieces.
+#include "application/change.h"
+#include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/tube_surface.h"
+#include "geometry/edits/parameter_edits.h"
+#include "nurbs/boxes.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/primitives.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+class RingsMoved : public WithCommands {
+ protected:
+    static constexpr UvChange kTurns[] = {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap};
+
+    static zq_surface* pipe(const Point& from, const Point& to, double radius) {
+        return zq_srf_cyl(from.data(), to.data(), radius);
+    }
+    static Dag_node* show(zq_surface* surface) {
+        Dag_node* node = DAG_new_surface_node(surface, "side");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static void redraw(Dag_node* node, zq_surface* surface) {
+        DAG_replace_zq_surface(node, surface);
+        MSG_send_update();
+    }
+    static void turn(Dag_node* node, UvChange how) {
+        ASSERT_TRUE(mo_srf_node_reverse_dir(node, how));
+        MSG_send_update();
+    }
+    static Point middleOf(const Dag_node* node) {
+        const zq_mmbox& box = *zq_box(DAG_get_zq_surface(node));
+        return Point(box.min) + (Point(box.max) - Point(box.min)) / 2;
+    }
+
+    static TubeSurface& beadAlong(MO_Curve_on_Surface* curve) {
+        auto made = std::make_unique<TubeSurface>();
+        made->rail = {MoContact(DagNodeInstance(curve->surfaceNode), curve)};
+        made->radius.add(0, 0.5);
+        return install(std::move(made));
+    }
+};
+
+/// What users have drawn on a fillet stays in its place, and so do the radii of its law.
+TEST_F(RingsMoved, BeginWhereTheyDid) {
+    const auto spoutAt = [](double z) { return pipe({20, 0, z}, {100, 0, z}, 15); };
+    Dag_node *const body = show(pipe({0, 0, 0}, {0, 0, 100}, 40)), *const spout = show(spoutAt(40));
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {body}, made->second = {spout}, made->settings.radius = 6;
+    FilletSrf& fillet = install(std::move(made));
+    const auto expectStays = [&](const std::string& what, double foot = 40) {
+        const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces.at(0));
+        const Point start = nurbs::pointAt(s, s.u.end(), s.v.start());
+        EXPECT_NEAR(qxLinear::toDegrees(std::atan2(start.y(), start.z() - foot)), -90, 1) << what;
+    };
+    expectStays("at first");
+    for (const double radius : {2., 8., 6.}) {
+        change(&fillet, &FilletSrf::settings, [&] {
+            FilletSettings settings = fillet.settings;
+            settings.radius = radius;
+            return settings;
+        }());
+        MSG_send_update();
+        expectStays("radius " + std::to_string(radius));
+    }
+    for (const double radius : {45., 57., 58., 40.}) {
+        redraw(body, pipe({0, 0, 0}, {0, 0, 100}, radius));
+        expectStays("on a body of " + std::to_string(radius));
+    }
+    for (const UvChange how : kTurns)
+        for (Dag_node* const side : {body, spout}) {
+            turn(side, how);
+            expectStays((side == body ? "body turned " : "spout turned ") + std::to_string(int(how)));
+        }
+    redraw(spout, spoutAt(50));
+    expectStays("lifted", 50);
+}
+
+/// Two on one sheet, round a torus that stands in it. Colours, layers and later commands hang on each.
+TEST_F(RingsMoved, AreEachWhatTheyWere) {
+    const double axis[] = {0, 1, 0};
+    const auto ringAt = [&](const Point& centre) { return zq_srf_tor(centre.data(), axis, 30, 6); };
+    Dag_node *const ground = show(pipe({0, 0, -45}, {0, 0, 45}, 60)), *const handle =
+                                                                          show(ringAt({60, 0, 0}));
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {ground}, made->second = {handle}, made->settings.radius = 2;
+    const FilletSrf& fillet = install(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 2u);
+    Dag_node* const upper = fillet.surfaces[middleOf(fillet.surfaces[0]).z() < 0];
+    const auto expectStays = [&](const std::string& what) { EXPECT_GT(middleOf(upper).z(), 10) << what; };
+    for (const UvChange how : kTurns) {
+        turn(ground, how);
+        expectStays("turned " + std::to_string(int(how)));
+    }
+    for (const double y : {8., 16., -16.}) {
+        redraw(handle, ringAt({60, y, 0}));
+        expectStays("moved to " + std::to_string(y));
+    }
+}
+
+/// Both meet in three curves on the body, where its seam goes through.
+TEST_F(RingsMoved, KeepTheirPiecesInOrder) {
+    const auto spoutAt = [](double z) { return pipe({20, 0, z}, {100, 0, z}, 15); };
+    for (const int piece : {0, 1, 2}) {
+        Dag_node *const body = show(pipe({0, 0, 0}, {0, 0, 100}, 40)), *const spout = show(spoutAt(50));
+        auto made = std::make_unique<Intersect>();
+        made->first = spout, made->target = body;
+        const Intersect& cut = install(std::move(made));
+        ASSERT_EQ(cut.onTarget.size(), 3u);
+        const TubeSurface& bead = beadAlong(cut.onTarget[piece]);
+        const Point first = middleOf(bead.surface);
+        for (const double z : {40., 65., 35., 50.}) {
+            redraw(spout, spoutAt(z));
+            EXPECT_LT(distance(middleOf(bead.surface), first + Vector(0, 0, z - 50)), 0.1)
+                << piece << " at " << z;
+        }
+        TearDown(), SetUp();
+    }
+}
+
+/// Wherever a pot has its seam, a bead goes all round the foot of its spout.
+TEST_F(RingsMoved, HangTogetherOverSeams) {
+    const auto spoutAt = [](double y) { return pipe({20, y, 50}, {100, y, 50}, 12); };
+    Dag_node *const pot = show(pipe({0, 0, 0}, {0, 0, 100}, 60)), *const spout = show(spoutAt(25));
+    auto made = std::make_unique<Intersect>();
+    made->first = spout, made->target = pot;
+    const Intersect& cut = install(std::move(made));
+    ASSERT_EQ(cut.onTarget.size(), 1u);
+    const TubeSurface& bead = beadAlong(cut.onTarget[0]);
+    for (const double y : {5., 0., -5., 25.}) {
+        redraw(spout, spoutAt(y));
+        const zq_mmbox& box = *zq_box(DAG_get_zq_surface(bead.surface));
+        for (const int c : {1, 2}) {
+            EXPECT_NEAR(box.min[c], (c == 1 ? y : 50) - 12.5, 1) << y;
+            EXPECT_NEAR(box.max[c], (c == 1 ? y : 50) + 12.5, 1) << y;
+        }
+    }
+}
+
+}  // namespace
