@@ -512,11 +512,15 @@ TEST_F(Measures, ReadMirrorImagesAsTheirOriginals) {
                     *const round = ball({0, 0, 0}, 2);
     DISP_Draft* const draft = add(DISP_create_reading<DISP_Draft>({roof}));
     DISP_SurfaceCurvature* const bends = add(DISP_create_reading<DISP_SurfaceCurvature>({round}));
+    VO_Displayable* const onRoof = add(DISP_create_surface_point(roof, 0.3, 0.3));
+    VO_Displayable* const upright = add(DISP_create_vector_from_direction(onRoof, {0, 0, 1}, true));
     const double inclined = draft->samples()[0].angle;
     EXPECT_NEAR(bends->found().most, -0.5, 1e-6);
     const auto expectSame = [&](const char* when) {
         EXPECT_NEAR(draft->samples()[0].angle, inclined, 1e-6) << when;
         EXPECT_NEAR(bends->found().most, -0.5, 1e-6) << when;
+        Vector way;
+        EXPECT_TRUE(upright->direction(way) && way.z() > 0.9) << when;
     };
     for (Dag_node* node : {roof, round}) MO_set_node_scale(node, {-1, 1, 1}), MSG_send_dag_modified(node);
     expectSame("mirrored");

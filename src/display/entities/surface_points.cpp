@@ -21,6 +21,7 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
+#include "scene/places/drawn_space.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -145,7 +146,9 @@ bool DISP_surface_point_frame(const VO_Displayable* displayable, DISP_SurfaceFra
     std::copy_n((qxLinear::Point(P) * toWorld).data(), 3, frame.position);
     setUnit(tangent(Pu, Puv, surface->v, v) * toWorld, frame.uTangent);
     setUnit(tangent(Pv, Puv, surface->u, u) * toWorld, frame.vTangent);
-    std::copy_n((qxLinear::Normal(N) * toWorld.normalMatrix()).data(), 3, frame.normal);
+    // Once a mirroring is written into the geometry, the normal is on its other side.
+    const double side = MO_drawn_to_own(point.node).det3x3() < 0 ? -1 : 1;
+    std::copy_n((side * Vector(qxLinear::Normal(N) * toWorld.normalMatrix())).data(), 3, frame.normal);
     return true;
 }
 
