@@ -222,19 +222,24 @@ std::optional<LineFrame> FramedLine::turningOn(double share) const {
 
 bool MS_folds_in_bend(const zq_surface& alongLine) {
     const auto &u = alongLine.u, &v = alongLine.v;
-    constexpr int kLooks = 50, kRows = 4;
-    for (int i = 0; i <= kLooks; ++i) {
+    constexpr int kLooks = 4, kRows = 4;  // in each span: a corner may be a small part of the line
+    constexpr double kNoise = 0.01;       // a roll of the corner's own radius ends in a point
+    const auto foldsAt = [&](double along) {
         Vector first, way, up;
         Point place;
         for (int row = 0; row <= kRows; ++row) {
-            if (zq_eval2_1(std::lerp(u.start(), u.end(), double(row) / kRows),
-                           std::lerp(v.start(), v.end(), double(i) / kLooks), &alongLine, place.data(),
-                           up.data(), way.data()) != 0)
+            if (zq_eval2_1(std::lerp(u.start(), u.end(), double(row) / kRows), along, &alongLine,
+                           place.data(), up.data(), way.data()) != 0)
                 return true;
             if (row == 0) first = way;
-            if (dot(first, way) < 0) return true;
+            if (dot(first, way) < -kNoise * dot(first, first)) return true;
         }
-    }
+        return false;
+    };
+    const double* const knots = &v.knots[v.degree - 1];
+    for (int span = 0; span < v.spans; ++span)
+        for (int i = 0; i <= kLooks; ++i)
+            if (foldsAt(std::lerp(knots[span], knots[span + 1], double(i) / kLooks))) return true;
     return false;
 }
 
