@@ -85,7 +85,7 @@ TEST(ProjectNormal, LeavesNothingOutOnSurfacesThatFold) {
                                {5.294, 2.089, 5.266}},
                               1));
     expectWhole("the foot comes to a crease", *skin(creased, true),
-                *circle({-0.763, -3.65, 3.872}, 2.372, {-0.193, 0.204, 1}));
+                *circle({-0.763, -3.65, 3.872}, 3, {-0.193, 0.204, 1}));
 
     std::vector<Spline> bent;
     bent.push_back(through({{-2.394, -2.326, 4.009}, {-0.686, -0.871, 1.195}}, 1));

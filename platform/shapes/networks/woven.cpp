@@ -586,7 +586,7 @@ void meetWoven(Graph& graph) {
     for (size_t e = 0; e < graph.edges.size(); ++e) {
         const Edge& edge = graph.edges[e];
         for (const int k : {0, 1})
-            if (!edge.isRim() && graph.faces[edge.faces[k]].woven && graph.faces[edge.faces[!k]].isFloor)
+            if (edge.faces[1] >= 0 && graph.faces[edge.faces[k]].woven && graph.faces[edge.faces[!k]].isFloor)
                 levelAt(graph.faces[edge.faces[k]], static_cast<int>(e),
                         planeOf(graph, graph.faces[edge.faces[!k]]));
     }
