@@ -184,8 +184,8 @@ struct Graph {
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
     /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
     double middleOf(const Side& side) const;
-    /// The middle of a round corner within the side, as where an outline was drawn as one curve: it hardly turns elsewhere. Seen from above, if
-    /// that is given.
+    /// The middle of a round corner within the side, as where an outline was drawn as one curve: it hardly turns elsewhere.
+    /// Seen from above, if that is given.
     std::optional<double> roundCornerOf(const Side& side, const qxLinear::Vector& up = {}) const;
     /// How an edge leaves its crossing.
     qxLinear::Vector wayFrom(const std::pair<int, bool>& end) const;
@@ -255,7 +255,8 @@ void cutCreases(Graph& graph, double angle, double stiffAngle);
 void freeBesideLines(Graph& graph);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
-/// Finds faces whose outline lies in a plane in which lines end from outside, as the walls of a tub do. Beyond their outline it bends otherwise.
+/// Finds faces whose outline lies in a plane in which lines end from outside, as the walls of a tub do. What lies beyond it
+/// bends otherwise.
 void findFloors(Graph& graph);
 /// Crossings tell little about what lies far between them, as round a wing's nose or on a melon with three lines. Where whole grids tell
 /// more, they become surfaces at once: what runs one way is carried along what runs the other way.

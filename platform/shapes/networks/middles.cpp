@@ -1,5 +1,6 @@
 // Faces that haven't four sides: a polynomial over the regular polygon tells where their middle is, and how spokes run there from the
-// middles of the sides. The middle is one more crossing. Where a side has a round corner, the polynomial runs over the face as seen from above.
+// middles of the sides. The middle is one more crossing. Where a side has a round corner, the polynomial runs over the face as
+// seen from above.
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
