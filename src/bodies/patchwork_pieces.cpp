@@ -12,6 +12,7 @@
 #include "commands/trim/trim_patchwork.h"
 #include "geometry/tolerance_record.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/build.h"

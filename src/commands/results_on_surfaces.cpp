@@ -21,7 +21,7 @@
 #include "commands/trim/trim_surface.h"
 #include "commands/trim/window_pieces.h"
 #include "geometry/on_surfaces/cos_shapes.h"
-#include "geometry/trims/cut.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"

@@ -12,6 +12,7 @@
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"

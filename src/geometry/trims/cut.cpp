@@ -2,21 +2,20 @@
 
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <iterator>
 #include <map>
 #include <numeric>
 #include <optional>
 #include <ranges>
-#include <span>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 
 #include "application/tolerances.h"
 #include "base/linear/points.h"
 #include "commands/trim/drawers.h"
 #include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/edge_ranges.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
@@ -28,6 +27,8 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+
+using namespace edge_ranges;
 
 namespace {
 
@@ -53,50 +54,6 @@ std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
     const zq_spline &curve = *curves[number]->spline, &part = *edge->pedge->first;
     const auto share = [&](double t) { return (t - curve.start()) / (curve.end() - curve.start()); };
     return std::pair(number, TrimEdgeRange{share(part.start()), share(part.end()), edge->mark > 0});
-}
-
-using Ranges = std::vector<TrimEdgeRange>;
-
-/// All stretches have the region on the same side of the curve.
-bool areOnOneSide(const Ranges& a, const Ranges& b) {
-    const auto isOther = [&](const TrimEdgeRange& range) { return range.increasing != a[0].increasing; };
-    return !a.empty() && std::ranges::none_of(a, isOther) && std::ranges::none_of(b, isOther);
-}
-
-Ranges joined(Ranges ranges, const Ranges& more) {
-    ranges.insert(ranges.end(), more.begin(), more.end());
-    std::ranges::sort(ranges, {}, &TrimEdgeRange::low);
-    size_t last = 0;
-    for (const TrimEdgeRange& range : ranges)
-        if (range.low <= ranges[last].high + ZQ_tol_knot)
-            ranges[last].high = std::max(ranges[last].high, range.high);
-        else
-            ranges[++last] = range;
-    ranges.resize(last + 1);
-    return ranges;
-}
-
-/// The whole curve without the stretches that have others on that side.
-Ranges rest(bool increasing, Ranges others) {
-    std::erase_if(others, [=](const TrimEdgeRange& range) { return range.increasing != increasing; });
-    std::ranges::sort(others, {}, &TrimEdgeRange::low);
-    others.push_back({1, 1});
-    Ranges left;
-    double from = 0;
-    for (const TrimEdgeRange& other : others) {
-        if (other.low > from + ZQ_tol_knot) left.push_back({from, other.low, increasing});
-        from = std::max(from, other.high);
-    }
-    return left;
-}
-
-double common(const TrimEdgeRange& a, const TrimEdgeRange& b) {
-    return std::max(0., std::min(a.high, b.high) - std::max(a.low, b.low));
-}
-double lengthOf(const Ranges& ranges) {
-    double length = 0;
-    for (const TrimEdgeRange& range : ranges) length += range.high - range.low;
-    return length;
 }
 
 int boundariesOf(const UvRegion& region) {
@@ -180,290 +137,10 @@ bool isSliver(const UvRegion& region, double near) {
 
 }  // namespace
 
-std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge) {
-    if (edge.course.inside == CosInside::Unknown || !areOnOneSide(edge.ranges, {})) return std::nullopt;
-    return edge.ranges[0].increasing == (edge.course.inside == CosInside::Left);
-}
-
-static trim_selector::Edge edgeBeside(MO_Curve_on_Surface* curve, bool isInside, const TrimCourse& course) {
-    const bool isLeft = isInside == (MO_cos_inside(curve) == CosInside::Left);
-    return {KnownCurve(curve), {{0, 1, isLeft}}, course};
-}
-trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside) {
-    return edgeBeside(curve, isInside, MO_trim_course(*curve));
-}
-
 /// The surface's diagonal.
 static double sizeOf(const zq_surface* surface) {
     const zq_mmbox& box = *zq_box(surface);
     return std::hypot(box.max[0] - box.min[0], box.max[1] - box.min[1], box.max[2] - box.min[2]);
-}
-
-/// One goes on as the other.
-static bool doMeet(const MO_Curve_on_Surface& a, const MO_Curve_on_Surface& b) {
-    constexpr double kNear = 1e-3;
-    const zq_surface* const ground = DAG_get_zq_surface(a.surfaceNode);
-    return ground && a.surfaceNode == b.surfaceNode && MO_do_ends_meet(*ground, *a.spline, *b.spline, kNear);
-}
-
-bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
-    return MO_cos_inside(a) != CosInside::Unknown && MO_cos_inside(b) != CosInside::Unknown && doMeet(*a, *b);
-}
-
-/// By the same command, or in parts that go on as each other.
-static bool areDrawnAsOne(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
-    const MO_Command* const drawer = MO_cos_drawer(a);
-    return (drawer && drawer == MO_cos_drawer(b)) || doMeet(*a, *b);
-}
-
-namespace {
-
-bool liesInside(const trim_selector::Edge& edge) {
-    return MO_trim_lies_inside(edge).value_or(false);
-}
-
-double farFromPicked(const trim_selector& selector, const Dag_node& surface, const zq_spline& curve) {
-    constexpr int kPlaces = 16;
-    const zq_surface* const ground = DAG_get_zq_surface(&surface);
-    double place[4] = {}, least = HUGE_VAL;
-    const trim_selector& picked = selector.asPicked ? *selector.asPicked : selector;
-    zq_eval_srf_0(picked.u, picked.v, ground, place);
-    for (int i = 0; i < kPlaces; ++i) {
-        double uv[4] = {}, at[4] = {};
-        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), double(i) / kPlaces), &curve, uv);
-        zq_eval_srf_0(uv[0], uv[1], ground, at);
-        least = std::min(least, distance(qxLinear::Point(place), qxLinear::Point(at)));
-    }
-    return least;
-}
-
-/// Also of a curve that has gone.
-CurveDrawing drawingOf(const MO_Curve_on_Surface* curve, CurveDrawings& drawings) {
-    return curve->surfaceNode ? drawings.of(curve)
-                              : CurveDrawing{static_cast<const MO_Command*>(curve->ownerKey)};
-}
-
-/// One of several insides that the same thing encloses on the surface. It may have run into others for a while, and gone on along their
-/// curves.
-class OneInside {
- public:
-    OneInside(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
-              const CurveDrawing& drawing, CurveDrawings& drawings)
-        : m_selector(selector), m_curves(curves), m_drawing(drawing), m_drawings(drawings) {
-        for (const bool isThere : {true, false})
-            for (const trim_selector::Edge& edge : selector.edges)
-                if (m_wall == CosWall::Unknown && isIts(edge) && isCutting(edge) == isThere)
-                    m_wall = MO_cos_sides(edge.curve).wall;
-    }
-
-    /// These are new there. It has those that go on as its own; the others aren't meant.
-    void follow(std::vector<MO_Curve_on_Surface*> open) {
-        std::vector<trim_selector::Edge>& edges = m_selector.edges;
-        const bool wasAlone = std::ranges::none_of(
-            edges, [this](const auto& edge) { return edge.ranges.empty() && isDrawn(edge.curve); });
-        returnToWall(open);
-        for (trim_selector::Edge& edge : edges)
-            if (isIts(edge) && isOnOtherWall(edge.curve)) edge.ranges.clear();
-        const auto areGone = [this, &edges] {
-            return std::ranges::none_of(edges, [this](const auto& edge) { return isCutting(edge); });
-        };
-        if (areGone()) takeWhole();
-        const bool isLost = areGone();
-        const auto take = [&](auto isIts) {
-            const auto its = std::ranges::stable_partition(open, std::not_fn(isIts));
-            for (MO_Curve_on_Surface* curve : its) edges.push_back(MO_trim_edge_beside(curve, true));
-            open.erase(its.begin(), its.end());
-        };
-        if (isLost && m_wall != CosWall::Unknown)
-            take([this](const auto* curve) { return MO_cos_sides(curve).wall == m_wall; });
-        if (wasAlone && m_wall == CosWall::Unknown)  // over a silhouette they were one: it may be any of them
-            take([](const auto*) { return true; });
-        for (size_t i = 0; i < edges.size() && !open.empty(); ++i)
-            if (isCutting(edges[i]))
-                take([this, its = KnownCurve(edges[i].curve)](const auto* curve) {
-                    return !isOnOtherWall(curve) && doMeet(*its, *curve);
-                });
-        for (MO_Curve_on_Surface* curve : open)
-            edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
-    }
-
-    /// Its curves enclose several places by now. It is the one next to where it was picked.
-    void keepToNearest() {
-        std::vector<std::vector<trim_selector::Edge*>> rings;
-        for (trim_selector::Edge& edge : m_selector.edges) {
-            // A side along a silhouette encloses nothing alone, and tells one wall from the other.
-            if (!isCutting(edge) || MO_cos_inside(edge.curve) == CosInside::Unknown) continue;
-            const auto isOfRing = [&](const auto& ring) {
-                return std::ranges::any_of(ring,
-                                           [&](const auto* its) { return doMeet(*its->curve, *edge.curve); });
-            };
-            std::vector<trim_selector::Edge*> whole{&edge};
-            for (auto ring = std::ranges::find_if(rings, isOfRing); ring != rings.end();
-                 ring = std::ranges::find_if(rings, isOfRing)) {
-                whole.insert(whole.end(), ring->begin(), ring->end());
-                rings.erase(ring);
-            }
-            rings.push_back(std::move(whole));
-        }
-        if (rings.size() < 2) return;
-        const auto farFrom = [this](const std::vector<trim_selector::Edge*>& ring) {
-            double least = HUGE_VAL;
-            for (const trim_selector::Edge* edge : ring)
-                least = std::min(least,
-                                 farFromPicked(m_selector, *edge->curve->surfaceNode, *edge->curve->spline));
-            return least;
-        };
-        const auto nearest = std::ranges::min_element(rings, {}, farFrom);
-        for (auto ring = rings.begin(); ring != rings.end(); ++ring)
-            for (trim_selector::Edge* edge : *ring)
-                if (ring != nearest) edge->ranges.clear();
-    }
-
- private:
-    bool isOnOtherWall(const MO_Curve_on_Surface* curve) const {
-        return m_wall != CosWall::Unknown && MO_cos_sides(curve).wall == MO_other_wall(m_wall);
-    }
-    /// It goes on in the other wall while nothing is drawn on its own.
-    void returnToWall(const std::vector<MO_Curve_on_Surface*>& open) {
-        const CosWall first = wallAsPicked();
-        const auto isOnIt = [=](const MO_Curve_on_Surface* curve) {
-            return MO_cos_sides(curve).wall == first && MO_cos_inside(curve) != CosInside::Unknown;
-        };
-        const auto isKnown = [&](const trim_selector::Edge& edge) {
-            return isOnIt(edge.curve) && isDrawn(edge.curve);
-        };
-        if (first != CosWall::Unknown && std::ranges::any_of(open, isOnIt) &&
-            std::ranges::none_of(m_selector.edges, isKnown))
-            m_wall = first;
-    }
-    CosWall wallAsPicked() const {
-        if (m_selector.asPicked)
-            for (const trim_selector::Edge& edge : m_selector.asPicked->edges)
-                if (edge.curve && isIts(edge) && edge.course.wall != CosWall::Unknown)
-                    return edge.course.wall;
-        return CosWall::Unknown;
-    }
-    bool isIts(const trim_selector::Edge& edge) const {
-        return liesInside(edge) && drawingOf(edge.curve, m_drawings) == m_drawing;
-    }
-    bool isThere(const MO_Curve_on_Surface* curve) const {
-        return std::ranges::find(m_curves, curve) != m_curves.end();
-    }
-    bool isDrawn(const MO_Curve_on_Surface* curve) const {
-        return m_drawings.of(curve) == m_drawing && isThere(curve);
-    }
-    bool isCutting(const trim_selector::Edge& edge) const { return isIts(edge) && isThere(edge.curve); }
-    /// A ring that was drawn in parts is one by now, or has fewer, and those that went were the ones beside it.
-    void takeWhole() {
-        for (trim_selector::Edge& edge : m_selector.edges)
-            if (edge.ranges.empty() && m_wall != CosWall::Unknown &&
-                MO_cos_sides(edge.curve).wall == m_wall && isDrawn(edge.curve))
-                edge = MO_trim_edge_beside(edge.curve, true);
-    }
-
-    trim_selector& m_selector;
-    const std::vector<MO_Curve_on_Surface*>& m_curves;
-    const CurveDrawing m_drawing;  ///< others may enclose the same place
-    CurveDrawings& m_drawings;
-    CosWall m_wall = CosWall::Unknown;  ///< that of its first curve, if possible of one that is there
-};
-
-}  // namespace
-
-/// Where the parts of a ring have gone that lay beside the selector, the others tell.
-static void stayOutside(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
-                        const CurveDrawing& drawing, CurveDrawings& drawings) {
-    const auto isCutting = [&](const trim_selector::Edge& edge) {
-        return drawings.of(edge.curve) == drawing && std::ranges::find(curves, edge.curve) != curves.end();
-    };
-    if (std::ranges::any_of(selector.edges,
-                            [&](const auto& edge) { return !edge.ranges.empty() && isCutting(edge); }))
-        return;
-    for (trim_selector::Edge& edge : selector.edges)
-        if (isCutting(edge)) edge = MO_trim_edge_beside(edge.curve, false);
-}
-
-/// While a region is being picked, all that a command draws is one drawing.
-static void followDrawers(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
-                          CurveDrawings& drawings, TrimCourses& courses, bool isBeingPicked) {
-    struct Known {
-        CurveDrawing its;
-        bool isInside;  ///< of what the drawing encloses
-        std::vector<MO_Curve_on_Surface*> open = {};
-    };
-    std::vector<Known> all;
-    std::unordered_set<const MO_Curve_on_Surface*> known;
-    const auto find = [&](const CurveDrawing& drawing) {
-        return std::ranges::find(all, drawing, &Known::its);
-    };
-    const auto note = [&](const trim_selector::Edge& edge, std::optional<bool> isInside) {
-        const CurveDrawing its = isInside ? drawingOf(edge.curve, drawings) : CurveDrawing();
-        if (its.drawer && find(its) == all.end()) all.push_back({its, *isInside});
-    };
-    for (const trim_selector::Edge& edge : selector.edges) {
-        known.insert(edge.curve);
-        note(edge, MO_trim_lies_inside(edge));
-    }
-    if (selector.sparesOthers) {
-        const auto& picked = selector.asPicked ? selector.asPicked->edges : selector.edges;
-        const auto wasPicked = [&](const CurveDrawing& drawing) {
-            return !drawing.source || std::ranges::any_of(picked, [&](const trim_selector::Edge& edge) {
-                return !edge.ranges.empty() && drawingOf(edge.curve, drawings) == drawing;
-            });
-        };
-        for (const trim_selector::Edge& edge : selector.edges)
-            if (edge.ranges.empty() && wasPicked(drawingOf(edge.curve, drawings))) note(edge, true);
-    }
-    // A window's side that lay along a border may be all that cuts by now.
-    if (!selector.sparesOthers && !isBeingPicked)
-        for (trim_selector::Edge& edge : selector.edges) {
-            if (!edge.ranges.empty() || MO_cos_inside(edge.curve) == CosInside::Unknown) continue;
-            const auto its = find(drawingOf(edge.curve, drawings));
-            if (its != all.end()) edge = MO_trim_edge_beside(edge.curve, its->isInside);
-        }
-    for (MO_Curve_on_Surface* curve : curves) {
-        if (MO_cos_inside(curve) == CosInside::Unknown || known.contains(curve)) continue;
-        const CurveDrawing drawing = drawings.of(curve);
-        auto its = find(drawing);
-        if (its == all.end() && !selector.sparesOthers && (isBeingPicked || MO_cos_is_trim_boundary(curve))) {
-            const auto isOfIt = [&](const trim_selector::Edge& edge) {
-                return drawingOf(edge.curve, drawings) == drawing;
-            };
-            if (!isBeingPicked && std::ranges::any_of(selector.edges, isOfIt)) {
-                selector.edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
-                continue;
-            }
-            its = std::ranges::find(all, drawing.drawer, [](const Known& each) { return each.its.drawer; });
-        }
-        if (its == all.end()) continue;
-        if (selector.sparesOthers && its->isInside)
-            its->open.push_back(curve);
-        else
-            selector.edges.push_back(edgeBeside(curve, its->isInside, courses.of(*curve)));
-    }
-    if (!selector.sparesOthers) return;
-    for (Known& each : all) {
-        if (!each.isInside) {
-            stayOutside(selector, curves, each.its, drawings);
-            continue;
-        }
-        OneInside inside(selector, curves, each.its, drawings);
-        inside.follow(std::move(each.open));
-        inside.keepToNearest();
-    }
-}
-void MO_trim_follow_drawers(std::span<trim_selector> selectors,
-                            const std::vector<MO_Curve_on_Surface*>& curves) {
-    CurveDrawings drawings;
-    TrimCourses courses;
-    std::unordered_set<const MO_Curve_on_Surface*> known;
-    for (const trim_selector& selector : selectors)
-        for (const trim_selector::Edge& edge : selector.edges) known.insert(edge.curve);
-    std::vector<MO_Curve_on_Surface*> others;
-    std::ranges::copy_if(curves, std::back_inserter(others),
-                         [&](const auto* curve) { return !known.contains(curve); });
-    for (trim_selector& selector : selectors)
-        followDrawers(selector, selector.sparesOthers ? curves : others, drawings, courses, false);
 }
 
 double MO_trim_gap(const Dag_node* surface) {
@@ -635,7 +312,9 @@ std::vector<TrimCut::Edges> TrimCut::ringsOf(const Edges& edges) const {
             continue;
         Edges whole{edge};
         std::erase_if(rings, [&](const Edges& ring) {
-            const auto isDrawnWithIt = [&](const auto& its) { return areDrawnAsOne(its.curve, edge.curve); };
+            const auto isDrawnWithIt = [&](const auto& its) {
+                return MO_are_drawn_as_one(its.curve, edge.curve);
+            };
             if (MO_trim_lies_inside(ring[0]) != isInside || std::ranges::none_of(ring, isDrawnWithIt))
                 return false;
             whole.insert(whole.begin(), ring.begin(), ring.end());
@@ -661,10 +340,10 @@ std::optional<bool> TrimCut::liesBeside(size_t number, const Edges& ring) const 
         isRight |= agreement > 0;
         isWrong |= agreement < 0;
     }
-    if (isRight || isWrong) return liesInside(ring[0]) ? isRight : !isWrong;
+    if (isRight || isWrong) return MO_trim_lies_inside(ring[0]) == true ? isRight : !isWrong;
     for (size_t i = 0; i < its.size(); ++i)
         for (MO_Curve_on_Surface* part = DAG_get_curves_on_surface(m_surface); part; part = part->next)
-            if (m_drawings->of(its[i]) == m_drawings->of(part) && areDrawnAsOne(its[i], part) &&
+            if (m_drawings->of(its[i]) == m_drawings->of(part) && MO_are_drawn_as_one(its[i], part) &&
                 std::ranges::find(its, part) == its.end())
                 its.push_back(part);
     const TrimCut alone(m_surface, nullptr, std::move(its), gap);
@@ -733,26 +412,6 @@ bool TrimCut::areEndless(const trim_selector& selector, const std::vector<size_t
     });
 }
 
-std::unordered_map<const MO_Curve_on_Surface*, bool> MO_are_insides_picked(
-    const std::vector<trim_selector>& picks, bool countsArcs) {
-    std::unordered_map<const MO_Curve_on_Surface*, Ranges> insides;
-    for (const trim_selector& pick : picks)
-        for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges) {
-            if (edge.ranges.empty()) continue;
-            Ranges& its = insides[edge.curve];
-            if (edge.course.inside == CosInside::Unknown || !(countsArcs || edge.course.isClosed())) continue;
-            const bool isLeft = edge.course.inside == CosInside::Left;
-            std::ranges::copy_if(edge.ranges, std::back_inserter(its),
-                                 [=](const TrimEdgeRange& range) { return range.increasing == isLeft; });
-        }
-    std::unordered_map<const MO_Curve_on_Surface*, bool> arePicked;
-    for (const auto& [curve, its] : insides) {
-        constexpr double kWhole = 0.99;  // between windows there may be crumbs that nobody picks
-        arePicked[curve] = !its.empty() && lengthOf(joined(its, {})) >= kWhole;
-    }
-    return arePicked;
-}
-
 std::vector<size_t> TrimCut::regionsInside(size_t curve) const {
     std::vector<size_t> enclosed;
     const CosInside inside = MO_cos_inside(curves[curve]);
@@ -806,33 +465,6 @@ bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size
     return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, m_near); });
 }
 
-/// Holes in both walls may have a side in common, where what was thrown through them runs along the silhouette. It is only one of these for as
-/// long as that does.
-static void leaveOtherWalls(trim_selector& selector) {
-    const auto liesWithin = [&](const MO_Command* drawer, CosWall wall) {
-        return std::ranges::any_of(selector.edges, [=](const trim_selector::Edge& edge) {
-            return liesInside(edge) && MO_cos_drawer(edge.curve) == drawer &&
-                   MO_cos_sides(edge.curve).wall == wall;
-        });
-    };
-    for (trim_selector::Edge& edge : selector.edges) {
-        const CosWall wall = MO_cos_sides(edge.curve).wall;
-        if (wall != CosWall::Unknown && MO_trim_lies_inside(edge) == false &&
-            liesWithin(MO_cos_drawer(edge.curve), MO_other_wall(wall)))
-            edge.ranges.clear();
-    }
-}
-
-void MO_trim_pick_among(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& idle) {
-    std::unordered_set<const MO_Command*> drawers;
-    for (const trim_selector::Edge& edge : selector.edges) drawers.insert(MO_cos_drawer(edge.curve));
-    drawers.erase(nullptr);
-    for (MO_Curve_on_Surface* curve : idle)
-        if (drawers.contains(MO_cos_drawer(curve)) &&
-            std::ranges::find(selector.edges, curve, &trim_selector::Edge::curve) == selector.edges.end())
-            selector.edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
-}
-
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
     if (std::ranges::none_of(numbers, [&](size_t i) { return holds(i, selector.u, selector.v, m_near); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
@@ -865,11 +497,11 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
         edge = {KnownCurve(curves[i]), std::move(ranges), m_courses.of(*curves[i])};
     }
-    leaveOtherWalls(selector);
+    MO_trim_leave_other_walls(selector);
     if (!isNew) return;
     const size_t count = selector.edges.size();
     selector.edges.reserve(curves.size());
-    followDrawers(selector, curves, *m_drawings, m_courses, true);
+    MO_trim_follow_drawings(selector, curves, *m_drawings, m_courses, true);
     for (size_t i = count; i < selector.edges.size(); ++i) {
         trim_selector::Edge& edge = selector.edges[i];
         const CosSides sides = MO_cos_sides(edge.curve);
@@ -960,46 +592,6 @@ std::vector<MO_Curve_on_Surface*> TrimCut::idleCurves() const {
     for (size_t i = 0; i < curves.size(); ++i)
         if (m_stretches[i].empty()) idle.push_back(curves[i]);
     return idle;
-}
-
-bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve) {
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
-    if (!stage || !MO_cos_is_trim_boundary(curve)) return false;
-    const auto lies = [=](const trim_selector& pick) {
-        const auto its = std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve);
-        return its == pick.edges.end() ? !pick.sparesOthers : !its->ranges.empty();
-    };
-    return stage->picks.empty() || std::ranges::any_of(stage->picks, lies);
-}
-
-bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve) {
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
-    return stage && std::ranges::none_of(stage->picks, &trim_selector::sparesOthers);
-}
-
-bool MO_has_left_trim(const MO_Curve_on_Surface* curve) {
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
-    return stage && !MO_cos_is_trim_boundary(curve) &&
-           std::ranges::any_of(stage->picks, [=](const trim_selector& pick) {
-               const auto& edges = pick.asPicked ? pick.asPicked->edges : pick.edges;
-               const auto its = std::ranges::find(edges, curve, &trim_selector::Edge::curve);
-               return its != edges.end() && !its->ranges.empty();
-           });
-}
-
-double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other) {
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
-    double least = HUGE_VAL;
-    for (const trim_selector& pick : stage ? std::span(stage->picks) : std::span<const trim_selector>()) {
-        const auto its = std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve);
-        if (its != pick.edges.end() && !its->ranges.empty())
-            least = std::min(least, farFromPicked(pick, *curve->surfaceNode, other));
-    }
-    return least == HUGE_VAL ? 0 : least;
 }
 
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,

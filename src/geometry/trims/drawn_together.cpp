@@ -10,6 +10,7 @@
 #include "commands/trim/drawers.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/boxes.h"
 #include "nurbs/faces/faces.h"

@@ -19,6 +19,7 @@
 #include "geometry/trims/drawings.h"
 #include "geometry/trims/edge_weights.h"
 #include "geometry/trims/left_behind.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_records.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/build.h"

@@ -1,0 +1,50 @@
+// What a picked region knows of the curves around it: on which side of each it lies, and which others its command has drawn since.
+#pragma once
+#include <optional>
+#include <span>
+#include <unordered_map>
+#include <vector>
+
+#include "geometry/trims/trim_records.h"
+
+class CurveDrawings;
+
+/// Of each curve that bounds picked regions, whether they are all that lies inside of it. With `countsArcs`, those also do that enclose
+/// something only together with others.
+std::unordered_map<const MO_Curve_on_Surface*, bool> MO_are_insides_picked(
+    const std::vector<trim_selector>& picks, bool countsArcs);
+
+/// Whether the region lies in what the curve encloses, or around that. Nothing where it does both, or the curve encloses nothing.
+std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge);
+/// For a region that does, all along a curve that encloses something.
+trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside);
+
+/// They are parts of one ring, or would be but for the surface's sides: some of it may enclose a region together with other curves.
+bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
+/// By the same command, or in parts that go on as each other.
+bool MO_are_drawn_as_one(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
+
+/// Commands may have drawn further curves since, which none of a stage's selectors knows. What a selector stands for lies inside or outside of
+/// them like it does of the others that the command draws from the same input, or of all of them where these take part in the trim.
+void MO_trim_follow_drawers(std::span<trim_selector> selectors,
+                            const std::vector<MO_Curve_on_Surface*>& curves);
+/// The same for one of them. While its region is being picked, all that a command draws is one drawing.
+void MO_trim_follow_drawings(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
+                             CurveDrawings& drawings, TrimCourses& courses, bool isBeingPicked);
+/// Holes in both walls may have a side in common, where what was thrown through them runs along the silhouette. It is only one of these for as
+/// long as that does.
+void MO_trim_leave_other_walls(trim_selector& selector);
+
+/// These curves cut nothing off, as they run along a border or beyond it. They may do so once they are moved, together with the others of their
+/// drawing.
+void MO_trim_pick_among(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& idle);
+
+/// A region that was picked lies beside the curve: it isn't only one of those that were drawn with others.
+bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
+/// All was picked that its command enclosed: what that draws from further inputs is meant, too.
+bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve);
+/// The same as the first for one that bounds nothing by now.
+bool MO_has_left_trim(const MO_Curve_on_Surface* curve);
+
+/// How far the place where somebody picked a region beside the curve lies from another one on the surface, in its own space. 0 where nobody did.
+double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other);
