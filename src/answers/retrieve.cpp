@@ -19,6 +19,7 @@ bool SR_prepareShaders(SR_WireFileAttributes& file);
 bool SR_prepareWindows(SR_WireFileAttributes& file);
 bool SR_prepareEnvironment(SR_WireFileAttributes& file);
 bool SR_prepareNodes(SR_WireFileAttributes& file);
+bool SR_prepareCommands(SR_WireFileAttributes& file);
 bool SR_prepareLights(SR_WireFileAttributes& file);
 bool SR_validateHardwareShading(SR_WireFileAttributes& file);
 bool SR_prepareImagePlanes(SR_WireFileAttributes& file);
@@ -55,7 +56,7 @@ static constinit const hpfRetrieveRow rows[] = {
     {hpfRetrieveStep::PrepareEnvironment, SR_prepareEnvironment},
     {hpfRetrieveStep::PrepareNodes, SR_prepareNodes},
     {hpfRetrieveStep::PrepareBlendNetwork, isReady},
-    {hpfRetrieveStep::PrepareCommands, isReady},
+    {hpfRetrieveStep::PrepareCommands, SR_prepareCommands},
     {hpfRetrieveStep::PrepareLights, SR_prepareLights},
     {hpfRetrieveStep::PrepareSets, isReady},
     {hpfRetrieveStep::PrepareImagePlanes, SR_prepareImagePlanes},

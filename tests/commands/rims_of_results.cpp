@@ -121,6 +121,11 @@ MoContact rimAt(Dag_node* surface, const Point& middle) {
     EXPECT_TRUE(rim.isValid());
     return rim;
 }
+MO_Command* wallsOn(const MoContact& rim) {
+    auto made = std::make_unique<Draft>();
+    made->curves.emplace_back(rim), made->height.add(0, 5);
+    return run(std::move(made)).command();
+}
 using Box = std::array<double, 4>;  ///< least and greatest x, then y
 /// Of all surfaces that the command has made.
 Box boxOf(const MO_Command& command) {
@@ -140,6 +145,32 @@ Box boxOf(const MO_Command& command) {
     return box;
 }
 
+/// What a command of this kind makes, once the scene was stored and read, and its window moved first thing.
+Box movedWhenRead(int kind) {
+    VO_Universe *const own = VO_getUniverse(), *read = nullptr;
+    commands_test::readBack(read);
+    edit([] { place(findNamed("window"), 25, -5), MSG_send_update(); });
+    const MO_Command* const its = MO_cmd_find_by_type(kind);
+    EXPECT_TRUE(its);
+    const Box box = its ? boxOf(*its) : Box();
+    qxUndo::getInstalledManager()->clear();
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(own);
+    return box;
+}
+/// Older files have no curves along the rims of results. Nobody hears that they go, and would run.
+void leaveAsInOlderFiles() {
+    DAG_for_each_behind(VO_getWorld(), [](Dag_node* node) {
+        Spline_surface* const record = DAG_get_spline_surface(node);
+        for (MO_Curve_on_Surface* its : VO_ll_items(DAG_get_curves_on_surface(node)))
+            if (MO_cos_is_internal(its) && MO_cmd_users(its, NodeUse::Read).empty())
+                VO_ll_remove(record->curvesOnSurface, its), MO_cos_free(&its);
+    });
+}
+void expectNear(const Box& found, const Box& wanted, const char* when, size_t step) {
+    for (int i = 0; i < 4; ++i) EXPECT_NEAR(found[i], wanted[i], 0.2) << when << ", step " << step;
+}
+
 class RimsOfResults : public scene_test::Scene, public testing::WithParamInterface<TrimmedLikeIt> {
  protected:
     /// Least and greatest x and y of all walls after each step.
@@ -149,19 +180,10 @@ class RimsOfResults : public scene_test::Scene, public testing::WithParamInterfa
     Story wallsThrough(const std::function<Dag_node*(Dag_node*)>& make, double firstStep) {
         Dag_node* panel = sheet(0, 0, 200, 120, "panel");
         Dag_node *window = ring(60, 40, 15, "window"), *other = ring(140, 80, 10, "other");
-        auto thrown = std::make_unique<Project>();
-        thrown->surface = panel;
-        for (Dag_node* its : {window, other}) thrown->curves.emplace_back(MoContact(DagNodeInstance(its)));
-        Project& project = run(std::move(thrown));
-        const std::pair<double, double> picks[] = {placeOn(panel, {60, 40, 0}), placeOn(panel, {140, 80, 0})};
-        EXPECT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, picks));
-        MSG_send_update();
+        Project& project = cutOut(panel, {{window, {60, 40, 0}}, {other, {140, 80, 0}}});
         Dag_node* const result = make(panel);
         MSG_send_update();
-        auto walls = std::make_unique<Draft>();
-        walls->curves.emplace_back(rimAt(result, {60, 40, 0}));
-        walls->height.add(0, 5);
-        MO_Command* draft = run(std::move(walls)).command();
+        MO_Command* draft = wallsOn(rimAt(result, {60, 40, 0}));
 
         Story story{boxOf(*draft)};
         const auto step = [&](const std::function<void()>& change) {
@@ -198,22 +220,27 @@ class RimsOfResults : public scene_test::Scene, public testing::WithParamInterfa
         });
         step(move(window, 15, 5));
 
-        VO_Universe *const own = VO_getUniverse(), *read = nullptr;
-        commands_test::readBack(read);
-        draft = MO_cmd_find_by_type(Draft::kNumber);
-        EXPECT_TRUE(draft);
-        window = findNamed("window");
-        edit([&] { place(window, 25, -5), MSG_send_update(); });
-        if (draft) story.push_back(boxOf(*draft));
-        qxUndo::getInstalledManager()->clear();
-        VO_freeUniverse(&read, false);
-        VO_setUniverse(own);
+        story.push_back(movedWhenRead(Draft::kNumber));
         TearDown(), SetUp();
         return story;
     }
 
-    static void expectNear(const Box& found, const Box& wanted, const char* when, size_t step) {
-        for (int i = 0; i < 4; ++i) EXPECT_NEAR(found[i], wanted[i], 0.2) << when << ", step " << step;
+    struct Window {
+        Dag_node* curve;
+        Point middle;
+    };
+    static Project& cutOut(Dag_node* panel, const std::vector<Window>& windows) {
+        auto thrown = std::make_unique<Project>();
+        thrown->surface = panel;
+        std::vector<std::pair<double, double>> picks;
+        for (const Window& its : windows) {
+            thrown->curves.emplace_back(MoContact(DagNodeInstance(its.curve)));
+            picks.push_back(placeOn(panel, its.middle));
+        }
+        Project& project = run(std::move(thrown));
+        EXPECT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, picks));
+        MSG_send_update();
+        return project;
     }
 
  private:
@@ -246,6 +273,17 @@ TEST_P(RimsOfResults, CarryTheirWallsAlong) {
     }
 }
 
+TEST_P(RimsOfResults, CarryWallsOfOlderFilesAlong) {
+    Dag_node *const panel = sheet(0, 0, 200, 120, "panel"), *const window = ring(60, 40, 15, "window");
+    cutOut(panel, {{window, {60, 40, 0}}});
+    Dag_node* const result = GetParam().make(panel);
+    MSG_send_update();
+    wallsOn(rimAt(result, {60, 40, 0}));
+    MSG_send_update();
+    leaveAsInOlderFiles();
+    expectNear(movedWhenRead(Draft::kNumber), {70, 100, 20, 50}, "moved", 1);
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Results, RimsOfResults,
     testing::Values(TrimmedLikeIt{"Offset", offsetOf}, TrimmedLikeIt{"Copy", copyOf},
@@ -269,11 +307,6 @@ void PrintTo(const Collar& kind, std::ostream* out) {
     *out << kind.name;
 }
 
-MO_Command* wallsOn(const MoContact& rim) {
-    auto made = std::make_unique<Draft>();
-    made->curves.emplace_back(rim), made->height.add(0, 5);
-    return run(std::move(made)).command();
-}
 MO_Command* tubeAlong(const MoContact& rim) {
     auto made = std::make_unique<TubeSurface>();
     made->rail.emplace_back(rim), made->radius.add(0, 2);
@@ -395,6 +428,19 @@ TEST_P(RimsOfFlatFaces, CarryCollarsAlongWithSlotsInPieces) {
     step("moved", moveAll(5, 3), {Vector(5, 3, 0)});
     step("a piece turned round", [&] { turnRound(slot[0]); }, {Vector(5, 3, 0)});
     step("moved again", moveAll(-5, 3), {Vector(-5, 3, 0)});
+}
+
+TEST_P(RimsOfFlatFaces, CarryCollarsOfOlderFilesAlong) {
+    auto made = std::make_unique<SetFace>();
+    for (Dag_node* its : {ring(40, 30, 50, "border"), ring(30, 30, 8, "window")})
+        made->curves.emplace_back(MoContact(DagNodeInstance(its)));
+    SetFace& plate = run(std::move(made));
+    MSG_send_update();
+    const MO_Command& collar = *GetParam().make(rimAt(plate.surface, {30, 30, 50}));
+    const Box first = boxOf(collar);
+    leaveAsInOlderFiles();
+    expectNear(movedWhenRead(collar.row.number), {first[0] + 25, first[1] + 25, first[2] - 5, first[3] - 5},
+               "moved", 1);
 }
 
 TEST_P(RimsOfFlatFaces, CarryCollarsAlongWithCaps) {

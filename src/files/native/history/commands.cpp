@@ -1,5 +1,6 @@
 // Commands: each kind is stored by its list of fields, behind the things that it reads and makes.
 #include "commands/commands.h"
+#include "commands/trimmed_results.h"
 
 #include <algorithm>
 #include <cmath>
@@ -12,9 +13,12 @@
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
+#include "files/native/retrieve.h"
+#include "geometry/edits/followed_curves.h"
 #include "references/placements.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 namespace {
@@ -135,6 +139,25 @@ void readCommand(hpfReadInterface& read) {
 const hpfPacketKind commands("qx.ht.command", readCommand);
 
 }  // namespace
+
+/// Whoever stands on a rim of a result goes along with what bounds that, thanks to a curve along the rim. Older files have none, and the first
+/// run would come too late for it.
+bool SR_prepareCommands(SR_WireFileAttributes&) {
+    const auto followsAnything = [](const Dag_node* surface) {
+        const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface);
+        while (curve && MO_cos_number(curve) == 0) curve = curve->next;
+        return curve != nullptr;
+    };
+    std::vector<MoContact> edges;
+    for (const MO_Command* command : MO_commands())
+        for (const MO_CmdReference* input = command->contactCount > 0 ? command->constructors : nullptr;
+             input; input = input->next)
+            if (input->contact && input->contact->contact().type == MO_CmdContact::TrimEdge &&
+                !followsAnything(input->contact->node()))
+                edges.push_back(*input->contact);
+    std::ranges::for_each(edges, MO_cmd_follow_edge_read);
+    return true;
+}
 
 void hpfStoreCommand(hpfWriteInterface& out, MO_Command& command) {
     if (!isStored(out, command)) return;
