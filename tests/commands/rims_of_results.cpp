@@ -4,6 +4,7 @@
 #include <ostream>
 
 #include "../meshes/bodies.h"
+#include "../nurbs/face_fixtures.h"
 #include "commands/construction/arrays.h"
 #include "commands/construction/scans.h"
 #include "commands/deform/deform.h"
@@ -20,6 +21,7 @@
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/trim_records.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -29,6 +31,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/trim_edits.h"
 
 using commands_test::findNamed;
 using commands_test::put;
@@ -294,6 +297,53 @@ INSTANTIATE_TEST_SUITE_P(
                     TrimmedLikeIt{"CopyOfOffset", [](Dag_node* panel) { return copyOf(offsetOf(panel)); }},
                     TrimmedLikeIt{"TwistedOffset", [](Dag_node* panel) { return twisted(offsetOf(panel)); }}),
     [](const auto& info) { return info.param.name; });
+
+// ---- Panels that programs trim anew, along no curves
+
+namespace {
+
+struct TrimmedByProgram : scene_test::Scene {
+    using Hole = std::array<double, 3>;  ///< its middle and radius, in shares of the panel
+    static void trim(Dag_node* panel, const std::vector<Hole>& holes) {
+        std::vector<zq_curve*> loops{face_tests::makeLoop({{0, 0}, {1, 0}, {1, 1}, {0, 1}})};
+        for (const auto& [u, v, radius] : holes) loops.push_back(face_tests::makeCircle(u, v, radius));
+        auto trims = std::make_unique<Trim_info>();
+        MO_face_ring_set_first(trims.get(), face_tests::makeFace(DAG_get_zq_surface(panel), loops).release());
+        DAG_replace_trims(panel, std::move(trims));
+        MSG_send_update();
+    }
+    static Box around(const Hole& hole) {
+        const auto& [u, v, radius] = hole;
+        return {200 * (u - radius), 200 * (u + radius), 120 * (v - radius), 120 * (v + radius)};
+    }
+};
+
+}  // namespace
+
+TEST_F(TrimmedByProgram, WallsGoAlongOrStay) {
+    const Hole first{0.3, 0.5, 0.1}, other{0.7, 0.5, 0.1};
+    struct Case {
+        const char* what;
+        std::vector<Hole> holes;
+        Hole walls;
+    };
+    for (const Case& its :
+         {Case{"as before", {first, other}, first},
+          Case{"moved", {other, {0.33, 0.45, 0.1}}, {0.33, 0.45, 0.1}},
+          Case{"larger", {{0.3, 0.5, 0.15}, other}, {0.3, 0.5, 0.15}},
+          Case{"far away", {{0.3, 0.8, 0.1}, other}, first}, Case{"closed", {other}, first}}) {
+        Dag_node* const panel = sheet(0, 0, 200, 120, "panel");
+        trim(panel, {first, other});
+        const MO_Command& walls = *wallsOn(rimAt(panel, {60, 60, 0}));
+        edit([&] { trim(panel, its.holes); });
+        ASSERT_FALSE(walls.isDeleted) << its.what;
+        EXPECT_EQ(walls.status, 0) << its.what;
+        expectNear(boxOf(walls), around(its.walls), its.what, 1);
+        undo();
+        MSG_send_update();
+        expectNear(boxOf(walls), around(first), its.what, 0);
+    }
+}
 
 // ---- Flat faces, whose edges are drawn by what they are made from
 

@@ -24,6 +24,9 @@ std::vector<TrimMatch> MO_cos_trim_edge_matches(zq_face* faces, const zq_spline*
 /// The edge that runs along the curve at a parameter, or next to it; the first one without a parameter.
 std::optional<TrimMatch> MO_uv_curve_find_trim_edge_in_faces(zq_face* faces, const zq_spline* curve,
                                                              std::optional<double> at = {});
+/// Where a surface was trimmed anew, a window may be another one and still lie about there: the edge of these faces that has taken the place of a
+/// former one. Null where there is none.
+zq_tedge* MO_successor_of_trim_edge(const zq_tedge& former, const zq_face* faces);
 /// Of the faces that the surface shows. Nothing for curves that a command keeps for itself.
 std::optional<TrimMatch> MO_cos_find_trim_edge(const Dag_node* surface, const MO_Curve_on_Surface* curve,
                                                std::optional<double> at = {});
