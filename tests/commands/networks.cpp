@@ -217,6 +217,23 @@ TEST_F(Networks, SquaresRunOnBesideCurvesThatDont) {
     }
 }
 
+/// Straight lines over a gap between two slopes: the steeper these are, the less a surface can be smooth beside them and lie on the lines.
+TEST_F(Networks, SquaresTellWhereTheyRunFarFromCurves) {
+    const auto slope = [](double from, double edge, double drop) {
+        const double a[] = {0, from, -drop}, b[] = {100, from, -drop}, c[] = {0, edge, 0};
+        Dag_node* plate = DAG_new_surface_node(zq_srf_pln(a, b, c), "slope");
+        DAG_insert_below(VO_getWorld(), plate);
+        return MoContact(DagNodeInstance(plate), MO_CmdContact::AtV, 1);
+    };
+    for (const auto& [drop, status] : {std::pair(10., 0), std::pair(100., int(Square::LeavesCurves))}) {
+        auto made = std::make_unique<Square>();
+        made->sides = {slope(-100, 0, drop), line({100, 0, 0}, {100, 100, 0}), slope(200, 100, drop),
+                       line({0, 100, 0}, {0, 0, 0})};
+        const Square& square = install(std::move(made), status);
+        for (const int side : {1, 3}) EXPECT_EQ(square.left[side].gap > 10, status != 0) << drop;
+    }
+}
+
 /// Half a bonnet beside a fender. What the fender's curvature asks for can't be had beside curves that stay: that mustn't cost the shape.
 TEST_F(Networks, SquaresStayCalmWhereTheyCantRunOn) {
     const std::array<std::array<double, 3>, 4> outer{{{85, 60, -8}, {65, 62, 2}, {35, 63, 8}, {0, 62, 10}}};

@@ -21,6 +21,7 @@
 #include "shapes/curves/samples.h"
 #include "shapes/curves/seams.h"
 #include "shapes/networks/folds.h"
+#include "shapes/splines.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -362,12 +363,18 @@ int Square::run() {
             patch.joints[i] = off;
         }
     }
+    bool leavesCurves = false;
     for (int i = 0; i < 4; ++i) {
         left[i] = patch.joints[i];
-        left[i].gap = std::max(left[i].gap, outline.leftBehind(i));
+        constexpr double kMuch = 0.1;  // of the curve: more than its ends have turned
+        const double away = outline.leftBehind(i);
+        left[i].gap = std::max(left[i].gap, away);
+        if (!(away > 0 && away > kMuch * MC_bs_length(outline[i], tolerances.gap))) continue;
+        api_prompt_printf("Square: The surface leaves curve %d to be smooth beside it", i + 1);
+        leavesCurves = true;
     }
     const bool isSmooth = patch.closed, isFolded = curvenet::foldsBack(*patch.surface, 0.001, true);
     if (isFolded) api_prompt_printf("Square: The surface folds back over itself");
     show(surface, patch.surface.release(), "square");
-    return isFolded ? FoldsBack : isSmooth ? 0 : IsNotSmooth;
+    return isFolded ? FoldsBack : !isSmooth ? IsNotSmooth : leavesCurves ? LeavesCurves : 0;
 }

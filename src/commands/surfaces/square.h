@@ -55,9 +55,15 @@ struct Square final : WithHand<OnSeveralGrounds<CommandOf<Square>>>, SquareShape
     /// Takes them as they are now; 0 where there is nothing to measure.
     void measureAngles();
 
-    /// What a run answers, beside 0. The surface is built all the same for `IsNotSmooth` and `FoldsBack`, as over a corner that turns
-    /// inwards.
-    enum Status : int { HasNoCurve = -2, SidesDontMeet = -3, IsNotSmooth = 1, FoldsBack = 2 };
+    /// What a run answers, beside 0. The surface is built all the same where that is above 0, as over a corner that turns inwards.
+    enum Status : int {
+        HasNoCurve = -2,
+        SidesDontMeet = -3,
+        IsNotSmooth = 1,
+        FoldsBack = 2,
+        /// To be smooth beside free curves that lead elsewhere, it runs far from them: `left` tells how far.
+        LeavesCurves = 3
+    };
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
