@@ -3,6 +3,7 @@
 
 #include "application/change.h"
 #include "commands/construction/arrays.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_patchwork.h"
@@ -81,6 +82,58 @@ TEST_F(DrawnOnWholes, WhatWasPickedIsThereAgain) {
             edit([&] { moveTo(moved, 0, 0); });
             EXPECT_THAT(areas(), testing::Pointwise(testing::DoubleNear(1e-3), first)) << "move " << i;
         }
+        TearDown();
+        squares.clear();
+        SetUp();
+    }
+}
+
+/// Who thickens a panel reads its windows as they were by then, wherever these go; those that are cut later aren't his.
+TEST_F(DrawnOnWholes, ThickenedPanelsHaveTheirEarlierWindows) {
+    constexpr double kHole = M_PI * 0.09;
+    for (const bool isPatchwork : {true, false}) {
+        SCOPED_TRACE(isPatchwork);
+        makeSheet(4, 3);
+        if (!isPatchwork) {
+            edit([&] {
+                whole = make("plates");
+                for (Dag_node*& square : squares) {
+                    const double x = cornerOf(square, 0), y = cornerOf(square, 1);
+                    square = sheet({x, y, 0}, {1, 0, 0}, {0, 1, 0});
+                    DAG_group_general(whole, square, true, true);
+                }
+            });
+        }
+        const auto cutAt = [&](double x, double y) {
+            Dag_node* const ring = ringAt(x, y, 0.3);
+            projectOnto(whole, ring);
+            edit([&] {
+                if (isPatchwork)
+                    ASSERT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{x, y, 0}}));
+                else
+                    ASSERT_TRUE(mo_trim_node_with_picks(squares[int(y) * 4 + int(x)], TrimSide::Discard,
+                                                        {{{x - int(x), y - int(y)}}}));
+            });
+            return ring;
+        };
+        Dag_node* const window = cutAt(0.5, 0.5);
+        auto made = std::make_unique<SurfaceOffsetTool>();
+        for (Dag_node* square : squares) made->surfaces.emplace_back(DagNodeInstance(square));
+        const SurfaceOffsetTool& shell = install(std::move(made));
+        Dag_node* const later = cutAt(3.5, 0.5);
+        const auto areaOfShell = [&] {
+            const std::vector<Dag_node*> offsets = shell.resultsOn(0);
+            return std::accumulate(offsets.begin(), offsets.end(), 0.,
+                                   [](double sum, Dag_node* its) { return sum + areaOf(its); });
+        };
+        for (const auto& [x, y] : {std::pair(0., 0.), {0.5, 0.}, {1., 1.}, {0.5, 1.5}, {2., 2.}, {0., 0.}}) {
+            edit([&] { moveTo(window, x, y); });
+            EXPECT_NEAR(areaOfShell(), 12 - kHole, 1e-3) << x << ' ' << y;
+        }
+        edit([&] { moveTo(later, -1, 1); });
+        EXPECT_NEAR(areaOfShell(), 12 - kHole, 1e-3);
+        for (int i = 0; i < 6; ++i) undo();
+        EXPECT_NEAR(areaOfShell(), 12 - kHole, 1e-3);
         TearDown();
         squares.clear();
         SetUp();
