@@ -241,6 +241,20 @@ bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* cu
     return false;
 }
 
+bool MO_goes_along_all_of(const MO_Command& reader, const MO_Curve_on_Surface* curve) {
+    const std::vector<MO_Curve_on_Surface*> course = MO_cos_course(curve).parts;
+    const CurveStretch all{curve->spline->start(), curve->spline->end()};
+    double length = 0;
+    for (const MO_CmdReference* its = reader.constructors; its; its = its->next) {
+        const MO_Curve_on_Surface* const other = its->contact ? its->contact->contact().curve : nullptr;
+        if (!other || (other != curve && std::ranges::find(course, other) == course.end())) continue;
+        const CurveStretch picked = stretchOf(*its->contact);
+        length += std::max(0., std::min(picked.to, all.to) - std::max(picked.from, all.from));
+    }
+    constexpr double kAll = 1 - 1e-6;
+    return length > kAll * (all.to - all.from);
+}
+
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
                     const MO_Curve_on_Surface* neighbour, MO_Curve_on_Surface* part) {
     return MO_cmd_edit(&reader, [=](BaseCommand& object) {

@@ -17,6 +17,8 @@ bool MO_go_along_hidden_sides(BaseCommand& object);
 std::vector<MoContact> MO_edges_there(const MoContact& edge);
 /// The command has picked edges along the curve.
 bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* curve);
+/// The same, or along the curve itself, from end to end. Stretches of a source count on all its curves on the surface.
+bool MO_goes_along_all_of(const MO_Command& reader, const MO_Curve_on_Surface* curve);
 /// The part comes from the same input as the standing curve, and goes on as its neighbour: a flange, a pipe, an offset or another that goes
 /// along both of these goes on along it, too. False for who doesn't.
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,

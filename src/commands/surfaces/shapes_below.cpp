@@ -12,6 +12,7 @@
 #include "commands/inputs.h"
 #include "commands/other_grounds.h"
 #include "commands/trim/drawers.h"
+#include "commands/trim/rims_over_joints.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/window_pieces.h"
 #include "commands/trim/windows_on_plates.h"
@@ -179,6 +180,10 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     const PieceSides pieces = sidesOfPieces(inOrder, count);
     const WindowsOnPlates former(windows);
     const SparedCurves spared = former.spared();
+    const bool areOnOne = standing.size() < 2 && std::ranges::all_of(curves, [&](const auto& its) {
+                              return standing.contains(its.first);
+                          });
+    const RimsOverJoints rims(areOnOne ? DrawnWindows() : windows);
 
     DrawingOfCommand::Outputs shown;
     std::vector<DrawnFrom> drawn;
@@ -228,6 +233,6 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (!its.curves.empty()) add(its);
     }
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
-    if (areKnown) former.cutOut(windows);
+    if (areKnown) former.cutOut(windows), rims.goOn(windows);
     return true;
 }
