@@ -4,8 +4,11 @@
 #include <utility>
 
 #include "application/undo.h"
+#include "bodies/patch_heirs.h"
 #include "bodies/subdiv_looks.h"
 #include "bodies/subdiv_patchwork.h"
+#include "commands/history.h"
+#include "commands/subdiv/new_patches.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/transforms.h"
@@ -380,6 +383,20 @@ void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, cons
         if (isInScene(each.patch)) DAG_replace_zq_surface(each.patch, each.surface.release());
 }
 
+/// Who reads what leaves the body goes on with what is there in its place.
+static void letGiveWay(const Subdiv::Cage& before, const std::vector<SubdivFaceRef>& leaving,
+                       const Subdiv::Cage& after, const std::vector<FaceSlot>& slots) {
+    const auto isRead = [](const SubdivFaceRef& face) {
+        return std::ranges::any_of(
+            face->patches, [](const Dag_node* patch) { return !MO_cmd_users(patch, NodeUse::Read).empty(); });
+    };
+    if (std::ranges::none_of(leaving, isRead)) return;
+    std::vector<SubdivFaceRef> coming;
+    for (const FaceSlot& slot : slots)
+        if (slot.face) coming.push_back(slot.face);
+    for (const PatchHeirs& its : findPatchHeirs(before, leaving, after, coming)) MO_patch_gives_way(its);
+}
+
 void SubdivLimitSurface::run() {
     if (&m_body.keeper() != &m_body) return;  // it has no surfaces of its own
     const qxHearthBase::RecordsStay stay;
@@ -434,6 +451,7 @@ void SubdivLimitSurface::run() {
         if (m_body.getFace(f)) slots.push_back({f, nullptr});
     }
     looks.apply(cage);
+    letGiveWay(m_shown, leaving, cage, slots);
     for (const SubdivFaceRef& face : leaving) DAG_delete_node(face->node);
 
     replaceRecorded(standing, theirs, renewsAll);

@@ -325,6 +325,31 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
     }
 }
 
+void MO_replace_edges(MO_Command& reader,
+                      const std::function<std::vector<MoContact>(const MoContact&)>& edgesFor) {
+    MO_cmd_edit(&reader, [&](BaseCommand& object) {
+        bool isAny = false;
+        eachLine(object, [&]<class Edge>(std::vector<Edge>& line) {
+            if constexpr (std::is_same_v<Edge, Input<MoContact>>) {
+                std::vector<Edge> now;
+                const auto isThere = [&](const MoContact& edge) {
+                    return std::ranges::any_of(
+                        now, [&](const Edge& its) { return CommandThing(*its) == CommandThing(edge); });
+                };
+                for (const Edge& edge : line) {
+                    const std::vector<MoContact> others = edgesFor(edge);
+                    isAny |= !others.empty();
+                    if (others.empty()) now.push_back(edge);
+                    for (const MoContact& other : others)
+                        if (!isThere(other)) now.emplace_back(other);
+                }
+                line = std::move(now);
+            }
+        });
+        return isAny;
+    });
+}
+
 bool MO_runs_along_border(const MO_Curve_on_Surface* curve) {
     const zq_surface* const ground = DAG_get_zq_surface(curve->surfaceNode);
     if (!ground) return false;

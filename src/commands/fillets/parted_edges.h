@@ -1,6 +1,7 @@
 // Edges that come in more pieces than before, or lack some of them, as where a window moves over its panel's border.
 #pragma once
 #include <cstddef>
+#include <functional>
 #include <vector>
 
 #include "commands/inputs.h"
@@ -29,6 +30,10 @@ void MO_go_on_along_lines(MO_Command& reader, const MO_Curve_on_Surface* standin
 /// The part has become one with others again. Who goes along several of them goes on along the whole, and so does who goes along the part
 /// alone, if nobody of its kind does.
 void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole);
+
+/// Whoever goes along such an edge goes along these from now on, one after the other. None: it stays.
+void MO_replace_edges(MO_Command& reader,
+                      const std::function<std::vector<MoContact>(const MoContact&)>& edgesFor);
 
 /// All of it does, and none of it along a seam.
 bool MO_runs_along_border(const MO_Curve_on_Surface* curve);
