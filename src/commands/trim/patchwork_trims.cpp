@@ -104,12 +104,11 @@ bool trimPatch(MsfTrimInfo& trims, Dag_node* patch, int stage, const TrimWish& w
     const int first = std::min(before, there) + 1;
     const TrimStatus status = replaceTrimStages(patch, first, before < there, wishes);
     if (status != TrimStatus::Done && status != TrimStatus::PartlyDone) return false;
-    std::unordered_map<Dag_node*, int32_t>& own = trims.stages[stage - 1].stageMap;
     std::vector<WindowStage> elsewhere;
-    for (const auto& [other, number] : own)
+    for (const auto& [other, number] : trims.stages[stage - 1].stageMap)
         if (other != patch) elsewhere.push_back({other, number});
+    trims.stages[stage - 1].stageMap[patch] = before;
     MO_window_has_come(patch, DAG_get_trim_face_list(patch) - there, elsewhere, MO_cmd_current());
-    own[patch] = before;
     return true;
 }
 
