@@ -397,6 +397,15 @@ static void letGiveWay(const Subdiv::Cage& before, const std::vector<SubdivFaceR
     for (const PatchHeirs& its : findPatchHeirs(before, leaving, after, coming)) MO_patch_gives_way(its);
 }
 
+/// Those of the whole know its patches. One that is deleted later, without a body, couldn't tell them.
+static void leaveTrims(const SubdivFace& face) {
+    MultiSurface* const whole = MultiSurfacePatch::find(face.patches.front())->owner();
+    if (!whole || whole->getTrimInfo().stages.empty()) return;
+    MsfTrimInfo trims = whole->getTrimInfo();
+    for (Dag_node* patch : face.patches) trims.removePatch(patch);
+    whole->setTrimInfo(std::move(trims));
+}
+
 void SubdivLimitSurface::run() {
     if (&m_body.keeper() != &m_body) return;  // it has no surfaces of its own
     const qxHearthBase::RecordsStay stay;
@@ -452,14 +461,25 @@ void SubdivLimitSurface::run() {
     }
     looks.apply(cage);
     letGiveWay(m_shown, leaving, cage, slots);
-    for (const SubdivFaceRef& face : leaving) DAG_delete_node(face->node);
+    std::vector<const Dag_node*> gone;
+    for (const SubdivFaceRef& face : leaving)
+        gone.insert(gone.end(), face->patches.begin(), face->patches.end());
+    const auto followed = std::ranges::stable_partition(leaving, [&](const SubdivFaceRef& face) {
+        return std::ranges::none_of(
+            face->patches, [&](const Dag_node* patch) { return MO_is_followed_on_patch(patch, gone); });
+    });
+    for (const SubdivFaceRef& face : std::span(leaving.begin(), followed.begin()))
+        DAG_delete_node(face->node);
 
     replaceRecorded(standing, theirs, renewsAll);
     {
         const qxHearthBase::Unrecorded unrecorded;
         reshape(standing, theirs);
     }
+    for (const SubdivFaceRef& face : followed) leaveTrims(*face);
     qxHearthBase::runCommand<ShownCommand>(m_body, cage, std::move(slots), renewsAll);
+    for (const SubdivFaceRef& face : followed) std::ranges::for_each(face->patches, MO_draw_beside_patch);
+    for (const SubdivFaceRef& face : followed) DAG_delete_node(face->node);
     m_isAtWork = false;
     // Message handlers may have deleted some of what they heard of.
     const auto isWhole = [](const SubdivFace& face) {

@@ -7,7 +7,10 @@
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/fillets/draft.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
 #include "commands/surfaces/surface_lines.h"
+#include "commands/trim/trim_patchwork.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "with_commands.h"
 
@@ -125,6 +128,40 @@ TEST_F(NewPatches, HaveWallsOnTheirSides) {
             return areaOf({draft.walls.begin(), draft.walls.end()});
         },
         [] { return 4.; });
+}
+
+/// The window lies within the patch that is halved.
+TEST_F(NewPatches, HaveTheRimsOfTheirWindows) {
+    const double centre[] = {1.5, 1.5, 5}, up[] = {0, 0, 1};
+    Dag_node* const ring = add(zq_bs_cir_CrN(centre, 0.3, up));
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(ring)}, thrown->surface = body->dagNode(), thrown->tolerance = 1e-4;
+    const Project& window = install(std::move(thrown));
+    edit([&] {
+        ASSERT_TRUE(MO_msf_trim_command_create(body->dagNode(), TrimSide::Discard, {{1.5, 1.5, 0}}));
+    });
+    auto made = std::make_unique<Draft>();
+    made->curves.emplace_back(
+        MoContact(DagNodeInstance(window.results[0]->surfaceNode), window.results[0].value));
+    made->angle.add(0, 0), made->height.add(0, 1);
+    const Draft& draft = install(std::move(made));
+    const auto areaOfWalls = [&] { return areaOf({draft.walls.begin(), draft.walls.end()}); };
+    constexpr double kAround = 2 * M_PI * 0.3;
+    EXPECT_NEAR(areaOfWalls(), kAround, 1e-3);
+    editCage([](Subdiv::Cage& cage) { cages::cutRow(cage, {1, 6, 11, 16}, {2, 7, 12, 17}); });
+    EXPECT_NEAR(areaOfWalls(), kAround, 1e-3);
+    edit([&] {
+        DagTransform moved;
+        moved.translation[0] = 0.2;
+        DAG_transform_set(ring, moved);
+        MSG_send_dag_modified(ring);
+        MSG_send_update();
+    });
+    EXPECT_NEAR(areaOfWalls(), kAround, 1e-3);
+    ASSERT_TRUE(draft.walls[0]);
+    for (int i = 0; i < 2; ++i) undo();
+    EXPECT_NEAR(areaOfWalls(), kAround, 1e-3);
+    EXPECT_EQ(draft.curves.size(), 1u);
 }
 
 /// Whoever has one patch alone gets what lies there, and nothing else.

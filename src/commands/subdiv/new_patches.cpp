@@ -9,14 +9,18 @@
 #include "commands/commands.h"
 #include "commands/construction/scans.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/fillets/round.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
+#include "commands/other_grounds.h"
 #include "commands/surfaces/combine_surfaces.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/surface_lines.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -154,4 +158,36 @@ void MO_patch_gives_way(const qxDMD::PatchHeirs& its) {
             return isAny;
         });
     }
+}
+
+/// Of the edges that they go along, some may go.
+static bool canLoseEdges(const BaseCommand& object) {
+    return dynamic_cast<const Draft*>(&object) || dynamic_cast<const TubeFlange*>(&object) ||
+           dynamic_cast<const FilletFlange*>(&object) || dynamic_cast<const TubularOffset*>(&object);
+}
+
+bool MO_is_followed_on_patch(const Dag_node* patch, std::span<const Dag_node* const> leaving) {
+    return std::ranges::any_of(MO_cmd_users(patch, NodeUse::Read), [=](const MO_Command* reader) {
+        if (!MO_cmd_is_history_type(reader)) return false;
+        bool isAny = false;
+        for (const MO_CmdReference* its = reader->constructors; its; its = its->next) {
+            if (!its->contact) continue;
+            if (canLoseEdges(*reader->object) &&
+                std::ranges::find(leaving, its->contact->node()) == leaving.end())
+                return false;
+            isAny |= its->contact->node() == patch && !its->contact->contact().isLine();
+        }
+        return isAny;
+    });
+}
+
+void MO_draw_beside_patch(const Dag_node* patch) {
+    std::vector<MO_Command*> drawers;
+    for (const auto* drawn = DAG_get_curves_on_surface(patch); drawn; drawn = drawn->next)
+        for (MO_Command* drawer : MO_cmd_users(drawn, NodeUse::Made))
+            if (std::ranges::find(drawers, drawer) == drawers.end()) drawers.push_back(drawer);
+    const CommandsInUse inUse;
+    for (MO_Command* drawer : drawers)
+        if (!drawer->isDeleted && !drawer->isFreed && MO_is_followed_on_lost_ground(*drawer))
+            MO_cmd_execute(drawer);
 }

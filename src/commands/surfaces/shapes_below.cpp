@@ -39,8 +39,12 @@ std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
         drawn, [](const auto& curve) { return curve.value && MO_cos_is_trim_boundary(curve); });
     std::vector<SurfaceInWorld> found;
     std::unordered_set<const Dag_node*> known;
+    const auto hasLeft = [](const Dag_node* node) {
+        const auto* const patch = qxDMD::MultiSurfacePatch::find(node);
+        return patch && !patch->owner();
+    };
     const auto add = [&](Dag_node* node, const Dag_path* path) {
-        if (!DAG_get_zq_surface(node) || !known.insert(node).second) return;
+        if (!DAG_get_zq_surface(node) || hasLeft(node) || !known.insert(node).second) return;
         if (node != whole && !mayComeBack && DAG_is_trimmed_away(node) &&
             !MO_stages_before_trims_along(MO_cmd_current(), node))
             return;

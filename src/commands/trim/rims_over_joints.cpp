@@ -95,8 +95,12 @@ void RimsOverJoints::goOn(const DrawnWindows& drawn) const {
         std::set<const Dag_node*> known;  // there the reader goes on by itself
         for (const auto* piece : its.pieces)
             if (isIn(there, piece)) known.insert(piece->surfaceNode);
-        for (MO_Curve_on_Surface* piece : rimThrough(*std::ranges::min_element(there, {}, far), there))
-            if (!known.contains(piece->surfaceNode) && !MO_cmd_is_constructor(its.reader, piece))
-                MO_go_on_along(*its.reader, its.pieces[0], its.pieces[0], piece);
+        const auto isRead = [&](const auto* piece) { return MO_cmd_is_constructor(its.reader, piece); };
+        const Pieces rim = rimThrough(*std::ranges::min_element(there, {}, far), there);
+        const auto next = std::ranges::find_if(rim, isRead);  // it may have gone over to a new surface
+        MO_Curve_on_Surface* const standing = next == rim.end() ? its.pieces[0] : *next;
+        for (MO_Curve_on_Surface* piece : rim)
+            if (!known.contains(piece->surfaceNode) && !isRead(piece))
+                MO_go_on_along(*its.reader, standing, standing, piece);
     }
 }
