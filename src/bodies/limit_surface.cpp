@@ -4,8 +4,11 @@
 #include <utility>
 
 #include "application/undo.h"
+#include "bodies/patch_heirs.h"
 #include "bodies/subdiv_looks.h"
 #include "bodies/subdiv_patchwork.h"
+#include "commands/history.h"
+#include "commands/subdiv/new_patches.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/transforms.h"
@@ -371,6 +374,29 @@ void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, cons
         if (isInScene(each.patch)) DAG_replace_zq_surface(each.patch, each.surface.release());
 }
 
+/// Who reads what leaves the body goes on with what is there in its place.
+static void letGiveWay(const Subdiv::Cage& before, const std::vector<SubdivFaceRef>& leaving,
+                       const Subdiv::Cage& after, const std::vector<FaceSlot>& slots) {
+    const auto isRead = [](const SubdivFaceRef& face) {
+        return std::ranges::any_of(
+            face->patches, [](const Dag_node* patch) { return !MO_cmd_users(patch, NodeUse::Read).empty(); });
+    };
+    if (std::ranges::none_of(leaving, isRead)) return;
+    std::vector<SubdivFaceRef> coming;
+    for (const FaceSlot& slot : slots)
+        if (slot.face) coming.push_back(slot.face);
+    for (const PatchHeirs& its : findPatchHeirs(before, leaving, after, coming)) MO_patch_gives_way(its);
+}
+
+/// Those of the whole know its patches. One that is deleted later, without a body, couldn't tell them.
+static void leaveTrims(const SubdivFace& face) {
+    MultiSurface* const whole = MultiSurfacePatch::find(face.patches.front())->owner();
+    if (!whole || whole->getTrimInfo().stages.empty()) return;
+    MsfTrimInfo trims = whole->getTrimInfo();
+    for (Dag_node* patch : face.patches) trims.removePatch(patch);
+    whole->setTrimInfo(std::move(trims));
+}
+
 void SubdivLimitSurface::run() {
     if (&m_body.keeper() != &m_body) return;  // it has no surfaces of its own
     const qxHearthBase::RecordsStay stay;
@@ -425,14 +451,26 @@ void SubdivLimitSurface::run() {
         if (m_body.getFace(f)) slots.push_back({f, nullptr});
     }
     looks.apply(cage);
-    for (const SubdivFaceRef& face : leaving) DAG_delete_node(face->node);
+    letGiveWay(m_shown, leaving, cage, slots);
+    std::vector<const Dag_node*> gone;
+    for (const SubdivFaceRef& face : leaving)
+        gone.insert(gone.end(), face->patches.begin(), face->patches.end());
+    const auto followed = std::ranges::stable_partition(leaving, [&](const SubdivFaceRef& face) {
+        return std::ranges::none_of(
+            face->patches, [&](const Dag_node* patch) { return MO_is_followed_on_patch(patch, gone); });
+    });
+    for (const SubdivFaceRef& face : std::span(leaving.begin(), followed.begin()))
+        DAG_delete_node(face->node);
 
     replaceRecorded(standing, theirs, renewsAll);
     {
         const qxHearthBase::Unrecorded unrecorded;
         reshape(standing, theirs);
     }
+    for (const SubdivFaceRef& face : followed) leaveTrims(*face);
     qxHearthBase::runCommand<ShownCommand>(m_body, cage, std::move(slots), renewsAll);
+    for (const SubdivFaceRef& face : followed) std::ranges::for_each(face->patches, MO_draw_beside_patch);
+    for (const SubdivFaceRef& face : followed) DAG_delete_node(face->node);
     m_isAtWork = false;
     // Message handlers may have deleted some of what they heard of.
     const auto isWhole = [](const SubdivFace& face) {

@@ -3,6 +3,8 @@
 
 #include "application/change.h"
 #include "commands/construction/arrays.h"
+#include "commands/construction/surface_offset_tool.h"
+#include "commands/fillets/draft.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_patchwork.h"
@@ -24,6 +26,31 @@ class DrawnOnWholes : public PatchworkTrims {
         made->surface = ground;
         made->tolerance = 1e-4;
         return install(std::move(made));
+    }
+    /// 4 by 3 squares, as a patchwork or as the plates of a group.
+    void makeGround(bool isPatchwork) {
+        makeSheet(4, 3);
+        if (isPatchwork) return;
+        edit([&] {
+            whole = make("plates");
+            for (Dag_node*& square : squares) {
+                square = sheet({cornerOf(square, 0), cornerOf(square, 1), 0}, {1, 0, 0}, {0, 1, 0});
+                DAG_group_general(whole, square, true, true);
+            }
+        });
+    }
+    /// With a radius of 0.3, within a square.
+    Dag_node* cutAt(double x, double y) {
+        Dag_node* const ring = ringAt(x, y, 0.3);
+        projectOnto(whole, ring);
+        edit([&] {
+            if (qxDMD::MultiSurface::find(whole))
+                ASSERT_TRUE(MO_msf_trim_command_create(whole, TrimSide::Discard, {{x, y, 0}}));
+            else
+                ASSERT_TRUE(mo_trim_node_with_picks(squares[int(y) * 4 + int(x)], TrimSide::Discard,
+                                                    {{{x - int(x), y - int(y)}}}));
+        });
+        return ring;
     }
     static Dag_node* ringAt(double x, double y, double radius) {
         const double centre[] = {x, y, 5}, up[] = {0, 0, 1};
@@ -81,6 +108,70 @@ TEST_F(DrawnOnWholes, WhatWasPickedIsThereAgain) {
             edit([&] { moveTo(moved, 0, 0); });
             EXPECT_THAT(areas(), testing::Pointwise(testing::DoubleNear(1e-3), first)) << "move " << i;
         }
+        TearDown();
+        squares.clear();
+        SetUp();
+    }
+}
+
+/// Who thickens a panel reads its windows as they were by then, wherever these go; those that are cut later aren't his.
+TEST_F(DrawnOnWholes, ThickenedPanelsHaveTheirEarlierWindows) {
+    constexpr double kHole = M_PI * 0.09;
+    for (const bool isPatchwork : {true, false}) {
+        SCOPED_TRACE(isPatchwork);
+        makeGround(isPatchwork);
+        Dag_node* const window = cutAt(0.5, 0.5);
+        auto made = std::make_unique<SurfaceOffsetTool>();
+        for (Dag_node* square : squares) made->surfaces.emplace_back(DagNodeInstance(square));
+        const SurfaceOffsetTool& shell = install(std::move(made));
+        Dag_node* const later = cutAt(3.5, 0.5);
+        const auto areaOfShell = [&] {
+            const std::vector<Dag_node*> offsets = shell.resultsOn(0);
+            return std::accumulate(offsets.begin(), offsets.end(), 0.,
+                                   [](double sum, Dag_node* its) { return sum + areaOf(its); });
+        };
+        for (const auto& [x, y] : {std::pair(0., 0.), {0.5, 0.}, {1., 1.}, {0.5, 1.5}, {2., 2.}, {0., 0.}}) {
+            edit([&] { moveTo(window, x, y); });
+            EXPECT_NEAR(areaOfShell(), 12 - kHole, 1e-3) << x << ' ' << y;
+        }
+        edit([&] { moveTo(later, -1, 1); });
+        EXPECT_NEAR(areaOfShell(), 12 - kHole, 1e-3);
+        for (int i = 0; i < 6; ++i) undo();
+        EXPECT_NEAR(areaOfShell(), 12 - kHole, 1e-3);
+        TearDown();
+        squares.clear();
+        SetUp();
+    }
+}
+
+TEST_F(DrawnOnWholes, WallsStandRoundWindowsWhereverTheseGo) {
+    constexpr double kAround = 2 * M_PI * 0.3;
+    for (const bool isPatchwork : {true, false}) {
+        SCOPED_TRACE(isPatchwork);
+        makeGround(isPatchwork);
+        Dag_node* const window = cutAt(0.5, 0.5);
+        auto made = std::make_unique<Draft>();
+        zq_for_ring_edges(DAG_get_first_trim_region(squares[0]), [&](zq_tedge* edge) {
+            const MoContact its(DagNodeInstance(squares[0]), edge);
+            const auto start = its.evaluateEnd(MoContact::Start);
+            if (distance(start->point, {0.5, 0.5, 0}) < 0.4) made->curves.emplace_back(its);
+        });
+        made->angle.add(0, 0), made->height.add(0, 1);
+        const Draft& draft = install(std::move(made));
+        const auto areaOfWalls = [&] {
+            return std::accumulate(draft.walls.begin(), draft.walls.end(), 0.,
+                                   [](double sum, Dag_node* its) { return sum + areaOf(its); });
+        };
+        EXPECT_NEAR(areaOfWalls(), kAround, 1e-3);
+        const std::pair<double, double> places[] = {{0.1, 0},   {0.5, 0}, {0.55, 0.45}, {0.5, 0.5},
+                                                    {1.5, 0.5}, {2, 1.1}, {2.9, 1.9},   {0, 0}};
+        for (const auto& [x, y] : places) {
+            edit([&] { moveTo(window, x, y); });
+            EXPECT_NEAR(areaOfWalls(), kAround, 1e-3) << x << ' ' << y;
+        }
+        for (size_t i = 0; i < std::size(places); ++i) undo();
+        EXPECT_EQ(draft.curves.size(), 1u);
+        EXPECT_NEAR(areaOfWalls(), kAround, 1e-3);
         TearDown();
         squares.clear();
         SetUp();

@@ -40,6 +40,17 @@ const Shape kShapes[] = {
      [](const Point& p) { return std::abs(std::hypot(std::hypot(p[0], p[1]) - 50, p[2]) - 15); }},
 };
 
+/// Its corners are acute.
+const Shape kHelmet = {"a helmet",
+                       [](double u, double v) {
+                           const double x = 2 * u - 1, y = 2 * v - 1;
+                           return Point(50 * x, 40 * y, 55 * std::sqrt(1 - 4 * (x * x + y * y) / 9));
+                       },
+                       [](const Point& p) {
+                           const qxLinear::Vector out(p[0] / (75 * 75), p[1] / (60 * 60), p[2] / (55 * 55));
+                           return std::abs(dot(out, qxLinear::Vector(p)) - 1) / (2 * out.length());
+                       }};
+
 struct Scan {
     std::vector<Point> points;
     std::vector<Triangle> triangles;
@@ -98,7 +109,7 @@ TEST(Scans, RegionsBecomeSurfacesNearerThanTheirNoise) {
 
 /// Nobody says where the corners are.
 TEST(Scans, RegionsShowTheirCorners) {
-    for (const Shape& shape : kShapes) {
+    for (const Shape& shape : {kShapes[0], kShapes[1], kShapes[2], kHelmet}) {
         SCOPED_TRACE(shape.name);
         const Scan scan(shape, 150, 0.01);
         const ScanSurface found = MS_surface_from_scan({scan.points, scan.triangles}, 3, 3, {0.002});

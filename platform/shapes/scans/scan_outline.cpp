@@ -48,7 +48,13 @@ std::vector<int32_t> MS_scan_outline(const ScanPart& part) {
 
 namespace {
 
-/// An outline by the way along it, past its strays: to these it leads out and back.
+bool isStraightOn(const Point& from, const Point& through, const Point& to) {
+    constexpr double kStraight = 0.9;  // a cosine
+    Vector in = through - from, out = to - through;
+    return in.normalize() && out.normalize() && dot(in, out) > kStraight;
+}
+
+/// An outline by the way along it, past its strays: to these it leads out and back. To an acute corner both sides lead as they run.
 class OutlineWays {
  public:
     OutlineWays(const ScanPart& part, const std::vector<int32_t>& outline) {
@@ -56,7 +62,9 @@ class OutlineWays {
         const auto at = [&](size_t i) { return part.points[outline[i % count]]; };
         for (size_t i = 0; i <= count; ++i) {
             const double there = distance(at(i + count - 1), at(i)), back = distance(at(i), at(i + 1));
-            m_isStray.push_back(distance(at(i + count - 1), at(i + 1)) < (there + back) / 2);
+            m_isStray.push_back(distance(at(i + count - 1), at(i + 1)) < (there + back) / 2 &&
+                                !(isStraightOn(at(i + count - 2), at(i + count - 1), at(i)) &&
+                                  isStraightOn(at(i), at(i + 1), at(i + 2))));
             if (!m_isStray.back() || i == 0 || i == count) {
                 m_ways.push_back(m_ways.empty() ? 0 : m_ways.back() + distance(at(i), m_points.back()));
                 m_points.push_back(at(i));

@@ -48,6 +48,13 @@ std::vector<Dag_node*> SurfaceOffsetTool::resultsOn(int side) const {
     return all;
 }
 
+std::vector<int32_t*> SurfaceOffsetTool::stagesCounted(const Dag_node* surface) {
+    std::vector<int32_t*> counted;
+    for (SurfaceInShell& its : surfaces)
+        if (its.surface->node() == surface && its.stage) counted.push_back(&*its.stage);
+    return counted;
+}
+
 /// Surfaces that may hang together, and depend on no others.
 struct SurfaceOffsetTool::Together {
     std::vector<size_t> members;  ///< numbers of surfaces

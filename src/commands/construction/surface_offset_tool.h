@@ -6,6 +6,7 @@
 #include "commands/made_of.h"
 #include "commands/remembered.h"
 #include "commands/tolerances.h"
+#include "commands/trim/counted_stages.h"
 #include "scene/places/instance.h"
 #include "shapes/offsets/offset_shell.h"
 
@@ -42,7 +43,7 @@ struct SurfaceInShell {
     bool operator==(const SurfaceInShell&) const = default;
 };
 
-struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
+struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages {
     static constexpr int kNumber = 82;
     enum Status : int {
         NoSurfaces = 1,
@@ -84,6 +85,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool> {
     }
     int run() override;
     std::vector<Dag_node*> resultsOn(int side) const;
+    std::vector<int32_t*> stagesCounted(const Dag_node* surface) override;
 
  private:
     struct Together;

@@ -242,6 +242,20 @@ bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* cu
     return false;
 }
 
+bool MO_goes_along_all_of(const MO_Command& reader, const MO_Curve_on_Surface* curve) {
+    const std::vector<MO_Curve_on_Surface*> course = MO_cos_course(curve).parts;
+    const CurveStretch all{curve->spline->start(), curve->spline->end()};
+    double length = 0;
+    for (const MO_CmdReference* its = reader.constructors; its; its = its->next) {
+        const MO_Curve_on_Surface* const other = its->contact ? its->contact->contact().curve : nullptr;
+        if (!other || (other != curve && std::ranges::find(course, other) == course.end())) continue;
+        const CurveStretch picked = stretchOf(*its->contact);
+        length += std::max(0., std::min(picked.to, all.to) - std::max(picked.from, all.from));
+    }
+    constexpr double kAll = 1 - 1e-6;
+    return length > kAll * (all.to - all.from);
+}
+
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
                     const MO_Curve_on_Surface* neighbour, MO_Curve_on_Surface* part) {
     return MO_cmd_edit(&reader, [=](BaseCommand& object) {
@@ -280,6 +294,31 @@ void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* 
             return isAny;
         });
     }
+}
+
+void MO_replace_edges(MO_Command& reader,
+                      const std::function<std::vector<MoContact>(const MoContact&)>& edgesFor) {
+    MO_cmd_edit(&reader, [&](BaseCommand& object) {
+        bool isAny = false;
+        eachLine(object, [&]<class Edge>(std::vector<Edge>& line) {
+            if constexpr (std::is_same_v<Edge, Input<MoContact>>) {
+                std::vector<Edge> now;
+                const auto isThere = [&](const MoContact& edge) {
+                    return std::ranges::any_of(
+                        now, [&](const Edge& its) { return CommandThing(*its) == CommandThing(edge); });
+                };
+                for (const Edge& edge : line) {
+                    const std::vector<MoContact> others = edgesFor(edge);
+                    isAny |= !others.empty();
+                    if (others.empty()) now.push_back(edge);
+                    for (const MoContact& other : others)
+                        if (!isThere(other)) now.emplace_back(other);
+                }
+                line = std::move(now);
+            }
+        });
+        return isAny;
+    });
 }
 
 bool MO_runs_along_border(const MO_Curve_on_Surface* curve) {

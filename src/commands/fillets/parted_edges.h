@@ -1,6 +1,7 @@
 // Edges that come in more pieces than before, or lack some of them, as where a window moves over its panel's border.
 #pragma once
 #include <cstddef>
+#include <functional>
 #include <vector>
 
 #include "commands/inputs.h"
@@ -17,6 +18,8 @@ bool MO_go_along_hidden_sides(BaseCommand& object);
 std::vector<MoContact> MO_edges_there(const MoContact& edge);
 /// The command has picked edges along the curve.
 bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* curve);
+/// The same, or along the curve itself, from end to end. Stretches of a source count on all its curves on the surface.
+bool MO_goes_along_all_of(const MO_Command& reader, const MO_Curve_on_Surface* curve);
 /// The part comes from the same input as the standing curve, and goes on as its neighbour: a flange, a pipe, an offset or another that goes
 /// along both of these goes on along it, too. False for who doesn't.
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
@@ -24,6 +27,10 @@ bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
 /// The part has become one with others again. Who goes along several of them goes on along the whole, and so does who goes along the part
 /// alone, if nobody of its kind does.
 void MO_go_on_along_whole(const MO_Curve_on_Surface* part, MO_Curve_on_Surface* whole);
+
+/// Whoever goes along such an edge goes along these from now on, one after the other. None: it stays.
+void MO_replace_edges(MO_Command& reader,
+                      const std::function<std::vector<MoContact>(const MoContact&)>& edgesFor);
 
 /// All of it does, and none of it along a seam.
 bool MO_runs_along_border(const MO_Curve_on_Surface* curve);

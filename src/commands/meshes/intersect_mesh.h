@@ -3,6 +3,7 @@
 #include "commands/command.h"
 #include "commands/meshes/mesh_input.h"
 #include "commands/tolerances.h"
+#include "commands/trim/counted_stages.h"
 
 /// A curve on each mesh.
 struct IntersectMeshes final : CommandOf<IntersectMeshes> {
@@ -28,7 +29,7 @@ struct IntersectMeshes final : CommandOf<IntersectMeshes> {
 extern template class CommandOf<IntersectMeshes>;
 
 /// Curves on the mesh, and on the surface, which can be trimmed along them.
-struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
+struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface>, CountsStages {
     static constexpr int kNumber = 50;
 
     MeshInput mesh;
@@ -52,6 +53,9 @@ struct IntersectMeshSurface final : CommandOf<IntersectMeshSurface> {
     int run() override;
     /// Another surface has other trims.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    std::vector<int32_t*> stagesCounted(const Dag_node* of) override {
+        return surface.value == of && stage ? std::vector{&*stage} : std::vector<int32_t*>();
+    }
 
  private:
     std::shared_ptr<const zq_face> facesToMeet() const;

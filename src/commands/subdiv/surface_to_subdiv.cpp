@@ -49,6 +49,11 @@ void SurfaceToSubdiv::forget(const void* record) {
     std::erase_if(stages, [=](const StageOfSurface& its) { return its.surface == record; });
 }
 
+std::vector<int32_t*> SurfaceToSubdiv::stagesCounted(const Dag_node* surface) {
+    const auto its = std::ranges::find(stages, surface, &StageOfSurface::surface);
+    return its == stages.end() ? std::vector<int32_t*>() : std::vector{&its->stage};
+}
+
 bool SurfaceToSubdiv::follow(const qxDMD::SubdivRemapping& remapping) {
     if (remapping.body != body.value) return true;
     const std::vector<Point> before = made.vertices;

@@ -6,6 +6,7 @@
 #include "commands/command.h"
 #include "commands/subdiv/cage_command.h"
 #include "commands/tolerances.h"
+#include "commands/trim/counted_stages.h"
 #include "modelling/face_cage.h"
 
 /// By how many of its trims a surface counts.
@@ -41,7 +42,7 @@ struct MadeCage {
     }
 };
 
-struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv>, CageUser {
+struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv>, CageUser, CountsStages {
     static constexpr int kNumber = 98;
 
     std::vector<Input<DagNodeInstance>> surfaces;
@@ -74,6 +75,7 @@ struct SurfaceToSubdiv final : CommandOf<SurfaceToSubdiv>, CageUser {
     int run() override;
     void onInstanced(Dag_node* node, Dag_node* instance) override;
     void forget(const void* record) override;
+    std::vector<int32_t*> stagesCounted(const Dag_node* surface) override;
     bool follow(const qxDMD::SubdivRemapping& remapping) override;
 
     enum Status {

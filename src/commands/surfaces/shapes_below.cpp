@@ -12,6 +12,7 @@
 #include "commands/inputs.h"
 #include "commands/other_grounds.h"
 #include "commands/trim/drawers.h"
+#include "commands/trim/rims_over_joints.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/window_pieces.h"
 #include "commands/trim/windows_on_plates.h"
@@ -38,8 +39,12 @@ std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
         drawn, [](const auto& curve) { return curve.value && MO_cos_is_trim_boundary(curve); });
     std::vector<SurfaceInWorld> found;
     std::unordered_set<const Dag_node*> known;
+    const auto hasLeft = [](const Dag_node* node) {
+        const auto* const patch = qxDMD::MultiSurfacePatch::find(node);
+        return patch && !patch->owner();
+    };
     const auto add = [&](Dag_node* node, const Dag_path* path) {
-        if (!DAG_get_zq_surface(node) || !known.insert(node).second) return;
+        if (!DAG_get_zq_surface(node) || hasLeft(node) || !known.insert(node).second) return;
         if (node != whole && !mayComeBack && DAG_is_trimmed_away(node) &&
             !MO_stages_before_trims_along(MO_cmd_current(), node))
             return;
@@ -187,6 +192,10 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     const PieceSides pieces = sidesOfPieces(inOrder, count);
     const WindowsOnPlates former(windows);
     const SparedCurves spared = former.spared();
+    const bool areOnOne = standing.size() < 2 && std::ranges::all_of(curves, [&](const auto& its) {
+                              return standing.contains(its.first);
+                          });
+    const RimsOverJoints rims(areOnOne ? DrawnWindows() : windows);
 
     DrawingOfCommand::Outputs shown;
     std::vector<DrawnFrom> drawn;
@@ -236,6 +245,6 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (!its.curves.empty()) add(its);
     }
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
-    if (areKnown) former.cutOut(windows);
+    if (areKnown) former.cutOut(windows), rims.goOn(windows);
     return true;
 }

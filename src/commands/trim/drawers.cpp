@@ -103,7 +103,8 @@ std::vector<Dag_node*> CurveDrawings::sourcesOf(const MO_Curve_on_Surface* curve
 
 bool MO_is_ground_of(const Dag_node* node, const MO_Curve_on_Surface* curve) {
     const auto* const patch = qxDMD::MultiSurfacePatch::find(curve->surfaceNode);
-    if (patch && patch->owner() && patch->owner()->dagNode() == node) return true;
+    if (patch && !patch->owner()) return false;  // it has left
+    if (patch && patch->owner()->dagNode() == node) return true;
     for (const Dag_node* ground = curve->surfaceNode; ground; ground = DAG_get_parent(ground))
         if (ground == node) return true;
     return false;

@@ -13,6 +13,7 @@
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/trim/counted_stages.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_patchwork.h"
 #include "geometry/on_surfaces/cos_shapes.h"
@@ -103,7 +104,11 @@ bool trimPatch(MsfTrimInfo& trims, Dag_node* patch, int stage, const TrimWish& w
     const int first = std::min(before, there) + 1;
     const TrimStatus status = replaceTrimStages(patch, first, before < there, wishes);
     if (status != TrimStatus::Done && status != TrimStatus::PartlyDone) return false;
+    std::vector<WindowStage> elsewhere;
+    for (const auto& [other, number] : trims.stages[stage - 1].stageMap)
+        if (other != patch) elsewhere.push_back({other, number});
     trims.stages[stage - 1].stageMap[patch] = before;
+    MO_window_has_come(patch, DAG_get_trim_face_list(patch) - there, elsewhere, MO_cmd_current());
     return true;
 }
 

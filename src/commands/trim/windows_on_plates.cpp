@@ -9,6 +9,7 @@
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/fillets/parted_edges.h"
+#include "commands/trim/counted_stages.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
@@ -174,6 +175,17 @@ void WindowsOnPlates::joinTrims(Dag_node* plate, const DrawnWindows& its) const 
     if (isFurther) MO_trim_cmd_ensure(plate);
 }
 
+/// Who counts the stages that a plate had when he picked it.
+void WindowsOnPlates::tellReaders(Dag_node* plate, int added,
+                                  const std::shared_ptr<const TrimStage>& stage) const {
+    std::vector<WindowStage> elsewhere;
+    const MO_Command* cutter = nullptr;
+    for (const Former& its : m_former)
+        if (its.stage == stage)
+            elsewhere.push_back({its.plate, int(its.number)}), cutter = MO_trim_cmd_find(its.plate);
+    MO_window_has_come(plate, added, elsewhere, cutter);
+}
+
 void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
     std::map<Dag_node*, std::map<size_t, DrawnWindows>> plates;
     for (const DrawnWindow& its : drawn)
@@ -183,9 +195,9 @@ void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
         const auto before = m_there.find(plate);
         std::map<std::shared_ptr<const TrimStage>, Windows> arrived;
         std::vector<trim_selector> further;
-        DrawnWindows there;
+        DrawnWindows windowsThere;
         for (const auto& [window, its] : windows) {
-            std::ranges::copy(its, std::back_inserter(there));
+            std::ranges::copy(its, std::back_inserter(windowsThere));
             if (before != m_there.end() && before->second.contains(window)) {
                 joinTrims(plate, its);
                 continue;
@@ -202,7 +214,11 @@ void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
         }
         if (!arrived.empty() || !further.empty())
             MO_cmd_current()->object->declare();  // picks ask who draws the curves
-        for (const auto& [stage, its] : arrived) trimBeside(plate, stage->side, picksAs(*stage, there, its));
+        for (const auto& [stage, its] : arrived) {
+            const int before = DAG_get_trim_face_list(plate);
+            trimBeside(plate, stage->side, picksAs(*stage, windowsThere, its));
+            tellReaders(plate, DAG_get_trim_face_list(plate) - before, stage);
+        }
         trimBeside(plate, TrimSide::Discard, further);
     }
 }

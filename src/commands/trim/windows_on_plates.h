@@ -41,6 +41,7 @@ class WindowsOnPlates {
     using Windows = std::unordered_set<size_t>;
     void forgetPieces();
     void joinTrims(Dag_node* plate, const DrawnWindows& its) const;
+    void tellReaders(Dag_node* plate, int added, const std::shared_ptr<const TrimStage>& stage) const;
     const Former* formerOf(const DrawnWindows& its) const;
     bool areAllCutOut() const;
     std::vector<trim_selector> picksAs(const TrimStage& stage, const DrawnWindows& there,
