@@ -1,6 +1,5 @@
 // Commands: each kind is stored by its list of fields, behind the things that it reads and makes.
 #include "commands/commands.h"
-#include "commands/trimmed_results.h"
 
 #include <algorithm>
 #include <cmath>
