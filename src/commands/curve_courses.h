@@ -8,6 +8,7 @@
 #include "base/linear/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/records.h"
 #include "nurbs/surfaces/uv_domain.h"
 
 /// What they are drawn on, which has to stay.
@@ -66,6 +67,12 @@ class CurveCourse {
         return betweenEnds([&](int i, int j) { return distance(m_places[i], other.m_places[j]); });
     }
     const qxLinear::Point& middle() const { return m_places[1]; }
+    /// Of a ring its middle, also of one that is drawn in two halves.
+    qxLinear::Point centre() const {
+        const qxLinear::Vector ends = m_places[2] - m_places[0];
+        const qxLinear::Point between = m_places[0] + ends / 2;
+        return between + (m_places[1] - between) / 2;
+    }
     double middleFrom(const CurveCourse& other) const { return distance(middle(), other.middle()); }
     double from(const CurveCourse& other) const { return endsFrom(other) + middleFrom(other); }
     /// Round a pole all is near, and only directions tell the parts of a line apart.

@@ -4,7 +4,6 @@
 #include <array>
 #include <cmath>
 #include <functional>
-#include <iterator>
 #include <map>
 #include <numeric>
 #include <unordered_map>
@@ -19,7 +18,6 @@
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_surface.h"
 #include "construction/dependence.h"
-#include "geometry/trims/loose_ends.h"
 #include "geometry/trims/selectors.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -55,14 +53,17 @@ class Standing {
     /// Takes the one that lies where this curve does. Null when there is none.
     template <class Condition>
     MO_Curve_on_Surface* take(const Course& course, Condition mayBe) {
+        return take(course, mayBe, m_ground.slack());
+    }
+    template <class Condition>
+    MO_Curve_on_Surface* take(const Course& course, Condition mayBe, double slack) {
         const double place = course.alongAslant();
         auto nearest = m_all.end();
         double least = HUGE_VAL;
-        const auto end = m_all.upper_bound(place + m_ground.slack());
-        for (auto at = m_all.lower_bound(place - m_ground.slack()); at != end; ++at) {
+        const auto end = m_all.upper_bound(place + slack);
+        for (auto at = m_all.lower_bound(place - slack); at != end; ++at) {
             const auto& [other, output] = at->second;
-            if (course.endsFrom(other) > m_ground.slack() || course.middleFrom(other) >= least ||
-                !mayBe(*output))
+            if (course.endsFrom(other) > slack || course.middleFrom(other) >= least || !mayBe(*output))
                 continue;
             least = course.middleFrom(other);
             nearest = at;
@@ -74,6 +75,27 @@ class Standing {
     const Ground& m_ground;
     std::multimap<double, std::pair<Course, MO_Curve_on_Surface*>> m_all;
 };
+
+/// In the order of the new curves, where all have moved by the same: then one may lie where another one stood. Else empty.
+CurveOutputs movedTogether(const Ground& ground, const std::vector<zq_spline*>& curves,
+                           const std::vector<CosSides>& sides, const CurveOutputs& outputs) {
+    const auto stands = [](const auto& output) { return output && !DAG_is_curve_waiting(output); };
+    if (outputs.size() != curves.size() || !std::ranges::all_of(outputs, stands)) return {};
+    std::vector<Course> now, before;
+    for (const zq_spline* curve : curves) now.emplace_back(*curve, ground);
+    for (const MO_Curve_on_Surface* output : outputs) before.emplace_back(*output->spline, ground);
+    const Vector back = commonStep(now, before);
+    const double slack = std::max(ground.slack(), back.length() / 4);  // on bent ground they turn a little
+    Standing standing(ground, outputs);
+    CurveOutputs ordered;
+    for (size_t i = 0; i < now.size(); ++i) {
+        const auto isOnItsWall = [&](const auto& its) { return MO_cos_sides(&its).areOnWallOf(sides[i]); };
+        MO_Curve_on_Surface* const its = standing.take(now[i].moved(back), isOnItsWall, slack);
+        if (!its) return {};
+        ordered.emplace_back(its);
+    }
+    return ordered;
+}
 
 }  // namespace
 
@@ -121,6 +143,10 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
                      const std::vector<CosSides>& sides, CurveOutputs& outputs) {
     if (outputs.size() < 2 && curves.size() < 2) return;
     const Ground ground(surface);
+    if (CurveOutputs together = movedTogether(ground, curves, sides, outputs); !together.empty()) {
+        outputs = std::move(together);
+        return;
+    }
     Standing standing(ground, outputs);
     CurveOutputs ordered(curves.size());
     std::unordered_set<const MO_Curve_on_Surface*> found;
@@ -167,132 +193,6 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
         if (matches[i] >= 0) ordered[open[i]].value = rest[matches[i]];
     for (size_t i = 0; i < rest.size(); ++i)
         if (!isTaken[i]) ordered.emplace_back(rest[i]);
-    outputs = std::move(ordered);
-}
-
-// ---- Rings
-
-namespace {
-
-/// For each curve the first one of its ring: what goes on as it, also behind a seam.
-std::vector<size_t> ringsOf(const std::vector<const zq_spline*>& curves, const Ground& ground) {
-    const auto isSame = [&](const nurbs::UvPoint& p, const nurbs::UvPoint& q) {
-        const double across[] = {std::abs(p[0] - q[0]), std::abs(p[1] - q[1])};
-        const auto isBehindSeam = [&](int c) { return across[c] > ground.size(c) / 2; };
-        const bool goesOver = isBehindSeam(0) || isBehindSeam(1);  // each part was fitted by itself there
-        for (const int c : {0, 1})
-            if (ground.distance(p[c], q[c], c) >
-                (goesOver && !isBehindSeam(c) ? 0.01 : 1e-3) * ground.size(c))
-                return false;
-        return true;
-    };
-    std::vector<size_t> first(curves.size());
-    std::iota(first.begin(), first.end(), size_t{0});
-    std::vector<std::pair<size_t, UvEnds>> open;
-    for (size_t i = 0; i < curves.size(); ++i) {
-        const UvEnds ends = MO_uv_ends_of(*curves[i]);
-        if (ends[0] != ends[1]) open.emplace_back(i, ends);
-    }
-    for (const auto& [i, ends] : open)
-        for (const auto& [j, others] : open) {
-            if (j >= i || first[i] == first[j]) continue;
-            const auto meets = [&, &its = others](const nurbs::UvPoint& end) {
-                return isSame(end, its[0]) || isSame(end, its[1]);
-            };
-            if (!meets(ends[0]) && !meets(ends[1])) continue;
-            const auto [low, high] = std::minmax(first[i], first[j]);
-            std::ranges::replace(first, size_t{high}, size_t{low});
-        }
-    return first;
-}
-
-/// How far two rings lie apart: where the parts of the first are, seen from the nearest ones of the other.
-double farBetween(const std::vector<Course>& ring, const std::vector<Course>& other) {
-    double sum = 0;
-    for (const Course& part : ring) {
-        double least = HUGE_VAL;
-        for (const Course& its : other) least = std::min(least, part.middleFrom(its));
-        sum += least;
-    }
-    return sum / static_cast<double>(ring.size());
-}
-
-}  // namespace
-
-std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,
-                                           const std::vector<CosSides>& sides, const CurveOutputs& outputs) {
-    if (curves.size() + outputs.size() < 4 || !std::ranges::all_of(outputs, &CurveOutputs::value_type::value))
-        return {};
-    const Ground ground(surface);
-    if (!ground.closesAnywhere()) return {};
-    std::vector<const zq_spline*> standing;
-    for (const MO_Curve_on_Surface* output : outputs) standing.push_back(output->spline);
-    const std::vector<size_t> now = ringsOf({curves.begin(), curves.end()}, ground),
-                              before = ringsOf(standing, ground);
-    std::map<size_t, DrawnRing> rings, former;
-    for (size_t i = 0; i < now.size(); ++i) rings[now[i]].parts.push_back(i);
-    for (size_t i = 0; i < before.size(); ++i) former[before[i]].standing.push_back(outputs[i]);
-    const bool areCut = rings.size() < curves.size() || former.size() < outputs.size();
-    if (!areCut || std::max(rings.size(), former.size()) < 2) return {};
-
-    std::vector<DrawnRing> all;
-    std::vector<std::vector<MO_Curve_on_Surface*>> old;
-    std::vector<std::vector<Course>> courses, oldCourses;
-    for (auto& [first, ring] : rings) {
-        courses.emplace_back();
-        for (const size_t part : ring.parts) courses.back().emplace_back(*curves[part], ground);
-        all.push_back(std::move(ring));
-    }
-    for (auto& [first, ring] : former) {
-        oldCourses.emplace_back();
-        for (const MO_Curve_on_Surface* its : ring.standing)
-            oldCourses.back().emplace_back(*its->spline, ground);
-        old.push_back(std::move(ring.standing));
-    }
-    std::vector<int> matches(all.size(), -1);
-    std::vector<bool> isTaken(old.size());
-    const auto far = [&](size_t i, size_t j) { return farBetween(courses[i], oldCourses[j]); };
-    MO_match_nearest(matches, isTaken, far, [&](size_t i, size_t j) {
-        return MO_cos_sides(old[j][0]).areOnWallOf(sides[all[i].parts[0]]);
-    });
-    MO_match_nearest(matches, isTaken, far, [](size_t, size_t) { return true; });
-    for (size_t i = 0; i < all.size(); ++i)
-        if (matches[i] >= 0) all[i].standing = std::move(old[matches[i]]);
-    for (size_t j = 0; j < old.size(); ++j) {  // two that have become one
-        if (isTaken[j]) continue;
-        size_t nearest = 0;
-        for (size_t i = 1; i < all.size(); ++i)
-            if (far(i, j) < far(nearest, j)) nearest = i;
-        all[nearest].standing.insert(all[nearest].standing.end(), old[j].begin(), old[j].end());
-    }
-    for (DrawnRing& ring : all) std::ranges::stable_partition(ring.standing, MO_cos_is_trim_boundary);
-    for (DrawnRing& ring : all)  // one that has become two
-        for (DrawnRing& other : all)
-            while (ring.standing.size() < ring.parts.size() && other.standing.size() > other.parts.size() &&
-                   (ring.standing.empty() || !MO_cos_is_trim_boundary(other.standing[other.parts.size()]))) {
-                ring.standing.push_back(other.standing[other.parts.size()]);
-                other.standing.erase(other.standing.begin() + std::ptrdiff_t(other.parts.size()));
-            }
-    return all;
-}
-
-void MO_follow_rings(const zq_surface& surface, const std::vector<DrawnRing>& rings,
-                     const std::vector<zq_spline*>& curves, const std::vector<CosSides>& sides,
-                     CurveOutputs& outputs) {
-    CurveOutputs ordered(curves.size());
-    std::unordered_set<const MO_Curve_on_Surface*> found;
-    for (const DrawnRing& ring : rings) {
-        std::vector<zq_spline*> its;
-        std::vector<CosSides> itsSides;
-        for (const size_t part : ring.parts) its.push_back(curves[part]), itsSides.push_back(sides[part]);
-        const size_t count = std::min(ring.parts.size(), ring.standing.size());
-        CurveOutputs own(ring.standing.begin(), ring.standing.begin() + std::ptrdiff_t(count));
-        MO_follow_drawn(surface, its, itsSides, own);
-        for (size_t i = 0; i < std::min(ring.parts.size(), own.size()); ++i)
-            found.insert(ordered[ring.parts[i]].value = own[i].value);
-    }
-    std::ranges::copy_if(outputs, std::back_inserter(ordered),
-                         [&](MO_Curve_on_Surface* output) { return !found.contains(output); });
     outputs = std::move(ordered);
 }
 

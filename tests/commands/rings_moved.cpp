@@ -144,4 +144,41 @@ TEST_F(RingsMoved, HangTogetherOverSeams) {
     }
 }
 
+/// A handle is moved up its pipe by just the distance of its feet, and round over the seam: each bead stays at its own foot, all round it.
+TEST_F(RingsMoved, StayAtTheirFootOfAHandle) {
+    struct Place {
+        double y, z;
+    };
+    const double axis[] = {0, 1, 0};
+    const auto handleAt = [&](const Place& at) {
+        return zq_srf_tor(Point(60, at.y, at.z).data(), axis, 30, 6);
+    };
+    for (const double firstY : {20., 0.}) {
+        Dag_node* const ground = show(pipe({0, 0, -100}, {0, 0, 100}, 60));
+        Dag_node* const handle = show(handleAt({firstY, 0}));
+        auto made = std::make_unique<Intersect>();
+        made->first = handle, made->target = ground;
+        const Intersect& cut = install(std::move(made));
+        auto bead = std::make_unique<TubeSurface>();
+        for (MO_Curve_on_Surface* const curve : cut.onTarget) {
+            const zq_spline& its = *curve->spline;
+            double uv[4];
+            zq_eval_bs_0(std::midpoint(its.start(), its.end()), &its, uv);
+            if (nurbs::pointAt(*DAG_get_zq_surface(ground), uv[0], uv[1]).z() > 0)
+                bead->rail.emplace_back(MoContact(DagNodeInstance(ground), curve));
+        }
+        bead->radius.add(0, 0.5);
+        const TubeSurface& upper = install(std::move(bead));
+        for (const Place& at :
+             {Place{20, 60}, {20, 0}, {0, 60}, {0, 0}, {20, 0}, {20, 50}, {0, 50}, {0, -10}}) {
+            redraw(handle, handleAt(at));
+            const zq_mmbox& box = *zq_box(DAG_get_zq_surface(upper.surface));
+            EXPECT_NEAR(std::midpoint(box.min[2], box.max[2]), at.z + 30, 2) << at.y << " " << at.z;
+            EXPECT_NEAR(box.min[1], at.y - 6.5, 0.5) << at.y << " " << at.z;
+            EXPECT_NEAR(box.max[1], at.y + 6.5, 0.5) << at.y << " " << at.z;
+        }
+        TearDown(), SetUp();
+    }
+}
+
 }  // namespace
