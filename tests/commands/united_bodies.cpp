@@ -199,6 +199,66 @@ TEST_F(UnitedBodies, AreHalvedByALeaningSheet) {
     }
 }
 
+/// It comes to faces that it hasn't met before, and leaves others. On round ones their seam parts its line, or doesn't.
+TEST_F(UnitedBodies, StayClosedWhereverALeaningSheetHalvesThem) {
+    constexpr double kHigh = 40, kRadius = 50;
+    const Box block{{0, 0, 0}, {100, 60, kHigh}};
+    const Solid can = [=](const Point& at) {
+        return std::max({std::hypot(at[0] - kRadius, at[1] - 30) - kRadius, -at[2], at[2] - kHigh});
+    };
+    const auto drawCan = [&] {
+        Dag_node* const group = DAG_new_node("can");
+        DAG_insert_below(VO_getWorld(), group);
+        const double foot[] = {kRadius, 30, 0}, top[] = {kRadius, 30, kHigh}, above[] = {kRadius, 30, 100};
+        DAG_insert_below(group, draw(zq_srf_cyl(foot, top, kRadius)));
+        for (const double* middle : {foot, top}) {
+            const double rim[] = {2 * kRadius, 30, middle[2]};
+            const ZqOwned<zq_spline> ray(zq_bs_line_2pt(middle, rim));
+            DAG_insert_below(group, draw(zq_srf_rev_fit(ray.get(), middle, above)));
+        }
+        return group;
+    };
+    const auto areaUpTo = [=](bool isRound, double x) {
+        if (!isRound) return 60 * std::clamp(x, 0., 100.);
+        const double far = std::clamp(kRadius - x, -kRadius, kRadius);
+        return kRadius * kRadius * std::acos(far / kRadius) - far * std::sqrt(kRadius * kRadius - far * far);
+    };
+    for (const bool isRound : {false, true}) {
+        SCOPED_TRACE(isRound ? "can" : "block");
+        const double corner[] = {-200, -40, -240}, along[] = {300, -40, 260}, aside[] = {-200, 100, -240};
+        Dag_node *const drawn = isRound ? drawCan() : draw(block), *const sheet =
+                                                                       draw(zq_srf_pln(corner, along, aside));
+        meet(sheet, drawn);
+        cut(
+            drawn, [](const Point& at) { return at[0] - 40 - at[2]; }, false);  // to the right of it
+        cut(sheet, isRound ? can : Solid(block), false);
+        for (const double by : {0., -20., -50., -70., 15., -50., 0.}) {
+            edit([&] { moveTo(sheet, {by, 0, 0}); });
+            constexpr int kSlices = 4000;
+            double wanted = 0;
+            for (int i = 0; i < kSlices; ++i)
+                wanted += areaUpTo(isRound, 40 + by + kHigh * (i + 0.5) / kSlices) * kHigh / kSlices;
+            EXPECT_NEAR(volume(), wanted, 1e-4 * wanted + 1) << by;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// Only one of its walls was cut, so the sheet is no knife for all of it.
+TEST_F(UnitedBodies, KeepFacesWholeBesideThoseThatWereLeftSo) {
+    const double corner[] = {-200, -10, -240}, along[] = {300, -10, 260}, aside[] = {-200, 70, -240};
+    Dag_node *const drawn = draw(Box{{0, 0, 0}, {100, 60, 40}}), *const sheet =
+                                                                     draw(zq_srf_pln(corner, along, aside));
+    const std::vector<Dag_node*> walls = childrenOf(drawn);
+    meet(sheet, drawn);
+    cut(
+        walls[2], [](const Point& at) { return at[0] - 40 - at[2]; }, false);
+    edit([&] { moveTo(sheet, {-50, 0, 0}); });
+    EXPECT_TRUE(DAG_get_first_trim_region(walls[2]));
+    for (const int whole : {0, 1, 3, 4, 5}) EXPECT_FALSE(DAG_get_first_trim_region(walls[whole])) << whole;
+}
+
 /// Spokes end on the hub that they are cut out of, and so do their copies. The seam of the hub runs through the first one, or beside it.
 TEST_F(UnitedBodies, HaveAHoleForEachSpoke) {
     constexpr double kHub = 30, kWide = 8, kThick = 5;

@@ -83,6 +83,8 @@ std::vector<ZqOwnedFaces> facesInWorld(const Ground& ground) {
     return faces;
 }
 
+constexpr double kWide = 100;  ///< times the tolerance: what users take for joined
+
 /// Those that are known stay as they are, and the others go by them.
 EnclosingSheets enclosingAmong(const std::vector<Ground>& sheets, const EnclosingSheets& known,
                                double tolerance) {
@@ -100,7 +102,6 @@ EnclosingSheets enclosingAmong(const std::vector<Ground>& sheets, const Enclosin
             areKnown.push_back(isInwards);
         }
     }
-    constexpr double kWide = 100;  // what users take for joined
     const std::vector<bool> areInwards = MS_sheets_facing_inwards(faces, areKnown, kWide * tolerance);
     const std::vector<size_t> rings = MS_sheets_in_rings(faces, kWide * tolerance);
     const auto sheetOfFace = [&](size_t face) {
@@ -334,6 +335,7 @@ int Intersect::run() {
         const std::vector<bool> areNew = MO_follow_sources(now, sources, counts, outputs);
         DrawnOnEach ofCutters{counts, sources.size(), areNew};
         ofCutters.windows = windowsOf(others, sheets, sources.size());
+        ofCutters.joint = kWide * tolerance;
         ofCutters.isInside = [&](const Dag_node* surface) {
             const auto its =
                 std::ranges::find(grounds, surface, [](const Ground& each) { return each.its.node; });

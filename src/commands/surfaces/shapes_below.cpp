@@ -12,6 +12,7 @@
 #include "commands/inputs.h"
 #include "commands/other_grounds.h"
 #include "commands/trim/drawers.h"
+#include "commands/trim/further_faces.h"
 #include "commands/trim/rims_over_joints.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/window_pieces.h"
@@ -189,6 +190,14 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
         addWindows(*inOrder[i], ofInputs, windows);
     }
+    FurtherFaces further(ofInputs.joint);
+    const auto isSheet = [&](size_t input) {
+        return ofInputs.joint > 0 && ofInputs.windows[input] == DrawnOnEach::kNoWindow;
+    };
+    for (const DrawnOnOne* its : inOrder)
+        forEachDrawn(*its, [&](size_t input, const MO_Curve_on_Surface* curve) {
+            if (isSheet(input)) further.know(curve, input);
+        });
     const PieceSides pieces = sidesOfPieces(inOrder, count);
     const WindowsOnPlates former(windows);
     const SparedCurves spared = former.spared();
@@ -201,8 +210,12 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     std::vector<DrawnFrom> drawn;
     std::vector<int32_t> counts;
     windows.clear();
+    std::vector<std::pair<MO_Curve_on_Surface*, size_t>> ofSheets;
     const auto add = [&](const DrawnOnOne& its) {
         addWindows(its, ofInputs, windows);
+        forEachDrawn(its, [&](size_t input, MO_Curve_on_Surface* curve) {
+            if (isSheet(input)) ofSheets.emplace_back(curve, input);
+        });
         shown.insert(shown.end(), its.curves.begin(), its.curves.end());
         counts.insert(counts.end(), its.counts.begin(), its.counts.end());
     };
@@ -245,6 +258,9 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (!its.curves.empty()) add(its);
     }
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
-    if (areKnown) former.cutOut(windows), rims.goOn(windows);
+    if (!areKnown) return true;
+    former.cutOut(windows);
+    rims.goOn(windows);
+    further.cut(ofSheets);
     return true;
 }

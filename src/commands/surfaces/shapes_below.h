@@ -47,6 +47,8 @@ struct DrawnOnEach {
     /// Of each input, the first of those that close a window with it. Without any, each is one of its own.
     std::vector<size_t> windows = {};
     static constexpr size_t kNoWindow = SIZE_MAX;
+    /// Lines of one of those without a window end so near to each other where they go on over an edge. Users cut along these together.
+    double joint = 0;
     std::vector<SourceStep> courses = {};
     /// Whether all of a surface that nothing is drawn on any more lies in what cut it. Nothing where that can't be told.
     std::function<std::optional<bool>(const Dag_node* surface)> isInside = {};

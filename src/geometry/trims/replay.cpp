@@ -458,9 +458,10 @@ bool TrimReplay::runsAsPicked(int stage) const {
 static bool isAllOfGround(const trim_selector& pick) {
     bool isKnown = false;
     for (const trim_selector::Edge& edge : pick.edges) {
+        if (edge.ranges.empty() || !edge.curve->surfaceNode)
+            continue;  // the line has come off the seam since
         const std::optional<bool> isInside = MO_trim_lies_inside(edge),
                                   isGroundInside = DAG_is_ground_inside(edge.curve);
-        if (edge.ranges.empty()) continue;
         if (!isGroundInside && MO_cos_is_trim_boundary(edge.curve)) return false;  // it is still cut there
         if (!isGroundInside || !isInside) continue;
         if (*isInside != *isGroundInside) return false;

@@ -1,0 +1,116 @@
+#include "commands/trim/further_faces.h"
+
+#include <algorithm>
+#include <array>
+#include <map>
+#include <optional>
+
+#include "base/linear/points.h"
+#include "commands/commands.h"
+#include "geometry/trims/selectors.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+using qxLinear::Point;
+
+namespace {
+
+/// What users have cut off along a line.
+struct Part {
+    TrimSide side;
+    bool isInside;  ///< it lies behind the sheet
+    auto operator<=>(const Part&) const = default;
+};
+
+struct Line {
+    MO_Curve_on_Surface* curve;
+    size_t sheet;
+    std::array<Point, 2> ends;
+    bool isFurther;
+};
+
+std::array<Point, 2> endsInWorld(const MO_Curve_on_Surface* curve) {
+    const qxLinear::AffineMatrix place = DagNodeInstance(curve->surfaceNode).worldMatrix();
+    std::array<Point, 2> ends;
+    for (const int end : {0, 1}) {
+        double uv[4] = {}, at[4] = {};
+        zq_eval_bs_0(end ? curve->spline->end() : curve->spline->start(), curve->spline, uv);
+        zq_eval_srf_0(uv[0], uv[1], DAG_get_zq_surface(curve->surfaceNode), at);
+        ends[end] = Point(at) * place;
+    }
+    return ends;
+}
+
+/// Of one sheet on one face. Two where users have cut off what lies on both sides, or by turns.
+void addParts(const MO_Curve_on_Surface* curve, std::set<Part>& parts) {
+    const Trim_info* const trims = DAG_get_trim_face(curve->surfaceNode);
+    if (!MO_cos_is_trim_boundary(curve) || !trims || curve->trimStage >= trims->stages.size()) return;
+    const TrimStage& stage = *trims->stages[curve->trimStage];
+    if (stage.owner != 0) return;
+    for (const trim_selector& pick : stage.picks)
+        for (const trim_selector::Edge& edge : pick.edges)
+            if (const std::optional<bool> isInside = MO_trim_lies_inside(edge);
+                isInside && edge.curve == curve)
+                parts.insert({stage.side, *isInside});
+}
+
+}  // namespace
+
+void FurtherFaces::know(const MO_Curve_on_Surface* curve, size_t sheet) {
+    m_known.emplace(curve->surfaceNode, sheet);
+}
+
+void FurtherFaces::cut(const std::vector<std::pair<MO_Curve_on_Surface*, size_t>>& drawn) const {
+    std::vector<Line> lines;
+    std::map<Face, std::set<Part>> parts;
+    for (const auto& [curve, sheet] : drawn) {
+        const bool isFurther =
+            !m_known.contains({curve->surfaceNode, sheet}) && !MO_cos_is_trim_boundary(curve);
+        if (!isFurther) addParts(curve, parts[{curve->surfaceNode, sheet}]);
+        if (!DAG_is_curve_waiting(curve) && MO_cos_inside(curve) != CosInside::Unknown)
+            lines.push_back({curve, sheet, {}, isFurther});
+    }
+    if (parts.empty() || std::ranges::none_of(lines, &Line::isFurther)) return;
+    for (Line& line : lines) line.ends = endsInWorld(line.curve);
+    const auto doMeet = [this](const Line& a, const Line& b) {
+        return a.sheet == b.sheet && a.curve->surfaceNode != b.curve->surfaceNode &&
+               std::ranges::any_of(a.ends, [&](const Point& end) {
+                   return std::min(distance(end, b.ends[0]), distance(end, b.ends[1])) < m_joint;
+               });
+    };
+    // A face beside it that users have left whole speaks against it.
+    const auto partBeside = [&](const Line& line) -> std::optional<Part> {
+        std::set<Part> all;
+        for (const Line& other : lines) {
+            const auto its = parts.find({other.curve->surfaceNode, other.sheet});
+            if (its == parts.end() || !doMeet(line, other)) continue;
+            if (its->second.empty()) return std::nullopt;
+            all.insert(its->second.begin(), its->second.end());
+        }
+        return all.size() == 1 ? std::optional(*all.begin()) : std::nullopt;
+    };
+    std::set<Face> further;
+    for (size_t before = SIZE_MAX; before != further.size();) {
+        before = further.size();
+        for (const Line& line : lines) {
+            const Face face{line.curve->surfaceNode, line.sheet};
+            if (parts.contains(face)) continue;
+            if (const std::optional<Part> part = partBeside(line))
+                parts[face] = {*part}, further.insert(face);
+        }
+    }
+    if (further.empty()) return;
+    MO_cmd_current()->object->declare();  // picks ask who draws the curves
+    for (const Face& face : further) {
+        const Part part = *parts[face].begin();
+        std::vector<trim_selector> picks;
+        for (const Line& line : lines)
+            if (Face(line.curve->surfaceNode, line.sheet) == face)
+                picks.emplace_back().edges.push_back(MO_trim_edge_beside(line.curve, part.isInside));
+        trimBeside(face.first, part.side, picks);
+    }
+}
