@@ -34,8 +34,8 @@ ZqOwned<zq_spline> partOf(const std::vector<Input<MoContact>>& contacts, bool is
                                             curve.get()));
 }
 
-/// Between which shares of its u a surface lies within the limits on a rail that it runs along. Where a ring begins between them, the second
-/// one is the smaller.
+/// Between which shares of its u a surface lies within the limits on a rail that it runs along. Where a ring begins between them, the
+/// second one is the smaller.
 std::array<double, 2> limitsAlong(const zq_spline& way, const std::vector<Input<MoContact>>& rail,
                                   const std::array<double, 2>& limits) {
     const ZqOwned<zq_spline> drawn = partOf(rail, false, {});
