@@ -16,6 +16,7 @@
 #include "commands/recording.h"
 #include "commands/taking_back.h"
 #include "commands/trace.h"
+#include "commands/trim/before_trims.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trimmed_results.h"
 #include "display/entities/shown.h"
@@ -267,6 +268,7 @@ void MO_Command::run() {
     MO_cmd_give_back(*this);
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
     if (!haveInputsPoints(*this)) return MO_cmd_set_status(*this, kGaveUp);
+    MO_come_before_trims(*this);
     eachTargetGroup(*this, MO_symm_update_node);
     work(*this, "Execute", runWithWhatIsThere);
     hasTurnedInputs = false;

@@ -10,16 +10,19 @@
 #include "commands/commands.h"
 #include "commands/editors/align_pair.h"
 #include "commands/history.h"
+#include "commands/surfaces/project.h"
 #include "display/entities/displayables.h"
 #include "display/entities/vectors.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -515,6 +518,61 @@ TEST_F(Alignments, MeetTheirMasterWhateverLeadsThem) {
         EXPECT_EQ(MO_cmd_execute(align.command()), 0);
         EXPECT_LT(between(slave, master).gap, 1e-2) << int(order);
         EXPECT_LT(align.left[0], 1e-2);
+    }
+}
+
+/// Whether it was cut before the panel was joined to its neighbour, or since.
+TEST_F(Alignments, LeaveHolesWhereTheyAreThrown) {
+    for (const bool isCutFirst : {true, false}) {
+        Dag_node *const slave = sheet(0.5, 8, 0), *const master = sheet(-8, 0, 0.6);
+        const double middle[] = {5, 4, 9}, up[] = {0, 0, 1}, start[] = {6, 4, 9};
+        const auto cut = [&] {
+            Dag_node* const ring =
+                DAG_new_spline_node(zq_bs_carc_ang(middle, up, 1, start, 0, 2 * M_PI), "ring");
+            DAG_insert_below(VO_getWorld(), ring);
+            auto thrown = std::make_unique<Project>();
+            thrown->surface = slave, thrown->curves = {MoContact(DagNodeInstance(ring))};
+            thrown->tolerance = 1e-4;
+            MO_Command* const command = MO_cmd_add(Project::kNumber, std::move(thrown));
+            ASSERT_TRUE(MO_cmd_install(command));
+            ASSERT_EQ(MO_cmd_execute(command), 0);
+            double uv[2];
+            zq_cls_pt_srf(DAG_get_zq_surface(slave), middle, uv);
+            const std::pair<double, double> picks[] = {{uv[0], uv[1]}};
+            ASSERT_TRUE(mo_trim_node_with_picks(slave, TrimSide::Discard, picks));
+        };
+        if (isCutFirst) cut();
+        joined(slave, master, JointOrder::Curvature);
+        if (!isCutFirst) cut();
+        const auto off = [&] {
+            const MoContact hole(DagNodeInstance(slave), DAG_get_curves_on_surface(slave));
+            const zq_spline& edge = *hole.xyzCurve(true);
+            double most = 0;
+            for (int i = 0; i < 20; ++i) {
+                const qxLinear::Point P = nurbs::pointAt(edge, std::lerp(edge.start(), edge.end(), i / 20.));
+                most = std::max(most, std::abs(std::hypot(P.x() - 5, P.y() - 4) - 1));
+            }
+            return most;
+        };
+        const auto push = [&](double x) {
+            edit([&] {
+                DagTransform place = DAG_transform_get(master);
+                place.translation[0] = x;
+                DAG_transform_set(master, place);
+                MSG_send_dag_modified(master);
+                MSG_send_update();
+            });
+        };
+        MSG_send_update();
+        EXPECT_LT(off(), 0.01);
+        for (const double x : {2., 4.}) {
+            push(x);
+            EXPECT_LT(off(), 0.01) << x << isCutFirst;
+        }
+        undo(), undo(), MSG_send_update();
+        EXPECT_LT(off(), 0.01) << "undone";
+        push(3);
+        EXPECT_LT(off(), 0.01) << "and pushed again";
     }
 }
 

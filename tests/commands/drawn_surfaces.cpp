@@ -21,6 +21,7 @@
 #include "geometry/edits/parameter_edits.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/bezier.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -358,6 +359,31 @@ TEST_F(DrawnSurfaces, BlendsOfRingsDontTwist) {
             EXPECT_NEAR(area(blend.surfaces[0]), wanted, 1e-3 * wanted);
             for (Dag_node* node : {first, second}) EXPECT_NEAR(faceArea(node), 2 * M_PI * 5 * 15, 0.1);
         }
+}
+
+/// Rings that begin beside each other, on panels that all but lie alike.
+TEST_F(DrawnSurfaces, BlendsOfRingsLeaveNoCrumbsWhereTheseBegin) {
+    for (const double tilt : {0., 1.}) {
+        auto made = std::make_unique<FreeformBlend>();
+        const auto ringOn = [&](const Point& middle, double radius, double slope) {
+            Dag_node* const panel =
+                sheet({-100, -100, middle.z() - 100 * slope}, {200, 0, 0}, {0, 200, 200 * slope});
+            const Vector up(0, 0, 1);
+            const Point start = middle + Vector(radius, 0, 0);
+            auto thrown = std::make_unique<Project>();
+            thrown->surface = panel, thrown->tolerance = 1e-3;
+            thrown->curves = {
+                on(add(zq_bs_carc_ang(middle.data(), up.data(), radius, start.data(), 0, 2 * M_PI)))};
+            install(std::move(thrown));
+            return MoContact(DagNodeInstance(panel), DAG_get_curves_on_surface(panel));
+        };
+        made->first = {ringOn({0, 0, 0}, 25, std::tan(tilt * M_PI / 180))};
+        made->second = {ringOn({20, 0, 80}, 35, 0)};
+        made->settings.trim = EndTrim::Surfaces;
+        const FreeformBlend& blend = install(std::move(made));
+        EXPECT_EQ(blend.onFirst.size(), 1u) << tilt;
+        EXPECT_EQ(blend.onSecond.size(), 1u) << tilt;
+    }
 }
 
 /// Six walls that lean inwards, also where the outline begins so near to a corner that a wall of its own would have no room.

@@ -13,6 +13,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/primitives.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -170,6 +171,33 @@ TEST_F(ProfileCommand, SmoothRailsGiveOneSurface) {
     const Profile& round =
         profileOn(zq_bs_carc_ang(centre, across, 5, start, 0, 2 * M_PI), ProfileMode::Upright);
     EXPECT_EQ(round.command()->status, Profile::NotMade);
+}
+
+/// A lip on a twisted panel, at right angles to it all along.
+TEST_F(ProfileCommand, StandsOnWhatItsRailWasPickedOn) {
+    const double corners[][3] = {{0, 0, 0}, {0, 40, 0}, {100, 0, 0}, {100, 40, 25}};
+    Dag_node* const panel =
+        DAG_new_surface_node(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3]), "panel");
+    DAG_insert_below(VO_getWorld(), panel);
+    const zq_surface& ground = *DAG_get_zq_surface(panel);
+    for (const bool isGroundPicked : {true, false}) {
+        auto made = std::make_unique<Profile>();
+        made->profiles = {on(line({{{0, 0, 0}}, {{0, 0, 8}}}))};
+        made->rail = {MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, ground.v.start())};
+        made->mode = ProfileMode::OnGround;
+        if (isGroundPicked) made->ground = {DagNodeInstance(panel)};
+        const Profile& profile = install(std::move(made));
+        ASSERT_EQ(profile.surfaces.size(), 1U);
+        const zq_surface& lip = *DAG_get_zq_surface(profile.surfaces[0]);
+        for (const double t : {0., 0.4, 1.}) {
+            const double u = std::lerp(lip.u.start(), lip.u.end(), t);
+            const qxLinear::Point foot = nurbs::pointAt(lip, u, lip.v.start());
+            qxLinear::Vector normal;
+            zq_eval2_normal(std::lerp(ground.u.start(), ground.u.end(), foot.x() / 100), ground.v.start(),
+                            &ground, ZQ_AFTER, normal.data());
+            EXPECT_NEAR(std::abs(dot(nurbs::pointAt(lip, u, lip.v.end()) - foot, normal)), 8, 0.01) << t;
+        }
+    }
 }
 
 TEST_F(ProfileCommand, PiecesWithCornersMakeSeveralSurfaces) {

@@ -34,8 +34,8 @@ ZqOwned<zq_spline> partOf(const std::vector<Input<MoContact>>& contacts, bool is
                                             curve.get()));
 }
 
-/// Between which shares of its u a surface lies within the limits on a rail that it runs along. Where a ring begins between them, the second
-/// one is the smaller.
+/// Between which shares of its u a surface lies within the limits on a rail that it runs along. Where a ring begins between them, the
+/// second one is the smaller.
 std::array<double, 2> limitsAlong(const zq_spline& way, const std::vector<Input<MoContact>>& rail,
                                   const std::array<double, 2>& limits) {
     const ZqOwned<zq_spline> drawn = partOf(rail, false, {});
@@ -190,6 +190,17 @@ void Profile::followGroups() {
     for (SweepStation& station : stations) station.turn = -station.turn;
 }
 
+/// What was picked, or else what the rail was picked on.
+std::vector<const zq_surface*> Profile::groundFor(const std::vector<ZqOwned<zq_surface>>& picked) const {
+    std::vector<const zq_surface*> all;
+    for (const ZqOwned<zq_surface>& surface : picked) all.push_back(surface.get());
+    if (!ground.empty()) return all;
+    for (const MoContact& edge : rail)
+        if (edge.isOnSurface()) all.push_back(edge.surface(true));
+    std::erase(all, nullptr);
+    return all;
+}
+
 int Profile::run() {
     followGroups();
     ZqOwned<zq_spline> along = partOf(rail, false, {});
@@ -216,8 +227,7 @@ int Profile::run() {
     for (const ZqOwned<zq_spline>& profile : drawn) sweep.profiles.push_back({profile.get()});
     sweep.rails.push_back(along.get());
     if (mode == ProfileMode::TwoRails && other) sweep.rails.push_back(other.get());
-    if (isOnGround())
-        for (const ZqOwned<zq_surface>& surface : below) sweep.ground.push_back(surface.get());
+    if (isOnGround()) sweep.ground = groundFor(below);
     using enum ProfileMode;
     const bool touchesCurve = mode == ToCurve || mode == GrownToCurve || mode == StretchedToCurve ||
                               mode == GroundToCurve || mode == GroundStretchedToCurve;

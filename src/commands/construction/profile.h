@@ -32,7 +32,8 @@ struct Profile final : LedByGroups<CommandOf<Profile>> {
     std::vector<CurveChain> profiles;
     std::vector<Input<MoContact>> rail,
         second;  ///< each one chain; the second rail, or the curve that is to be touched
-    std::vector<Input<DagNodeInstance>> ground, targets;
+    std::vector<Input<DagNodeInstance>> ground;  ///< none: what the rail was picked on
+    std::vector<Input<DagNodeInstance>> targets;
     std::optional<Input<VO_Displayable*>> directionPicked;
 
     ProfileMode mode = ProfileMode::Free;
@@ -95,6 +96,7 @@ struct Profile final : LedByGroups<CommandOf<Profile>> {
     double touchingPlace(const zq_spline& profile, const zq_spline& along, double reach) const;
     SweepTarget target(double place) const;
     SweepOptions options() const;
+    std::vector<const zq_surface*> groundFor(const std::vector<ZqOwned<zq_surface>>& picked) const;
     void showConstruction(const zq_surface& made);
     std::vector<ZqOwned<zq_spline>> drawnProfiles(const zq_spline& along) const;
     ZqOwned<zq_spline> railTo(const zq_spline& profile, ZqOwned<zq_spline> part,

@@ -41,6 +41,10 @@ RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool ar
         return its;
     };
     RingPair pair = MS_pair_rings(joint(0), joint(1));
+    // Nobody sees so little of a turn, but between the start of a ring and that of the blend the contact line would have a crumb.
+    constexpr double kAtStart = 3e-4;
+    for (double* const place : {&pair.first, &pair.second})
+        if (std::abs(*place - std::round(*place)) < kAtStart) *place = 0;
     if (!pair.isOpposite) return pair;
     second.reverse();
     pair.second = pair.second > 0 ? 1 - pair.second : 0, pair.isOpposite = false;

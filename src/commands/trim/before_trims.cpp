@@ -1,0 +1,59 @@
+#include "commands/trim/before_trims.h"
+
+#include <algorithm>
+#include <unordered_set>
+#include <vector>
+
+#include "commands/commands.h"
+#include "commands/trim/trim_surface.h"
+
+namespace {
+
+using Dependents = std::unordered_set<Dependent*>;
+
+/// Those that lead to the command without the surface, but for others that change it in place.
+Dependents sourcesOf(const MO_Command& command, const Dag_node* surface) {
+    Dependents all;
+    std::unordered_set<const void*> seen{surface};
+    std::vector<const MO_Command*> next{&command};
+    while (!next.empty()) {
+        const MO_Command* const reader = next.back();
+        next.pop_back();
+        for (const MO_CmdReference* input = reader->constructors; input; input = input->next) {
+            const void* const thing = input->curve ? static_cast<const void*>(input->curve) : input->node;
+            if (!thing || !seen.insert(thing).second) continue;
+            for (Dependent* maker : command.graph().linkedWith(thing, DependenceLink::Makes)) {
+                if (Dependence::areLinked(*maker, surface, DependenceLink::Makes)) continue;
+                const auto* const its = dynamic_cast<const MO_Command*>(maker);
+                if (all.insert(maker).second && its) next.push_back(its);
+            }
+        }
+    }
+    return all;
+}
+
+void comeBeforeTrimsOf(MO_Command& command, const Dag_node* surface) {
+    MO_Command* const trim = MO_trim_cmd_find(surface);
+    if (!trim || trim == &command) return;
+    Dependents drawers = sourcesOf(*trim, surface);
+    const auto isElder = [&](const Dependent* its) { return its->age() < command.age(); };
+    if (std::ranges::none_of(drawers, isElder)) return;
+
+    const Dependents own = sourcesOf(command, surface);
+    std::vector<Dependent*> behind;
+    for (Dependent* follower : command.graph().inOrder({&command}))
+        if (drawers.contains(follower) && !own.contains(follower)) behind.push_back(follower);
+    if (std::ranges::none_of(behind, isElder)) return;
+    std::ranges::sort(behind, {}, &Dependent::age);
+    for (Dependent* drawer : behind) drawer->comeLast();
+    trim->comeLast();
+}
+
+}  // namespace
+
+void MO_come_before_trims(MO_Command& command) {
+    std::vector<const Dag_node*> changed;
+    for (const MO_CmdReference* target = command.targets; target; target = target->next)
+        if (!target->curve && MO_cmd_is_constructor(&command, target->node)) changed.push_back(target->node);
+    for (const Dag_node* surface : changed) comeBeforeTrimsOf(command, surface);
+}

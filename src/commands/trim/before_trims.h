@@ -1,0 +1,9 @@
+// Who changes a surface in place, and who draws what it is trimmed along.
+#pragma once
+
+struct MO_Command;
+
+/// Call it before the command runs. Those who throw a hole onto a surface read that, and its trims are a part of it: so all of them and all
+/// that change its shape depend on each other in a circle, in which the elder ones wouldn't follow. Whoever changes the shape comes first,
+/// whenever he came to it: so holes stay where they are thrown.
+void MO_come_before_trims(MO_Command& command);
