@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <span>
+#include <utility>
 #include <vector>
 
 #include "commands/commands.h"
@@ -24,6 +26,7 @@
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
+#include "geometry/trims/drawings.h"
 #include "geometry/trims/left_behind.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_matching.h"
@@ -148,6 +151,18 @@ MoContact alongStretch(const MoContact& edge, MO_Curve_on_Surface* curve, const 
     return its;
 }
 
+/// Over the silhouette of a tube parts run on from one wall to the other, and beyond the source's parameters: these don't tell which part each is.
+bool areOverBothWalls(const SourceCourse& course) {
+    const double nothing = 1e-6 * (course.end - course.start);
+    std::vector<const zq_spline*> parts;
+    for (const MO_Curve_on_Surface* its : course.parts) parts.push_back(its->spline);
+    std::ranges::sort(parts, {}, [](const zq_spline* its) { return its->start(); });
+    double reached = course.start;
+    for (const zq_spline* its : parts)
+        if (its->start() < std::exchange(reached, its->end()) - nothing) return true;
+    return reached > course.end + nothing;
+}
+
 struct EdgeOfCourse {
     MO_Curve_on_Surface* curve;
     CurveStretch stretch;
@@ -223,7 +238,7 @@ bool MO_go_along_hidden_sides(BaseCommand& object) {
             const MoContact its = contactOf(line[i]);
             if (!isPart(its) || std::ranges::find(known, its.contact().curve) != known.end()) continue;
             SourceCourse course = MO_cos_course(its.contact().curve);
-            const bool isLed = !course.parts.empty();
+            const bool isLed = !course.parts.empty() && !areOverBothWalls(course);
             if (!isLed)
                 course = {its.contact().curve->spline->start(),
                           its.contact().curve->spline->end(),
@@ -386,6 +401,63 @@ bool goesAlongOneLine(const BaseCommand& object) {
            dynamic_cast<const CurveOffsetTool*>(&object);
 }
 
+/// Someone who picked edges along the curve has picked all of them, so these reach as far as what it was drawn from.
+bool goesAlongAllOf(const std::vector<Input<MoContact>>& line, const MO_Curve_on_Surface* curve) {
+    const SourceCourse course = MO_cos_course(curve);
+    if (!(course.end > course.start)) return true;
+    const double nothing = 1e-6 * (course.end - course.start);
+    double from = course.end, to = course.start;
+    for (const MoContact& edge : line) {
+        if (std::ranges::find(course.parts, edge.contact().curve) == course.parts.end()) continue;
+        if (!isPart(edge)) return true;
+        const CurveStretch its = stretchOf(edge);
+        from = std::min(from, its.from), to = std::max(to, its.to);
+    }
+    return from <= course.start + nothing && to >= course.end - nothing;
+}
+
+void addWhatIsThere(const std::vector<Input<MoContact>>& line, const MoContact& edge,
+                    std::vector<Input<MoContact>>& there) {
+    const MO_Curve_on_Surface* const curve = edge.contact().curve;
+    const SourceCourse course = isPart(edge) && !isAway(curve) ? MO_cos_course(curve) : SourceCourse();
+    if (!areOverBothWalls(course) || !goesAlongAllOf(line, curve)) {
+        for (const MoContact& part : MO_edges_there(edge)) there.emplace_back(part);
+        return;
+    }
+    for (MO_Curve_on_Surface* part : course.parts)
+        if (placeIn(there, part) == there.end()) there.emplace_back(allOf(part, edge));
+}
+
+/// Over the silhouette of a tube a window lies in both walls. Who goes along all that it has in one of them goes along the rest as well, until it
+/// is back.
+void goOnInOtherWall(const std::vector<Input<MoContact>>& line, std::vector<Input<MoContact>>& there) {
+    std::vector<const Dag_node*> known;
+    std::vector<MoContact> others;
+    for (const MoContact& first : there) {
+        const Dag_node* const surface = first.node();
+        if (!first.contact().curve || std::ranges::find(known, surface) != known.end()) continue;
+        known.push_back(surface);
+        std::vector<MO_Curve_on_Surface*> curves;
+        for (const MoContact& edge : there)
+            if (MO_Curve_on_Surface* const its = edge.contact().curve;
+                its && edge.node() == surface && std::ranges::find(curves, its) == curves.end())
+                curves.push_back(its);
+        const size_t count = curves.size();
+        MO_add_those_over_silhouettes(surface, curves, OverSilhouettes::All);
+        const std::span own = std::span(curves).first(count), added = std::span(curves).subspan(count);
+        const auto isLeftOut = [=](const MO_Curve_on_Surface* curve) {
+            return std::ranges::any_of(own, [=](const MO_Curve_on_Surface* its) {
+                return MO_cos_sides(its).wall == MO_cos_sides(curve).wall;
+            });
+        };
+        if (added.empty() || std::ranges::any_of(added, isLeftOut)) continue;
+        if (!std::ranges::all_of(own, [&](const auto* curve) { return goesAlongAllOf(line, curve); }))
+            continue;
+        for (MO_Curve_on_Surface* curve : added) others.push_back(allOf(curve, first));
+    }
+    there.insert(there.end(), others.begin(), others.end());
+}
+
 }  // namespace
 
 EdgesThere::EdgesThere(BaseCommand& object) {
@@ -393,14 +465,16 @@ EdgesThere::EdgesThere(BaseCommand& object) {
     const bool isOneLine = goesAlongOneLine(object);
     eachLine(object, [&]<class Edge>(std::vector<Edge>& line) {
         if constexpr (std::is_same_v<Edge, Input<MoContact>>) {
-            if (std::ranges::none_of(line, mayDiffer) && !(isOneLine && MO_lines_apart(line).size() > 1))
-                return;
             Line its{line, {}, {}};
             std::vector<Edge> there;
             for (const Edge& edge : line) {
                 its.places.push_back(there.size());
-                for (const MoContact& part : MO_edges_there(edge)) there.emplace_back(part);
+                addWhatIsThere(line, edge, there);
             }
+            goOnInOtherWall(line, there);
+            if (there.size() == line.size() && std::ranges::none_of(line, mayDiffer) &&
+                !(isOneLine && MO_lines_apart(line).size() > 1))
+                return;
             if (isOneLine)
                 if (auto lines = MO_lines_apart(there); lines.size() > 1) {
                     for (size_t& place : its.places)

@@ -37,7 +37,8 @@ std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* 
     return curves;
 }
 
-void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve_on_Surface*>& curves) {
+void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve_on_Surface*>& curves,
+                                   OverSilhouettes which) {
     std::unordered_set<const MO_Command*> drawers;
     for (const MO_Curve_on_Surface* curve : curves)
         if (!zq_q_bs_clsd(curve->spline) && MO_cos_sides(curve).wall != CosWall::Unknown &&
@@ -52,8 +53,8 @@ void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
         if (!drawers.contains(MO_cos_drawer(curve)) || zq_q_bs_clsd(curve->spline)) continue;
         const bool isNew = std::ranges::find(curves, curve) == curves.end();
-        if (!isNew ||
-            !(MO_cos_is_trim_boundary(curve) || MO_cos_is_internal(curve) || DAG_is_curve_waiting(curve)))
+        const bool isLeftOut = which == OverSilhouettes::NotTrimmedAlong && MO_cos_is_trim_boundary(curve);
+        if (!isNew || !(isLeftOut || MO_cos_is_internal(curve) || DAG_is_curve_waiting(curve)))
             parts.push_back({curve, isNew, false});
     }
     constexpr double kNear = 1e-3;

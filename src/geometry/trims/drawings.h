@@ -17,8 +17,10 @@ inline uint64_t MO_mixed(uint64_t a, uint64_t b) {
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface);
 
 /// Over the silhouette of a tube both walls are one. So these are joined by what their commands have drawn on the other wall, as far as it goes
-/// on as them there.
-void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve_on_Surface*>& curves);
+/// on as them there. Trims leave out what others are made along.
+enum class OverSilhouettes { All, NotTrimmedAlong };
+void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve_on_Surface*>& curves,
+                                   OverSilhouettes which);
 
 /// A curve on the surface, and the first stage, from 1 on, that is cut along it, or along something else that the same command draws:
 /// commands exchange their curves. Behind all stages where there is none.
