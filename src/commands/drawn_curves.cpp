@@ -386,9 +386,18 @@ struct StretchesOfInput {
         MO_cmd_move_parts(from, [&](MO_CmdContact& place) {
             const double start = toSource(place.curve, place.min), end = toSource(place.curve, place.max);
             const CosSides wall = MO_cos_sides(place.curve);
+            // Over the silhouette of a tube nothing else tells on which one it was.
+            const auto isOverBothWalls = [&](size_t i) {
+                return outputs[i].value == place.curve && sides[i].wall == CosWall::Unknown &&
+                       wall.wall != CosWall::Unknown;
+            };
             std::optional<size_t> now;
             double most = 0;
             for (size_t i = 0; i < count; ++i) {
+                if (isOverBothWalls(i)) {
+                    now = i;
+                    break;
+                }
                 if (!outputs[i].value || !sides[i].areOnWallOf(wall)) continue;
                 const double along = std::min(end, shapes[i]->end()) - std::max(start, shapes[i]->start());
                 if (!now || along > most || (most <= 0 && outputs[i].value == place.curve))
