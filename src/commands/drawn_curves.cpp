@@ -222,6 +222,13 @@ static bool isAlsoOnWallOf(const CosSides& now, const CosSides& before) {
     return now.areOnWallOf(before) || (now.wall == CosWall::Unknown && before.wall != CosWall::Unknown);
 }
 
+static bool areOverBothWalls(const std::vector<CosSides>& now, const CurveOutputs& before) {
+    const auto isKnown = [](const CosSides& its) { return its.wall != CosWall::Unknown; };
+    return !std::ranges::all_of(now, isKnown) && std::ranges::any_of(before, [=](const auto& its) {
+        return its.value && isKnown(MO_cos_sides(its));
+    });
+}
+
 /// There are sides for those that stay, and the ones behind them go. Who reads one of these, and none that stays, would lose its history:
 /// it takes the place of one that nobody reads.
 static void keepRead(const std::vector<CosSides>& sides, CurveOutputs& outputs) {
@@ -279,6 +286,14 @@ struct StretchesOfInput {
     std::span<const CosSides> sides;
     std::span<const CurveOutputs::value_type> outputs;
 
+    /// Over the silhouette of a tube a curve lies on both walls, and is still that of the one where it was.
+    bool isOnWallOf(size_t i, const CosSides& before) const {
+        const CosWall stood = MO_cos_sides(outputs[i]).wall;
+        const bool isOverBoth = sides[i].wall == CosWall::Unknown && stood != CosWall::Unknown;
+        return isOverBoth && before.wall != CosWall::Unknown ? stood == before.wall
+                                                             : sides[i].areOnWallOf(before);
+    }
+
     /// `toSource` tells the source's parameter for a share of a curve.
     template <class ToSource>
     void lay(const std::vector<MO_Curve_on_Surface*>& from, ToSource toSource) const {
@@ -289,7 +304,7 @@ struct StretchesOfInput {
             std::optional<size_t> now;
             double most = 0;
             for (size_t i = 0; i < count; ++i) {
-                if (!outputs[i].value || !sides[i].areOnWallOf(wall)) continue;
+                if (!outputs[i].value || !isOnWallOf(i, wall)) continue;
                 const double along = std::min(end, shapes[i]->end()) - std::max(start, shapes[i]->start());
                 if (!now || along > most || (most <= 0 && outputs[i].value == place.curve))
                     now = i, most = along;
@@ -382,6 +397,7 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         if (own.size() > 1 || its.size() > 1)
             if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, itsSides, own);
         if (own.size() < its.size()) own.resize(its.size());
+        if (areOverBothWalls(itsSides, own)) keepRead(itsSides, own);
         CurveOutputs all = own;
         all.insert(all.end(), resting.begin(), resting.end());
         followStretches(ofInputs, input, {its, itsSides, all});

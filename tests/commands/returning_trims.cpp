@@ -20,9 +20,12 @@
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "patchwork_sheet.h"
 #include "scene/hanging/program_data.h"
+#include "scene/shapes/waiting_curves.h"
 
 namespace {
 
@@ -512,8 +515,10 @@ TEST_F(ReturningTrims, StayWithFlangesOverTheSilhouette) {
     struct {
         int turn;  ///< of the outline
         double hole, flange;
-    } const cases[] = {{1, -1, -1}, {1, 1, 1}, {1, 1, -1}, {1, -1, 1}, {-1, -1, -1}, {-1, 1, 1}};
-    for (const auto& [turn, hole, side] : cases) {
+        bool isOnEdges = false;  ///< of the hole, and not on the curves that it was cut along
+    } const cases[] = {{1, -1, -1},  {1, 1, 1},  {1, 1, -1},        {1, -1, 1},
+                       {-1, -1, -1}, {-1, 1, 1}, {1, -1, -1, true}, {1, 1, 1, true}};
+    for (const auto& [turn, hole, side, isOnEdges] : cases) {
         SCOPED_TRACE(testing::Message() << turn << ": hole at " << hole << ", flange at " << side);
         std::array<Point, 8> low, high, outline;
         for (int i = 0; i < 8; ++i) {
@@ -535,8 +540,18 @@ TEST_F(ReturningTrims, StayWithFlangesOverTheSilhouette) {
             if (const MoContact edge(DagNodeInstance(ground), curve);
                 edge.xyzCurve(true)->cv(0)[1] * side > 0)
                 along->edges = {edge};
-        along->radius.add(0, 0.1), along->angle.add(0, 90), along->length.add(0, 0.5);
-        const TubeFlange& flange = install(std::move(along));
+        if (isOnEdges) {
+            along->edges.clear();
+            zq_for_ring_edges(DAG_get_first_trim_region(ground), [&](zq_tedge* edge) {
+                if (zq_te_on_srf_e(edge) < 0)
+                    along->edges.emplace_back(MoContact(DagNodeInstance(ground), edge));
+            });
+        }
+        const auto roll = [&](std::unique_ptr<TubeFlange> its) -> const TubeFlange& {
+            its->radius.add(0, 0.1), its->angle.add(0, 90), its->length.add(0, 0.5);
+            return install(std::move(its));
+        };
+        const TubeFlange& flange = roll(std::move(along));
         const uint32_t serial = flange.command()->serial;
         const double area = areaOf(ground), itsArea = areaOf(flange.roll);
         for (const double x : {4.2, 0., -4.2, 0.}) {
@@ -548,8 +563,19 @@ TEST_F(ReturningTrims, StayWithFlangesOverTheSilhouette) {
                     << wall << " at " << x;
             }
             ASSERT_TRUE(MO_cmd_find_by_serial(serial)) << x;
-            if (x != 0) continue;
-            EXPECT_EQ(flange.command()->status, 0);
+            // On the other wall it may have nothing to go along, and tells.
+            if (x != 0 && hole != side && flange.command()->status != 0) continue;
+            EXPECT_EQ(flange.command()->status, 0) << x;
+            if (x != 0) {
+                auto all = std::make_unique<TubeFlange>();
+                for (const auto& curve : drawn.results)
+                    if (!DAG_is_curve_waiting(curve))
+                        all->edges.emplace_back(MoContact(DagNodeInstance(ground), curve));
+                const TubeFlange& round = roll(std::move(all));
+                EXPECT_NEAR(areaOf(flange.roll), areaOf(round.roll), 1e-3) << "all round the hole at " << x;
+                MO_cmd_delete(round.command());
+                continue;
+            }
             EXPECT_NEAR(areaOf(ground), area, 1e-3);
             EXPECT_NEAR(areaOf(flange.roll), itsArea, 1e-3);
         }

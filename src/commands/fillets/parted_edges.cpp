@@ -210,6 +210,14 @@ bool takeAllOf(std::vector<Edge>& line, const SourceCourse& course, bool isLed, 
     };
     const std::vector<EdgeOfCourse> edges = edgesOf(course, first);
     if (edges.empty() || !std::ranges::all_of(edges, isPicked)) return false;
+    // Over the silhouette of a tube the rest lies in the other wall.
+    std::vector<MO_Curve_on_Surface*> ring = course.parts;
+    MO_add_those_over_silhouettes(first.node(), ring, OverSilhouettes::All);
+    if (std::ranges::any_of(ring, [&](const auto* its) {
+            return std::ranges::find(course.parts, its) == course.parts.end() &&
+                   placeIn(line, its) == line.end();
+        }))
+        return false;
     if constexpr (!std::is_same_v<Edge, CurveToOffset>)
         if (!isLed) {  // nothing tells later which part of the window is there
             contactOf(*picks[0]) = allOf(course.parts[0], contactOf(*picks[0]));
