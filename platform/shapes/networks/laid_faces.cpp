@@ -55,7 +55,7 @@ class Laying {
     bool isAsked(size_t face) const {
         return !m_holes[face].empty() || m_graph.faces[face].isFloor ||
                m_asked.contains(static_cast<int>(face)) || needsCuts(m_graph, m_graph.faces[face]) ||
-               hasRoundCorner(m_graph, m_graph.faces[face]);
+               turnsSharply(m_graph, m_graph.faces[face]);
     }
 
     /// Faces that meet where curves touch belong together: there crossings tell nothing. So do those that meet along a curve, as where
