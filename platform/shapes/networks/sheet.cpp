@@ -226,8 +226,6 @@ JointGround Sheet::groundAt(const Point& place, const Vector& along, JointOrder 
     const double off = dot(ground.normal, along) / along.length2();
     ground.normal -= off * along;
     ground.normal.normalize();
-    constexpr double kNothing = 1e-5;
-    if (const double angle = std::abs(off) * along.length(); angle > kNothing) ground.doubt.angle = angle;
     return ground;
 }
 
