@@ -1086,8 +1086,14 @@ TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
     struct Lid {
         double corner, height, edge;  ///< lines reach their height so far from the outline
     };
-    for (const auto& [corner, height, edge] :
-         {Lid{10, 5, 50}, {10, 12, 50}, {20, 30, 50}, {40, 30, 50}, {20, 12, 10}}) {
+    for (const auto& [corner, height, edge] : {Lid{10, 5, 50},
+                                               {10, 12, 50},
+                                               {20, 30, 50},
+                                               {40, 30, 50},
+                                               {20, 12, 10},
+                                               {90, 5, 10},
+                                               {90, 12, 10},
+                                               {40, 30, 10}}) {
         SCOPED_TRACE(testing::Message() << corner << " " << height << " " << edge);
         Drawing drawing(Lies::Flat);
         const double x = kWidth - corner, y = kDepth - corner;

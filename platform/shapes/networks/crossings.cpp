@@ -89,6 +89,14 @@ double middleOfLongest(std::vector<double> joints) {
     return middle;
 }
 
+/// Curves of the scene have weights, but hardly ever different ones.
+bool isPolynomial(const zq_spline& curve) {
+    constexpr double kNothing = 1e-12;
+    for (int i = 1; i < curve.cvCount(); ++i)
+        if (std::abs(curve.weight(i) - curve.weight(0)) > kNothing * curve.weight(0)) return false;
+    return true;
+}
+
 /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
 /// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet. A ring that is
 /// drawn with a slit, as wide as the gap at most, closes. Where its bend leaps at its beginning it is fitted from elsewhere on.
@@ -126,7 +134,7 @@ Spline asQuintic(const zq_spline& curve, double tolerance, double gap, const OnN
     constexpr int kFarMore = 2, kFew = 8;
     auto quintic =
         fitted(std::move(joints), [&](double share) { return speed.parameterAt(share * speed.length()); });
-    if (curve.rational <= 0 && (!quintic || quintic->spans > kFew)) {
+    if (isPolynomial(curve) && (!quintic || quintic->spans > kFew)) {
         joints.clear();
         for (const Crossing& its : breaksOf(curve)) joints.push_back(its.share);
         auto drawn = fitted(std::move(joints),

@@ -339,14 +339,11 @@ double Graph::middleOf(const Side& side) const {
     return isBelow == isAbove && above > 0.5 ? 0.5 : isAbove ? above : below;
 }
 
-std::optional<double> Graph::roundCornerOf(const Side& side, const Vector& up) const {
-    constexpr int kSteps = 64;
-    constexpr double kCorner = 1, kNearlyAll = 0.85;  // radians; of the side's turn
-    if (side.parts.empty()) return std::nullopt;
-    std::array<double, kSteps> turned{};  // from the first step to each
+Graph::Turns Graph::turnsOf(const Side& side, const Vector& up) const {
+    Turns turned{};
     Vector before;
-    for (int k = 0; k < kSteps; ++k) {
-        const double share = (k + 0.5) / kSteps;
+    for (int k = 0; k < kTurnSteps; ++k) {
+        const double share = (k + 0.5) / kTurnSteps;
         const Part& part = side.partAt(share);
         Vector way = derivativesAt(*edges[part.edge].curve, part.parameterAt(share))[1];
         way -= dot(way, up) * up;
@@ -354,12 +351,28 @@ std::optional<double> Graph::roundCornerOf(const Side& side, const Vector& up) c
         if (k > 0) turned[k] = turned[k - 1] + angle(before, way);
         before = way;
     }
+    return turned;
+}
+
+std::optional<double> Graph::roundCornerOf(const Side& side, const Vector& up) const {
+    constexpr double kCorner = 1, kNearlyAll = 0.85;  // radians; of the side's turn
+    if (side.parts.empty()) return std::nullopt;
+    const Turns turned = turnsOf(side, up);
     double most = 0;
-    for (int k = 0; k < kSteps / 2; ++k) most = std::max(most, turned[k + kSteps / 2] - turned[k]);
+    for (int k = 0; k < kTurnSteps / 2; ++k) most = std::max(most, turned[k + kTurnSteps / 2] - turned[k]);
     if (turned.back() < kCorner || most < kNearlyAll * turned.back()) return std::nullopt;
     const double half = turned.back() / 2;
     const auto next = std::ranges::upper_bound(turned, half) - turned.begin();
-    return (next - 0.5 + (half - turned[next - 1]) / (turned[next] - turned[next - 1])) / kSteps;
+    return (next - 0.5 + (half - turned[next - 1]) / (turned[next] - turned[next - 1])) / kTurnSteps;
+}
+
+bool Graph::turnsAtEnd(const Side& side) const {
+    constexpr double kSlightly = 0.1, kMost = 0.75;  // radians; of the side's turn
+    constexpr int kNear = kTurnSteps / 4;
+    if (side.parts.empty()) return false;
+    const Turns turned = turnsOf(side, {});
+    const double all = turned.back();
+    return all > kSlightly && std::max(turned[kNear], all - turned[kTurnSteps - 1 - kNear]) > kMost * all;
 }
 
 // ---- Planes

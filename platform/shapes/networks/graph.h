@@ -187,10 +187,15 @@ struct Graph {
     /// The middle of a round corner within the side, as where an outline was drawn as one curve: it hardly turns elsewhere.
     /// Seen from above, if that is given.
     std::optional<double> roundCornerOf(const Side& side, const qxLinear::Vector& up = {}) const;
+    /// Whether it hardly turns but beside one of its ends, as a lid's lines do over its edge.
+    bool turnsAtEnd(const Side& side) const;
     /// How an edge leaves its crossing.
     qxLinear::Vector wayFrom(const std::pair<int, bool>& end) const;
 
  private:
+    static constexpr int kTurnSteps = 64;
+    using Turns = std::array<double, kTurnSteps>;  ///< from the first of even steps to each
+    Turns turnsOf(const Side& side, const qxLinear::Vector& up) const;
     void findPlanesNextDoor();
     void findPoles();
     void findWidths();

@@ -55,7 +55,11 @@ class Laying {
     bool isAsked(size_t face) const {
         return !m_holes[face].empty() || m_graph.faces[face].isFloor ||
                m_asked.contains(static_cast<int>(face)) || needsCuts(m_graph, m_graph.faces[face]) ||
-               hasRoundCorner(m_graph, m_graph.faces[face]);
+               turnsSharply(m_graph, m_graph.faces[face]);
+    }
+
+    static bool getsMiddle(const Face& face) {
+        return face.sides.size() != 4 && !face.woven && face.holeIn < 0;
     }
 
     /// Faces that meet where curves touch belong together: there crossings tell nothing. So do those that meet along a curve, as where
@@ -70,6 +74,15 @@ class Laying {
                 for (const int f : edge.faces)
                     if (f >= 0) around[v].push_back(faceOf(f));
         qxUtil::parallelFor(count, 4, [&](size_t f) { isIn[f] = m_graph.faces[f].holeIn < 0 && isAsked(f); });
+        // What goes on beside them does so on the same sheet: else it would leave that at an angle.
+        const std::vector<char> first = isIn;
+        for (const Edge& edge : m_graph.edges)
+            for (const int side : {0, 1}) {
+                const int from = edge.faces[side], to = edge.faces[!side];
+                if (from >= 0 && to >= 0 && first[from] && getsMiddle(m_graph.faces[from]) &&
+                    getsMiddle(m_graph.faces[to]))
+                    isIn[to] = true;
+            }
         const auto isWhole = [&](int f) { return f >= 0 && m_graph.faces[f].holeIn < 0 && isIn[f]; };
         for (const Edge& edge : m_graph.edges)
             if (std::ranges::all_of(edge.faces, isWhole)) groups.join(edge.faces[0], edge.faces[1]);

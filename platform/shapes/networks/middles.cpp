@@ -27,7 +27,7 @@ class FlatSides {
             m_corners.push_back({std::cos(angle), std::sin(angle)});
             m_middles.push_back(graph.middleOf(face.sides[i]));
         }
-        if (hasRoundCorner(graph, face)) lookFromAbove();
+        if (turnsSharply(graph, face)) lookFromAbove();
     }
 
     /// The share of a side from which a line leads to the origin.

@@ -52,11 +52,12 @@ Vector Plan::alongOutline(const std::vector<Point>& places) const {
     return m_up.orthogonalVector();
 }
 
-bool hasRoundCorner(const Graph& graph, const Face& face) {
+bool turnsSharply(const Graph& graph, const Face& face) {
     if (face.sides.size() == 4 || face.woven) return false;
     const Plan plan(outlineOf(graph, face));
-    return std::ranges::any_of(
-        face.sides, [&](const Side& side) { return graph.roundCornerOf(side, plan.up()).has_value(); });
+    return std::ranges::any_of(face.sides, [&](const Side& side) {
+        return graph.roundCornerOf(side, plan.up()).has_value() || graph.turnsAtEnd(side);
+    });
 }
 
 bool Plan::mayHold(const Point& place) const {

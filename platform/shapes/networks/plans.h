@@ -53,7 +53,8 @@ class Plan {
     qx::Box m_box;
 };
 
-/// Whether a face that will get a middle has sides with round corners: no polynomial follows these, and crossings tell little of the face.
-bool hasRoundCorner(const Graph& graph, const Face& face);
+/// Whether a face that will get a middle has sides that turn in a small part of them, as in a round corner or over the edge of a lid: no
+/// polynomial follows these, and crossings tell little of the face.
+bool turnsSharply(const Graph& graph, const Face& face);
 
 }  // namespace curvenet

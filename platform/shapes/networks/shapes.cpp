@@ -150,14 +150,16 @@ class Solve {
         for (size_t v = 0; v < m_graph.vertices.size(); ++v) {
             const Vertex& vertex = m_graph.vertices[v];
             const bool isOnOutline = isPassedStraight(m_graph, vertex);
+            constexpr double kRadii = 4;
             double shortest = m_size;
             for (const auto& [edge, isEnd] : vertex.ends)
-                shortest = std::min(shortest, m_graph.edges[edge].length);
+                shortest = std::min({shortest, m_graph.edges[edge].length,
+                                     kRadii / std::abs(askedBy(vertex, m_graph.edges[edge], isEnd).bend)});
             const double narrow = std::pow(shortest / m_size, 4);
             for (int k = 0; k < kNumbers; ++k) {
                 const int i = kNumbers * static_cast<int>(v) + k;
                 // Three curves alone would let a face bulge: its bends then change evenly along all of them. Where faces are
-                // narrow, bends may change fast.
+                // narrow, bends may change fast, and so they do where a curve bends sharply, as over the edge of a lid.
                 // An outline without corners doesn't tell how it bends across: that is as around it, or flat.
                 constexpr double kHeld = 1e12, kLoose = 1e-6, kFlat = 1, kCalm[] = {0.1, 0.3, 0.3, 0.1};
                 m_products.emplace_back(i, i,

@@ -82,8 +82,10 @@ Flat alongRectangle(const std::vector<Flat>& places) {
             }
         return (high[0] - low[0]) * (high[1] - low[1]);
     };
-    constexpr double kLess = 1 - 1e-6;
-    double least = areaAlong(along);
+    // Round a circle all rectangles are as small.
+    constexpr double kLess = 1 - 1e-6, kClearly = 1 - 1e-3;
+    const double first = areaAlong(along);
+    double least = kClearly * first;
     for (size_t i = 0; i < round.size(); ++i) {
         const Flat &a = round[i], &b = round[(i + 1) % round.size()];
         const double length = std::hypot(b[0] - a[0], b[1] - a[1]);
@@ -116,7 +118,7 @@ std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const
     sheet->m_size = std::max(sheet->m_width, sheet->m_height);
     const double beside = kBeside * sheet->m_size;
     sheet->m_width += 2 * beside, sheet->m_height += 2 * beside;
-    sheet->m_origin = places[0] + (low[0] - beside) * sheet->m_x + (low[1] - beside) * sheet->m_y;
+    sheet->m_middle = places[0] + (low[0] + high[0]) / 2 * sheet->m_x + (low[1] + high[1]) / 2 * sheet->m_y;
 
     constexpr int kFewCells = 12, kManyCells = 48;
     constexpr double kTooFar = 0.01;
@@ -144,6 +146,7 @@ double Sheet::fit(std::span<const Point> places, int cells, double tolerance) {
     m_cell = std::max(m_width, m_height) / cells;
     const int spans[] = {static_cast<int>(std::ceil(m_width / m_cell - 1e-9)),
                          static_cast<int>(std::ceil(m_height / m_cell - 1e-9))};
+    m_origin = m_middle - m_cell / 2 * (spans[0] * m_x + spans[1] * m_y);  // both sides of a body are alike
     m_surface.reset(zq_bld_srf(3, kDegree, kDegree, spans[0], spans[1], 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
     for (const bool v : {false, true}) {
         std::vector<double>& knots = nurbs::directionOf(*m_surface, v).knots;
@@ -223,8 +226,6 @@ JointGround Sheet::groundAt(const Point& place, const Vector& along, JointOrder 
     const double off = dot(ground.normal, along) / along.length2();
     ground.normal -= off * along;
     ground.normal.normalize();
-    constexpr double kNothing = 1e-5;
-    if (const double angle = std::abs(off) * along.length(); angle > kNothing) ground.doubt.angle = angle;
     return ground;
 }
 

@@ -30,7 +30,7 @@ class Sheet {
     ZqOwned<zq_surface> nearlyLaid(const zq_surface& surface) const;
     double fit(std::span<const qxLinear::Point> places, int cells, double tolerance);
 
-    qxLinear::Point m_origin;
+    qxLinear::Point m_middle, m_origin;  ///< of the places, and of its parameters
     qxLinear::Vector m_x, m_y, m_up;
     double m_size = 0, m_width = 0, m_height = 0;
     double m_cell = 0;  ///< its parameters count cells
