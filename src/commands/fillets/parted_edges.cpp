@@ -151,7 +151,8 @@ MoContact alongStretch(const MoContact& edge, MO_Curve_on_Surface* curve, const 
     return its;
 }
 
-/// Over the silhouette of a tube parts run on from one wall to the other, and beyond the source's parameters: these don't tell which part each is.
+/// Over the silhouette of a tube parts run on from one wall to the other, and beyond the source's parameters: nothing tells then which part
+/// each one is.
 bool areOverBothWalls(const SourceCourse& course) {
     const double nothing = 1e-6 * (course.end - course.start);
     std::vector<const zq_spline*> parts;
@@ -409,10 +410,13 @@ bool goesAlongOneLine(const BaseCommand& object) {
            dynamic_cast<const CurveOffsetTool*>(&object);
 }
 
-/// Someone who picked edges along the curve has picked all of them, so these reach as far as what it was drawn from.
+/// Of the line that the curve was drawn from. Who has picked only some edges along it keeps to these.
 bool goesAlongAllOf(const std::vector<Input<MoContact>>& line, const MO_Curve_on_Surface* curve) {
     const SourceCourse course = MO_cos_course(curve);
-    if (!(course.end > course.start)) return true;
+    if (!(course.end > course.start)) {
+        const auto its = placeIn(line, curve);
+        return its != line.end() && !isPart(*its);
+    }
     const double nothing = 1e-6 * (course.end - course.start);
     double from = course.end, to = course.start;
     for (const MoContact& edge : line) {
@@ -436,8 +440,8 @@ void addWhatIsThere(const std::vector<Input<MoContact>>& line, const MoContact& 
         if (placeIn(there, part) == there.end()) there.emplace_back(allOf(part, edge));
 }
 
-/// Over the silhouette of a tube a window lies in both walls. Who goes along all that it has in one of them goes along the rest as well, until it
-/// is back.
+/// Over the silhouette of a tube a window lies in both walls. Who goes along all that it has in one of them goes along the rest as well,
+/// until it is back.
 void goOnInOtherWall(const std::vector<Input<MoContact>>& line, std::vector<Input<MoContact>>& there) {
     std::vector<const Dag_node*> known;
     std::vector<MoContact> others;
