@@ -73,15 +73,17 @@ class Laying {
             for (const int v : edge.vertices)
                 for (const int f : edge.faces)
                     if (f >= 0) around[v].push_back(faceOf(f));
-        qxUtil::parallelFor(count, 4, [&](size_t f) { isIn[f] = m_graph.faces[f].holeIn < 0 && isAsked(f); });
-        // What goes on beside them does so on the same sheet: else it would leave that at an angle.
-        const std::vector<char> first = isIn;
+        std::vector<char> isSharp(count);
+        qxUtil::parallelFor(count, 4, [&](size_t f) {
+            const Face& face = m_graph.faces[f];
+            if (face.holeIn >= 0) return;
+            isSharp[f] = turnsSharply(m_graph, face), isIn[f] = isSharp[f] || isAsked(f);
+        });
+        // What goes on beside a face that turns sharply does so on the same sheet: else it would leave that at an angle.
         for (const Edge& edge : m_graph.edges)
             for (const int side : {0, 1}) {
                 const int from = edge.faces[side], to = edge.faces[!side];
-                if (from >= 0 && to >= 0 && first[from] && getsMiddle(m_graph.faces[from]) &&
-                    getsMiddle(m_graph.faces[to]))
-                    isIn[to] = true;
+                if (from >= 0 && to >= 0 && isSharp[from] && getsMiddle(m_graph.faces[to])) isIn[to] = true;
             }
         const auto isWhole = [&](int f) { return f >= 0 && m_graph.faces[f].holeIn < 0 && isIn[f]; };
         for (const Edge& edge : m_graph.edges)
