@@ -781,14 +781,17 @@ TEST_F(Rounds, TellWhenTheyComeOnlyNearOnRings) {
     }
     const double wanted = 20 * area - along(zq_len_bs(low.get(), 1e-6), 6) + around(6);
     EXPECT_NEAR(rounded, wanted, 5);
-    // It is 0.0007 off.
-    MO_cmd_edit(round->command(), [](BaseCommand& command) {
-        static_cast<Round&>(command).tolerance = 1e-4;
-        return true;
-    });
-    MSG_send_update();
-    EXPECT_EQ(round->command()->status, Round::HasTooManySpans);
+    const auto fitWithin = [&](double tolerance) {
+        MO_cmd_edit(round->command(), [&](BaseCommand& command) {
+            static_cast<Round&>(command).tolerance = tolerance;
+            return true;
+        });
+        MSG_send_update();
+        return round->command()->status;
+    };
+    EXPECT_EQ(fitWithin(1e-4), 0);
     EXPECT_NEAR(volume(), wanted, 5);
+    EXPECT_EQ(fitWithin(1e-5), Round::HasTooManySpans);
 }
 
 /// Along a border that they reach nothing is left of the plate; just before it there would be a strip without width.

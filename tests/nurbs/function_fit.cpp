@@ -72,25 +72,6 @@ TEST(FunctionFit, JointsSideBySideMakeNoCorner) {
     EXPECT_EQ(std::ranges::adjacent_find(inner), inner.end());
 }
 
-/// As a fillet beside a tub through three rounded rectangles: what bends otherwise in many places has several knots in each. A limit is for
-/// what lies between them.
-TEST(FunctionFit, SpansWithoutLengthDontCount) {
-    constexpr int kArcs = 24;
-    nurbs::FittedFunction f;
-    f.value = [](double t, double* out) {
-        const double arc = std::floor(t), into = t - arc;
-        const bool isUpper = static_cast<int>(arc) % 2 == 0;
-        out[0] = t, out[1] = (isUpper ? 1 : -1) * into * (1 - into), out[2] = 0;
-        return true;
-    };
-    f.to = kArcs, f.degree = 5;
-    for (int i = 1; i < kArcs; ++i) f.joints.push_back(i);
-    const std::optional<Polygon> made = nurbs::fitFunction(f, 1e-6, kArcs + 1);
-    ASSERT_TRUE(made);
-    EXPECT_GT(made->spans, kArcs + 1);
-    EXPECT_FALSE(nurbs::fitFunction(f, 1e-6, kArcs - 1));
-}
-
 /// Halves of a straight part may end a rounding before the next joint. What lies between them is no span.
 TEST(FunctionFit, RoundingMakesNoSpan) {
     constexpr double kRadius = 20, kArc = std::numbers::pi * kRadius;

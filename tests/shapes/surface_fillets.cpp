@@ -261,7 +261,9 @@ TEST(SurfaceFillets, RoundSmoothOutlinesWithinTheirSpans) {
         const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), side, options);
         ASSERT_EQ(fillets.size(), 1u);
         EXPECT_FALSE(fillets[0].isRough) << first << ", " << step << ", " << radius;
-        EXPECT_LE(fillets[0].surface->v.spans, options.mostSpans);
+        std::vector<double> ends = fillets[0].surface->v.knots;
+        ends.erase(std::ranges::unique(ends).begin(), ends.end());
+        EXPECT_LE(std::ssize(ends) - 1, options.mostSpans);
         const auto away = [&](const Point& p) {
             return std::hypot(side.nearest(p, HUGE_VAL)->distance - radius, p[2] - radius) - radius;
         };

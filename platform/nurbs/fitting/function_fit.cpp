@@ -96,13 +96,6 @@ std::vector<Break> breaksOf(const FittedFunction& f, double tolerance) {
     return breaks;
 }
 
-/// Those between knots in the same place. They have no length, and nobody who sets a limit counts them.
-int spansInBreaks(const std::vector<Break>& breaks, int degree) {
-    int count = 0;
-    for (const Break& b : breaks) count += b.copies(degree) - 1;
-    return count;
-}
-
 /// A spline put together from spans of others, which have the knots and points in common where they meet.
 struct Mended {
     Polygon spline;
@@ -129,10 +122,10 @@ class FunctionSearch {
     FunctionSearch(const FittedFunction& f, double tolerance, int mostSpans)
         : m_f(f),
           m_tolerance(tolerance),
+          m_mostSpans(mostSpans),
           m_degree(f.degree),
           m_size(f.size),
-          m_breaks(breaksOf(f, tolerance)),
-          m_mostSpans(mostSpans + spansInBreaks(m_breaks, f.degree)) {
+          m_breaks(breaksOf(f, tolerance)) {
         readCorners();
     }
 
@@ -475,9 +468,8 @@ class FunctionSearch {
 
     const FittedFunction& m_f;
     const double m_tolerance;
-    const int m_degree, m_size;
+    const int m_mostSpans, m_degree, m_size;
     const std::vector<Break> m_breaks;  ///< ascending
-    const int m_mostSpans;              ///< also of those within breaks
     struct Corner {
         double t;
         std::vector<double> slopes[2];  ///< before it and behind it

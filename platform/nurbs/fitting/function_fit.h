@@ -39,8 +39,8 @@ struct FittedFunction {
 std::vector<double> softKnots(std::span<const double> knots, int degree, double from, double to);
 
 /// The spline starts and ends exactly where the function does, and keeps within the tolerance all along. Nothing when the
-/// function has no value somewhere or takes more spans than that, not counting those without length at its joints. `deviation`
-/// (may be null) tells how far the spline is off at most.
+/// function has no value somewhere or takes more spans than that. `deviation` (may be null) tells how far the spline is off at
+/// most.
 std::optional<Polygon> fitFunction(const FittedFunction& function, double tolerance, int mostSpans = 4000,
                                    double* deviation = nullptr);
 /// Where the spline may have a corner it was fitted on each side alone, and would leave a smooth curve by a small angle. With the

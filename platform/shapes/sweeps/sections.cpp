@@ -593,6 +593,25 @@ std::vector<double> slopesAtSeam(const nurbs::FittedFunction& rows, double gap) 
     return areThere ? slopes : std::vector<double>();
 }
 
+int spansWithLength(const nurbs::Polygon& p) {
+    const auto first = p.knots.begin() + p.degree - 1;
+    int count = 0;
+    for (int i = 0; i < p.spans; ++i) count += first[i] < first[i + 1];
+    return count;
+}
+
+/// Where it bends otherwise all at once a fit has several knots. The spans between them have no length, and nobody who sets a limit counts
+/// them.
+std::optional<nurbs::Polygon> fitWithin(int mostSpans, const nurbs::FittedFunction& function,
+                                        double tolerance, double* deviation) {
+    auto made = nurbs::fitFunction(function, tolerance, mostSpans, deviation);
+    if (made || function.joints.empty()) return made;
+    const int within = (function.degree - 1) * static_cast<int>(function.joints.size());
+    made = nurbs::fitFunction(function, tolerance, mostSpans + within, deviation);
+    if (made && spansWithLength(*made) > mostSpans) made.reset();
+    return made;
+}
+
 SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances, int mostSpans) {
     const EdgeRows edges(sections, tolerances);
     nurbs::FittedFunction function;
@@ -616,8 +635,7 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
     if (!slopes.empty())
         function.startDerivative = slopes.data(), function.endDerivative = slopes.data() + function.size;
     SectionFit made;
-    std::optional<nurbs::Polygon> along =
-        nurbs::fitFunction(function, tolerances.gap, mostSpans, &made.deviation);
+    std::optional<nurbs::Polygon> along = fitWithin(mostSpans, function, tolerances.gap, &made.deviation);
     if (!along) return {};
     for (int i = 0; i < along->cvCount(); ++i) edges.together(along->cv(i));
     made.surface = surfaceOf(sections.section, *along, sections.closed);
