@@ -96,6 +96,7 @@ void onCurveOfSurface(int, MO_Curve_on_Surface* curve) {
     Dag_node* const surface = MO_cos_get_surface_node(curve);
     eachCommand("CoS of surface", surface, Watches, [=](MO_Command& command) { runAgain(command, surface); });
 }
+
 // ---- Trims
 
 /// A line of constant u or v has left the surface.

@@ -52,11 +52,11 @@ class Laying {
     int faceOf(int face) const {
         return face >= 0 && m_graph.faces[face].holeIn >= 0 ? m_graph.faces[face].holeIn : face;
     }
-    bool isAsked(size_t face) const {
+    bool needsSheet(size_t face) const {
         return !m_holes[face].empty() || m_graph.faces[face].isFloor ||
-               m_asked.contains(static_cast<int>(face)) || needsCuts(m_graph, m_graph.faces[face]) ||
-               turnsSharply(m_graph, m_graph.faces[face]);
+               m_asked.contains(static_cast<int>(face)) || needsCuts(m_graph, m_graph.faces[face]);
     }
+    bool isAsked(size_t face) const { return needsSheet(face) || turnsSharply(m_graph, m_graph.faces[face]); }
 
     static bool getsMiddle(const Face& face) {
         return face.sides.size() != 4 && !face.woven && face.holeIn < 0;
@@ -77,7 +77,7 @@ class Laying {
         qxUtil::parallelFor(count, 4, [&](size_t f) {
             const Face& face = m_graph.faces[f];
             if (face.holeIn >= 0) return;
-            isSharp[f] = turnsSharply(m_graph, face), isIn[f] = isSharp[f] || isAsked(f);
+            isSharp[f] = turnsSharply(m_graph, face), isIn[f] = isSharp[f] || needsSheet(f);
         });
         // What goes on beside a face that turns sharply does so on the same sheet: else it would leave that at an angle.
         for (const Edge& edge : m_graph.edges)

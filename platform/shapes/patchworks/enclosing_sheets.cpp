@@ -15,7 +15,7 @@
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/uv_domain.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -106,11 +106,6 @@ std::vector<size_t> MS_sheets_in_rings(std::span<const zq_face* const> sheets, d
     const JoinedSheets joined(sheets, together);
     for (const auto& shell : joined.shells) {
         // Who hangs on one other alone closes nothing, and neither does that one with him. Lids of pipes do so all round.
-        const auto isRound = [](const zq_face* face) {
-            int forms[2] = {};
-            zq_q_srfp(face->surface, ZQ_tol_knot, ZQ_tol_dist, &forms[0], &forms[1]);
-            return forms[0] != ZQ_FORM_OPEN || forms[1] != ZQ_FORM_OPEN;
-        };
         std::vector<zq_face*> left = zq_ring_members<zq_face>(shell->first);
         const auto isLoose = [&](const zq_face* face) {
             int joints = 0;
@@ -118,7 +113,7 @@ std::vector<size_t> MS_sheets_in_rings(std::span<const zq_face* const> sheets, d
                 const zq_face* const other = edge->twin ? edge->twin->boundary->face : nullptr;
                 joints += other != face && std::ranges::find(left, other) != left.end();
             });
-            return joints < (isRound(face) ? 1 : 2);
+            return joints < (nurbs::UvDomain(*face->surface).closesAnywhere() ? 1 : 2);
         };
         for (auto loose = left.end(); (loose = std::ranges::find_if(left, isLoose)) != left.end();)
             left.erase(loose);
