@@ -10,7 +10,6 @@
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "commands/surfaces/shapes_below.h"
-#include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
@@ -26,6 +25,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/uv_domain.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
 #include "shapes/patchworks/enclosing_sheets.h"
 #include "shapes/regions/insides.h"
@@ -61,12 +61,18 @@ struct Ground {
     UvCurves drawn = {};
     std::vector<size_t> cutters = {};  ///< of each curve, the number
 };
+using DrawnCurves = std::vector<Output<MO_Curve_on_Surface*>>;
+/// `drawn`: on the others
 std::vector<Ground> groundsOf(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
-                              bool areSidesAsSeen) {
+                              bool areSidesAsSeen, ToolStages& stages, const DrawnCurves& drawn) {
+    const bool areCutAlong = std::ranges::any_of(drawn, [](const auto& curve) {
+        return curve.value && (curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE));
+    });
     std::vector<Ground> all;
     for (const SurfaceInWorld& its : surfaces) {
         const bool isMirrored = its.node && its.isMirrored != areSidesAsSeen;
-        all.push_back({its, its.node ? MO_faces_read(its.node) : nullptr, areTurned != isMirrored});
+        all.push_back(
+            {its, its.node ? stages.facesOf(its.node, areCutAlong) : nullptr, areTurned != isMirrored});
     }
     return all;
 }
@@ -260,6 +266,7 @@ bool Intersect::onNewParameters(Dag_node* node, const NewParameters& now) {
 void Intersect::forget(const void* record) {
     CommandOf::forget(record);
     for (EnclosingSheets* const its : {&firstSheets, &targetSheets}) its->forget(record);
+    toolStages.forget(record);
 }
 
 SourceOfCurve Intersect::sourcesOfCurves() const {
@@ -278,8 +285,8 @@ int Intersect::run() {
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
 
-    std::vector<Ground> below = groundsOf(targets, isTargetTurned, areSidesAsSeen()),
-                        above = groundsOf(cutters, isFirstTurned, areSidesAsSeen());
+    std::vector<Ground> below = groundsOf(targets, isTargetTurned, areSidesAsSeen(), toolStages, onFirst),
+                        above = groundsOf(cutters, isFirstTurned, areSidesAsSeen(), toolStages, onTarget);
     const auto isGroup = [](const std::vector<Ground>& grounds, const Dag_node* whole) {
         return !grounds.empty() && grounds[0].its.node != whole;
     };

@@ -7,6 +7,8 @@
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
 #include "commands/hand.h"
+#include "commands/trim/counted_stages.h"
+#include "commands/trim/tool_stages.h"
 #include "commands/turned_grounds.h"
 
 /// What lies below a group encloses something together, however each sheet was drawn. Which side of it that is on is told when a command meets
@@ -38,7 +40,7 @@ struct EnclosingSheets {
 };
 
 /// Each may be a group, a patchwork or a subdivision body: then it is all surfaces of that.
-struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources {
+struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, CountsStages {
     static constexpr int kNumber = 2;
 
     Input<Dag_node*> first;  ///< none where there is a plane
@@ -53,6 +55,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources {
     bool isFirstTurned = false, isTargetTurned = false;
     EnclosingSheets firstSheets, targetSheets;
     std::optional<Input<VO_Displayable*>> plane;  ///< without end
+    ToolStages toolStages;
 
     template <class Io>
     void fields(Io& io) {
@@ -72,6 +75,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources {
         io("targetSheets", targetSheets, NotCopied, Since(5));
         io("cutTarget", cutTarget, NotCopied, Since(5));
         io("cutFirst", cutFirst, NotCopied, Since(5));
+        io("toolStages", toolStages, NotCopied, Since(6));
     }
     void read(ioReadContext& io) override;
     int validate() const override;
@@ -82,5 +86,8 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources {
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& now) override;
     void forget(const void* record) override;
+    std::vector<int32_t*> stagesCounted(const Dag_node* surface) override {
+        return toolStages.counted(surface);
+    }
 };
 extern template class CommandOf<Intersect>;

@@ -33,9 +33,9 @@ int MO_stage_read(const Dag_node* surface) {
     return stage;
 }
 
-std::shared_ptr<const zq_face> MO_faces_read(const Dag_node* surface) {
+std::shared_ptr<const zq_face> MO_faces_read(const Dag_node* surface, int mostStages) {
     using Faces = std::shared_ptr<const zq_face>;
-    const int stage = MO_stage_read(surface);
+    const int stage = std::min(MO_stage_read(surface), mostStages);
     if (stage == DAG_get_trim_face_count(surface)) return Faces(Faces(), DAG_get_first_trim_region(surface));
     const auto left = trimFacesAt(surface, stage);
     return left ? Faces(left, left->ring.get()) : nullptr;

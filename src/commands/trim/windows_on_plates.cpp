@@ -84,14 +84,15 @@ SparedCurves WindowsOnPlates::spared() const {
     return spared;
 }
 
-/// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to.
+/// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to. A plate that was deleted
+/// meanwhile has no surface.
 void WindowsOnPlates::forgetPieces() {
     std::map<std::pair<size_t, const Dag_node*>, std::vector<MO_Curve_on_Surface*>> whole;
     Windows cutOut;
     for (const Former& its : m_former)
         if (its.stage)
             cutOut.insert(its.window);
-        else if (!its.isWaiting)
+        else if (!its.isWaiting && DAG_get_zq_surface(its.plate))
             whole[{its.window, its.plate}].push_back(its.curve);
     for (const auto& [its, curves] : whole)
         if (cutOut.contains(its.first) && TrimCut(its.second, nullptr, curves).regions.size() < 2)
