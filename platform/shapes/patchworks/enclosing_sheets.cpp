@@ -111,7 +111,9 @@ std::vector<size_t> MS_sheets_in_rings(std::span<const zq_face* const> sheets, d
             int joints = 0;
             zq_for_face_edges(face, [&](const zq_tedge* edge) {
                 const zq_face* const other = edge->twin ? edge->twin->boundary->face : nullptr;
-                joints += other != face && std::ranges::find(left, other) != left.end();
+                if (other == face || std::ranges::find(left, other) == left.end()) return;
+                const bool isAllRound = edge->next == edge && edge->boundary == zq_outermost(face);
+                joints += isAllRound ? 2 : 1;
             });
             return joints < (nurbs::UvDomain(*face->surface).closesAnywhere() ? 1 : 2);
         };

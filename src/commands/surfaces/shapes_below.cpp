@@ -13,6 +13,7 @@
 #include "commands/other_grounds.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/further_faces.h"
+#include "commands/trim/next_faces.h"
 #include "commands/trim/rims_over_joints.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/window_pieces.h"
@@ -221,6 +222,9 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     };
     for (size_t i = 0; i < curves.size(); ++i) {
         DrawnOnOne own = standing[curves[i].first];
+        if (areKnown)
+            MO_pass_to_next_faces(*DAG_get_zq_surface(curves[i].first), curves[i].second, ofInputs.inputs[i],
+                                  ofInputs.windows, own.curves, own.counts);
         DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, ofInputs.areNew};
         known.courses = ofInputs.courses, known.spared = &spared;
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
