@@ -15,6 +15,7 @@
 #include "nurbs/surfaces/uv_domain.h"
 #include "shapes/chains/curve_ends.h"
 #include "shapes/chains/pieces.h"
+#include "shapes/regions/body_sides.h"
 #include "shapes/regions/loops.h"
 #include "shapes/splines.h"
 
@@ -214,11 +215,15 @@ static CosInside sideAgainstNormals(const zq_surface& cutter, double sense, cons
     return middle.sideOf(Vector(normal) * -sense);
 }
 
+CosInside MO_side_behind_face(const zq_surface& face, bool isTurned, const zq_surface& surface,
+                              const zq_spline& section) {
+    return sideAgainstNormals(face, isTurned ? -1 : 1, surface, section);
+}
+
 CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surface& surface,
                          const zq_spline& section) {
     const CosInside inside = MO_inside_of_body(sheet, surface, section);
-    if (inside != CosInside::Unknown) return inside;
-    return sideAgainstNormals(sheet, isTurned ? -1 : 1, surface, section);
+    return inside != CosInside::Unknown ? inside : MO_side_behind_face(sheet, isTurned, surface, section);
 }
 
 CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section) {

@@ -28,6 +28,7 @@
 #include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
 #include "shapes/patchworks/enclosing_sheets.h"
+#include "shapes/regions/body_sides.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
 #include "shapes/regions/uv_clip.h"
@@ -58,6 +59,7 @@ struct Ground {
     const SurfaceInWorld& its;
     std::shared_ptr<const zq_face> faces;
     bool isTurned;  ///< the side that counts as the one behind it is that of its normals
+    bool isAlone = true;
     UvCurves drawn = {};
     std::vector<size_t> cutters = {};  ///< of each curve, the number
 };
@@ -115,6 +117,7 @@ EnclosingSheets enclosingAmong(const std::vector<Ground>& sheets, const Enclosin
     };
     EnclosingSheets all;
     all.areAsDrawn = true;
+    all.areWallsParts = known.sheets.empty() || known.areWallsParts;
     for (size_t i = 0; i < sheets.size(); ++i) {
         all.sheets.push_back(sheets[i].its.node);
         const bool isInRing = std::ranges::count(rings, rings[firsts[i]]) > 1;
@@ -132,7 +135,10 @@ void turnTogether(std::vector<Ground>& sheets, EnclosingSheets& known,
     if (sheets.size() != known.sheets.size() || known.rings.size() != known.sheets.size() ||
         !std::ranges::all_of(sheets, isKnown))
         known = enclosingAmong(sheets, known, tolerance);
-    for (Ground& sheet : sheets) sheet.isTurned ^= known.turned.has(sheet.its.node);
+    for (Ground& sheet : sheets) {
+        sheet.isTurned ^= known.turned.has(sheet.its.node);
+        sheet.isAlone = !known.areWallsParts || !known.ringOf(sheet.its.node);
+    }
 }
 
 /// Pipes cut windows, and so do the walls of a box together. Other sheets and planes only part what they meet. Behind the
@@ -298,8 +304,8 @@ int Intersect::run() {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
         if (areTurned) zq_bs_dir_rev(its.get());
-        const CosInside inside =
-            MO_side_behind(*other.its.surface, other.isTurned, *ground.its.surface, *its);
+        const auto sideBehind = other.isAlone ? MO_side_behind : MO_side_behind_face;
+        const CosInside inside = sideBehind(*other.its.surface, other.isTurned, *ground.its.surface, *its);
         ground.drawn.push_back({std::move(its), inside});
         ground.cutters.push_back(size_t(&other - others.data()));
     };

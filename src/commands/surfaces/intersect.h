@@ -20,6 +20,8 @@ struct EnclosingSheets {
     bool areAsDrawn = false;
     /// For each the first of those that it closes a ring with, as four walls do: they cut windows. Others only part what they meet.
     std::vector<Dag_node*> rings;
+    /// A wall that closes, as that of a bore, has its inside where all have it. In older scenes it is a body of its own.
+    bool areWallsParts = false;
 
     bool has(const Dag_node* node) const { return std::ranges::find(sheets, node) != sheets.end(); }
     bool follow(Dag_node* node, const NewParameters& now) { return has(node) && turned.follow(node, now); }
@@ -36,6 +38,7 @@ struct EnclosingSheets {
         io("turned", turned);
         io("areAsDrawn", areAsDrawn, Since(2));
         io("rings", rings, Since(3));
+        io("areWallsParts", areWallsParts, Since(4));
     }
 };
 

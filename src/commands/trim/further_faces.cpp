@@ -1,7 +1,6 @@
 #include "commands/trim/further_faces.h"
 
 #include <algorithm>
-#include <array>
 #include <map>
 #include <optional>
 
@@ -9,9 +8,9 @@
 #include "commands/commands.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
-#include "nurbs/evaluate/evaluate.h"
-#include "scene/places/instance.h"
-#include "scene/shapes/geometry.h"
+#include "geometry/world_copies.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
@@ -29,21 +28,30 @@ struct Part {
 struct Line {
     MO_Curve_on_Surface* curve;
     size_t sheet;
-    std::array<Point, 2> ends;
     bool isFurther;
 };
 
-std::array<Point, 2> endsInWorld(const MO_Curve_on_Surface* curve) {
-    const qxLinear::AffineMatrix place = DagNodeInstance(curve->surfaceNode).worldMatrix();
-    std::array<Point, 2> ends;
-    for (const int end : {0, 1}) {
-        double uv[4] = {}, at[4] = {};
-        zq_eval_bs_0(end ? curve->spline->end() : curve->spline->start(), curve->spline, uv);
-        zq_eval_srf_0(uv[0], uv[1], DAG_get_zq_surface(curve->surfaceNode), at);
-        ends[end] = Point(at) * place;
+/// Where a line runs in the world.
+class Course {
+ public:
+    explicit Course(const MO_Curve_on_Surface* curve)
+        : m_curve(MO_copy_world_curve_on_surface(curve)), m_search(m_curve.get()) {
+        if (!m_curve) return;
+        const zq_spline &first = *m_curve->first, &last = *m_curve->first->prev;
+        m_ends = {nurbs::pointAt(first, first.start()), nurbs::pointAt(last, last.end())};
     }
-    return ends;
-}
+    /// The line over a bore's wall ends on that over the face around it, which was drawn before there was a hole.
+    bool endsOn(const Course& other, double joint) const {
+        nurbs::CurvePoint found;
+        return std::ranges::any_of(
+            m_ends, [&](const Point& end) { return other.m_search.closest(end.data(), found, joint); });
+    }
+
+ private:
+    ZqOwned<zq_curve> m_curve;
+    nurbs::CurveSearch m_search;
+    std::vector<Point> m_ends;
+};
 
 /// Of one sheet on one face. Two where users have cut off what lies on both sides, or by turns.
 void addParts(const MO_Curve_on_Surface* curve, std::set<Part>& parts) {
@@ -72,15 +80,15 @@ void FurtherFaces::cut(const std::vector<std::pair<MO_Curve_on_Surface*, size_t>
             !m_known.contains({curve->surfaceNode, sheet}) && !MO_cos_is_trim_boundary(curve);
         if (!isFurther) addParts(curve, parts[{curve->surfaceNode, sheet}]);
         if (!DAG_is_curve_waiting(curve) && MO_cos_inside(curve) != CosInside::Unknown)
-            lines.push_back({curve, sheet, {}, isFurther});
+            lines.push_back({curve, sheet, isFurther});
     }
     if (parts.empty() || std::ranges::none_of(lines, &Line::isFurther)) return;
-    for (Line& line : lines) line.ends = endsInWorld(line.curve);
-    const auto doMeet = [this](const Line& a, const Line& b) {
+    std::vector<Course> courses;
+    for (const Line& line : lines) courses.emplace_back(line.curve);
+    const auto doMeet = [&](const Line& a, const Line& b) {
+        const Course &its = courses[&a - lines.data()], &other = courses[&b - lines.data()];
         return a.sheet == b.sheet && a.curve->surfaceNode != b.curve->surfaceNode &&
-               std::ranges::any_of(a.ends, [&](const Point& end) {
-                   return std::min(distance(end, b.ends[0]), distance(end, b.ends[1])) < m_joint;
-               });
+               (its.endsOn(other, m_joint) || other.endsOn(its, m_joint));
     };
     // A face beside it that users have left whole speaks against it.
     const auto partBeside = [&](const Line& line) -> std::optional<Part> {
