@@ -328,4 +328,115 @@ TEST_F(UnitedBodies, HaveAHoleForEachSpoke) {
         }
 }
 
+/// They stand on its top, as extruded lines do, and have no sole.
+class BossesOnAPlate : public UnitedBodies {
+ protected:
+    static constexpr Box kPlate{{0, 0, 0}, {100, 60, 20}}, kBoss{{60, 20, 20}, {80, 40, 35}};
+    static double body(const Point& at) { return std::min(kPlate(at), kBoss(at)); }
+
+    Dag_node* drawBody() {
+        Dag_node* const all = make("all");
+        plate = draw(kPlate), boss = draw(kBoss, false);
+        const double corner[] = {60, 20, 35}, along[] = {80, 20, 35}, aside[] = {60, 40, 35};
+        DAG_insert_below(boss, draw(zq_srf_pln(corner, along, aside)));
+        meet(boss, plate);
+        cut(plate, kBoss.moved({0, 0, -1}));
+        for (Dag_node* const each : {plate, boss}) DAG_group_general(all, each, true, true);
+        return all;
+    }
+    Dag_node *plate = nullptr, *boss = nullptr;
+
+    /// Upright, at x = 0
+    Dag_node* drawSheet() {
+        const double corner[] = {0, -200, -200}, along[] = {0, 200, -200}, up[] = {0, -200, 200};
+        return draw(zq_srf_pln(corner, along, up));
+    }
+    /// What lies to the right of the sheet goes.
+    void halve(Dag_node* whole, const Solid& solid, Dag_node* sheet, double x) {
+        moveTo(sheet, {x, 0, 0});
+        meet(sheet, whole);
+        for (Dag_node* const part : childrenOf(whole))
+            cut(
+                part, [=](const Point& at) { return at[0] - x; }, false);
+        cut(sheet, solid, false);
+    }
+};
+
+TEST_F(BossesOnAPlate, KeepTheirHolesWhereBothAreHalved) {
+    Dag_node* const all = drawBody();
+    halve(all, body, drawSheet(), 70);
+    EXPECT_NEAR(volume(), 70 * 60 * 20 + 10 * 20 * 15, 0.1);
+}
+
+/// It leaves the boss's lid, and comes to the plate's top.
+TEST_F(BossesOnAPlate, AreLeftByADrillAtOnce) {
+    const double from[] = {70, 30, -5}, to[] = {70, 30, 50};
+    Dag_node *const all = drawBody(), *const drill = draw(zq_srf_cyl(from, to, 3));
+    const Solid inDrill = [](const Point& at) { return std::hypot(at[0] - 70, at[1] - 30) - 3; };
+    meet(drill, all);
+    cut(childrenOf(plate)[4], inDrill), cut(childrenOf(boss)[4], inDrill);  // bottom and lid
+    cut(drill, body, false);
+    for (const double by : {0., -50., 0.}) {
+        edit([&] { moveTo(drill, {by, 0, 0}); });
+        EXPECT_NEAR(volume(), 126000 - M_PI * 9 * (by == 0 ? 35 : 20), 1) << by;
+    }
+}
+
+/// Drills that are cut themselves go while their holes still know them.
+TEST_F(UnitedBodies, LoseTheHolesOfDrillsThatGo) {
+    const double from[] = {20, 30, -5}, to[] = {20, 30, 25};
+    const Box plate{{0, 0, 0}, {100, 60, 20}};
+    Dag_node *const drawn = draw(plate), *const drill = make("drill");
+    DAG_insert_below(drill, draw(zq_srf_cyl(from, to, 3)));
+    auto made = std::make_unique<GridArray>();
+    made->sources = {drill}, made->count[0] = 4;
+    GridArray& row = install(std::move(made));
+    const auto lookAgain = [&] {
+        faces = childrenOf(drawn);
+        for (const Dag_node* copy : childrenOf(row.group))
+            for (Dag_node* const wall : childrenOf(copy)) faces.push_back(wall);
+    };
+    meet(row.group, drawn);
+    cut(drawn, [](const Point& at) {
+        double out = HUGE_VAL;
+        for (const int x : {40, 60, 80}) out = std::min(out, std::hypot(at[0] - x, at[1] - 30) - 3);
+        return out;
+    });
+    for (const Dag_node* copy : childrenOf(row.group)) cut(childrenOf(copy)[0], plate, false);
+    for (const int count : {4, 2, 3}) {
+        edit([&] {
+            MO_cmd_edit(row.command(), [=](BaseCommand& its) {
+                static_cast<GridArray&>(its).count[0] = count;
+                return true;
+            });
+            MSG_send_update();
+        });
+        lookAgain();
+        EXPECT_NEAR(volume(), 120000 - (count - 1) * M_PI * 9 * 20, 1) << count;
+    }
+}
+
+/// The bore's wall ends on a line that was drawn across the hole, and the body lies around it.
+TEST_F(BossesOnAPlate, AreCutWithTheirBoresWhereASheetComesToThem) {
+    constexpr double kRadius = 8, kFar = 5;
+    const double from[] = {30, 30, -5}, to[] = {30, 30, 25};
+    const Solid inBore = [](const Point& at) { return std::hypot(at[0] - 30, at[1] - 30) - kRadius; };
+    plate = draw(kPlate);
+    Dag_node *const bore = draw(zq_srf_cyl(from, to, kRadius)), *const all = make("all");
+    meet(bore, plate);
+    cut(plate, inBore), cut(bore, kPlate, false);
+    for (Dag_node* const each : {plate, bore}) DAG_group_general(all, each, true, true);
+    Dag_node* const sheet = drawSheet();
+    halve(
+        all, [=](const Point& at) { return std::max(kPlate(at), -inBore(at)); }, sheet, 50);
+    const double beside =
+        kRadius * kRadius * std::acos(kFar / kRadius) - kFar * std::sqrt(kRadius * kRadius - kFar * kFar);
+    const double round = M_PI * kRadius * kRadius;
+    for (const auto& [x, hole] :
+         {std::pair(50., round), {25., beside}, {35., round - beside}, {60., round}}) {
+        edit([&] { moveTo(sheet, {x, 0, 0}); });
+        EXPECT_NEAR(volume(), 20 * (60 * x - hole), 1) << x;
+    }
+}
+
 }  // namespace
