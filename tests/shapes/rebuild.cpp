@@ -99,7 +99,7 @@ TEST(Rebuild, ArcsStayArcsWhenTheyAreMatched) {
     }
 }
 
-/// Weights stay where they serve: even spans hold an arc of one piece exactly.
+/// Weights stay where they serve: even spans hold an arc of one piece exactly. Longer ones lose them, but not their roundness.
 TEST(Rebuild, ArcsStayArcsOnEvenSpans) {
     const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {1, 0, 0};
     struct Case {
@@ -107,8 +107,9 @@ TEST(Rebuild, ArcsStayArcsOnEvenSpans) {
         int degree, spans;
         double most;
     };
-    for (const Case& each : {Case{90, 3, 1, 1e-9}, Case{90, 2, 1, 1e-9}, Case{-30, 5, 4, 1e-9},
-                             Case{60, 3, 7, 1e-9}, Case{180, 3, 8, 0.1}, Case{360, 3, 12, 0.3}}) {
+    for (const Case& each :
+         {Case{90, 3, 1, 1e-9}, Case{90, 2, 1, 1e-9}, Case{-30, 5, 4, 1e-9}, Case{60, 3, 7, 1e-9},
+          Case{180, 3, 8, 5e-3}, Case{360, 3, 8, 0.1}, Case{360, 5, 12, 1e-4}, Case{-270, 5, 8, 1e-3}}) {
         const Spline arc(zq_bs_carc_ang(centre, up, 100, x, 0, each.degrees * M_PI / 180)),
             even(MC_rebuild_curve_uniform(arc.get(), each.spans, each.degree, true));
         ASSERT_TRUE(even);

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -16,6 +17,8 @@
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/even_speed.h"
+#include "shapes/curves/samples.h"
 
 namespace {
 
@@ -40,9 +43,9 @@ bool isTooWide(const zq_spline& curve, const zq_spline& target) {
 }
 
 /// Fits a spline whose knots are set to the curve, domain to domain. Takes it over and answers it, or null. With `weights`, how they change
-/// along the target, its points are to be taken with these.
+/// along the target, its points are to be taken with these. With a passage, the curve is passed as that does.
 zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds,
-                  const zq_spline* weights = nullptr) {
+                  const zq_spline* weights = nullptr, const EvenPassage* passage = nullptr) {
     if (target && isTooWide(curve, *target)) zq_delete(&target);
     if (!target) return nullptr;
     // Each span of either one is looked at often enough to tell all that both can do.
@@ -66,8 +69,9 @@ zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds,
     std::vector<double> values((parameters.size() + 2) * dim);
     std::vector<const double*> points;
     for (size_t i = 0; i < parameters.size(); ++i) {
-        double* point = &values[i * dim];
-        zq_eval_bs_0(from + (parameters[i] - target->start()) / perUnit, &curve, point);
+        double *point = &values[i * dim], at = from + (parameters[i] - target->start()) / perUnit;
+        if (passage) at = passage->parameterAt(passage->length() * (at - from) / (curve.end() - from));
+        zq_eval_bs_0(at, &curve, point);
         weigh(parameters[i], point);
         points.push_back(point);
     }
@@ -132,17 +136,29 @@ ZqOwned<zq_spline> fittedWithWeights(const zq_spline* like, const zq_spline& cur
     return made;
 }
 
-/// How far a curve is off at most, from end to end of both.
-double farthestApart(const zq_spline& made, const zq_spline& curve) {
-    const int places = 4 * (made.degree * made.spans + curve.degree * curve.spans);
-    double most = 0, P[4], Q[4];
-    for (int i = 0; i <= places; ++i) {
-        const double share = double(i) / places;
-        zq_eval_bs_0(std::lerp(made.start(), made.end(), share), &made, P);
-        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, Q);
-        most = std::max(most, zq_v_dist(P, Q, curve.dim));
-    }
-    return most;
+/// A row of arcs, without weights. Even knots can't follow how its parameter leaps from piece to piece. By the integral of 1 / weight conics
+/// turn evenly, and go on smoothly there. Null for other curves.
+ZqOwned<zq_spline> fittedToTurns(const zq_spline* like, const zq_spline& curve, bool keepEnds) {
+    const bool hasPieces = zq_n_sp_in_bs(&curve) < curve.spans;
+    const ZqOwned<zq_spline> weights = like && curve.rational > 0 && hasPieces ? weightsOf(curve) : nullptr;
+    if (!weights) return nullptr;
+    const nurbs::SplineView view(*weights);
+    const std::span knots = std::span(weights->knots).subspan(curve.degree - 1, curve.spans + 1);
+    const auto isLikeAtStart = [&](double knot) {
+        double weight[3];
+        nurbs::evaluate(view, knot, 0, weight);
+        return std::abs(weight[0] - curve.weight(0)) <= 1e-9 * curve.weight(0);
+    };
+    if (!std::ranges::all_of(knots, isLikeAtStart)) return nullptr;
+    const auto pace = [&](double t, nurbs::Side side, double* change) {
+        double weight[3 * 2];
+        nurbs::evaluate(view, t, 1, weight, side);
+        if (change) *change = -weight[3] / (weight[0] * weight[0]);
+        return 1 / weight[0];
+    };
+    constexpr double kAccuracy = 1e-6;
+    const EvenPassage passage(pace, knots, kAccuracy);
+    return ZqOwned<zq_spline>(fitted(zq_bs_copy(like), curve, keepEnds, nullptr, &passage));
 }
 
 zq_spline* polyline(const zq_spline& curve, int spans) {
@@ -192,11 +208,18 @@ zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degre
                                      periodic ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN, 1);
     zq_set_bs_unif_kn(0, spans, target);
     const ZqOwned<zq_spline> moving = withoutWaits(*curve);
-    ZqOwned<zq_spline> weighted = periodic ? nullptr : fittedWithWeights(target, *curve, keepEnds);
-    ZqOwned<zq_spline> plain(fitted(target, moving ? *moving : *curve, keepEnds));
-    if (!weighted || !plain) return plain.release();
-    return farthestApart(*weighted, *curve) < farthestApart(*plain, *curve) ? weighted.release()
-                                                                            : plain.release();
+    ZqOwned<zq_spline> weighted(periodic ? nullptr : fittedWithWeights(target, *curve, keepEnds)),
+        turned(fittedToTurns(target, *curve, keepEnds)),
+        nearest(fitted(target, moving ? *moving : *curve, keepEnds));
+    if (!nearest || (!weighted && !turned)) return nearest.release();
+    double off = MC_apart_at_most(nearest.get(), curve);
+    const auto takeNearer = [&](ZqOwned<zq_spline>& other, double share) {
+        const double its = other ? MC_apart_at_most(other.get(), curve) : HUGE_VAL;
+        if (its < share * off) off = its, nearest = std::move(other);
+    };
+    constexpr double kClearly = 0.5;  // or places would leave their parameters for next to nothing
+    takeNearer(weighted, 1), takeNearer(turned, kClearly);
+    return nearest.release();
 }
 
 zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds) {

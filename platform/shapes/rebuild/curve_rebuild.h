@@ -6,7 +6,8 @@
 #include "nurbs/fwd.h"
 
 /// Even spans with the knots 0, 1, 2 ... A polyline's corners lie on the curve, at equal lengths from each other.
-/// Weights are kept where they come nearer: an arc stays one. All others have none.
+/// Weights are kept where they come nearer: an arc stays one. All others have none. Places keep their shares of the parameters, but in rings
+/// and other rows of arcs, whose parameter leaps from piece to piece.
 zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degree, bool keepEnds);
 /// Degree, knots and domain of another one.
 zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds);
