@@ -19,6 +19,8 @@
 #include "nurbs/numbers/vectors.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/samples.h"
+#include "shapes/rebuild/curve_rebuild.h"
+#include "shapes/rebuild/refit.h"
 
 namespace {
 
@@ -211,6 +213,26 @@ void takeApart(const nurbs::Polygon& all, int dim, std::vector<ZqOwned<zq_spline
     }
 }
 
+/// Few spans can't follow the way along a curve and hold its tangents by that. Then only their directions stay, and its places slip: to where its
+/// own parameters have them, by which it may even have as few spans, or to where the spline comes nearest.
+void comeNearer(ZqOwned<zq_spline>& made, const zq_spline& curve) {
+    const int last = made->cvCount() - 1, dim = made->dim;
+    double start[4], end[4];
+    zq_V_AmB(made->cv(1), made->cv(0), start, dim), zq_V_AmB(made->cv(last - 1), made->cv(last), end, dim);
+    ZqOwned<zq_spline> drawn(MC_rebuild_curve_uniform(&curve, made->spans, made->degree, true)),
+        slipped(zq_bs_copy(made.get()));
+    constexpr int kPasses = 30;
+    MC_bs_mvls_fit_crv(&curve, slipped.get(), kPasses);
+    double off = MC_apart_at_most(made.get(), &curve);
+    for (ZqOwned<zq_spline>* const other : {&drawn, &slipped}) {
+        zq_spline* const its = other->get();
+        if (!its || its->rational || its->knots.size() != made->knots.size()) continue;
+        its->knots = made->knots, its->form = made->form;
+        MC_project_end_legs(its, start, end);
+        if (const double now = MC_apart_at_most(its, &curve); now < off) off = now, made = std::move(*other);
+    }
+}
+
 double deviationOf(std::span<const zq_spline* const> curves, const std::vector<ZqOwned<zq_spline>>& made) {
     std::vector<double> apart(curves.size());
     qxUtil::parallelFor(curves.size(), 1, [&](size_t i) {
@@ -261,6 +283,8 @@ CurvesOnKnots MC_on_common_knots(std::span<const zq_spline* const> curves, const
     }
     if (!all) return made;
     takeApart(*all, f.dim, made.curves);
+    if (how.spans > 0 && how.at.empty() && f.startDerivative && made.deviation > how.tolerance)
+        qxUtil::parallelFor(curves.size(), 1, [&](size_t i) { comeNearer(made.curves[i], *curves[i]); });
     if (how.isMeasured) made.deviation = deviationOf(curves, made.curves);
     return made;
 }
