@@ -136,11 +136,10 @@ ZqOwned<zq_spline> fittedWithWeights(const zq_spline* like, const zq_spline& cur
     return made;
 }
 
-/// A row of arcs, without weights. Even knots can't follow how its parameter leaps from piece to piece. By the integral of 1 / weight conics
-/// turn evenly, and go on smoothly there. Null for other curves.
+/// Arcs, without weights. Their parameter runs faster in the middle of each piece, which few knots can't follow. By the integral of 1 / weight
+/// conics turn evenly, and go on smoothly from piece to piece. Null for other curves.
 ZqOwned<zq_spline> fittedToTurns(const zq_spline* like, const zq_spline& curve, bool keepEnds) {
-    const bool hasPieces = zq_n_sp_in_bs(&curve) < curve.spans;
-    const ZqOwned<zq_spline> weights = like && curve.rational > 0 && hasPieces ? weightsOf(curve) : nullptr;
+    const ZqOwned<zq_spline> weights = like && curve.rational > 0 ? weightsOf(curve) : nullptr;
     if (!weights) return nullptr;
     const nurbs::SplineView view(*weights);
     const std::span knots = std::span(weights->knots).subspan(curve.degree - 1, curve.spans + 1);
@@ -159,6 +158,17 @@ ZqOwned<zq_spline> fittedToTurns(const zq_spline* like, const zq_spline& curve, 
     constexpr double kAccuracy = 1e-6;
     const EvenPassage passage(pace, knots, kAccuracy);
     return ZqOwned<zq_spline>(fitted(zq_bs_copy(like), curve, keepEnds, nullptr, &passage));
+}
+
+/// Without weights. Takes the target over, as `fitted` does.
+zq_spline* fittedPlain(zq_spline* target, const zq_spline& curve, bool keepEnds) {
+    ZqOwned<zq_spline> turned = fittedToTurns(target, curve, keepEnds);
+    ZqOwned<zq_spline> drawn(fitted(target, curve, keepEnds));
+    if (!turned || !drawn) return drawn.release();
+    constexpr double kClearly = 0.5;  // or places would leave their parameters for next to nothing
+    const bool isNearer =
+        MC_apart_at_most(turned.get(), &curve) < kClearly * MC_apart_at_most(drawn.get(), &curve);
+    return isNearer ? turned.release() : drawn.release();
 }
 
 zq_spline* polyline(const zq_spline& curve, int spans) {
@@ -208,18 +218,11 @@ zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degre
                                      periodic ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN, 1);
     zq_set_bs_unif_kn(0, spans, target);
     const ZqOwned<zq_spline> moving = withoutWaits(*curve);
-    ZqOwned<zq_spline> weighted(periodic ? nullptr : fittedWithWeights(target, *curve, keepEnds)),
-        turned(fittedToTurns(target, *curve, keepEnds)),
-        nearest(fitted(target, moving ? *moving : *curve, keepEnds));
-    if (!nearest || (!weighted && !turned)) return nearest.release();
-    double off = MC_apart_at_most(nearest.get(), curve);
-    const auto takeNearer = [&](ZqOwned<zq_spline>& other, double share) {
-        const double its = other ? MC_apart_at_most(other.get(), curve) : HUGE_VAL;
-        if (its < share * off) off = its, nearest = std::move(other);
-    };
-    constexpr double kClearly = 0.5;  // or places would leave their parameters for next to nothing
-    takeNearer(weighted, 1), takeNearer(turned, kClearly);
-    return nearest.release();
+    ZqOwned<zq_spline> weighted = periodic ? nullptr : fittedWithWeights(target, *curve, keepEnds);
+    ZqOwned<zq_spline> plain(fittedPlain(target, moving ? *moving : *curve, keepEnds));
+    if (!weighted || !plain) return plain.release();
+    const bool isNearer = MC_apart_at_most(weighted.get(), curve) < MC_apart_at_most(plain.get(), curve);
+    return isNearer ? weighted.release() : plain.release();
 }
 
 zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds) {
@@ -232,7 +235,7 @@ zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* refer
     ZqOwned<zq_spline> like(periodic || reference->dim != curve->dim ? nullptr : zq_bs_copy(reference));
     if (like) zq_bs_mek(like.get());
     const ZqOwned<zq_spline> weights = like && target ? weightsOf(*like) : nullptr;
-    if (!weights || like->cvCount() != target->cvCount()) return fitted(target, *curve, keepEnds);
+    if (!weights || like->cvCount() != target->cvCount()) return fittedPlain(target, *curve, keepEnds);
 
     // An arc matched to an arc stays one.
     const ZqOwned<zq_spline> made(fitted(target, *curve, keepEnds, weights.get()));
@@ -254,7 +257,7 @@ zq_spline* MC_remove_multiknots(const zq_spline* curve, bool keepEnds) {
     std::copy(inner.begin(), inner.end(), target->knots.begin() + target->degree);
     std::fill(target->knots.end() - target->degree, target->knots.end(), curve->end());
     zq_bsp_end_kn(target);
-    return fitted(target, *curve, keepEnds);
+    return fittedPlain(target, *curve, keepEnds);
 }
 
 void MC_smooth_seam(zq_spline& curve, const zq_spline& like) {
