@@ -213,22 +213,38 @@ void takeApart(const nurbs::Polygon& all, int dim, std::vector<ZqOwned<zq_spline
     }
 }
 
+/// The spline leaves its ends in the directions of another one. Through the seam of a smooth ring it goes as fast as it came: so there is no corner between
+/// several either.
+void takeEndsOf(const zq_spline& other, zq_spline& spline) {
+    const int last = other.cvCount() - 1, dim = other.dim;
+    double start[4], end[4], both[4];
+    zq_V_AmB(other.cv(1), other.cv(0), start, dim), zq_V_AmB(other.cv(last - 1), other.cv(last), end, dim);
+    MC_project_end_legs(&spline, start, end);
+    constexpr double kSame = 1e-3;
+    const double legs[] = {zq_v_len(start, dim), zq_v_len(end, dim)};
+    zq_V_aApbB(1 / legs[0], start, 1 / legs[1], end, both, dim);
+    if (zq_v_dist(other.cv(0), other.cv(last), dim) > ZQ_tol_dist || !(zq_v_len(both, dim) < kSame)) return;
+    const double leg =
+        (zq_v_dist(spline.cv(0), spline.cv(1), dim) + zq_v_dist(spline.cv(last), spline.cv(last - 1), dim)) /
+        2;
+    zq_V_ApbB(spline.cv(0), leg / legs[0], start, spline.cv(1), dim);
+    zq_V_ApbB(spline.cv(last), leg / legs[1], end, spline.cv(last - 1), dim);
+}
+
 /// Few spans can't follow the way along a curve and hold its tangents by that. Then only their directions stay, and its places slip: to where its
 /// own parameters have them, by which it may even have as few spans, or to where the spline comes nearest.
 void comeNearer(ZqOwned<zq_spline>& made, const zq_spline& curve) {
-    const int last = made->cvCount() - 1, dim = made->dim;
-    double start[4], end[4];
-    zq_V_AmB(made->cv(1), made->cv(0), start, dim), zq_V_AmB(made->cv(last - 1), made->cv(last), end, dim);
     ZqOwned<zq_spline> drawn(MC_rebuild_curve_uniform(&curve, made->spans, made->degree, true)),
         slipped(zq_bs_copy(made.get()));
     constexpr int kPasses = 30;
     MC_bs_mvls_fit_crv(&curve, slipped.get(), kPasses);
+    const ZqOwned<zq_spline> first(zq_bs_copy(made.get()));
     double off = MC_apart_at_most(made.get(), &curve);
     for (ZqOwned<zq_spline>* const other : {&drawn, &slipped}) {
         zq_spline* const its = other->get();
-        if (!its || its->rational || its->knots.size() != made->knots.size()) continue;
-        its->knots = made->knots, its->form = made->form;
-        MC_project_end_legs(its, start, end);
+        if (!its || its->rational || its->knots.size() != first->knots.size()) continue;
+        its->knots = first->knots, its->form = first->form;
+        takeEndsOf(*first, *its);
         if (const double now = MC_apart_at_most(its, &curve); now < off) off = now, made = std::move(*other);
     }
 }
