@@ -136,8 +136,8 @@ ZqOwned<zq_spline> fittedWithWeights(const zq_spline* like, const zq_spline& cur
     return made;
 }
 
-/// Arcs, without weights. Their parameter runs faster in the middle of each piece, which few knots can't follow. By the integral of 1 / weight
-/// conics turn evenly, and go on smoothly from piece to piece. Null for other curves.
+/// Arcs, without weights. Their parameter runs faster in the middle of each piece, which few knots can't follow. By the integral of
+/// 1 / weight conics turn evenly, and go on smoothly from piece to piece. Null for other curves.
 ZqOwned<zq_spline> fittedToTurns(const zq_spline* like, const zq_spline& curve, bool keepEnds) {
     const ZqOwned<zq_spline> weights = like && curve.rational > 0 ? weightsOf(curve) : nullptr;
     if (!weights) return nullptr;
