@@ -213,8 +213,8 @@ void takeApart(const nurbs::Polygon& all, int dim, std::vector<ZqOwned<zq_spline
     }
 }
 
-/// The spline leaves its ends in the directions of another one. Through the seam of a smooth ring it goes as fast as it came: so there is no
-/// corner between several either.
+/// The spline leaves its ends in the directions of another one. Through the seam of a smooth ring it goes as fast as it came, so there is
+/// no corner between several either.
 void takeEndsOf(const zq_spline& other, zq_spline& spline) {
     const int last = other.cvCount() - 1, dim = other.dim;
     double start[4], end[4], both[4];
@@ -231,8 +231,8 @@ void takeEndsOf(const zq_spline& other, zq_spline& spline) {
     zq_V_ApbB(spline.cv(last), leg / legs[1], end, spline.cv(last - 1), dim);
 }
 
-/// Few spans can't follow the way along a curve and hold its tangents by that. Then only their directions stay, and its places slip: to where
-/// its own parameters have them, by which it may even have as few spans, or to where the spline comes nearest.
+/// Few spans can't follow the way along a curve and hold its tangents by that. Then only their directions stay, and its places slip: to
+/// where its own parameters have them, by which it may even have as few spans, or to where the spline comes nearest.
 void comeNearer(ZqOwned<zq_spline>& made, const zq_spline& curve) {
     ZqOwned<zq_spline> drawn(MC_rebuild_curve_uniform(&curve, made->spans, made->degree, true)),
         slipped(zq_bs_copy(made.get()));
