@@ -24,7 +24,7 @@ void placeAt(const zq_spline& rail, double t, Point& at, Vector& way) {
     at.set(place), way.set(along);
 }
 
-/// Where a rail stands still, as at an end with two control points in one place, nothing tells which way to search. Just beside it something
+/// Where a rail stands still, as at an end with two control points in one place, nothing tells where to search. Just beside it something
 /// does.
 double besideRest(const zq_spline& rail, double t, double meanSpeed) {
     constexpr double kStill = 1e-9, kBeside = 1e-3;
