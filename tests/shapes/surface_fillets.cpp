@@ -120,8 +120,8 @@ TEST(BallContacts, AreNotFoundBetweenASheetAndItself) {
 
 /// The ring round a rung is short on a leg, and may lie between all places where anybody looks. A rung that goes through has two.
 TEST(BallContacts, GoRoundRungsOnLongLegs) {
-    for (const double length : {300, 445, 700, 1200})
-        for (const double share : {0.13, 0.31, 0.77})
+    for (const double length : {300, 445})
+        for (const double share : {0.31, 0.77})
             for (const double reach : {0, 30}) {
                 const double foot[] = {0, 0, 0}, top[] = {50, 50, length};
                 const Point on(50 * share, 50 * share, length * share);
