@@ -356,6 +356,36 @@ TEST(SkinnedDrawings, HaveFewKnotsBesideRoundCorners) {
     EXPECT_LE(funnel->u.cvCount(), 50);
 }
 
+/// Turned by a little, one outline's joints come to lie right beside the other's. With a span between them the edge would bend there
+/// hundreds of times as much as the corners do.
+TEST(SkinnedDrawings, BendNoMoreThanOutlinesWhoseJointsLieBesideEachOther) {
+    constexpr double kCorner = 6;
+    const Spline low(shapes_test::roundSquare(30, kCorner, 0));
+    for (const double degrees : {1.8, 1.9, 1.92, 1.95, 2., 2.1}) {
+        const Spline high(shapes_test::roundSquare(33, 8, 40));
+        const double x = std::cos(degrees * kPi / 180), y = std::sin(degrees * kPi / 180);
+        for (int i = 0; i < high->cvCount(); ++i) {
+            double* const cv = high->cv(i);
+            cv[0] = x * cv[0] - y * std::exchange(cv[1], y * cv[0] + x * cv[1]);
+        }
+        const zq_spline* const sections[] = {low.get(), high.get()};
+        const auto skin = MO_skin_surface(sections, {});
+        ASSERT_TRUE(skin);
+        const auto& knots = skin->u.knots;
+        double most = 0;
+        for (size_t i = 1; i < knots.size(); ++i)
+            for (const double share : {0.1, 0.5, 0.9}) {
+                double P[4], Pu[4], Pv[4], Puu[4], Puv[4], Pvv[4];
+                if (!(knots[i] > knots[i - 1])) continue;
+                zq_eval2_2(std::lerp(knots[i - 1], knots[i], share), skin->v.start(), skin.get(), P, Pu, Pv,
+                           Puu, Puv, Pvv);
+                most = std::max(most,
+                                cross(Vector(Pu), Vector(Puu)).length() / std::pow(Vector(Pu).length(), 3));
+            }
+        EXPECT_LT(most * kCorner, 1.3) << degrees;
+    }
+}
+
 /// Whichever way its sections run, each part is smooth.
 TEST(SkinnedDrawings, ComeApartAtAllTheirEdges) {
     for (const bool isTurned : {false, true}) {
