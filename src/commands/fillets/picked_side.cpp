@@ -21,6 +21,7 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -418,11 +419,11 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 }
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
-                     const std::pair<double, double>& behind, double reach) {
+                     const std::pair<double, double>& behind, double reach, double strip) {
     const CosInside taken = sideAwayFrom(*line, behind);
     Line end{surface, &face, std::move(line), {},      {reach, reach}, {},
              {},      {},    {{0.5, behind}}, nullptr, nullptr};
-    end.taken = taken;
+    end.taken = taken, end.strip = strip;
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -588,7 +589,36 @@ double FilletEnds::leadOfOther(const Line& line, bool atEnd) const {
     return lead;
 }
 
+WayOut FilletEnds::wayAcrossStrip(const Line& line, bool atEnd) const {
+    double uv[5], P[3], across[2];
+    Vector u, v;
+    if (!(line.strip > 0) || line.taken == CosInside::Unknown ||
+        zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0 ||
+        zq_eval2_1(uv[0], uv[1], line.face->surface, P, u.data(), v.data()) != 0)
+        return {};
+    const Vector left = cross(cross(u, v), uv[2] * u + uv[3] * v),
+                 way = line.taken == CosInside::Left ? left : -left;
+    if (zq_srf_dV_map_duv(uv[0], uv[1], line.face->surface, way.data(), across) != 0) return {};
+    constexpr double kWidest = 1.5;  // where the border slants
+    return wayOut(*line.face, uv, {across[0], across[1]}, kWidest * line.strip, m_tolerances.lines);
+}
+
+bool FilletEnds::goesOnBeside(const Line& line, bool atEnd, const zq_spline& across) const {
+    double uv[5];
+    if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
+        return false;
+    // Right beside the border, as the face's own end may slant.
+    constexpr double kBeside = 0.9, kLittle = 0.7;
+    const double *const border = across.cv(1), ahead = atEnd ? 1 : -1;
+    const double beside[] = {std::lerp(uv[0], border[0], kBeside), std::lerp(uv[1], border[1], kBeside)};
+    return !wayOut(*line.face, beside, {ahead * uv[2], ahead * uv[3]}, kLittle * line.strip,
+                   m_tolerances.lines)
+                .isOut;
+}
+
 WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
+    WayOut across = wayAcrossStrip(line, atEnd);
+    if (across.line && goesOnBeside(line, atEnd, *across.line)) return across;
     double uv[5];
     if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
         return {};
@@ -596,6 +626,7 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     // What lies straight ahead of a fillet that was cut off stays.
     const double reach = line.stopsEarly[atEnd] ? 2 * m_tolerances.lines : line.widths[atEnd];
     WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach, m_tolerances.lines);
+    if (!straight.isOut && across.isOut) return across;
     if ((straight.isOut && !straight.line && !line.turnsOff[atEnd]) || !line.under[atEnd]) return straight;
     WayOut under = wayOut(*line.face, uv, *line.under[atEnd], reachBelowEnd(line, atEnd), m_tolerances.lines);
     if (line.turnsOff[atEnd]) return under;
