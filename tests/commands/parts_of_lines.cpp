@@ -6,6 +6,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/project.h"
+#include "geometry/trims/stages.h"
 #include "patchwork_sheet.h"
 
 using namespace scene_test;
@@ -86,22 +87,25 @@ TEST_F(PartsOfLines, CutAsFarAsTheyGo) {
 /// Surfaces that leave the sides of a square window, each for itself.
 TEST_F(PartsOfLines, LeaveSquareWindowsWhileThereIsRoom) {
     const struct {
-        bool isTurned;
+        bool isHole, isTurned;
         double setback;
         int status;
         double left;
-    } cases[] = {{true, 2, 0, 256},
-                 {true, 9, 0, 4},
-                 {true, 10, AcceleratedSurface::NoRoom, 3600},
-                 {true, 11, AcceleratedSurface::NoRoom, 3600},
-                 {false, 2, AcceleratedSurface::IsNotTrimmed, 3600}};  // their lines end before the corners
-    for (const auto& [isTurned, setback, status, left] : cases) {
-        SCOPED_TRACE(testing::Message() << isTurned << ' ' << setback);
+    } cases[] = {{false, true, 2, 0, 256},
+                 {false, true, 9, 0, 4},
+                 {false, true, 10, AcceleratedSurface::NoRoom, 3600},
+                 {false, true, 11, AcceleratedSurface::NoRoom, 3600},
+                 {false, false, 2, AcceleratedSurface::IsNotTrimmed, 3600},  // lines end before the corners
+                 {true, false, 2, 0, 3040}};                                 // and turn off to the hole
+    for (const auto& [isHole, isTurned, setback, status, left] : cases) {
+        SCOPED_TRACE(testing::Message() << isHole << ' ' << isTurned << ' ' << setback);
         Dag_node* const own = sheet({-30, -30, 0}, {60, 0, 0}, {0, 60, 0});
         auto window = std::make_unique<Project>();
         window->curves = {on(line({{-10, -10, 5}, {10, -10, 5}, {10, 10, 5}, {-10, 10, 5}, {-10, -10, 5}}))};
         window->surface = own;
         const Project& drawn = install(std::move(window));
+        const std::pair middle(0.5, 0.5);
+        if (isHole) ASSERT_TRUE(mo_trim_node_with_picks(own, TrimSide::Discard, {&middle, 1}));
         auto made = std::make_unique<AcceleratedSurface>();
         made->contacts.emplace_back(MoContact(DagNodeInstance(own), drawn.results.at(0)));
         made->isTurned = isTurned, made->setback = setback, made->length = 5;

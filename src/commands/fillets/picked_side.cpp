@@ -599,8 +599,15 @@ WayOut FilletEnds::wayAcrossStrip(const Line& line, bool atEnd) const {
     const Vector left = cross(cross(u, v), uv[2] * u + uv[3] * v),
                  way = line.taken == CosInside::Left ? left : -left;
     if (zq_srf_dV_map_duv(uv[0], uv[1], line.face->surface, way.data(), across) != 0) return {};
-    constexpr double kWidest = 1.5;  // where the border slants
-    return wayOut(*line.face, uv, {across[0], across[1]}, kWidest * line.strip, m_tolerances.lines);
+    // From right beside the end, which may lie straight before a corner.
+    constexpr double kWidest = 1.5, kBeside = 1e-4;  // the border may slant
+    const double length = (uv[2] * u + uv[3] * v).length(), back = (atEnd ? -1 : 1) * kBeside * line.strip;
+    const double shift[] = {back * uv[2] / length, back * uv[3] / length},
+                 from[] = {uv[0] + shift[0], uv[1] + shift[1]};
+    WayOut out = wayOut(*line.face, from, {across[0], across[1]}, kWidest * line.strip, m_tolerances.lines);
+    for (int i = 0; out.line && i < 2; ++i)
+        for (const int c : {0, 1}) out.line->cv(i)[c] -= shift[c];
+    return out;
 }
 
 bool FilletEnds::goesOnBeside(const Line& line, bool atEnd, const zq_spline& across) const {
