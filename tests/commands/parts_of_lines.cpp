@@ -105,7 +105,9 @@ TEST_F(PartsOfLines, LeaveSquareWindowsWhileThereIsRoom) {
         window->surface = own;
         const Project& drawn = install(std::move(window));
         const std::pair middle(0.5, 0.5);
-        if (isHole) ASSERT_TRUE(mo_trim_node_with_picks(own, TrimSide::Discard, {&middle, 1}));
+        if (isHole) {
+            ASSERT_TRUE(mo_trim_node_with_picks(own, TrimSide::Discard, {&middle, 1}));
+        }
         auto made = std::make_unique<AcceleratedSurface>();
         made->contacts.emplace_back(MoContact(DagNodeInstance(own), drawn.results.at(0)));
         made->isTurned = isTurned, made->setback = setback, made->length = 5;

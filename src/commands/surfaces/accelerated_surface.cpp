@@ -70,6 +70,21 @@ std::vector<Edge> edgesOf(const ChainLines& lines, bool leavesRight, bool isTurn
     return edges;
 }
 
+/// Sections cross on their way, and end in the opposite order.
+bool folds(const zq_surface& made) {
+    constexpr int kPlaces = 16;
+    for (int i = 0; i <= kPlaces; ++i) {
+        const double v = std::lerp(made.v.start(), made.v.end(), double(i) / kPlaces);
+        double P[3];
+        qxLinear::Vector across, along[2];
+        for (const int atEnd : {0, 1})
+            zq_eval2_1(atEnd ? made.u.end() : made.u.start(), v, &made, P, across.data(),
+                       along[atEnd].data());
+        if (dot(along[0], along[1]) < 0) return true;
+    }
+    return false;
+}
+
 /// The new surfaces, and where the old ones end for them.
 struct Made {
     explicit Made(const Tolerances& tolerances) : ends(tolerances) {}
@@ -246,9 +261,12 @@ int AcceleratedSurface::run() {
     Made made = setback == 0 ? leaveAt(edges, options, tolerances)
                              : leaveBefore(edges, faces, others, setback, options, tolerances);
     if (made.status != 0) return made.status;
+    const bool isFolded =
+        std::ranges::any_of(made.surfaces, [](const auto& surface) { return folds(*surface); });
     showAll(surfaces, std::move(made.surfaces), "accelerated");
     gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group", 1);
     showEnds(starts, made.ends.take(trim), setback == 0 ? EndTrim::None : trim);
     hasTrimmed = isTrimmed();
+    if (isFolded) return Folds;
     return setback > 0 && trim == EndTrim::Surfaces && MO_leave_uncut(starts, tolerances) ? IsNotTrimmed : 0;
 }

@@ -11,7 +11,8 @@ struct AcceleratedSurface final : WithHand<CommandOf<AcceleratedSurface>> {
         NoSurface = 2,
         NoRoom = 3,
         HasTooManySpans = 4,
-        IsNotTrimmed = 5  ///< a surface goes on beyond where they leave it, as round the corners of a line
+        IsNotTrimmed = 5,  ///< a surface goes on beyond where they leave it, as round the corners of a line
+        Folds = 6  ///< sections cross, as off a corner that is narrower than they are long; it is shown
     };
 
     std::vector<Input<MoContact>> contacts;  ///< on surfaces, in whatever order they were picked
