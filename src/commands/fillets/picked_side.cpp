@@ -21,13 +21,13 @@
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
-#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/curves/segments.h"
 #include "shapes/faces.h"
 #include "shapes/offsets/offset_pieces.h"
+#include "shapes/regions/uv_step.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -590,23 +590,23 @@ double FilletEnds::leadOfOther(const Line& line, bool atEnd) const {
 }
 
 WayOut FilletEnds::wayAcrossStrip(const Line& line, bool atEnd) const {
-    double uv[5], P[3], across[2];
-    Vector u, v;
+    double uv[5];
     if (!(line.strip > 0) || line.taken == CosInside::Unknown ||
-        zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0 ||
-        zq_eval2_1(uv[0], uv[1], line.face->surface, P, u.data(), v.data()) != 0)
+        zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
         return {};
-    const Vector left = cross(cross(u, v), uv[2] * u + uv[3] * v),
-                 way = line.taken == CosInside::Left ? left : -left;
-    if (zq_srf_dV_map_duv(uv[0], uv[1], line.face->surface, way.data(), across) != 0) return {};
+    const zq_surface& ground = *line.face->surface;
+    const double side = line.taken == CosInside::Left ? 1 : -1;
+    const auto across = MO_uv_step_aside(ground, uv, uv + 2, side * line.strip);
+    if (!across) return {};
     // From right beside the end, which may lie straight before a corner.
     constexpr double kWidest = 1.5, kBeside = 1e-4;  // the border may slant
-    const double length = (uv[2] * u + uv[3] * v).length(), back = (atEnd ? -1 : 1) * kBeside * line.strip;
-    const double shift[] = {back * uv[2] / length, back * uv[3] / length},
-                 from[] = {uv[0] + shift[0], uv[1] + shift[1]};
-    WayOut out = wayOut(*line.face, from, {across[0], across[1]}, kWidest * line.strip, m_tolerances.lines);
+    const auto shift =
+        MO_uv_step_aside(ground, uv, across->data(), (atEnd ? side : -side) * kBeside * line.strip);
+    if (!shift) return {};
+    const double from[] = {uv[0] + (*shift)[0], uv[1] + (*shift)[1]};
+    WayOut out = wayOut(*line.face, from, *across, kWidest * line.strip, m_tolerances.lines);
     for (int i = 0; out.line && i < 2; ++i)
-        for (const int c : {0, 1}) out.line->cv(i)[c] -= shift[c];
+        for (const int c : {0, 1}) out.line->cv(i)[c] -= (*shift)[c];
     return out;
 }
 
