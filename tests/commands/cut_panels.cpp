@@ -1,4 +1,5 @@
-// What goes along lines takes as much of its panels as lies below it, or says so: where they are picked in part, end in corners, or run round posts.
+// What goes along lines takes as much of its panels as lies below it, or says so: where lines are picked in part, have corners,
+// or run round posts.
 #include <functional>
 
 #include "commands/fillets/flange.h"

@@ -82,8 +82,8 @@ class FilletEnds {
     /// Where the fillet was cut off.
     void add(Dag_node* surface, const zq_face& face, FilletContact contact, const SurfaceFillet& fillet,
              int side);
-    /// Another line, which may stop so far before the face's border. One that takes a strip of this width off it turns off to the border where the
-    /// face goes on beside its end.
+    /// Another line, which may stop so far before the face's border. One that takes a strip off there, as wide, turns off to the
+    /// border where the face goes on beside its end.
     void add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
              const std::pair<double, double>& behind, double reach = 0, double strip = 0);
     /// Nothing is left of the face, though no line lies on it.

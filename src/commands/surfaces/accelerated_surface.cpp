@@ -94,8 +94,8 @@ struct Made {
     int status = 0;
 };
 
-/// The lines in which surfaces leave the parts of a chain between its corners. Where one has come nearer to a part across from its own than the
-/// setback, they have passed each other.
+/// The lines in which surfaces leave the parts of a chain between its corners. Where one has come nearer to a part across from
+/// its own than the setback, they have passed each other.
 class LinesAcross {
  public:
     LinesAcross(double setback, double gap) : m_setback(setback), m_gap(gap) {}
