@@ -251,6 +251,65 @@ TEST(SkinnedDrawings, LeadEvenlyFromSharpRingsToRoundOnes) {
     }
 }
 
+/// Ducts between outlines with other corners, or none: all of these are their own image in y.
+TEST(SkinnedDrawings, AreAsSymmetricAsTheirSections) {
+    const auto joined = [](std::initializer_list<zq_spline*> pieces) {
+        zq_spline* whole = nullptr;
+        for (zq_spline* piece : pieces) {
+            if (whole) zq_bs_merge(whole, &piece);
+            if (!whole) whole = piece;
+        }
+        return whole;
+    };
+    const struct {
+        const char* name;
+        std::function<zq_spline*(double)> draw;
+    } outlines[] = {
+        {"rectangle",
+         [](double z) {
+             return polyline({{30, -15, z}, {30, 15, z}, {-30, 15, z}, {-30, -15, z}, {30, -15, z}});
+         }},
+        {"square from the middle of a side",
+         [](double z) {
+             return polyline(
+                 {{20, 0, z}, {20, 20, z}, {-20, 20, z}, {-20, -20, z}, {20, -20, z}, {20, 0, z}});
+         }},
+        {"triangle",
+         [](double z) {
+             return polyline({{30, 0, z}, {-15, 26, z}, {-15, -26, z}, {30, 0, z}});
+         }},
+        {"D",
+         [&](double z) {
+             return joined({arc({0, -25, z}, {25, 0, z}, {0, 25, z}), polyline({{0, 25, z}, {0, -25, z}})});
+         }},
+        {"arch",
+         [&](double z) {
+             return joined({polyline({{-20, -20, z}, {15, -20, z}}),
+                            arc({15, -20, z}, {35, 0, z}, {15, 20, z}),
+                            polyline({{15, 20, z}, {-20, 20, z}, {-20, -20, z}})});
+         }},
+        {"circle", [](double z) {
+             return circle({0, 0, z}, 30, {0, 0, 1});
+         }}};
+    for (const auto& low : outlines)
+        for (const auto& high : outlines) {
+            SCOPED_TRACE(std::string(low.name) + " to " + high.name);
+            const Spline owned[] = {Spline(low.draw(0)), Spline(high.draw(50))};
+            zq_spline* const sections[] = {owned[0].get(), owned[1].get()};
+            MC_turn_alike(sections);
+            const auto duct = MO_skin_surface({sections, sections + 2}, {});
+            ASSERT_TRUE(duct);
+            const nurbs::SurfaceSearch search(duct.get());
+            for (int i = 0; i < 40; ++i) {
+                const Point at =
+                    nurbs::pointAt(*duct, std::lerp(duct->u.start(), duct->u.end(), i / 40.), 0.5);
+                nurbs::SurfacePoint nearest;
+                ASSERT_TRUE(search.closest(Point(at.x(), -at.y(), at.z()).data(), nearest));
+                EXPECT_LT(nearest.distance, 1e-3);
+            }
+        }
+}
+
 /// Where smooth rings begin, nobody sees it in the surface.
 TEST(SkinnedDrawings, AreSmoothWhereTheirRingsBegin) {
     for (const double width : {10., 12., 15.})
