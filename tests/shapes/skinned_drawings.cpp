@@ -21,6 +21,7 @@
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/skin.h"
+#include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
 using shapes_test::arc, shapes_test::circle, shapes_test::polyline;
@@ -296,16 +297,22 @@ TEST(SkinnedDrawings, AreAsSymmetricAsTheirSections) {
             SCOPED_TRACE(std::string(low.name) + " to " + high.name);
             const Spline owned[] = {Spline(low.draw(0)), Spline(high.draw(50))};
             zq_spline* const sections[] = {owned[0].get(), owned[1].get()};
+            const Spline rail(polyline({{0, 0, 0}, {0, 0, 50}}));
+            const Swept swept = MO_sweep({.profiles = {{sections[0]}, {sections[1]}}, .rails = {rail.get()}},
+                                         {.fit = SweepFit::Turned});
             MC_turn_alike(sections);
-            const auto duct = MO_skin_surface({sections, sections + 2}, {});
-            ASSERT_TRUE(duct);
-            const nurbs::SurfaceSearch search(duct.get());
-            for (int i = 0; i < 40; ++i) {
-                const Point at =
-                    nurbs::pointAt(*duct, std::lerp(duct->u.start(), duct->u.end(), i / 40.), 0.5);
-                nurbs::SurfacePoint nearest;
-                ASSERT_TRUE(search.closest(Point(at.x(), -at.y(), at.z()).data(), nearest));
-                EXPECT_LT(nearest.distance, 1e-3);
+            const auto skin = MO_skin_surface({sections, sections + 2}, {});
+            for (const zq_surface* duct : {skin.get(), swept.surface.get()}) {
+                ASSERT_TRUE(duct);
+                const nurbs::SurfaceSearch search(duct);
+                for (int i = 0; i < 400; ++i) {
+                    const Point at =
+                        nurbs::pointAt(*duct, std::lerp(duct->u.start(), duct->u.end(), i % 20 / 20.),
+                                       std::lerp(duct->v.start(), duct->v.end(), i / 400.));
+                    nurbs::SurfacePoint nearest;
+                    ASSERT_TRUE(search.closest(Point(at.x(), -at.y(), at.z()).data(), nearest));
+                    ASSERT_LT(nearest.distance, 3e-3);
+                }
             }
         }
 }

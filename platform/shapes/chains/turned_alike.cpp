@@ -265,12 +265,12 @@ void endArcsBeside(zq_spline& section, const Ring::Circle& circle, const Ring& b
 
 /// It is turned, so its arcs stay where they are beside the other ring.
 void turnLike(zq_spline& section, const Ring::Circle& circle, const Ring& beside,
-              const std::function<Vector(const Vector&)>& carried) {
+              const std::function<Vector(const Vector&)>& carried, RingPairs pairs) {
+    const Ring ring(section, pairs);
+    const Vector middle = ring.middle() - Vector(circle.centre);
     const auto sum = [&](auto likeness) {
         return nurbs::sumBetween(beside.bounds(), [&](double share) {
-            return likeness(
-                pointAt(section, std::lerp(section.start(), section.end(), share)) - circle.centre,
-                carried(beside.wayTo(share)));
+            return likeness(ring.wayTo(share) + middle, carried(beside.wayTo(share)));
         });
     };
     const double ahead = sum([](const Vector&its, const Vector&place) { return dot(its, place); }),
@@ -282,7 +282,7 @@ void turnLike(zq_spline& section, const Ring::Circle& circle, const Ring& beside
 }
 
 void beginLike(zq_spline& section, const Ring& ring, const Ring& beside, const Vector& way,
-               const Vector& between, bool areUnlike) {
+               const Vector& between, bool areUnlike, RingPairs pairs) {
     const auto carried = [&](const Vector& place) {
         return carriedAlong(place, beside.area(), between, ring.area());
     };
@@ -290,7 +290,7 @@ void beginLike(zq_spline& section, const Ring& ring, const Ring& beside, const V
     std::ranges::transform(beside.places(), std::back_inserter(places), carried);
     if (const auto circle = ring.circle()) {
         endArcsBeside(section, *circle, beside);
-        return turnLike(section, *circle, beside, carried);
+        return turnLike(section, *circle, beside, carried, pairs);
     }
     if (areUnlike && !ring.corners().empty()) return beginBeside(section, ring, beside, places, carried);
     MC_begin_at(section, ring.corners().empty() ? ring.startLike(places, beside, carried)
@@ -367,7 +367,7 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
                 dot(beside.area(), ring.area()) < -0.9 * beside.area().length() * ring.area().length();
             const Vector between = isHalfTurn ? ring.middle() - beside.middle() : beside.area();
             carried = carriedAlong(carried, beside.area(), between, ring.area());
-            beginLike(*sized[i], ring, beside, carried, between, areUnlike);
+            beginLike(*sized[i], ring, beside, carried, between, areUnlike, pairs);
         }
     }
 }

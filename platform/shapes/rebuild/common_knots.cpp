@@ -8,6 +8,7 @@
 #include "base/finite.h"
 #include "base/linear/points.h"
 #include "base/os/tasks.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
@@ -23,6 +24,7 @@
 namespace {
 
 constexpr int kNoLimit = 4000;
+constexpr double kSeen = M_PI / 180;  ///< how much a corner turns
 
 /// Ascending shares of a way: 0, those at which it has corners that are seen, and 1.
 using Stops = std::vector<double>;
@@ -54,8 +56,7 @@ struct Runner {
         return corners;
     }
     Stops stops(const zq_spline& curve) const {
-        constexpr double kSeen = 1;  // degrees
-        Stops stops = corners(curve, std::cos(qxLinear::toRadians(kSeen)));
+        Stops stops = corners(curve, std::cos(kSeen));
         stops.insert(stops.begin(), 0), stops.push_back(1);
         return stops;
     }
@@ -120,11 +121,41 @@ class Together {
         for (size_t i = 0; i < curves.size(); ++i) stops.push_back(m_runners[i].stops(*curves[i]));
         Stops common = leader ? Runner(*leader).stops(*leader) : Stops(stops[0].size());
         const auto hasAsMany = [&](const Stops& its) { return its.size() == common.size(); };
+        if (!leader && !std::ranges::all_of(stops, hasAsMany)) {
+            keepShared(curves, stops);
+            common.resize(stops[0].size());
+        }
         if (!std::ranges::all_of(stops, hasAsMany)) return;
         for (size_t k = 0; !leader && k < common.size(); ++k)
             for (const Stops& its : stops) common[k] += its[k] / static_cast<double>(stops.size());
         common.back() = 1;
         m_common = std::move(common), m_stops = std::move(stops);
+    }
+
+    /// Rings that were begun alike have corners at the same parameter where these belong together, and go by those alone.
+    static void keepShared(std::span<const zq_spline* const> curves, std::vector<Stops>& stops) {
+        if (!std::ranges::all_of(curves, [](const zq_spline* curve) { return zq_q_bs_clsd(curve) != 0; }))
+            return;
+        std::vector<std::vector<double>> shares;
+        for (const zq_spline* curve : curves) {
+            std::vector<double>& its = shares.emplace_back(nurbs::kinks(curve, std::cos(kSeen)));
+            for (double& t : its) t = (t - curve->start()) / (curve->end() - curve->start());
+        }
+        const auto isShared = [&](double share) {
+            constexpr double kSame = 1e-6;
+            return std::ranges::all_of(shares, [=](const std::vector<double>& its) {
+                return std::ranges::any_of(its,
+                                           [=](double other) { return std::abs(other - share) < kSame; });
+            });
+        };
+        for (size_t i = 0; i < stops.size(); ++i) {
+            if (shares[i].size() + 2 != stops[i].size()) return;
+            Stops kept{0};
+            for (size_t k = 0; k < shares[i].size(); ++k)
+                if (isShared(shares[i][k])) kept.push_back(stops[i][k + 1]);
+            kept.push_back(1);
+            stops[i] = std::move(kept);
+        }
     }
 
     std::vector<Runner> m_runners;
