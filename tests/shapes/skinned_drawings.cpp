@@ -292,16 +292,21 @@ TEST(SkinnedDrawings, AreAsSymmetricAsTheirSections) {
         {"circle", [](double z) {
              return circle({0, 0, z}, 30, {0, 0, 1});
          }}};
-    for (const auto& low : outlines)
-        for (const auto& high : outlines) {
-            SCOPED_TRACE(std::string(low.name) + " to " + high.name);
-            const Spline owned[] = {Spline(low.draw(0)), Spline(high.draw(50))};
-            zq_spline* const sections[] = {owned[0].get(), owned[1].get()};
+    const auto& between = outlines[1];
+    for (const size_t count : {2, 3})
+        for (size_t pair = 0; pair < std::size(outlines) * std::size(outlines); ++pair) {
+            const auto &low = outlines[pair / std::size(outlines)],
+                       &high = outlines[pair % std::size(outlines)];
+            SCOPED_TRACE(std::string(low.name) + " to " + high.name + ", sections: " + std::to_string(count));
+            const Spline owned[] = {Spline(low.draw(0)), Spline(high.draw(50)), Spline(between.draw(25))};
+            std::vector<zq_spline*> sections{owned[0].get(), owned[1].get()};
+            if (count == 3) sections.insert(sections.begin() + 1, owned[2].get());
             const Spline rail(polyline({{0, 0, 0}, {0, 0, 50}}));
-            const Swept swept = MO_sweep({.profiles = {{sections[0]}, {sections[1]}}, .rails = {rail.get()}},
-                                         {.fit = SweepFit::Turned});
+            SweepCurves curves{.rails = {rail.get()}};
+            for (const zq_spline* section : sections) curves.profiles.push_back({section});
+            const Swept swept = MO_sweep(curves, {.fit = SweepFit::Turned});
             MC_turn_alike(sections);
-            const auto skin = MO_skin_surface({sections, sections + 2}, {});
+            const auto skin = MO_skin_surface({sections.begin(), sections.end()}, {});
             for (const zq_surface* duct : {skin.get(), swept.surface.get()}) {
                 ASSERT_TRUE(duct);
                 const nurbs::SurfaceSearch search(duct);

@@ -57,8 +57,9 @@ Vector carriedAlong(const Vector& v, const Vector& from, const Vector& between, 
 
 class Ring {
  public:
+    /// With corners it has its length in its parameters, or what leads it along others.
     explicit Ring(const zq_spline& curve, RingPairs pairs = RingPairs::ByParameter) : m_curve(curve) {
-        if (pairs == RingPairs::ByLength) m_speed.emplace(curve, 1e-6);
+        if (pairs == RingPairs::ByLength && corners().empty()) m_speed.emplace(curve, 1e-6);
         for (int i = 0; i < kPlaces; ++i) m_places.emplace_back(pointAt(curve, parameter(i)));
         for (const Vector& place : m_places) m_middle += place / kPlaces;
         for (Vector& place : m_places) place -= m_middle, m_reach = std::max(m_reach, place.length());
@@ -221,10 +222,10 @@ std::vector<SharesBeside> cornersBeside(const Ring& beside, const zq_spline& sec
 }
 
 /// The ring has other corners than the one beside it: those that lie beside each other get the same parameters.
-void beginBeside(zq_spline& section, const Ring& ring, const Ring& beside, const std::vector<Vector>& places,
+bool beginBeside(zq_spline& section, const Ring& ring, const Ring& beside,
                  const std::function<Vector(const Vector&)>& carried) {
     const std::vector<SharesBeside> pairs = cornersBeside(beside, section, ring, carried);
-    if (pairs.empty()) return MC_begin_at(section, ring.startLike(places, beside, carried));
+    if (pairs.empty()) return false;
     const RailWays ways(section);
     const double start = ring.knotNear(ways.parameterAt(MC_share_beside(pairs, 0) * ways.length())),
                  before = ways.shareAt(start);
@@ -233,6 +234,7 @@ void beginBeside(zq_spline& section, const Ring& ring, const Ring& beside, const
     for (const auto& [first, second] : pairs)
         if (const double way = second - before; first > 0) lead.push_back({way - std::floor(way), first});
     MC_lead_corners(section, [&](double way) { return MC_share_beside(lead, way); });
+    return true;
 }
 
 /// Its arcs end beside the corners of the other ring. Equal ones would pass these at uneven speeds, each at another one: symmetric sections would
@@ -281,20 +283,31 @@ void turnLike(zq_spline& section, const Ring::Circle& circle, const Ring& beside
     if (std::abs(angle) > 1e-9) zq_rotate(&section, circle.centre.data(), circle.axis.data(), angle);
 }
 
-void beginLike(zq_spline& section, const Ring& ring, const Ring& beside, const Vector& way,
-               const Vector& between, bool areUnlike, RingPairs pairs) {
-    const auto carried = [&](const Vector& place) {
-        return carriedAlong(place, beside.area(), between, ring.area());
+using Carry = std::function<Vector(const Vector&)>;
+
+/// From one ring's plane to the next one's.
+Carry carryBetween(const Ring& from, const Ring& to) {
+    // Half a turn could go either way: it goes by the way to the next ring.
+    const bool isHalfTurn = dot(from.area(), to.area()) < -0.9 * from.area().length() * to.area().length();
+    return [start = from.area(), end = to.area(),
+            between = isHalfTurn ? to.middle() - from.middle() : from.area()](const Vector& v) {
+        return carriedAlong(v, start, between, end);
     };
-    std::vector<Vector> places;
-    std::ranges::transform(beside.places(), std::back_inserter(places), carried);
+}
+
+/// `way` leads to where the others begin, if the ring has corners and this isn't told by its neighbour.
+void beginLike(zq_spline& section, const Ring& beside, const Ring& sharpOne, const Vector& way,
+               bool goesByCorners, RingPairs pairs) {
+    const Ring ring(section, pairs);
+    const Carry carried = carryBetween(beside, ring);
     if (const auto circle = ring.circle()) {
-        endArcsBeside(section, *circle, beside);
+        endArcsBeside(section, *circle, sharpOne.corners().empty() ? beside : sharpOne);
         return turnLike(section, *circle, beside, carried, pairs);
     }
-    if (areUnlike && !ring.corners().empty()) return beginBeside(section, ring, beside, places, carried);
-    MC_begin_at(section, ring.corners().empty() ? ring.startLike(places, beside, carried)
-                                                : ring.cornerLike(places, way));
+    std::vector<Vector> places;
+    std::ranges::transform(beside.places(), std::back_inserter(places), carried);
+    MC_begin_at(section, goesByCorners && !ring.corners().empty() ? ring.cornerLike(places, way)
+                                                                  : ring.startLike(places, beside, carried));
 }
 
 /// Seen along the way from one to the other. Rings that are level with each other, or lie in one place, are compared directly.
@@ -342,32 +355,40 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
         if (leader != sized.end()) MC_begin_at(**leader, Ring(**leader).corners()[0]);
     }
     const size_t from = leader == sized.end() ? 0 : leader - sized.begin();
-    std::vector<size_t> corners;
-    for (const zq_spline* ring : sized)
-        if (const size_t count = Ring(*ring).corners().size()) corners.push_back(count);
-    const bool areUnlike =
-        std::ranges::count(corners, corners.empty() ? 0 : corners[0]) < std::ssize(corners);
-    if (areUnlike) {  // from a corner that the next one has, too, all runs on evenly to both sides
-        const size_t next = from + 1 < sized.size() ? from + 1 : from - 1;
-        const Ring leading(*sized[from], pairs), ring(*sized[next], pairs);
-        const auto its = cornersBeside(leading, *sized[next], ring, [&](const Vector& place) {
-            return MC_turned_along(place, leading.area(), ring.area());
-        });
-        if (!its.empty())
-            MC_begin_at(*sized[from], std::lerp(sized[from]->start(), sized[from]->end(), its[0].first));
+    std::vector<size_t> counts;
+    for (const zq_spline* ring : sized) counts.push_back(Ring(*ring).corners().size());
+    const size_t sharp = counts.size() - std::ranges::count(counts, 0);
+    const bool areUnlike = sharp > 1 && std::ranges::count(counts, counts[from]) < std::ssize(counts);
+    if (areUnlike) {  // from a corner that most others have, too, all runs on evenly to both sides
+        const Ring leading(*sized[from], pairs);
+        std::vector<double> met;
+        for (size_t i = 0; i < sized.size(); ++i) {
+            if (i == from || counts[i] == 0) continue;
+            const Ring ring(*sized[i], pairs);
+            for (const SharesBeside& its :
+                 cornersBeside(leading, *sized[i], ring, carryBetween(leading, ring)))
+                met.push_back(its.first);
+        }
+        if (!met.empty()) {
+            const double start = *std::ranges::max_element(
+                met, {}, [&](double share) { return std::ranges::count(met, share); });
+            MC_begin_at(*sized[from], std::lerp(sized[from]->start(), sized[from]->end(), start));
+        }
     }
     // Carried from ring to ring, as along a rail: a direction of the world would twist what bends.
     const Vector way = Ring(*sized[from]).places()[0];
     for (const int step : {1, -1}) {
         Vector carried = way;
+        size_t last = from;                                          // that has corners, if any has
         for (size_t i = from + step; i < sized.size(); i += step) {  // below 0 it wraps round
-            const Ring beside(*sized[i - step], pairs), ring(*sized[i], pairs);
-            // Half a turn could go either way: it goes by the way to the next ring.
-            const bool isHalfTurn =
-                dot(beside.area(), ring.area()) < -0.9 * beside.area().length() * ring.area().length();
-            const Vector between = isHalfTurn ? ring.middle() - beside.middle() : beside.area();
-            carried = carriedAlong(carried, beside.area(), between, ring.area());
-            beginLike(*sized[i], ring, beside, carried, between, areUnlike, pairs);
+            const Ring beside(*sized[i - step], pairs), ring(*sized[i], pairs), sharpOne(*sized[last], pairs);
+            carried = carryBetween(beside, ring)(carried);
+            const bool areAlike = !areUnlike || counts[last] == counts[i];
+            if (counts[i] > 0) last = i;
+            if (areUnlike && counts[i] > 0 &&
+                beginBeside(*sized[i], ring, sharpOne, carryBetween(sharpOne, ring)))
+                continue;
+            beginLike(*sized[i], beside, sharpOne, carried, areAlike, pairs);
         }
     }
 }

@@ -19,6 +19,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/curves/even_speed.h"
+#include "shapes/curves/rail_ways.h"
 #include "shapes/curves/samples.h"
 
 namespace {
@@ -122,7 +123,7 @@ class Together {
         Stops common = leader ? Runner(*leader).stops(*leader) : Stops(stops[0].size());
         const auto hasAsMany = [&](const Stops& its) { return its.size() == common.size(); };
         if (!leader && !std::ranges::all_of(stops, hasAsMany)) {
-            keepShared(curves, stops);
+            stopAtAll(curves, stops);
             common.resize(stops[0].size());
         }
         if (!std::ranges::all_of(stops, hasAsMany)) return;
@@ -132,29 +133,34 @@ class Together {
         m_common = std::move(common), m_stops = std::move(stops);
     }
 
-    /// Rings that were begun alike have corners at the same parameter where these belong together, and go by those alone.
-    static void keepShared(std::span<const zq_spline* const> curves, std::vector<Stops>& stops) {
+    /// Rings with other corners than their neighbours: those that belong together were given the same parameters. Smooth ones go by their lengths.
+    static void stopAtAll(std::span<const zq_spline* const> curves, std::vector<Stops>& stops) {
         if (!std::ranges::all_of(curves, [](const zq_spline* curve) { return zq_q_bs_clsd(curve) != 0; }))
             return;
-        std::vector<std::vector<double>> shares;
-        for (const zq_spline* curve : curves) {
-            std::vector<double>& its = shares.emplace_back(nurbs::kinks(curve, std::cos(kSeen)));
-            for (double& t : its) t = (t - curve->start()) / (curve->end() - curve->start());
-        }
-        const auto isShared = [&](double share) {
-            constexpr double kSame = 1e-6;
-            return std::ranges::all_of(shares, [=](const std::vector<double>& its) {
-                return std::ranges::any_of(its,
-                                           [=](double other) { return std::abs(other - share) < kSame; });
-            });
-        };
+        constexpr double kSame = 1e-6;
+        std::vector<std::vector<double>> corners;
+        std::vector<double> all;
+        for (const zq_spline* curve : curves)
+            for (double& t : corners.emplace_back(nurbs::kinks(curve, std::cos(kSeen))))
+                t = (t - curve->start()) / (curve->end() - curve->start()), all.push_back(t);
+        std::ranges::sort(all);
+        const auto rest = std::ranges::unique(all, [=](double a, double b) { return b - a < kSame; });
+        all.erase(rest.begin(), rest.end());
         for (size_t i = 0; i < stops.size(); ++i) {
-            if (shares[i].size() + 2 != stops[i].size()) return;
-            Stops kept{0};
-            for (size_t k = 0; k < shares[i].size(); ++k)
-                if (isShared(shares[i][k])) kept.push_back(stops[i][k + 1]);
-            kept.push_back(1);
-            stops[i] = std::move(kept);
+            if (corners[i].size() + 2 != stops[i].size()) return;
+            const RailWays ways(*curves[i]);
+            Stops its{0};
+            for (const double share : all) {
+                const size_t own =
+                    std::ranges::find_if(corners[i], [=](double t) { return std::abs(t - share) < kSame; }) -
+                    corners[i].begin();
+                its.push_back(corners[i].empty() ? share
+                              : own < corners[i].size()
+                                  ? stops[i][own + 1]
+                                  : ways.shareAt(std::lerp(curves[i]->start(), curves[i]->end(), share)));
+            }
+            its.push_back(1);
+            stops[i] = std::move(its);
         }
     }
 
