@@ -12,8 +12,8 @@ struct SeenCorner {
 struct SharesBeside {
     double first = 0, second = 0;
 };
-/// Corners that clearly lie beside each other, in the order of the first ring. One halfway between two others has none beside it: whichever it
-/// went to, symmetric sections would make an unsymmetric surface.
+/// Corners that clearly lie beside each other, in the order of the first ring. One halfway between two others has none beside it:
+/// whichever it went to, symmetric sections would make an unsymmetric surface.
 std::vector<SharesBeside> MC_corners_beside(const std::vector<SeenCorner>& first,
                                             const std::vector<SeenCorner>& second);
 /// What lies between goes by its way: the second ring's share beside one of the first. There is a pair.

@@ -55,6 +55,9 @@ Vector carriedAlong(const Vector& v, const Vector& from, const Vector& between, 
     return MC_turned_along(MC_turned_along(v, from, between), between, to);
 }
 
+/// From the plane of one ring to that of another.
+using Carry = std::function<Vector(const Vector&)>;
+
 class Ring {
  public:
     /// With corners it has its length in its parameters, or what leads it along others.
@@ -123,7 +126,7 @@ class Ring {
     }
 
     /// Those that anybody sees. `carried` leads to the plane of the other ring.
-    std::vector<SeenCorner> seenCorners(const std::function<Vector(const Vector&)>& carried,
+    std::vector<SeenCorner> seenCorners(const Carry& carried,
                                         const std::function<double(double)>& shareOf) const {
         static const double kSeen = std::cos(qxLinear::toRadians(15));
         const double size = std::sqrt(m_area.length());
@@ -145,8 +148,7 @@ class Ring {
         return *std::ranges::max_element(all, {}, [&](double t) { return likeness(places, t); });
     }
     /// The same for a smooth one, which may begin anywhere. `carried` leads from ways out of the middle of the ring beside it to these places.
-    double startLike(const std::vector<Vector>& places, const Ring& beside,
-                     const std::function<Vector(const Vector&)>& carried) const {
+    double startLike(const std::vector<Vector>& places, const Ring& beside, const Carry& carried) const {
         std::vector<double> likenesses(kPlaces);
         for (int k = 0; k < kPlaces; ++k)
             for (int i = 0; i < kPlaces; ++i) likenesses[k] += dot(m_places[(k + i) % kPlaces], places[i]);
@@ -215,15 +217,14 @@ class Ring {
 
 /// Shares of the parameters of one ring, and those of the way round the one that is to run beside it.
 std::vector<SharesBeside> cornersBeside(const Ring& beside, const zq_spline& section, const Ring& ring,
-                                        const std::function<Vector(const Vector&)>& carried) {
+                                        const Carry& carried) {
     const RailWays ways(section);
     return MC_corners_beside(beside.seenCorners(carried, [&](double t) { return beside.shareOf(t); }),
                              ring.seenCorners(std::identity(), [&](double t) { return ways.shareAt(t); }));
 }
 
 /// The ring has other corners than the one beside it: those that lie beside each other get the same parameters.
-bool beginBeside(zq_spline& section, const Ring& ring, const Ring& beside,
-                 const std::function<Vector(const Vector&)>& carried) {
+bool beginBeside(zq_spline& section, const Ring& ring, const Ring& beside, const Carry& carried) {
     const std::vector<SharesBeside> pairs = cornersBeside(beside, section, ring, carried);
     if (pairs.empty()) return false;
     const RailWays ways(section);
@@ -237,8 +238,8 @@ bool beginBeside(zq_spline& section, const Ring& ring, const Ring& beside,
     return true;
 }
 
-/// Its arcs end beside the corners of the other ring. Equal ones would pass these at uneven speeds, each at another one: symmetric sections would
-/// make an unsymmetric surface.
+/// Its arcs end beside the corners of the other ring. Equal ones would pass these at uneven speeds, each at another one: symmetric sections
+/// would make an unsymmetric surface.
 void endArcsBeside(zq_spline& section, const Ring::Circle& circle, const Ring& beside) {
     std::vector<double> ends{0, 0.25, 0.5, 0.75};
     if (beside.circle()) {
@@ -266,8 +267,8 @@ void endArcsBeside(zq_spline& section, const Ring::Circle& circle, const Ring& b
 }
 
 /// It is turned, so its arcs stay where they are beside the other ring.
-void turnLike(zq_spline& section, const Ring::Circle& circle, const Ring& beside,
-              const std::function<Vector(const Vector&)>& carried, RingPairs pairs) {
+void turnLike(zq_spline& section, const Ring::Circle& circle, const Ring& beside, const Carry& carried,
+              RingPairs pairs) {
     const Ring ring(section, pairs);
     const Vector middle = ring.middle() - Vector(circle.centre);
     const auto sum = [&](auto likeness) {
@@ -283,9 +284,6 @@ void turnLike(zq_spline& section, const Ring::Circle& circle, const Ring& beside
     if (std::abs(angle) > 1e-9) zq_rotate(&section, circle.centre.data(), circle.axis.data(), angle);
 }
 
-using Carry = std::function<Vector(const Vector&)>;
-
-/// From one ring's plane to the next one's.
 Carry carryBetween(const Ring& from, const Ring& to) {
     // Half a turn could go either way: it goes by the way to the next ring.
     const bool isHalfTurn = dot(from.area(), to.area()) < -0.9 * from.area().length() * to.area().length();
@@ -323,6 +321,23 @@ bool runOpposite(const Ring& before, const Ring& section) {
     return dot(before.area(), section.area()) < 0;
 }
 
+/// From a corner of the leader that most others have, too, all runs on evenly to both sides.
+void beginWhereMostTurn(std::span<zq_spline* const> rings, size_t leader, const std::vector<size_t>& corners,
+                        RingPairs pairs) {
+    const Ring leading(*rings[leader], pairs);
+    std::vector<double> met;
+    for (size_t i = 0; i < rings.size(); ++i) {
+        if (i == leader || corners[i] == 0) continue;
+        const Ring ring(*rings[i], pairs);
+        for (const SharesBeside& its : cornersBeside(leading, *rings[i], ring, carryBetween(leading, ring)))
+            met.push_back(its.first);
+    }
+    if (met.empty()) return;
+    const double start =
+        *std::ranges::max_element(met, {}, [&](double share) { return std::ranges::count(met, share); });
+    MC_begin_at(*rings[leader], std::lerp(rings[leader]->start(), rings[leader]->end(), start));
+}
+
 bool isClosed(const zq_spline* curve) {
     return zq_q_bs_clsd(curve) != 0;
 }
@@ -355,31 +370,16 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
         if (leader != sized.end()) MC_begin_at(**leader, Ring(**leader).corners()[0]);
     }
     const size_t from = leader == sized.end() ? 0 : leader - sized.begin();
-    std::vector<size_t> counts;
+    std::vector<size_t> counts;  // of corners
     for (const zq_spline* ring : sized) counts.push_back(Ring(*ring).corners().size());
     const size_t sharp = counts.size() - std::ranges::count(counts, 0);
     const bool areUnlike = sharp > 1 && std::ranges::count(counts, counts[from]) < std::ssize(counts);
-    if (areUnlike) {  // from a corner that most others have, too, all runs on evenly to both sides
-        const Ring leading(*sized[from], pairs);
-        std::vector<double> met;
-        for (size_t i = 0; i < sized.size(); ++i) {
-            if (i == from || counts[i] == 0) continue;
-            const Ring ring(*sized[i], pairs);
-            for (const SharesBeside& its :
-                 cornersBeside(leading, *sized[i], ring, carryBetween(leading, ring)))
-                met.push_back(its.first);
-        }
-        if (!met.empty()) {
-            const double start = *std::ranges::max_element(
-                met, {}, [&](double share) { return std::ranges::count(met, share); });
-            MC_begin_at(*sized[from], std::lerp(sized[from]->start(), sized[from]->end(), start));
-        }
-    }
+    if (areUnlike) beginWhereMostTurn(sized, from, counts, pairs);
     // Carried from ring to ring, as along a rail: a direction of the world would twist what bends.
     const Vector way = Ring(*sized[from]).places()[0];
     for (const int step : {1, -1}) {
         Vector carried = way;
-        size_t last = from;                                          // that has corners, if any has
+        size_t last = from;                                          // one that has corners, if any has
         for (size_t i = from + step; i < sized.size(); i += step) {  // below 0 it wraps round
             const Ring beside(*sized[i - step], pairs), ring(*sized[i], pairs), sharpOne(*sized[last], pairs);
             carried = carryBetween(beside, ring)(carried);

@@ -133,7 +133,8 @@ class Together {
         m_common = std::move(common), m_stops = std::move(stops);
     }
 
-    /// Rings with other corners than their neighbours: those that belong together were given the same parameters. Smooth ones go by their lengths.
+    /// Rings with other corners than their neighbours: those that belong together were given the same parameters. Smooth ones go by
+    /// their lengths.
     static void stopAtAll(std::span<const zq_spline* const> curves, std::vector<Stops>& stops) {
         if (!std::ranges::all_of(curves, [](const zq_spline* curve) { return zq_q_bs_clsd(curve) != 0; }))
             return;
