@@ -8,6 +8,7 @@
 #include "base/finite.h"
 #include "base/linear/points.h"
 #include "base/os/tasks.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
@@ -18,6 +19,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/curves/even_speed.h"
+#include "shapes/curves/rail_ways.h"
 #include "shapes/curves/samples.h"
 #include "shapes/rebuild/curve_rebuild.h"
 #include "shapes/rebuild/refit.h"
@@ -25,6 +27,7 @@
 namespace {
 
 constexpr int kNoLimit = 4000;
+constexpr double kSeen = M_PI / 180;  ///< how much a corner turns
 
 /// Ascending shares of a way: 0, those at which it has corners that are seen, and 1.
 using Stops = std::vector<double>;
@@ -56,8 +59,7 @@ struct Runner {
         return corners;
     }
     Stops stops(const zq_spline& curve) const {
-        constexpr double kSeen = 1;  // degrees
-        Stops stops = corners(curve, std::cos(qxLinear::toRadians(kSeen)));
+        Stops stops = corners(curve, std::cos(kSeen));
         stops.insert(stops.begin(), 0), stops.push_back(1);
         return stops;
     }
@@ -122,11 +124,47 @@ class Together {
         for (size_t i = 0; i < curves.size(); ++i) stops.push_back(m_runners[i].stops(*curves[i]));
         Stops common = leader ? Runner(*leader).stops(*leader) : Stops(stops[0].size());
         const auto hasAsMany = [&](const Stops& its) { return its.size() == common.size(); };
+        if (!leader && !std::ranges::all_of(stops, hasAsMany)) {
+            stopAtAll(curves, stops);
+            common.resize(stops[0].size());
+        }
         if (!std::ranges::all_of(stops, hasAsMany)) return;
         for (size_t k = 0; !leader && k < common.size(); ++k)
             for (const Stops& its : stops) common[k] += its[k] / static_cast<double>(stops.size());
         common.back() = 1;
         m_common = std::move(common), m_stops = std::move(stops);
+    }
+
+    /// Rings with other corners than their neighbours: those that belong together were given the same parameters. Smooth ones go by
+    /// their lengths.
+    static void stopAtAll(std::span<const zq_spline* const> curves, std::vector<Stops>& stops) {
+        if (!std::ranges::all_of(curves, [](const zq_spline* curve) { return zq_q_bs_clsd(curve) != 0; }))
+            return;
+        constexpr double kSame = 1e-6;
+        std::vector<std::vector<double>> corners;
+        std::vector<double> all;
+        for (const zq_spline* curve : curves)
+            for (double& t : corners.emplace_back(nurbs::kinks(curve, std::cos(kSeen))))
+                t = (t - curve->start()) / (curve->end() - curve->start()), all.push_back(t);
+        std::ranges::sort(all);
+        const auto rest = std::ranges::unique(all, [=](double a, double b) { return b - a < kSame; });
+        all.erase(rest.begin(), rest.end());
+        for (size_t i = 0; i < stops.size(); ++i) {
+            if (corners[i].size() + 2 != stops[i].size()) return;
+            const RailWays ways(*curves[i]);
+            Stops its{0};
+            for (const double share : all) {
+                const size_t own =
+                    std::ranges::find_if(corners[i], [=](double t) { return std::abs(t - share) < kSame; }) -
+                    corners[i].begin();
+                its.push_back(corners[i].empty() ? share
+                              : own < corners[i].size()
+                                  ? stops[i][own + 1]
+                                  : ways.shareAt(std::lerp(curves[i]->start(), curves[i]->end(), share)));
+            }
+            its.push_back(1);
+            stops[i] = std::move(its);
+        }
     }
 
     std::vector<Runner> m_runners;
