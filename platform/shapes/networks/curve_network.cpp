@@ -14,6 +14,7 @@
 #include "shapes/joints/edge_rows.h"
 #include "shapes/networks/bent_patchwork.h"
 #include "shapes/networks/edge_measure.h"
+#include "shapes/networks/even_curves.h"
 #include "shapes/networks/folds.h"
 #include "shapes/networks/graph.h"
 #include "shapes/networks/round_faces.h"
@@ -216,6 +217,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     for (int i = 0; i < 4; ++i) {
         exact[i].reset(zq_bs_copy(curves[i].get()));
         breaks[i] = breaksOf(*curves[i]);
+        if (!face.sheet) spreadKnots(curves[i], exactGap(options.gap, *curves[i]) / 20);
         joinShortSpans(*curves[i]);
         if (face.sheet)  // joints add what they need
             zq_bs_rem_kn_red(curves[i].get(), exactGap(options.gap, *curves[i]) / 2);
