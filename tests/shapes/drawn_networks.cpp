@@ -1082,26 +1082,29 @@ TEST(DrawnNetworks, TellOfCornersThatStayOpen) {
 
 /// The outline was drawn as one curve, and two lines cross over it.
 TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
-    constexpr double kWidth = 150, kDepth = 100;
     struct Lid {
         double corner, height, edge;  ///< lines reach their height so far from the outline
+        double width = 150, depth = 100;
     };
-    for (const auto& [corner, height, edge] : {Lid{10, 5, 50},
-                                               {10, 12, 50},
-                                               {20, 30, 50},
-                                               {40, 30, 50},
-                                               {20, 12, 10},
-                                               {90, 5, 10},
-                                               {90, 12, 10},
-                                               {40, 30, 10}}) {
-        SCOPED_TRACE(testing::Message() << corner << " " << height << " " << edge);
+    for (const auto& [corner, height, edge, width, depth] : {Lid{10, 5, 50},
+                                                             {10, 12, 50},
+                                                             {20, 30, 50},
+                                                             {40, 30, 50},
+                                                             {20, 12, 10},
+                                                             {90, 5, 10},
+                                                             {90, 12, 10},
+                                                             {40, 30, 10},
+                                                             {85, 30, 10},
+                                                             {49, 60, 10, 300, 50},
+                                                             {30, 30, 50, 300, 50}}) {
+        SCOPED_TRACE(testing::Message() << corner << " " << height << " " << edge << " " << width);
         Drawing drawing(Lies::Flat);
-        const double x = kWidth - corner, y = kDepth - corner;
-        drawing.path({{0, -kDepth, 0}, {x, -kDepth, 0}}), drawing.exactArc(x, -y, corner, -0.5, 0);
-        drawing.path({{kWidth, -y, 0}, {kWidth, y, 0}}), drawing.exactArc(x, y, corner, 0, 0.5);
-        drawing.path({{x, kDepth, 0}, {-x, kDepth, 0}}), drawing.exactArc(-x, y, corner, 0.5, 1);
-        drawing.path({{-kWidth, y, 0}, {-kWidth, -y, 0}}), drawing.exactArc(-x, -y, corner, 1, 1.5);
-        drawing.path({{-x, -kDepth, 0}, {0, -kDepth, 0}});
+        const double x = width - corner, y = depth - corner;
+        drawing.path({{0, -depth, 0}, {x, -depth, 0}}), drawing.exactArc(x, -y, corner, -0.5, 0);
+        drawing.path({{width, -y, 0}, {width, y, 0}}), drawing.exactArc(x, y, corner, 0, 0.5);
+        drawing.path({{x, depth, 0}, {-x, depth, 0}}), drawing.exactArc(-x, y, corner, 0.5, 1);
+        drawing.path({{-width, y, 0}, {-width, -y, 0}}), drawing.exactArc(-x, -y, corner, 1, 1.5);
+        drawing.path({{-x, -depth, 0}, {0, -depth, 0}});
         drawing.join(0);
         const auto bow = [&, height = height, edge = edge](const Vector& way, double half) {
             drawing.curve([&](double t) {
@@ -1110,7 +1113,7 @@ TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
                 return Point() + along * way + Vector(0, 0, 3 * s * t * height);
             });
         };
-        bow({1, 0, 0}, kWidth), bow({0, 1, 0}, kDepth);
+        bow({1, 0, 0}, width), bow({0, 1, 0}, depth);
         const std::vector<NetworkFace> faces = MS_curve_network(drawing.network(), {});
         ASSERT_FALSE(faces.empty());
         std::vector<nurbs::SurfaceSearch> searches;
