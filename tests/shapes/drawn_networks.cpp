@@ -1080,55 +1080,83 @@ TEST(DrawnNetworks, TellOfCornersThatStayOpen) {
     }
 }
 
+struct Lid {
+    double corner, height, edge;  ///< lines reach their height so far from the outline
+    double width = 150, depth = 100;
+};
 /// The outline was drawn as one curve, and two lines cross over it.
-TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
-    constexpr double kWidth = 150, kDepth = 100;
-    struct Lid {
-        double corner, height, edge;  ///< lines reach their height so far from the outline
+Drawing drawingOf(const Lid& lid) {
+    const auto& [corner, height, edge, width, depth] = lid;
+    Drawing drawing(Lies::Flat);
+    const double x = width - corner, y = depth - corner;
+    drawing.path({{0, -depth, 0}, {x, -depth, 0}}), drawing.exactArc(x, -y, corner, -0.5, 0);
+    drawing.path({{width, -y, 0}, {width, y, 0}}), drawing.exactArc(x, y, corner, 0, 0.5);
+    drawing.path({{x, depth, 0}, {-x, depth, 0}}), drawing.exactArc(-x, y, corner, 0.5, 1);
+    drawing.path({{-width, y, 0}, {-width, -y, 0}}), drawing.exactArc(-x, -y, corner, 1, 1.5);
+    drawing.path({{-x, -depth, 0}, {0, -depth, 0}});
+    drawing.join(0);
+    const auto bow = [&](const Vector& way, double half) {
+        drawing.curve([&](double t) {
+            const double s = 1 - t,
+                         along = half * (t * t * t - s * s * s) + 3 * s * t * (half - lid.edge) * (t - s);
+            return Point() + along * way + Vector(0, 0, 3 * s * t * lid.height);
+        });
     };
-    for (const auto& [corner, height, edge] : {Lid{10, 5, 50},
-                                               {10, 12, 50},
-                                               {20, 30, 50},
-                                               {40, 30, 50},
-                                               {20, 12, 10},
-                                               {90, 5, 10},
-                                               {90, 12, 10},
-                                               {40, 30, 10}}) {
-        SCOPED_TRACE(testing::Message() << corner << " " << height << " " << edge);
-        Drawing drawing(Lies::Flat);
-        const double x = kWidth - corner, y = kDepth - corner;
-        drawing.path({{0, -kDepth, 0}, {x, -kDepth, 0}}), drawing.exactArc(x, -y, corner, -0.5, 0);
-        drawing.path({{kWidth, -y, 0}, {kWidth, y, 0}}), drawing.exactArc(x, y, corner, 0, 0.5);
-        drawing.path({{x, kDepth, 0}, {-x, kDepth, 0}}), drawing.exactArc(-x, y, corner, 0.5, 1);
-        drawing.path({{-kWidth, y, 0}, {-kWidth, -y, 0}}), drawing.exactArc(-x, -y, corner, 1, 1.5);
-        drawing.path({{-x, -kDepth, 0}, {0, -kDepth, 0}});
-        drawing.join(0);
-        const auto bow = [&, height = height, edge = edge](const Vector& way, double half) {
-            drawing.curve([&](double t) {
-                const double s = 1 - t,
-                             along = half * (t * t * t - s * s * s) + 3 * s * t * (half - edge) * (t - s);
-                return Point() + along * way + Vector(0, 0, 3 * s * t * height);
-            });
-        };
-        bow({1, 0, 0}, kWidth), bow({0, 1, 0}, kDepth);
-        const std::vector<NetworkFace> faces = MS_curve_network(drawing.network(), {});
+    bow({1, 0, 0}, width), bow({0, 1, 0}, depth);
+    return drawing;
+}
+
+/// How far the faces are from their mirror images, on both sides.
+double awayFromMirrorImages(const std::vector<NetworkFace>& faces) {
+    std::vector<nurbs::SurfaceSearch> searches;
+    for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+    const auto awayFromFaces = [&](const Point& place) {
+        nurbs::SurfacePoint nearest;
+        nearest.distance = HUGE_VAL;
+        for (const auto& search : searches) search.closest(place.data(), nearest, nearest.distance);
+        return nearest.distance;
+    };
+    return farthestOff(faces, [&](const Point& p) {
+        return std::max(awayFromFaces({-p[0], p[1], p[2]}), awayFromFaces({p[0], -p[1], p[2]}));
+    });
+}
+
+TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
+    for (const Lid& lid : {Lid{10, 5, 50},
+                           {10, 12, 50},
+                           {20, 30, 50},
+                           {40, 30, 50},
+                           {20, 12, 10},
+                           {90, 5, 10},
+                           {90, 12, 10},
+                           {40, 30, 10}}) {
+        SCOPED_TRACE(testing::Message() << lid.corner << " " << lid.height << " " << lid.edge);
+        const std::vector<NetworkFace> faces = MS_curve_network(drawingOf(lid).network(), {});
         ASSERT_FALSE(faces.empty());
-        std::vector<nurbs::SurfaceSearch> searches;
-        for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
-        const auto awayFromFaces = [&](const Point& place) {
-            nurbs::SurfacePoint nearest;
-            nearest.distance = HUGE_VAL;
-            for (const auto& search : searches) search.closest(place.data(), nearest, nearest.distance);
-            return nearest.distance;
-        };
-        EXPECT_LT(farthestOff(faces,
-                              [&](const Point& p) {
-                                  return awayFromFaces({-p[0], p[1], p[2]});
-                              }),
-                  0.05);
-        EXPECT_LT(farthestOff(faces, [&, top = 0.75 * height](
+        EXPECT_LT(awayFromMirrorImages(faces), 0.05);
+        EXPECT_LT(farthestOff(faces, [top = 0.75 * lid.height](
                                          const Point& p) { return std::max(-p[2], p[2] - top); }),
                   0.05);
+    }
+}
+
+/// With steep edges, or narrow ones beside their length.
+TEST(DrawnNetworks, StaySmoothAndAlikeOverEdgesOfLids) {
+    constexpr double kAngle = pi / 1800;
+    for (const Lid& lid : {Lid{85, 30, 10},
+                           {49, 60, 10, 300, 50},
+
+                           {30, 30, 50, 300, 50},
+                           {30, 60, 50, 300, 50}}) {
+        SCOPED_TRACE(testing::Message() << lid.corner << " " << lid.height << " " << lid.edge);
+        std::vector<NetworkEdge> edges;
+        const std::vector<NetworkFace> faces = MS_curve_network(
+            drawingOf(lid).network(), {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100},
+            nullptr, &edges);
+        EXPECT_EQ(faces.size(), 12U);
+        EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::foldsBack));
+        for (const NetworkEdge& edge : edges) EXPECT_LE(edge.isJoint ? edge.left.angle : 0, kAngle);
+        EXPECT_LT(awayFromMirrorImages(faces), 0.05);
     }
 }
 
