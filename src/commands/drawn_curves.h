@@ -70,7 +70,6 @@ struct DrawnOfInputs {
     /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.
     std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};
     const SparedCurves* spared = nullptr;  ///< they wait, too, and stay so when they are back
-    bool areOfOne = false;  ///< of one input alone: they are known by where they lie, as without any of this
     /// By these shapes the picked stretches on standing curves count already.
     std::unordered_map<const MO_Curve_on_Surface*, const zq_spline*> shapes = {};
 

@@ -113,6 +113,7 @@ class FilletEnds {
         std::array<bool, 2> turnsOff = {};  ///< it runs along the border, and its face goes on behind the end
         std::array<bool, 2> meetsFormer = {};  ///< it ends where it crosses an earlier fillet's line
         CosInside taken = CosInside::Unknown;  ///< the side on which something else takes over
+        const zq_surface* fillet = nullptr;
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
     void keep(Line line);
