@@ -35,9 +35,10 @@ bool MO_are_built_on(const CurveOutputs& outputs);
 CurveOutputs MO_take_read(size_t count, CurveOutputs& outputs);
 /// It waits, and belongs to a trim that has gone on without it.
 bool MO_comes_back_to_trim(const MO_Curve_on_Surface* curve);
-/// There are sides for those that stay, and the ones behind them go. A trim keeps one of the curves that it was made along while anything
-/// is drawn there, unless one comes back to it.
-void MO_keep_trimmed_along(const std::vector<CosSides>& sides, CurveOutputs& outputs);
+/// There are new curves for those that stay, and the ones behind them go. A trim keeps one of the curves that it was made along while anything
+/// is drawn there, unless one comes back to it. So does one that somebody reads, where all that is drawn had been left whole, and still is there.
+void MO_keep_trimmed_along(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                           const std::vector<CosSides>& sides, CurveOutputs& outputs);
 /// They wait behind the first ones. So many have to stay.
 size_t MO_let_wait(size_t count, CurveOutputs& outputs);
 /// There is nothing on their surface. Those that are built on wait together with their trims, and have to stay, as do spared ones. `counts`

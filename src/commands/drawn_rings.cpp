@@ -111,11 +111,13 @@ std::vector<bool> partAsPicked(const CurveOutputs& outputs, std::vector<size_t>&
     };
     std::vector<bool> areOne(outputs.size(), false);
     for (size_t i = 0; i < outputs.size(); ++i) {
-        const auto isBeside = [&](size_t j) { return before[j] == before[i] && regions[j]; };
+        const bool isWaiting = DAG_is_curve_waiting(outputs[i]);
+        const auto isBeside = [&](size_t j) {
+            return before[j] == before[i] && regions[j] && (isWaiting || !DAG_is_curve_waiting(outputs[j]));
+        };
         const size_t known = regions[i] ? i : firstOf(isBeside);
         if (known == outputs.size()) continue;
         const auto isOfRegion = [&](size_t j) { return regions[j] == regions[known]; };
-        const bool isWaiting = DAG_is_curve_waiting(outputs[i]);
         const size_t standing = firstOf([&](size_t j) {
             return isOfRegion(j) && !DAG_is_curve_waiting(outputs[j]) && (isWaiting || isBeside(j));
         });
@@ -160,6 +162,7 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
         for (const MO_Curve_on_Surface* its : ring.standing)
             if (!DAG_is_curve_waiting(its) || oldCourses.back().empty())
                 oldCourses.back().emplace_back(*its->spline, ground);
+        std::ranges::stable_partition(ring.standing, MO_cos_is_trim_boundary);
         old.push_back(std::move(ring.standing));
     }
     std::vector<int> matches(all.size(), -1);
@@ -185,7 +188,6 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
             if (far(i, j) < far(nearest, j)) nearest = i;
         all[nearest].standing.insert(all[nearest].standing.end(), old[j].begin(), old[j].end());
     }
-    for (DrawnRing& ring : all) std::ranges::stable_partition(ring.standing, MO_cos_is_trim_boundary);
     for (DrawnRing& ring : all)  // one that has become two
         for (DrawnRing& other : all)
             while (ring.standing.size() < ring.parts.size() && other.standing.size() > other.parts.size() &&

@@ -475,7 +475,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             MO_follow_rings(ground, rings, parts.curves, sides, outputs);
         else
             MO_follow_drawn(ground, parts.curves, sides, outputs);
-        MO_keep_trimmed_along(sides, outputs);
+        MO_keep_trimmed_along(ground, parts.curves, sides, outputs);
     }
     const CurveOutputs waiting = MO_take_read(parts.size(), outputs);
     if (letComeBackToTrims(parts.size(), outputs))
