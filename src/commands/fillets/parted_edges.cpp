@@ -260,6 +260,29 @@ bool MO_go_along_hidden_sides(BaseCommand& object) {
     return areAny;
 }
 
+void MO_keep_to_picked_curves(BaseCommand& object) {
+    const auto look = [](auto& line) {
+        std::vector<MO_Curve_on_Surface*> known;
+        for (const auto& first : line) {
+            MO_Curve_on_Surface* const curve = contactOf(first).contact().curve;
+            if (!curve || isPart(contactOf(first)) || std::ranges::find(known, curve) != known.end())
+                continue;
+            std::vector<MO_Curve_on_Surface*> ring{curve};
+            MO_add_those_over_silhouettes(curve->surfaceNode, ring, OverSilhouettes::All);
+            known.insert(known.end(), ring.begin(), ring.end());
+            const auto isPicked = [&](const auto* its) { return placeIn(line, its) != line.end(); };
+            if (std::ranges::all_of(ring, isPicked)) continue;
+            for (auto& picked : line) {
+                MoContact& its = contactOf(picked);
+                if (MO_Curve_on_Surface* const own = its.contact().curve;
+                    own && !isPart(its) && std::ranges::find(ring, own) != ring.end())
+                    its = alongStretch(its, own, {own->spline->start(), own->spline->end()}, true);
+            }
+        }
+    };
+    eachLine(object, look, true);
+}
+
 bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* curve) {
     for (const MO_CmdReference* its = reader.constructors; its; its = its->next)
         if (its->contact && its->contact->contact().curve == curve && isPart(*its->contact)) return true;

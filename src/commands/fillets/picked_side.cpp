@@ -398,6 +398,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
     });
     if (!line.behind.empty() && !isOnFace) return;
     line.taken = sideTaken(contact, fillet, side);
+    line.fillet = &fillet;
     line.curve = std::move(contact.line);
     const ZqOwned<zq_spline> rim(zq_bs_srf_u(side ? fillet.u.end() : fillet.u.start(), &fillet));
     if (rim) line.rim.reset(zq_bs_trim(line.curve->start(), line.curve->end(), rim.get()));
@@ -752,7 +753,8 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
     for (Line& line : m_lines)
         line.curve = withoutWavering(*line.curve, *line.face->surface, m_tolerances.lines);
     joinEnds();
-    for (Line& line : m_lines) m_ends[line.surface].curves.push_back({std::move(line.curve), line.taken});
+    for (Line& line : m_lines)
+        m_ends[line.surface].curves.push_back({std::move(line.curve), line.taken, line.fillet});
     for (auto& [surface, below] : m_below) {
         SurfaceEnd& end = m_ends[surface];
         std::ranges::move(below.curves, std::back_inserter(end.curves));

@@ -115,6 +115,7 @@ class FilletEnds {
         std::array<bool, 2> meetsFormer = {};  ///< it ends where it crosses an earlier fillet's line
         CosInside taken = CosInside::Unknown;  ///< the side on which something else takes over
         double strip = 0;                      ///< as wide, at the face's border
+        const zq_surface* fillet = nullptr;
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
     WayOut wayAcrossStrip(const Line& line, bool atEnd) const;
