@@ -35,8 +35,8 @@ bool MO_are_built_on(const CurveOutputs& outputs);
 CurveOutputs MO_take_read(size_t count, CurveOutputs& outputs);
 /// It waits, and belongs to a trim that has gone on without it.
 bool MO_comes_back_to_trim(const MO_Curve_on_Surface* curve);
-/// There are new curves for those that stay, and the ones behind them go. A trim keeps one of the curves that it was made along while anything
-/// is drawn there, unless one comes back to it. So does one that somebody reads, where all that is drawn had been left whole, and still is there.
+/// There are new curves for those that stay, and the ones behind them go. A trim keeps one of the curves that it was made along while
+/// anything is drawn there, unless one comes back to it: so does what somebody reads, where the rest was left whole and is still there.
 void MO_keep_trimmed_along(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                            const std::vector<CosSides>& sides, CurveOutputs& outputs);
 /// They wait behind the first ones. So many have to stay.
@@ -92,7 +92,7 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
 /// What is one curve in space: on a closed surface the seam may cut it, or have cut it before.
 struct DrawnRing {
     std::vector<size_t> parts;                   ///< of the new curves, by their numbers
-    std::vector<MO_Curve_on_Surface*> standing;  ///< what it was before; those that bound a trim come first
+    std::vector<MO_Curve_on_Surface*> standing;  ///< of each ring that it was, what bounds a trim comes first
 };
 /// Nothing unless there are several, and a seam cuts one of them: then numbers alone don't tell which is which.
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,

@@ -98,8 +98,8 @@ void joinWaiting(const CurveOutputs& outputs, std::vector<size_t>& rings) {
     }
 }
 
-/// Over the silhouette of a tube two rings are one. Each is still what enclosed a region of its own when that was picked. Answers which curves
-/// lie in such a ring.
+/// Over the silhouette of a tube two rings are one. Each is still what enclosed a region of its own when that was picked. Answers which
+/// curves lie in such a ring.
 std::vector<bool> partAsPicked(const CurveOutputs& outputs, std::vector<size_t>& rings) {
     const std::vector<size_t> before = rings;
     std::vector<const trim_selector*> regions;

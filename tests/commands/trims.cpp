@@ -1287,8 +1287,8 @@ TEST_F(DividedSheet, LeavesItsPieceWholeWhenItIsCutForGood) {
     expectShown(piece, -5, 0);
 }
 
-/// A pin goes through both walls of a tube, and one disc or both were divided off. Each stays on its wall, also after the pin was out of that,
-/// and where the tube's seam runs through one.
+/// A pin goes through both walls of a tube, and one disc or both were divided off. Each stays on its wall, also after the pin was out of
+/// that, and where the tube's seam runs through one.
 TEST_F(Holes, ThatBecamePiecesStayOnTheirWalls) {
     using qxLinear::Point, qxLinear::Vector;
     const double foot[] = {0, 0, 0}, top[] = {0, 0, 40};

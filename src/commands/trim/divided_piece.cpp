@@ -63,7 +63,7 @@ bool DividedPiece::followNewCurves() {
     return !found.empty();
 }
 
-/// Some of what bounds the piece may be drawn nowhere for a while: it ends along the rest. Where nothing of it is drawn, the piece waits as it is.
+/// Some of what bounds the piece may be drawn nowhere for a while: it ends along the rest. Without any, the piece waits as it is.
 void DividedPiece::letWait() {
     std::vector<std::pair<const MO_Curve_on_Surface*, MO_Curve_on_Surface*>> bounds;
     for (const auto& [curve, counterpart] : curves) {
