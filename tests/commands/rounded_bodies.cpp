@@ -475,6 +475,34 @@ TEST_F(RoundedBodies, AreClosedAtTheFoldsOfThickSheets) {
     }
 }
 
+/// As patches of subdivision bodies do: a fillet of its own along each would end apart from the next one.
+TEST_F(RoundedBodies, AreClosedAlongPatchesThatMeetAslant) {
+    constexpr double kLength = 100, kWidth = 60, kFold = 46, kFar = 40, kThickness = 2, kRadius = 1.5;
+    for (const double degrees : {40., 90., 140.}) {
+        faces.clear(), edges.clear();
+        const double angle = qxLinear::toRadians(degrees);
+        for (const double up : {0., angle}) {
+            const auto at = [&](double x, double y) { return Place{x, y * std::cos(up), y * std::sin(up)}; };
+            for (const bool isSecond : {false, true}) {
+                const Place from = at(isSecond ? kFold : 0, 0), to = at(isSecond ? kLength : kFold, 0),
+                            farFrom = at(isSecond ? kFar : 0, kWidth),
+                            farTo = at(isSecond ? kLength : kFar, kWidth);
+                show(zq_srf_bilin(from.data(), farFrom.data(), to.data(), farTo.data()));
+            }
+        }
+        thicken(kThickness, 0);
+        edges.clear();
+        edge({0, 0, 0}, {kLength, 0, 0}, kRadius);
+        const Measure found = measure();
+        EXPECT_EQ(found.status, 0) << degrees;
+        expectClosed(found, "patches at " + std::to_string(degrees));
+        const double tangent = std::tan(angle / 2),
+                     section = (2 * kWidth - kThickness / tangent) * kThickness -
+                               kRadius * kRadius * (1 / tangent - (std::numbers::pi - angle) / 2);
+        EXPECT_NEAR(volume(), section * kLength, 0.5) << degrees;
+    }
+}
+
 /// There each wall has a strip of its own round the rim, and these meet in edges: flat ones, or blunt where the walls lean.
 TEST_F(RoundedBodies, AreClosedRoundTheRimsOfThickTrays) {
     for (const double draft : {0., 4.}) {

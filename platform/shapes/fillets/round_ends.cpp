@@ -39,30 +39,6 @@ bool leansOn(const SurfaceFillet& fillet, const zq_face& face) {
     });
 }
 
-/// How they leave a corner, with length 1.
-std::vector<Vector> bordersFrom(const zq_face& face, const Point& corner, double reach) {
-    const ZqOwned<zq_boundary> whole(face.outer ? nullptr : zq_bld_srf_bnd(face.surface, 0));
-    std::vector<Vector> ways;
-    zq_for_ring(face.outer ? face.outer : whole.get(), [&](const zq_boundary* border) {
-        zq_for_ring(border->first, [&](const zq_tedge* edge) {
-            const nurbs::TrimCurve curve(edge->pedge, face.surface);
-            for (const bool atEnd : {false, true}) {
-                double uv[2];
-                Point from, on;
-                constexpr double kStep = 0.01;
-                const double step = curve ? kStep * (curve.end() - curve.start()) : 0;
-                if (!curve || !curve.at(atEnd ? curve.end() : curve.start(), uv, from.data()) ||
-                    distance(from, corner) > reach ||
-                    !curve.at(atEnd ? curve.end() - step : curve.start() + step, uv, on.data()))
-                    continue;
-                Vector way = on - from;
-                if (way.normalize()) ways.push_back(way);
-            }
-        });
-    });
-    return ways;
-}
-
 Point pointOn(const zq_surface& fillet, int side, double share) {
     double P[3] = {};
     zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(),
@@ -102,6 +78,29 @@ void endOnFace(WiderEnd& end, zq_spline& onOpposite) {
 }
 
 }  // namespace
+
+std::vector<Vector> MS_borders_from(const zq_face& face, const Point& corner, double reach) {
+    const ZqOwned<zq_boundary> whole(face.outer ? nullptr : zq_bld_srf_bnd(face.surface, 0));
+    std::vector<Vector> ways;
+    zq_for_ring(face.outer ? face.outer : whole.get(), [&](const zq_boundary* border) {
+        zq_for_ring(border->first, [&](const zq_tedge* edge) {
+            const nurbs::TrimCurve curve(edge->pedge, face.surface);
+            for (const bool atEnd : {false, true}) {
+                double uv[2];
+                Point from, on;
+                constexpr double kStep = 0.01;
+                const double step = curve ? kStep * (curve.end() - curve.start()) : 0;
+                if (!curve || !curve.at(atEnd ? curve.end() : curve.start(), uv, from.data()) ||
+                    distance(from, corner) > reach ||
+                    !curve.at(atEnd ? curve.end() - step : curve.start() + step, uv, on.data()))
+                    continue;
+                Vector way = on - from;
+                if (way.normalize()) ways.push_back(way);
+            }
+        });
+    });
+    return ways;
+}
 
 bool Rounding::meetsAnother(size_t number, bool atStart) const {
     if (isClosedApart(number, atStart)) return true;
@@ -259,7 +258,7 @@ double Rounding::wayBeyond(size_t number) const {
             if (face == m_faces.end()) continue;
             const double width =
                 cross(pointOn(*fillet.surface, side, atStart ? 0 : 1) - corner, out).length();
-            for (const Vector& border : bordersFrom(**face, corner, reach())) {
+            for (const Vector& border : MS_borders_from(**face, corner, reach())) {
                 constexpr double kMost = 10;  // else it is the edge itself, or next to it
                 const double along = dot(border, out), aside = cross(border, out).length();
                 if (std::abs(along) > kMost * aside) continue;

@@ -122,6 +122,8 @@ class Rounding {
     const std::vector<std::vector<Neighbour>>& smoothNeighbours();
     /// Along an edge that goes on smoothly, a face may end where another part of the same one begins.
     void findGrounds();
+    /// A border of the face leaves an edge's end neither along that nor at right angles to it.
+    bool leavesAskew(int face, const qxLinear::Point& corner, const qxLinear::Vector& out) const;
     /// One of the face's neighbours is there, as what fills the corner of its hole.
     bool runsOnAt(int face, const qxLinear::Point& place, bool intoParts = false);
     /// Edges beside faces that have no room for the ball, or not all along, get their fillets on what goes on behind these.
