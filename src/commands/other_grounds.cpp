@@ -179,8 +179,8 @@ MoContact sameOn(const MoContact& former, MO_Curve_on_Surface* curve, Courses& c
 bool isPart(const MoContact& edge) {
     return edge.contact().max > edge.contact().min;
 }
-/// As it is seen: cuts that end it may come later to where it goes over. What runs from end to end of its curve is that, in whatever pieces the
-/// curve comes there.
+/// As it is seen: cuts that end it may come later to where it goes over. What runs from end to end of its curve goes along all of that, in
+/// whatever pieces it comes there.
 MoContact seenOf(const MoContact& picked) {
     const std::vector<MoContact> seen = isPart(picked) ? MO_edges_there(picked) : std::vector<MoContact>();
     const MoContact& edge = seen.size() == 1 ? seen[0] : picked;
