@@ -254,3 +254,25 @@ TEST(Rebuild, SpansComeWhereTheyAreNeeded) {
     EXPECT_GT(plain->u.spans, pipe->u.spans);
     EXPECT_EQ(plain->v.spans, 1);
 }
+
+/// Its parameters leap from the line to the arc, so that no even spans follow both.
+TEST(Rebuild, SurfacesWithoutWeightsBendAsTheirArcs) {
+    const Spline outline(zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 3, 1, ZQ_FORM_OPEN, 0));
+    outline->knots = {0, 0, 1, 1, 2, 2};
+    const double w = std::sqrt(0.5);
+    const double cvs[][4] = {
+        {0, 0, 0, 1}, {50, 0, 0, 1}, {100, 0, 0, 1}, {110 * w, 0, 0, w}, {110, 10, 0, 1}};
+    for (int i = 0; i < 5; ++i) std::copy_n(cvs[i], 4, outline->cv(i));
+    const double up[] = {0, 0, 1};
+    const ZqOwned<zq_surface> wall(zq_srf_extr_bs(outline.get(), up, 30, 0, 1));
+    ASSERT_TRUE(wall);
+    for (const int degree : {0, 3, 5}) {
+        SurfaceRebuild how{.way = SurfaceRebuildWay::NonRational, .tolerance = 1e-3};
+        how.degreeU = how.degreeV = degree;
+        const auto plain = MS_rebuilt(*wall, how);
+        ASSERT_TRUE(plain) << degree;
+        EXPECT_FALSE(plain->rational);
+        EXPECT_LT(MS_apart_at_most(*wall, *plain).distance, 1e-3) << degree;
+        EXPECT_LT(plain->u.spans * plain->v.spans, 64) << degree;
+    }
+}

@@ -582,7 +582,8 @@ void Graph::findPlanesNextDoor() {
         if (vertex.isFixed || vertex.ends.empty()) continue;
         const Vector first = wayFrom(vertex.ends[0]), last = wayFrom(vertex.ends.back());
         constexpr double kTouch = 0.02, kKink = 0.5;
-        const double most = vertex.ends.size() == 2 ? kKink : kTouch;
+        const bool isKink = vertex.ends.size() == 2 && dot(first, last) < 0;  // else it is a narrow corner
+        const double most = isKink ? kKink : kTouch;
         if (std::ranges::any_of(vertex.ends,
                                 [&](const auto& end) { return cross(first, wayFrom(end)).length() > most; }))
             continue;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "commands/commands.h"
+#include "commands/construction/auto_stitch.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/curve_on_surface_approx.h"
 #include "commands/drawn_curves.h"
@@ -65,6 +66,7 @@ template <class Visit>
 void eachLine(BaseCommand& object, Visit visit, bool evenBuiltOn = false) {
     if (auto* edges = edgesOf(object)) return visit(*edges);
     if (auto* tube = dynamic_cast<TubeSurface*>(&object)) return visit(tube->rail);
+    if (auto* stitch = dynamic_cast<AutoStitch*>(&object)) return visit(stitch->rail);
     if (auto* round = dynamic_cast<Round*>(&object)) return visit(round->edges);
     if (auto* round = dynamic_cast<Round90*>(&object)) return visit(round->edges);
     if (auto* offset = dynamic_cast<Offset*>(&object); offset && (evenBuiltOn || !areBuiltOn(*offset)))
