@@ -929,6 +929,54 @@ TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {
     EXPECT_NEAR(P[0], Q[0] + 3, 1e-9);
 }
 
+/// Whichever of them is edited elsewhere, and however often.
+TEST_F(Alignments, PairsStayHalfWay) {
+    const double low[][3] = {{0, 0, 0}, {10, 0, 0}}, high[][3] = {{12, 2, 0}, {20, 8, 0}};
+    const auto curve = [](const double(&ends)[2][3]) {
+        return line({ends[0][0], ends[0][1], ends[0][2]}, {ends[1][0], ends[1][1], ends[1][2]});
+    };
+    const auto pull = [](Dag_node* node) {
+        if (zq_spline* const spline = DAG_get_zq_spline(node)) {
+            zq_spline* const bent = zq_bs_copy(spline);
+            bent->cv(node->name == "first" ? 0 : bent->cvCount() - 1)[2] += 1;
+            DAG_replace_zq_spline(node, bent);
+            MSG_send_update();
+        } else {
+            moveVertex(node, 2, node->name == "first" ? 5 : 0, 1);
+        }
+    };
+    for (const bool areCurves : {false, true})
+        for (const int option : {int(ALIGN_BOTH), int(ALIGN_MOVE_BOTH)}) {
+            SCOPED_TRACE(testing::Message() << areCurves << option);
+            Dag_node *const first = areCurves ? curve(low) : sheet(1, 8, 0.3), *const second =
+                                                                                   areCurves
+                                                                                       ? curve(high)
+                                                                                       : sheet(-8, 0, 0);
+            DAG_set_name(first, "first");
+            AlignPair& pair =
+                areCurves ? pairOf(MoContact(DagNodeInstance(first)), MoContact(DagNodeInstance(second)))
+                          : pairOf(edge(first, false), edge(second, true));
+            pair.partners[0].at = AlignPartner::At::End;
+            pair.position = option, pair.tangent = pair.curvature = ALIGN_BOTH;
+            ASSERT_EQ(MO_cmd_execute(pair.command()), 0);
+            const auto joint = [&] {
+                double place[4];
+                if (areCurves)
+                    zq_eval_bs_0(1, DAG_get_zq_spline(first), place);
+                else
+                    zq_eval_srf_0(0.5, 0, DAG_get_zq_surface(first), place);
+                return qxLinear::Point(place);
+            };
+            const qxLinear::Point before = joint();
+            for (Dag_node* const node : {first, second, first}) {
+                pull(node);
+                EXPECT_EQ(pair.command()->status, 0);
+                EXPECT_LT(distance(joint(), before), 1e-6);
+            }
+            DAG_delete_node(first), DAG_delete_node(second);
+        }
+}
+
 /// The part that is aligned comes to lie there, however the sheets were drawn, and the rest of them doesn't swing.
 TEST_F(Alignments, PairsMeetAlongPartsOfTheirEdges) {
     struct Case {

@@ -100,7 +100,7 @@ Aligned& AlignOf<Kind>::takeOver() {
     }
     const bool isRebuilt = !hasSameSpans(*now, *shapes.joined);
     ZqOwned<zq_surface> free(zq_srf_copy(shapes.free.get()));
-    if (!takeOverEdits(*free, *shapes.joined, *now, joinedRows())) return shapes;
+    if (takeOverEdits(*free, *shapes.joined, *now, joinedRows()) == TakenEdits::None) return shapes;
     shapes.free = OwnShape<zq_surface>(std::move(free));
     shapes.joined = copyOf(*now);
     shapes.finest = {};

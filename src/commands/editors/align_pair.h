@@ -8,6 +8,7 @@
 #include "commands/group_moves.h"
 #include "commands/moved_results.h"
 #include "shapes/blends/align.h"
+#include "shapes/joints/joined_rows.h"
 
 /// What is asked of one of the two.
 struct AlignPartner {
@@ -108,6 +109,9 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults {
     JointOrder orderAsked() const;
     template <class Visit>
     void eachMoving(Visit visit);
+    std::optional<JoinedRows> rowsOf(int partner) const;
+    template <class Its>
+    TakenEdits takeOver(Its& its);
     int join();
     int joinCurves();
     int joinOnSurface();
