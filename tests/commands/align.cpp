@@ -348,6 +348,37 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, shape);
 }
 
+/// One edge is joined today, and the opposite one tomorrow.
+TEST_F(Alignments, LeaveElderJointsTheirRows) {
+    struct Case {
+        int degree;
+        bool isFixed;
+        JointOrder second;  ///< that is left for it
+    };
+    for (const Case& each : {Case{3, true, JointOrder::Position}, Case{4, true, JointOrder::Tangent},
+                             Case{5, true, JointOrder::Curvature}, Case{3, false, JointOrder::Curvature}}) {
+        SCOPED_TRACE(testing::Message() << each.degree << each.isFixed);
+        Dag_node *slave = sheet(0.5, 8, 0, each.degree), *low = sheet(-8, 0, 0.2, 3),
+                 *high = sheet(9, 15, 0.1, 3);
+        joined(slave, low, JointOrder::Curvature);
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(slave), 2), made->setMasters(0, {edge(high, false)});
+        made->sides[0].order = JointOrder::Curvature, made->structure.isFixed = each.isFixed;
+        Align& second = install(std::move(made));
+        EXPECT_EQ(MO_cmd_execute(second.command()), Done);
+        EXPECT_EQ(second.orders()[0], each.second);
+        for (const double z : {0., 1.}) {
+            lift(low, z);
+            expectJoined(slave, low, JointOrder::Curvature);
+            const auto own = MO_copy_world_surface(slave), other = MO_copy_world_surface(high);
+            const JointDeviation left = measureJoint(*own, {true, true}, jointOnEdge(*other, {true, false}));
+            EXPECT_LT(left.gap, 1e-3);
+            EXPECT_TRUE(each.second < JointOrder::Tangent || left.angle < 2e-3) << left.angle;
+            EXPECT_TRUE(each.second < JointOrder::Curvature || left.curvature < 0.02) << left.curvature;
+        }
+    }
+}
+
 // A hole in a sheet, and a patch that has come apart from its rim
 TEST_F(Alignments, JoinAllFourEdges) {
     Dag_node* whole = sheet(-12, 12, 0.6);

@@ -220,16 +220,21 @@ std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
     return JoinedRows{{constantV, end == 1}, orderAsked(), its.reach, false, true};
 }
 
+std::vector<JoinedRows> AlignPair::rowsKept(const Dag_node* node) const {
+    std::vector<JoinedRows> rows;
+    for (const int i : {0, 1})
+        if ((i ? *second : *first).node() == node && moves(i))
+            if (const auto own = rowsOf(i)) rows.push_back(*own);
+    return rows;
+}
+
 /// What users have done since the last run comes to the shape from before it. Else a joint half way would go on with each edit of either side.
 template <class Its>
 TakenEdits AlignPair::takeOver(Its& its) {
     const auto before = its.before, after = its.after;
     if (!its.takeOver() || its.before.get() == before.get()) return TakenEdits::None;
     if constexpr (std::same_as<decltype(its.whose), Dag_node*>) {
-        std::vector<JoinedRows> rows;
-        for (const int i : {0, 1})
-            if ((i ? *second : *first).node() == its.whose)
-                if (const auto own = rowsOf(i)) rows.push_back(*own);
+        const std::vector<JoinedRows> rows = rowsKept(its.whose);
         if (!before || !after || rows.empty()) return TakenEdits::Shape;
         const auto free = asSheet(*before);
         const TakenEdits edits = takeOverEdits(*free, *asSheet(*after), *asSheet(*its.before), rows);
@@ -438,9 +443,12 @@ int AlignPair::joinBoundaries() {
         const JoinedRows rows{
             {contacts[i].contact().type == MO_CmdContact::AtV, end == 1}, orderAsked(), partner.reach};
         if (partner.reach > 0) fadeOut(contacts[i], *before[i], rows, partner.fade);
-        if (moves(i))
-            isSmooth &=
-                !runsBack(*DAG_get_zq_surface(contacts[i].node()), rows) || runsBack(*before[i], rows);
+        if (!moves(i)) continue;
+        const zq_surface& now = *DAG_get_zq_surface(contacts[i].node());
+        isSmooth &= !runsBack(now, rows) || runsBack(*before[i], rows);
+        const bool v = rows.edge.constantV;
+        const int kept = MO_rows_kept_before(contacts[i].node(), command(), v, {&rows.edge, 1});
+        isSmooth &= kept == 0 || kept + static_cast<int>(rows.order) < nurbs::directionOf(now, v).cvCount();
     }
     return isSmooth ? int(ALIGN_DONE) : NotSmooth;
 }

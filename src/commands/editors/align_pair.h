@@ -35,10 +35,11 @@ void fields(Io& io, AlignPartner& partner) {
     io("knots", partner.knots, Range(0, 31));
 }
 
-struct AlignPair final : CommandOf<AlignPair>, ChangesResults {
+struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     static constexpr int kNumber = 6;
     enum Status : int {
-        /// They meet, but tangents or curvature only as nearly as can be, or one has gone past the rest of its shape and runs back to it.
+        /// They meet, but tangents or curvature only as nearly as can be, or one has gone past the rest of its shape and runs back to it, or has
+        /// taken rows that an elder joint of its surface needs.
         NotSmooth = 1,
         FirstCannotMove = 0x100000,  ///< it would have to, and is no curve of its own
         SecondCannotMove = 0x200000,
@@ -101,6 +102,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults {
     bool copySettings(const BaseCommand& from) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     bool beginAgain(const Dag_node* result) override;
+    std::vector<JoinedRows> rowsKept(const Dag_node* node) const override;
 
  private:
     bool moves(int partner) const;
