@@ -26,6 +26,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <type_traits>
 #include <utility>
@@ -113,6 +114,9 @@ class BaseCommand {
 
     /// Another thing takes the place of an input, wherever that is one. False when there is no such input, or it can't be that.
     virtual bool replace(const CommandThing& input, const CommandThing& replacement) { return false; }
+    /// A surface is about to go, and others lie where it did, as patches do once somebody has cut a row of faces into a cage. Each list of
+    /// surfaces goes on with all of them. False when it stands in none.
+    virtual bool handOn(Dag_node* surface, std::span<Dag_node* const> heirs) { return false; }
     /// What it has let go of is there again.
     virtual void putBack(const command_fields::TakenOut& taken) {}
     /// An input goes with its record, where the list of fields says that it may. False when there is no such input.
@@ -249,6 +253,12 @@ class CommandOf : public BaseCommand {
     }
     bool replace(const CommandThing& input, const CommandThing& replacement) override {
         command_fields::Replacing all(input, replacement);
+        all.record(self());
+        return all.isDone;
+    }
+    bool handOn(Dag_node* surface, std::span<Dag_node* const> heirs) override {
+        const CommandThing former = surface;
+        command_fields::Replacing all(former, heirs);
         all.record(self());
         return all.isDone;
     }

@@ -255,7 +255,10 @@ bool MO_comes_back_to_trim(const MO_Curve_on_Surface* curve) {
     return curve && DAG_is_curve_waiting(curve) && MO_has_left_trim(curve);
 }
 
-void MO_keep_trimmed_along(const std::vector<CosSides>& sides, CurveOutputs& outputs) {
+void MO_keep_trimmed_along(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                           const std::vector<CosSides>& sides, CurveOutputs& outputs) {
+    if (outputs.size() <= sides.size()) return;
+    const Ground ground(surface);
     const std::span staying = std::span(outputs).first(std::min(sides.size(), outputs.size()));
     const auto isPickedBeside = [](const MO_Curve_on_Surface* curve) {
         return curve && MO_is_trimmed_along(curve->surfaceNode, curve) && MO_is_trim_picked_beside(curve);
@@ -268,7 +271,17 @@ void MO_keep_trimmed_along(const std::vector<CosSides>& sides, CurveOutputs& out
             return isOfTrim(output) && output->trimStage == gone->trimStage;
         };
         if (!isPickedBeside(gone) || std::ranges::any_of(staying, isOfItsTrim)) continue;
-        const auto mayGiveWay = [&](const auto& output) { return !isOfTrim(output); };
+        const bool comesBack = !MO_does_trim_mean_others(gone) && !readersOf(gone).empty();
+        const auto isStillThere = [&](const auto& output) {
+            constexpr double kClearly = 2;
+            if (!comesBack || !output || DAG_is_curve_waiting(output)) return false;
+            const Course now(*curves[&output - staying.data()], ground);
+            return kClearly * now.from(Course(*output->spline, ground)) <
+                   now.from(Course(*gone->spline, ground));
+        };
+        const auto mayGiveWay = [&](const auto& output) {
+            return !isOfTrim(output) && !isStillThere(output);
+        };
         const auto isAlike = [&](const auto& output) {
             return mayGiveWay(output) && sides[&output - staying.data()].areOnWallOf(MO_cos_sides(gone));
         };
@@ -403,7 +416,7 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         followStretches(ofInputs, input, {its, itsSides, all});
         keepRead(itsSides, own);
         own.insert(own.end(), resting.begin(), resting.end());
-        MO_keep_trimmed_along(itsSides, own);
+        MO_keep_trimmed_along(surface, its, itsSides, own);
         const auto end = own.begin() + static_cast<ptrdiff_t>(its.size());
         for (auto gone = end; gone != own.end(); ++gone)
             for (auto whole = own.begin(); whole != end && *gone && !DAG_is_curve_waiting(*gone); ++whole)

@@ -35,9 +35,10 @@ bool MO_are_built_on(const CurveOutputs& outputs);
 CurveOutputs MO_take_read(size_t count, CurveOutputs& outputs);
 /// It waits, and belongs to a trim that has gone on without it.
 bool MO_comes_back_to_trim(const MO_Curve_on_Surface* curve);
-/// There are sides for those that stay, and the ones behind them go. A trim keeps one of the curves that it was made along while anything
-/// is drawn there, unless one comes back to it.
-void MO_keep_trimmed_along(const std::vector<CosSides>& sides, CurveOutputs& outputs);
+/// There are new curves for those that stay, and the ones behind them go. A trim keeps one of the curves that it was made along while
+/// anything is drawn there, unless one comes back to it: so does what somebody reads, where the rest was left whole and is still there.
+void MO_keep_trimmed_along(const zq_surface& surface, const std::vector<zq_spline*>& curves,
+                           const std::vector<CosSides>& sides, CurveOutputs& outputs);
 /// They wait behind the first ones. So many have to stay.
 size_t MO_let_wait(size_t count, CurveOutputs& outputs);
 /// There is nothing on their surface. Those that are built on wait together with their trims, and have to stay, as do spared ones. `counts`
@@ -70,7 +71,6 @@ struct DrawnOfInputs {
     /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.
     std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};
     const SparedCurves* spared = nullptr;  ///< they wait, too, and stay so when they are back
-    bool areOfOne = false;  ///< of one input alone: they are known by where they lie, as without any of this
     /// By these shapes the picked stretches on standing curves count already.
     std::unordered_map<const MO_Curve_on_Surface*, const zq_spline*> shapes = {};
 
@@ -92,7 +92,7 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
 /// What is one curve in space: on a closed surface the seam may cut it, or have cut it before.
 struct DrawnRing {
     std::vector<size_t> parts;                   ///< of the new curves, by their numbers
-    std::vector<MO_Curve_on_Surface*> standing;  ///< what it was before; those that bound a trim come first
+    std::vector<MO_Curve_on_Surface*> standing;  ///< of each ring that it was, what bounds a trim comes first
 };
 /// Nothing unless there are several, and a seam cuts one of them: then numbers alone don't tell which is which.
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,

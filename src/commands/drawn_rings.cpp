@@ -12,6 +12,7 @@
 #include "commands/history.h"
 #include "commands/standing_results.h"
 #include "geometry/trims/loose_ends.h"
+#include "geometry/trims/selectors.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -97,6 +98,35 @@ void joinWaiting(const CurveOutputs& outputs, std::vector<size_t>& rings) {
     }
 }
 
+/// Over the silhouette of a tube two rings are one. Each is still what enclosed a region of its own when that was picked. Answers which
+/// curves lie in such a ring.
+std::vector<bool> partAsPicked(const CurveOutputs& outputs, std::vector<size_t>& rings) {
+    const std::vector<size_t> before = rings;
+    std::vector<const trim_selector*> regions;
+    for (const MO_Curve_on_Surface* output : outputs) regions.push_back(MO_trim_picked_within(output));
+    const auto firstOf = [&](auto isOne) {
+        size_t i = 0;
+        while (i < outputs.size() && !isOne(i)) ++i;
+        return i;
+    };
+    std::vector<bool> areOne(outputs.size(), false);
+    for (size_t i = 0; i < outputs.size(); ++i) {
+        const bool isWaiting = DAG_is_curve_waiting(outputs[i]);
+        const auto isBeside = [&](size_t j) {
+            return before[j] == before[i] && regions[j] && (isWaiting || !DAG_is_curve_waiting(outputs[j]));
+        };
+        const size_t known = regions[i] ? i : firstOf(isBeside);
+        if (known == outputs.size()) continue;
+        const auto isOfRegion = [&](size_t j) { return regions[j] == regions[known]; };
+        const size_t standing = firstOf([&](size_t j) {
+            return isOfRegion(j) && !DAG_is_curve_waiting(outputs[j]) && (isWaiting || isBeside(j));
+        });
+        rings[i] = standing < outputs.size() ? standing : firstOf(isOfRegion);
+        areOne[i] = firstOf([&](size_t j) { return isBeside(j) && !isOfRegion(j); }) < outputs.size();
+    }
+    return areOne;
+}
+
 }  // namespace
 
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,
@@ -110,10 +140,12 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
     const std::vector<size_t> now = ringsOf({curves.begin(), curves.end()}, ground);
     std::vector<size_t> before = ringsOf(standing, ground);
     joinWaiting(outputs, before);
+    const std::vector<bool> areOne = partAsPicked(outputs, before);
     std::map<size_t, DrawnRing> rings, former;
     for (size_t i = 0; i < now.size(); ++i) rings[now[i]].parts.push_back(i);
     for (size_t i = 0; i < before.size(); ++i) former[before[i]].standing.push_back(outputs[i]);
-    const bool areCut = rings.size() < curves.size() || former.size() < outputs.size();
+    const bool haveMet = std::ranges::find(areOne, true) != areOne.end();
+    const bool areCut = haveMet || rings.size() < curves.size() || former.size() < outputs.size();
     if (!areCut || std::max(rings.size(), former.size()) < 2) return {};
 
     std::vector<DrawnRing> all;
@@ -130,12 +162,19 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
         for (const MO_Curve_on_Surface* its : ring.standing)
             if (!DAG_is_curve_waiting(its) || oldCourses.back().empty())
                 oldCourses.back().emplace_back(*its->spline, ground);
+        std::ranges::stable_partition(ring.standing, MO_cos_is_trim_boundary);
         old.push_back(std::move(ring.standing));
     }
     std::vector<int> matches(all.size(), -1);
     std::vector<bool> isTaken(old.size());
-    if (courses.size() == oldCourses.size()) layOnto(oldCourses, courses);
-    const auto far = [&](size_t i, size_t j) { return farBetween(courses[i], oldCourses[j]); };
+    if (courses.size() == oldCourses.size() && !haveMet) layOnto(oldCourses, courses);
+    const auto far = [&](size_t i, size_t j) {
+        if (!haveMet || !MO_trim_picked_within(old[j][0])) return farBetween(courses[i], oldCourses[j]);
+        double least = HUGE_VAL;
+        for (const size_t part : all[i].parts)
+            least = std::min(least, MO_trim_picked_from(old[j][0], *curves[part]));
+        return least;
+    };
     MO_match_nearest(matches, isTaken, far, [&](size_t i, size_t j) {
         return MO_cos_sides(old[j][0]).areOnWallOf(sides[all[i].parts[0]]);
     });
@@ -149,11 +188,10 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
             if (far(i, j) < far(nearest, j)) nearest = i;
         all[nearest].standing.insert(all[nearest].standing.end(), old[j].begin(), old[j].end());
     }
-    for (DrawnRing& ring : all) std::ranges::stable_partition(ring.standing, MO_cos_is_trim_boundary);
     for (DrawnRing& ring : all)  // one that has become two
         for (DrawnRing& other : all)
             while (ring.standing.size() < ring.parts.size() && other.standing.size() > other.parts.size() &&
-                   (ring.standing.empty() || !MO_cos_is_trim_boundary(other.standing[other.parts.size()]))) {
+                   (ring.standing.empty() || !MO_are_built_on({other.standing[other.parts.size()]}))) {
                 ring.standing.push_back(other.standing[other.parts.size()]);
                 other.standing.erase(other.standing.begin() + std::ptrdiff_t(other.parts.size()));
             }

@@ -7,10 +7,12 @@
 #include "application/undo.h"
 #include "base/report.h"
 #include "commands/commands.h"
+#include "commands/fillets/parted_edges.h"
 #include "commands/places_on.h"
 #include "commands/trace.h"
 #include "events/deletions.h"
 #include "events/events.h"
+#include "files/native/retrieve.h"
 #include "files/scenes/merge.h"
 #include "scene/undo.h"
 #include "universe/universe.h"
@@ -193,6 +195,7 @@ bool MO_cmd_install(MO_Command* command) {
                      command->row.number);
         return false;
     }
+    if (!SR_isReading()) MO_keep_to_picked_curves(*command->object);
     command->object->declare();
     putInList(command);
     command->becomeYoungest();

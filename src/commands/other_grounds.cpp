@@ -176,6 +176,23 @@ MoContact sameOn(const MoContact& former, MO_Curve_on_Surface* curve, Courses& c
     return now;
 }
 
+bool isPart(const MoContact& edge) {
+    return edge.contact().max > edge.contact().min;
+}
+/// As it is seen: cuts that end it may come later to where it goes over. What runs from end to end of its curve goes along all of that, in
+/// whatever pieces it comes there.
+MoContact seenOf(const MoContact& picked) {
+    const std::vector<MoContact> seen = isPart(picked) ? MO_edges_there(picked) : std::vector<MoContact>();
+    const MoContact& edge = seen.size() == 1 ? seen[0] : picked;
+    constexpr double kNothing = 1e-6;
+    MO_CmdContact place = edge.contact();
+    if (seen.size() != 1 || place.min > kNothing || place.max < 1 - kNothing) return edge;
+    place.min = place.max = 0;
+    MoContact all(PickRecord{place, edge.instance(), edge.isReversed()}, edge.trimStage());
+    all.setJoined(edge.isChained());
+    return all;
+}
+
 void goOver(MO_Command& reader, const Inheritance& its, Courses& courses) {
     std::vector<CommandThing> places;
     for (const MO_CmdReference* entry = reader.constructors; entry; entry = entry->next)
@@ -187,11 +204,8 @@ void goOver(MO_Command& reader, const Inheritance& its, Courses& courses) {
             MO_cmd_replace(&reader, place, heir);
             continue;
         }
-        MoContact former = *place.contact;
-        if (former.contact().max > former.contact().min) {
-            // Cuts that end the edge may come there later, so it goes over as it is seen.
-            if (const std::vector<MoContact> seen = MO_edges_there(former); seen.size() == 1)
-                former = seen[0];
+        const MoContact former = seenOf(*place.contact);
+        if (isPart(former)) {
             const Course part = courseOf(former);
             if (MO_Curve_on_Surface* const nearest = courses.nearest(part, its.heirs))
                 MO_cmd_replace(&reader, place, sameOn(former, nearest, courses));
@@ -307,8 +321,8 @@ void MO_go_over(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>
     for (const DrawnFrom& its : left)
         if (its.curve && its.curve->surfaceNode && grounds.insert(its.curve->surfaceNode).second)
             MO_leave_trim_edges(its.curve->surfaceNode);
-    const bool isAnyNeeded = std::ranges::any_of(
-        left, [](const DrawnFrom& its) { return its.curve && isNeeded(its.curve); });
+    const bool isAnyNeeded =
+        std::ranges::any_of(left, [](const DrawnFrom& its) { return its.curve && isNeeded(its.curve); });
     if (!isAnyNeeded) return;
     Courses courses;
     const Inheritances all = inheritancesOf(left, now, courses);

@@ -115,11 +115,11 @@ struct Grown {
 
 /// What an input makes may come in more pieces than before, and hang together otherwise. Where nothing is left of the surface, nobody follows
 /// it.
+template <class Condition>
 void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
-                    const Choices& choices, const Grown& grown) {
+                    const Grown& grown, Condition isMeant) {
     const auto goOn = [&](const LackingPart& its) {
-        return grown.isOn[its.part] &&
-               (grown.isNew[its.part] || !choices.contains({its.reader, its.input})) &&
+        return grown.isOn[its.part] && (grown.isNew[its.part] || isMeant(its)) &&
                MO_go_on_along(*its.reader, its.standing, its.neighbour, outputs[its.part]);
     };
     for (bool isChanging = true; std::exchange(isChanging, false);)
@@ -268,6 +268,7 @@ CurveOutputs takeThoseElsewhere(const Dag_node* surface, CurveOutputs& outputs) 
 struct DrawnParts {
     std::vector<zq_spline*> curves;  ///< whoever draws them owns them
     std::vector<CosSides> sides;
+    std::vector<size_t> lines;  ///< which ones are parts of one line: these have the same number
 
     size_t size() const { return curves.size(); }
 };
@@ -277,12 +278,15 @@ DrawnParts partsOn(const Dag_node* surface, const zq_face* faces, const UvCurves
                    DrawnOfInputs* ofInputs) {
     DrawnParts parts;
     std::vector<size_t> inputs;
+    size_t line = 0;
     for (size_t i = 0; i < curves.size(); ++i) {
-        const auto& [spline, sides] = curves[i];
+        const auto& [spline, sides, met] = curves[i];
+        if (i > 0 && (!met || met != curves[i - 1].met)) ++line;
         const ZqOwned<zq_curve> whole = MO_uv_curve_over_seams(spline.get(), DAG_get_zq_surface(surface));
         const auto add = [&, sides = sides](const zq_spline* part) {
             parts.curves.push_back(zq_copy(part));
             parts.sides.push_back(sides);
+            parts.lines.push_back(line);
             if (ofInputs) inputs.push_back(ofInputs->inputs[i]);
         };
         zq_for_ring(whole ? whole->first : nullptr, [&](const zq_spline* part) {
@@ -320,7 +324,7 @@ Grown moveOntoRest(Dag_node* surface, const DrawnParts& parts, const DrawnOfInpu
     return grown;
 }
 
-/// The same where all comes from one input, and nothing stands in another's place.
+/// The same where nothing stands in another's place.
 Grown newOnesOf(const Dag_node* surface, const DrawnParts& parts, const CurveOutputs& outputs) {
     Grown grown{{}, {}, whichLieOn(MO_faces_read(surface).get(), parts.curves)};
     for (const auto& output : outputs) grown.isNew.push_back(!output.value);
@@ -430,8 +434,6 @@ void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides) {
 
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          UvCurves curves, DrawnOfInputs* ofInputs) {
-    const bool areOfOne = ofInputs && ofInputs->areOfOne;
-    if (areOfOne) ofInputs = nullptr;
     CurveOutputs leaving = takeThoseElsewhere(surface, outputs);
     const std::vector<DrawnFrom> left =
         MO_name_inputs(leaving, ofInputs ? ofInputs->counts : std::vector<int32_t>());
@@ -464,12 +466,6 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const std::vector<CosSides> sides = MO_sides_as_they_stood(ground, parts.curves, parts.sides, outputs);
     std::vector<DrawnRing> rings;
     Choices choices;
-    // A ring comes in more pieces where it moves over a seam: whoever goes along it takes all of them.
-    std::vector<int32_t> count{static_cast<int32_t>(outputs.size())};
-    const DrawnOfInputs one{std::vector<size_t>(parts.size()), count, 1};
-    const bool comesApart =
-        areOfOne && !outputs.empty() && outputs.size() < parts.size() && one.areKnown(outputs);
-    if (comesApart) choices = choicesAlong(surface, one, outputs);
     if (ofInputs && ofInputs->areKnown(outputs)) {
         choices = choicesAlong(surface, *ofInputs, outputs);
         MO_follow_inputs(ground, parts.curves, sides, *ofInputs, outputs);
@@ -479,7 +475,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             MO_follow_rings(ground, rings, parts.curves, sides, outputs);
         else
             MO_follow_drawn(ground, parts.curves, sides, outputs);
-        MO_keep_trimmed_along(sides, outputs);
+        MO_keep_trimmed_along(ground, parts.curves, sides, outputs);
     }
     const CurveOutputs waiting = MO_take_read(parts.size(), outputs);
     if (letComeBackToTrims(parts.size(), outputs))
@@ -489,7 +485,14 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
 
     if (isFollowed) keepToPicked(surface, parts, ofInputs, outputs);
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
-    const Grown pieces = comesApart ? newOnesOf(surface, parts, outputs) : Grown();
+    // A line comes in more pieces where it moves over a seam: whoever goes along it takes all of them.
+    const auto standing = std::ranges::count_if(outputs, [](const auto& output) { return output.value; });
+    const bool comesApart = !ofInputs && standing > 0 && standing < std::ssize(outputs) &&
+                            std::ranges::adjacent_find(parts.lines) != parts.lines.end();
+    if (comesApart) {
+        MO_leave_trim_edges(surface);
+        grown = newOnesOf(surface, parts, outputs);
+    }
     if (ofInputs) ofInputs->keepStretches(parts.curves, sides, outputs);
     auto heir = first ? std::ranges::find(outputs, first, &CurveOutputs::value_type::value) : outputs.end();
     if (heir == outputs.end()) heir = std::ranges::find_if(outputs, bounds);
@@ -552,12 +555,15 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
-        goOnAlongParts(surface, *ofInputs, outputs, choices, grown);
+        goOnAlongParts(surface, *ofInputs, outputs, grown, [&](const LackingPart& its) {
+            return !choices.contains({its.reader, its.input});
+        });
         goOnAlongSides(surface, *ofInputs, outputs, std::move(come));
         goOnWhereParted(ground, *ofInputs, outputs, grown);
         ofInputs->letWait(outputs);
     } else if (comesApart) {
-        goOnAlongParts(surface, one, outputs, choices, pieces);
+        std::vector<int32_t> unknown;
+        goOnAlongParts(surface, {parts.lines, unknown, 0}, outputs, grown, [](const auto&) { return false; });
     }
     for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);
     outputs.insert(outputs.end(), waiting.begin(), waiting.end());

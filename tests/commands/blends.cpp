@@ -108,6 +108,30 @@ TEST_F(Blends, FourFilletsRoundARectangle) {
         for (const bool atEnd : {false, true}) expectAt(end(lines[i], atEnd), corners[(i + atEnd) % 4]);
 }
 
+/// What one of them gives back of a side that two have cut has rounded parameters.
+TEST_F(Blends, FilletsRoundARectangleGrowOneByOne) {
+    const Vector corners[] = {{-40, -25, 0}, {40, -25, 0}, {40, 25, 0}, {-40, 25, 0}};
+    Dag_node* lines[4];
+    for (int i = 0; i < 4; ++i) lines[i] = line(corners[i], corners[(i + 1) % 4]);
+    Fillet* fillets[4];
+    for (int i = 0; i < 4; ++i) {
+        auto made = std::make_unique<Fillet>();
+        made->first = on(lines[i]), made->second = on(lines[(i + 1) % 4]);
+        made->radius = 6, made->trims = true;
+        made->places = {0.85, 0.15};
+        fillets[i] = &install(std::move(made));
+    }
+    for (const double radius : {3., 10., 3., 5., 20., 4.}) {
+        for (Fillet* fillet : fillets) change(fillet, &Fillet::radius, radius), MSG_send_update();
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_EQ(fillets[i]->command()->status, 0) << radius << ", corner " << i;
+            const Vector along = corners[(i + 1) % 4] - corners[i];
+            expectAt(end(lines[i], false), corners[i] + along * (radius / along.length()));
+            expectAt(end(lines[i], true), corners[(i + 1) % 4] - along * (radius / along.length()));
+        }
+    }
+}
+
 TEST_F(Blends, FilletsCanLeaveTheirCurves) {
     Dag_node *a = line({0, 0, 0}, {10, 0, 0}), *b = line({0, 0, 0}, {0, 8, 0});
     auto made = std::make_unique<CurveFillet>();

@@ -192,6 +192,15 @@ TEST_F(EditedResults, KeepWhatTheyHadByACheckpoint) {
     const std::vector<Point> now = places(sheet);
     for (size_t i = 0; i < now.size(); ++i)
         EXPECT_LT(distance(now[i], before[i] + Vector(50, 0, 0)), 1e-6) << i;
+
+    move(curves[1], 3);
+    const std::vector<Point> anew = places(sheet);
+    double most = 0;
+    for (size_t i = 0; i < now.size(); ++i) most = std::max(most, distance(anew[i], now[i]));
+    EXPECT_GT(most, 0.1) << "it has another shape";
+    EXPECT_NEAR(anew.front().x(), 40, 1e-3);
+    EXPECT_NEAR(anew.back().x(), 150, 1e-3);
+    EXPECT_EQ(align.command()->status, 0);
 }
 
 }  // namespace

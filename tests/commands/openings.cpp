@@ -2,7 +2,9 @@
 #include "application/change.h"
 #include "commands/construction/multi_blend.h"
 #include "commands/surfaces/skin.h"
+#include "commands/surfaces/square.h"
 #include "geometry/world_copies.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/surface_curves.h"
@@ -166,6 +168,44 @@ TEST_F(Openings, AmongPanelsThatTiltClose) {
         EXPECT_EQ(blend.command()->status, 0) << turn;
         EXPECT_EQ(blend.surfaces.size(), 1) << turn;
     }
+}
+
+/// Arched rims of panels that lean otherwise contradict each other at the corners. A square has kinks there, but doesn't fold.
+TEST_F(Openings, AmongLeaningPanelsWithArchesStayCalm) {
+    struct Frame {
+        double width, depth, arch, lean;
+    };
+    for (const auto& [width, depth, arch, lean] :
+         {Frame{200, 200, 20, 0}, {100, 60, 20, 0}, {200, 200, 5, 20}, {100, 60, 5, 45}})
+        for (const int order : {1, 2}) {
+            auto made = std::make_unique<Square>();
+            made->continuity = {order, order, order, order};
+            const double angle = lean * M_PI / 180;
+            for (int side = 0; side < 4; ++side) {
+                const double c[] = {1, 0, -1, 0}, s[] = {0, 1, 0, -1}, along = (side % 2 ? depth : width) / 2,
+                             out = (side % 2 ? width : depth) / 2;
+                zq_surface* panel = zq_bld_srf_Bez(3, 3, 1, 0);
+                for (const int i : {0, 1, 2, 3})
+                    for (const int j : {0, 1}) {
+                        const double x = along * (2 * i / 3. - 1), y = out + 60 * j * std::cos(angle);
+                        const qxLinear::Point point(c[side] * x + s[side] * y, s[side] * x - c[side] * y,
+                                                    (i % 3 ? arch : 0) - 60 * j * std::sin(angle));
+                        std::copy_n(point.data(), 3, panel->cv(i, j));
+                    }
+                Dag_node* node = DAG_new_surface_node(panel, "panel");
+                DAG_insert_below(VO_getWorld(), node);
+                made->sides.emplace_back(MoContact(DagNodeInstance(node), MO_CmdContact::AtV, 0));
+            }
+            const Square& square = install(std::move(made), Square::IsNotSmooth);
+            const zq_surface& s = *DAG_get_zq_surface(square.surface);
+            double least = 1;  // of the normals' part upwards
+            for (int i = 0; i <= 40; ++i)
+                for (int j = 0; j <= 40; ++j)
+                    least = std::min(
+                        least, std::abs(nurbs::normalAt(s, std::lerp(s.u.start(), s.u.end(), i / 40.),
+                                                        std::lerp(s.v.start(), s.v.end(), j / 40.))[2]));
+            EXPECT_GT(least, 0.5) << width << " " << arch << " " << lean << " " << order;
+        }
 }
 
 /// The last ring of a mirror housing. It crosses the seam of the surface that it ends.

@@ -572,7 +572,17 @@ TEST_F(ReturningTrims, StayWithFlangesOverTheSilhouette) {
                     if (!DAG_is_curve_waiting(curve))
                         all->edges.emplace_back(MoContact(DagNodeInstance(ground), curve));
                 const TubeFlange& round = roll(std::move(all));
-                EXPECT_NEAR(areaOf(flange.roll), areaOf(round.roll), 1e-3) << "all round the hole at " << x;
+                const double whole = areaOf(round.roll);
+                EXPECT_NEAR(areaOf(flange.roll), whole, 1e-3) << "all round the hole at " << x;
+                double sum = 0;
+                for (const auto& edge : round.edges) {
+                    auto alone = std::make_unique<TubeFlange>();
+                    alone->edges = {edge};
+                    const TubeFlange& part = roll(std::move(alone));
+                    sum += areaOf(part.roll);
+                    MO_cmd_delete(part.command());
+                }
+                EXPECT_NEAR(sum, whole, 0.01 * whole) << "along each of its curves alone at " << x;
                 MO_cmd_delete(round.command());
                 continue;
             }

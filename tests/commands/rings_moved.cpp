@@ -125,21 +125,34 @@ TEST_F(RingsMoved, KeepTheirPiecesInOrder) {
     }
 }
 
-/// Wherever a pot has its seam, a bead goes all round the foot of its spout.
+/// Wherever a pot has its seam, a bead goes all round the foot of its spout, and of the fillet there.
 TEST_F(RingsMoved, HangTogetherOverSeams) {
     const auto spoutAt = [](double y) { return pipe({20, y, 50}, {100, y, 50}, 12); };
-    Dag_node *const pot = show(pipe({0, 0, 0}, {0, 0, 100}, 60)), *const spout = show(spoutAt(25));
-    auto made = std::make_unique<Intersect>();
-    made->first = spout, made->target = pot;
-    const Intersect& cut = install(std::move(made));
-    ASSERT_EQ(cut.onTarget.size(), 1u);
-    const TubeSurface& bead = beadAlong(cut.onTarget[0]);
-    for (const double y : {5., 0., -5., 25.}) {
-        redraw(spout, spoutAt(y));
-        const zq_mmbox& box = *zq_box(DAG_get_zq_surface(bead.surface));
-        for (const int c : {1, 2}) {
-            EXPECT_NEAR(box.min[c], (c == 1 ? y : 50) - 12.5, 1) << y;
-            EXPECT_NEAR(box.max[c], (c == 1 ? y : 50) + 12.5, 1) << y;
+    for (const double radius : {0., 4.}) {
+        Dag_node *const pot = show(pipe({0, 0, 0}, {0, 0, 100}, 60)), *const spout = show(spoutAt(25));
+        std::vector<MO_Curve_on_Surface*> foot;
+        if (radius == 0) {
+            auto made = std::make_unique<Intersect>();
+            made->first = spout, made->target = pot;
+            std::ranges::copy(install(std::move(made)).onTarget, std::back_inserter(foot));
+        } else {
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {pot}, made->second = {spout};
+            made->settings.radius = radius, made->settings.trim = EndTrim::Curves;
+            std::ranges::copy(install(std::move(made)).onFirst, std::back_inserter(foot));
+        }
+        ASSERT_EQ(foot.size(), 1u);
+        const TubeSurface& bead = beadAlong(foot[0]);
+        for (const double y : {5., 0., -5., 25.}) {
+            redraw(spout, spoutAt(y));
+            const zq_mmbox& box = *zq_box(DAG_get_zq_surface(bead.surface));
+            const double reach = 12 + radius,
+                         towardsAxis = 60 / (60 + radius);  // from the middle of its ball
+            for (const double side : {-1., 1.}) {
+                const double* const end = side < 0 ? box.min : box.max;
+                EXPECT_NEAR(end[1], towardsAxis * (y + side * reach) + side / 2, 1) << radius << " at " << y;
+                EXPECT_NEAR(end[2], 50 + side * (reach + 0.5), 1) << radius << " at " << y;
+            }
         }
     }
 }

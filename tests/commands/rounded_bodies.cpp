@@ -451,6 +451,58 @@ TEST_F(RoundedBodies, AreClosedWithTheThicknessOfABentSheet) {
     }
 }
 
+/// Both walls at the end of a fold lie in one plane, and its fillets end on them together.
+TEST_F(RoundedBodies, AreClosedAtTheFoldsOfThickSheets) {
+    constexpr double kLength = 100, kWidth = 60, kThickness = 2, kOuter = 3.5, kInner = 1.5;
+    for (const double degrees : {20., 35., 50., 90., 135., 160.}) {
+        faces.clear(), edges.clear();
+        const double angle = qxLinear::toRadians(degrees), tangent = std::tan(angle / 2);
+        const Place corner{}, along{kLength, 0, 0}, flat{0, kWidth, 0},
+            up{0, kWidth * std::cos(angle), kWidth * std::sin(angle)};
+        show(zq_srf_pln(corner.data(), along.data(), flat.data()));
+        show(zq_srf_pln(corner.data(), along.data(), up.data()));
+        thicken(kThickness, 0);
+        edges.clear();
+        const double inside = kThickness / tangent;
+        edge(corner, along, kOuter);
+        edge({0, inside, kThickness}, {kLength, inside, kThickness}, kInner);
+        const Measure found = measure();
+        EXPECT_EQ(found.status, 0) << degrees;
+        expectClosed(found, "fold of " + std::to_string(degrees));
+        const double tip = 1 / tangent - (std::numbers::pi - angle) / 2;  // that a radius of 1 takes
+        const double section = (2 * kWidth - inside) * kThickness - (kOuter * kOuter - kInner * kInner) * tip;
+        EXPECT_NEAR(volume(), section * kLength, 0.5) << degrees;
+    }
+}
+
+/// As patches of subdivision bodies do: a fillet of its own along each would end apart from the next one.
+TEST_F(RoundedBodies, AreClosedAlongPatchesThatMeetAslant) {
+    constexpr double kLength = 100, kWidth = 60, kFold = 46, kFar = 40, kThickness = 2, kRadius = 1.5;
+    for (const double degrees : {40., 90., 140.}) {
+        faces.clear(), edges.clear();
+        const double angle = qxLinear::toRadians(degrees);
+        for (const double up : {0., angle}) {
+            const auto at = [&](double x, double y) { return Place{x, y * std::cos(up), y * std::sin(up)}; };
+            for (const bool isSecond : {false, true}) {
+                const Place from = at(isSecond ? kFold : 0, 0), to = at(isSecond ? kLength : kFold, 0),
+                            farFrom = at(isSecond ? kFar : 0, kWidth),
+                            farTo = at(isSecond ? kLength : kFar, kWidth);
+                show(zq_srf_bilin(from.data(), farFrom.data(), to.data(), farTo.data()));
+            }
+        }
+        thicken(kThickness, 0);
+        edges.clear();
+        edge({0, 0, 0}, {kLength, 0, 0}, kRadius);
+        const Measure found = measure();
+        EXPECT_EQ(found.status, 0) << degrees;
+        expectClosed(found, "patches at " + std::to_string(degrees));
+        const double tangent = std::tan(angle / 2),
+                     section = (2 * kWidth - kThickness / tangent) * kThickness -
+                               kRadius * kRadius * (1 / tangent - (std::numbers::pi - angle) / 2);
+        EXPECT_NEAR(volume(), section * kLength, 0.5) << degrees;
+    }
+}
+
 /// There each wall has a strip of its own round the rim, and these meet in edges: flat ones, or blunt where the walls lean.
 TEST_F(RoundedBodies, AreClosedRoundTheRimsOfThickTrays) {
     for (const double draft : {0., 4.}) {

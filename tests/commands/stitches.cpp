@@ -245,13 +245,41 @@ TEST_F(Stitches, TellWhenTheLinesOnTheirSidesTakeTooManySpans) {
     EXPECT_EQ(install(std::move(made), AutoStitch::HasTooManySpans).seams.size(), 2u);
 }
 
-/// The rail ends long before the sides do: a line along it cuts nothing off.
+/// Where the rail ends before the sides do, these go on beside the seams.
+TEST_F(Stitches, TakeWhatLiesInFrontOfThem) {
+    for (const double start : {2., 5., 15., 30.})
+        for (const double depth : {1., 3.}) {
+            SCOPED_TRACE(testing::Message() << start << ' ' << depth);
+            Dag_node *a = plate(0, 80, 0, 40), *b = plate(0, 80, 42, 82);
+            auto made = between({a}, {b}, on(line({{start, 41, -depth}, {80, 41, -depth}})));
+            made->setback = 2;
+            install(std::move(made));
+            for (const double x : {0.01, start - 0.1, start + 0.1, 50., 79.9}) {
+                EXPECT_EQ(isThere(a, x, 39), x < start) << x;
+                EXPECT_EQ(isThere(b, x, 42.1), x < start) << x;
+                EXPECT_TRUE(isThere(a, x, 37.9) && isThere(b, x, 44.1)) << x;
+            }
+        }
+}
+
+/// A rail that ends on the side cuts nothing off it.
 TEST_F(Stitches, TellWhatIsLeftInFrontOfThem) {
     Dag_node* const side = plate(0, 100, 0, 40);
-    auto made = between({side}, {plate(0, 100, 46.7, 90)}, on(line({{30, 43.3, -3}, {70, 43.3, -3}})));
-    made->setback = 3.4;
-    install(std::move(made), AutoStitch::IsNotTrimmed);
+    install(between({side}, {plate(0, 100, 46.7, 90)}, on(line({{30, 30, -0.01}, {70, 30, -0.01}}))),
+            AutoStitch::IsNotTrimmed);
     EXPECT_TRUE(isThere(side, 50, 39));
+}
+
+/// Sections slant there, and meet curvatures all the same.
+TEST_F(Stitches, JoinSidesThatDontEndTogether) {
+    for (const double shorter : {5., 10., 20.})
+        for (const double depth : {2., 3.}) {
+            auto made = between({plate(0, 80, 0, 40)}, {plate(shorter, 80, 42, 82)},
+                                on(line({{0, 41, -depth}, {80, 41, -depth}})));
+            made->continuity = 2;
+            for (Dag_node* seam : install(std::move(made)).seams)
+                EXPECT_LT(DAG_get_zq_surface(seam)->v.spans, 20) << shorter << ' ' << depth;
+        }
 }
 
 TEST_F(Stitches, RunOnWhereTheRailIsAnEdge) {

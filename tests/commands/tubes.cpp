@@ -242,6 +242,21 @@ TEST_F(Tubes, SectionsAreAsLongAsAsked) {
     }
 }
 
+/// Into a round hole they have room as far as its middle.
+TEST_F(Tubes, TellWhereSectionsCross) {
+    const double P[] = {-30, -30, 0}, Q[] = {30, -30, 0}, R[] = {-30, 30, 0};
+    for (const double length : {4., 10.}) {
+        Dag_node* const plate = add(zq_srf_pln(P, Q, R));
+        const double centre[] = {0.5, 0.5, 0}, up[] = {0, 0, 1}, start[] = {1, 0.5, 0};
+        zq_spline* const hole = zq_bs_carc_ang(centre, up, 5. / 60, start, 0, 2 * M_PI, 2);
+        auto made = std::make_unique<AcceleratedSurface>();
+        made->contacts.emplace_back(
+            MoContact(DagNodeInstance(plate), MO_cos_create(plate, hole, false, false, nullptr)));
+        made->length = length;
+        install(std::move(made), length > 5 ? AcceleratedSurface::Folds : 0);
+    }
+}
+
 TEST_F(Tubes, LeaveMirroredHalvesTogether) {
     const double P[] = {0, 0, 0}, Q[] = {100, 0, 0}, R[] = {0, 60, 0};
     Dag_node* const halves[] = {add(zq_srf_pln(P, Q, R)), add(zq_srf_pln(P, Q, R))};

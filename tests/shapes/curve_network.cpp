@@ -1272,3 +1272,29 @@ TEST(CurveNetworks, TellOfEndsThatStayOpen) {
 }
 
 }  // namespace
+
+/// A sail, whose sides part slowly at its tip.
+TEST(CurveNetworks, AreTheSameInWhateverOrderCurvesArePicked) {
+    const Point corners[][4] = {{{0, 0, 0}, {10, 9, 40}, {8, 9, 80}, {0, 0, 120}},
+                                {{0, 0, 120}, {20, 24, 80}, {45, 24, 30}, {60, 0, 0}},
+                                {{60, 0, 0}, {40, 15, -4}, {20, 15, -4}, {0, 0, 0}}};
+    std::optional<qxLinear::Vector> first;
+    std::array order = {0, 1, 2};
+    do {
+        Curves curves;
+        for (const int i : order) {
+            Spline side(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+            for (int k = 0; k < 4; ++k) std::copy_n(corners[i][k].data(), 3, side->cv(k));
+            curves.add(std::move(side));
+        }
+        qxLinear::Vector middles;
+        for (const NetworkFace& face : MS_curve_network(curves.all)) {
+            const zq_surface& its = *face.surface;
+            middles += nurbs::pointAt(its, std::midpoint(its.u.start(), its.u.end()),
+                                      std::midpoint(its.v.start(), its.v.end())) -
+                       Point();
+        }
+        if (!first) first = middles;
+        EXPECT_LT((middles - *first).length(), 1e-3);
+    } while (std::ranges::next_permutation(order).found);
+}

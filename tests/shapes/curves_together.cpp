@@ -81,6 +81,43 @@ TEST(CurvesTogether, FewCommonKnotsForMany) {
     EXPECT_TRUE(MC_on_common_knots(all, {.tolerance = 1e-9, .mostSpans = 3}).lacksSpans);
 }
 
+/// Drawn with a few control points, they are passed at any speed. The same ones drawn closely come near with as few.
+TEST(CurvesTogether, CurvesOfFewSpansStayAsTheyWereDrawn) {
+    const double bends[][12] = {{0, 0, 0, 0, 0, 20, 0, 20, 30, 0, 40, 30},
+                                {0, 0, 0, 0, 13, 20, 0, 27, 20, 0, 40, 0}},
+                 ends[] = {0, 1};
+    for (const auto& points : bends) {
+        const Spline drawn(zq_bs_data(3, 3, 1, 0, ends, points)),
+            closely = curve([&](double t) { return Point(at(*drawn, t)); });
+        for (const int degree : {3, 5})
+            for (const int spans : {1, 2, 3}) {
+                const zq_spline *const one[] = {drawn.get()}, *const other[] = {closely.get()};
+                const CommonKnots how{.degree = degree, .spans = spans};
+                EXPECT_LT(MC_on_common_knots(one, how).deviation, 1e-9) << degree << " " << spans;
+                EXPECT_LT(MC_on_common_knots(other, how).deviation, 0.1) << degree << " " << spans;
+            }
+    }
+}
+
+TEST(CurvesTogether, RingsOfFewSpansHaveNoCornerAtTheirSeam) {
+    const double centre[] = {0, 0, 0}, a[] = {30, 0, 0}, b[] = {0, 18, 0};
+    const Spline ellipse(zq_bs_ell(centre, a, b, 0, 2 * M_PI)),
+        oval = curve([](double t) {
+            const double turn = 2 * M_PI * t;
+            return Point(30 * std::cos(turn) + 2 * std::cos(2 * turn), 24 * std::sin(turn), 0);
+        });
+    const std::pair<const zq_spline*, double> rings[] = {{ellipse.get(), 1e-3}, {oval.get(), 0.2}};
+    for (const auto& [ring, most] : rings) {
+        const zq_spline* const one[] = {ring};
+        const CurvesOnKnots made = MC_on_common_knots(one, {.degree = 5, .spans = 8});
+        ASSERT_FALSE(made.curves.empty());
+        EXPECT_LT(made.deviation, most);
+        double P[3], leaving[3], arriving[3];
+        zq_eval_bs_1(0, made.curves[0].get(), P, leaving), zq_evalb1_1(1, made.curves[0].get(), P, arriving);
+        EXPECT_LT(distance(Point(leaving), Point(arriving)), 1e-6 * distance(Point(leaving), Point()));
+    }
+}
+
 TEST(CurvesTogether, ACurveThatIsKeptGivesItsKnots) {
     const Spline kept = curve([](double t) { return Point(100 * t * t + 20 * t, 0, 9 * std::sin(4 * t)); }),
                  other = curve([](double t) { return Point(110 * t, 40, 12 * std::cos(3 * t)); });

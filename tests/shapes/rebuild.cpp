@@ -99,29 +99,35 @@ TEST(Rebuild, ArcsStayArcsWhenTheyAreMatched) {
     }
 }
 
-/// Weights stay where they serve: even spans hold an arc of one piece exactly.
+/// Weights stay where they serve: even spans hold an arc of one piece exactly. Longer ones lose them, but not their roundness.
 TEST(Rebuild, ArcsStayArcsOnEvenSpans) {
     const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {1, 0, 0};
     struct Case {
         double degrees;
         int degree, spans;
-        double most;
+        double most;  ///< without weights
     };
-    for (const Case& each : {Case{90, 3, 1, 1e-9}, Case{90, 2, 1, 1e-9}, Case{-30, 5, 4, 1e-9},
-                             Case{60, 3, 7, 1e-9}, Case{180, 3, 8, 0.1}, Case{360, 3, 12, 0.3}}) {
+    for (const Case& each :
+         {Case{90, 3, 1, 0.3}, Case{90, 2, 1, 2}, Case{-30, 5, 4, 1e-7}, Case{60, 3, 7, 1e-4},
+          Case{180, 3, 8, 5e-3}, Case{360, 3, 8, 0.1}, Case{360, 5, 12, 1e-4}, Case{-270, 5, 8, 1e-3}}) {
         const Spline arc(zq_bs_carc_ang(centre, up, 100, x, 0, each.degrees * M_PI / 180)),
-            even(MC_rebuild_curve_uniform(arc.get(), each.spans, each.degree, true));
-        ASSERT_TRUE(even);
-        EXPECT_EQ(even->degree, each.degree);
-        EXPECT_EQ(even->spans, each.spans);
-        double off = 0;
-        for (int i = 0; i <= 200; ++i) {
-            double P[4];
-            zq_eval_bs_0(std::lerp(even->start(), even->end(), i / 200.), even.get(), P);
-            off = std::max(off, std::abs(std::hypot(P[0], P[1]) - 100));
+            even(MC_rebuild_curve_uniform(arc.get(), each.spans, each.degree, true)),
+            plain(zq_bld_bs_kn(3, nullptr, nullptr, 0, each.degree, each.spans, 0, ZQ_FORM_OPEN, 1)),
+            matched(MC_rebuild_curve_match(arc.get(), plain.get(), true));
+        for (const zq_spline* made : {even.get(), matched.get()}) {
+            ASSERT_TRUE(made);
+            EXPECT_EQ(made->degree, each.degree);
+            EXPECT_EQ(made->spans, each.spans);
+            EXPECT_LT(endsApart(*arc, *made), 1e-9);
+            double off = 0;
+            for (int i = 0; i <= 200; ++i) {
+                double P[4];
+                zq_eval_bs_0(std::lerp(made->start(), made->end(), i / 200.), made, P);
+                off = std::max(off, std::abs(std::hypot(P[0], P[1]) - 100));
+            }
+            const bool hasWeights = made == even.get() && std::abs(each.degrees) <= 90;
+            EXPECT_LT(off, hasWeights ? 1e-9 : each.most) << each.degrees;
         }
-        EXPECT_LT(off, each.most) << each.degrees;
-        EXPECT_LT(endsApart(*arc, *even), 1e-9);
     }
 }
 
@@ -247,4 +253,26 @@ TEST(Rebuild, SpansComeWhereTheyAreNeeded) {
     ASSERT_TRUE(plain);
     EXPECT_GT(plain->u.spans, pipe->u.spans);
     EXPECT_EQ(plain->v.spans, 1);
+}
+
+/// Its parameters leap from the line to the arc, so that no even spans follow both.
+TEST(Rebuild, SurfacesWithoutWeightsBendAsTheirArcs) {
+    const Spline outline(zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 3, 1, ZQ_FORM_OPEN, 0));
+    outline->knots = {0, 0, 1, 1, 2, 2};
+    const double w = std::sqrt(0.5);
+    const double cvs[][4] = {
+        {0, 0, 0, 1}, {50, 0, 0, 1}, {100, 0, 0, 1}, {110 * w, 0, 0, w}, {110, 10, 0, 1}};
+    for (int i = 0; i < 5; ++i) std::copy_n(cvs[i], 4, outline->cv(i));
+    const double up[] = {0, 0, 1};
+    const ZqOwned<zq_surface> wall(zq_srf_extr_bs(outline.get(), up, 30, 0, 1));
+    ASSERT_TRUE(wall);
+    for (const int degree : {0, 3, 5}) {
+        SurfaceRebuild how{.way = SurfaceRebuildWay::NonRational, .tolerance = 1e-3};
+        how.degreeU = how.degreeV = degree;
+        const auto plain = MS_rebuilt(*wall, how);
+        ASSERT_TRUE(plain) << degree;
+        EXPECT_FALSE(plain->rational);
+        EXPECT_LT(MS_apart_at_most(*wall, *plain).distance, 1e-3) << degree;
+        EXPECT_LT(plain->u.spans * plain->v.spans, 64) << degree;
+    }
 }

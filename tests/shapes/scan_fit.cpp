@@ -10,6 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 
 namespace {
 
@@ -368,6 +369,34 @@ TEST(Scans, BadOnesGiveNothing) {
     EXPECT_FALSE(MS_surface_from_scan({scan.points, scan.triangles, same}, 3, 3, {}).surface);
     const std::vector<Triangle> one = {scan.triangles[0]};
     EXPECT_FALSE(MS_surface_from_scan({scan.points, one}, 3, 3, {}).surface);
+}
+
+/// Exact points over flat starts that are halves of a helmet: it is bent most in its corners.
+TEST(Scans, AreMetInTheCornersOfSurfaces) {
+    constexpr double kTolerance = 0.005;
+    const std::vector<Point> points = Scan(kHelmet, 100, 0).points;
+    for (const bool isLed : {false, true}) {
+        std::vector<ZqOwned<zq_surface>> starts;
+        std::vector<zq_surface*> all;
+        for (const double x : {-40., 0.}) {
+            const double corner[] = {x, -30, 45}, along[] = {x + 40, -30, 45}, across[] = {x, 30, 45};
+            all.push_back(starts.emplace_back(zq_srf_pln(corner, along, across)).get());
+            zq_srf_up_mu_mv(all.back(), 3, 3);
+        }
+        ScanFitTask task{.tolerance = kTolerance};
+        if (isLed) task.along = qxLinear::Vector(0, 0, 1);
+        for (const auto& fit : MS_fit_all_to_scan(all, points, task)) {
+            ASSERT_TRUE(fit);
+            EXPECT_LE(fit->deviation, kTolerance);
+        }
+        for (const zq_surface* its : all)
+            for (int i = 0; i <= 400; ++i) {
+                const double u = i % 21 / 20., v = i / 21 / 20.;
+                const Point place = nurbs::pointAt(*its, std::lerp(its->u.start(), its->u.end(), u),
+                                                   std::lerp(its->v.start(), its->v.end(), v));
+                EXPECT_LT(kHelmet.distance(place), 1.3 * kTolerance) << isLed << ' ' << u << ' ' << v;
+            }
+    }
 }
 
 }  // namespace

@@ -21,6 +21,7 @@
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/skin.h"
+#include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
 using shapes_test::arc, shapes_test::circle, shapes_test::polyline;
@@ -251,6 +252,76 @@ TEST(SkinnedDrawings, LeadEvenlyFromSharpRingsToRoundOnes) {
     }
 }
 
+/// Ducts between outlines with other corners, or none: all of these are their own image in y.
+TEST(SkinnedDrawings, AreAsSymmetricAsTheirSections) {
+    const auto joined = [](std::initializer_list<zq_spline*> pieces) {
+        zq_spline* whole = nullptr;
+        for (zq_spline* piece : pieces) {
+            if (whole) zq_bs_merge(whole, &piece);
+            if (!whole) whole = piece;
+        }
+        return whole;
+    };
+    const struct {
+        const char* name;
+        std::function<zq_spline*(double)> draw;
+    } outlines[] = {
+        {"rectangle",
+         [](double z) {
+             return polyline({{30, -15, z}, {30, 15, z}, {-30, 15, z}, {-30, -15, z}, {30, -15, z}});
+         }},
+        {"square from the middle of a side",
+         [](double z) {
+             return polyline(
+                 {{20, 0, z}, {20, 20, z}, {-20, 20, z}, {-20, -20, z}, {20, -20, z}, {20, 0, z}});
+         }},
+        {"triangle",
+         [](double z) {
+             return polyline({{30, 0, z}, {-15, 26, z}, {-15, -26, z}, {30, 0, z}});
+         }},
+        {"D",
+         [&](double z) {
+             return joined({arc({0, -25, z}, {25, 0, z}, {0, 25, z}), polyline({{0, 25, z}, {0, -25, z}})});
+         }},
+        {"arch",
+         [&](double z) {
+             return joined({polyline({{-20, -20, z}, {15, -20, z}}),
+                            arc({15, -20, z}, {35, 0, z}, {15, 20, z}),
+                            polyline({{15, 20, z}, {-20, 20, z}, {-20, -20, z}})});
+         }},
+        {"circle", [](double z) {
+             return circle({0, 0, z}, 30, {0, 0, 1});
+         }}};
+    const auto& between = outlines[1];
+    for (const size_t count : {2, 3})
+        for (size_t pair = 0; pair < std::size(outlines) * std::size(outlines); ++pair) {
+            const auto &low = outlines[pair / std::size(outlines)],
+                       &high = outlines[pair % std::size(outlines)];
+            SCOPED_TRACE(std::string(low.name) + " to " + high.name + ", sections: " + std::to_string(count));
+            const Spline owned[] = {Spline(low.draw(0)), Spline(high.draw(50)), Spline(between.draw(25))};
+            std::vector<zq_spline*> sections{owned[0].get(), owned[1].get()};
+            if (count == 3) sections.insert(sections.begin() + 1, owned[2].get());
+            const Spline rail(polyline({{0, 0, 0}, {0, 0, 50}}));
+            SweepCurves curves{.rails = {rail.get()}};
+            for (const zq_spline* section : sections) curves.profiles.push_back({section});
+            const Swept swept = MO_sweep(curves, {.fit = SweepFit::Turned});
+            MC_turn_alike(sections);
+            const auto skin = MO_skin_surface({sections.begin(), sections.end()}, {});
+            for (const zq_surface* duct : {skin.get(), swept.surface.get()}) {
+                ASSERT_TRUE(duct);
+                const nurbs::SurfaceSearch search(duct);
+                for (int i = 0; i < 400; ++i) {
+                    const Point at =
+                        nurbs::pointAt(*duct, std::lerp(duct->u.start(), duct->u.end(), i % 20 / 20.),
+                                       std::lerp(duct->v.start(), duct->v.end(), i / 400.));
+                    nurbs::SurfacePoint nearest;
+                    ASSERT_TRUE(search.closest(Point(at.x(), -at.y(), at.z()).data(), nearest));
+                    ASSERT_LT(nearest.distance, 3e-3);
+                }
+            }
+        }
+}
+
 /// Where smooth rings begin, nobody sees it in the surface.
 TEST(SkinnedDrawings, AreSmoothWhereTheirRingsBegin) {
     for (const double width : {10., 12., 15.})
@@ -354,6 +425,36 @@ TEST(SkinnedDrawings, HaveFewKnotsBesideRoundCorners) {
     ASSERT_TRUE(funnel);
     EXPECT_TRUE(MS_creases(*funnel, false, 1e-3).empty());
     EXPECT_LE(funnel->u.cvCount(), 50);
+}
+
+/// Turned by a little, one outline's joints come to lie right beside the other's. With a span between them the edge would bend there
+/// hundreds of times as much as the corners do.
+TEST(SkinnedDrawings, BendNoMoreThanOutlinesWhoseJointsLieBesideEachOther) {
+    constexpr double kCorner = 6;
+    const Spline low(shapes_test::roundSquare(30, kCorner, 0));
+    for (const double degrees : {1.8, 1.9, 1.92, 1.95, 2., 2.1}) {
+        const Spline high(shapes_test::roundSquare(33, 8, 40));
+        const double x = std::cos(degrees * kPi / 180), y = std::sin(degrees * kPi / 180);
+        for (int i = 0; i < high->cvCount(); ++i) {
+            double* const cv = high->cv(i);
+            cv[0] = x * cv[0] - y * std::exchange(cv[1], y * cv[0] + x * cv[1]);
+        }
+        const zq_spline* const sections[] = {low.get(), high.get()};
+        const auto skin = MO_skin_surface(sections, {});
+        ASSERT_TRUE(skin);
+        const auto& knots = skin->u.knots;
+        double most = 0;
+        for (size_t i = 1; i < knots.size(); ++i)
+            for (const double share : {0.1, 0.5, 0.9}) {
+                double P[4], Pu[4], Pv[4], Puu[4], Puv[4], Pvv[4];
+                if (!(knots[i] > knots[i - 1])) continue;
+                zq_eval2_2(std::lerp(knots[i - 1], knots[i], share), skin->v.start(), skin.get(), P, Pu, Pv,
+                           Puu, Puv, Pvv);
+                most = std::max(most,
+                                cross(Vector(Pu), Vector(Puu)).length() / std::pow(Vector(Pu).length(), 3));
+            }
+        EXPECT_LT(most * kCorner, 1.3) << degrees;
+    }
 }
 
 /// Whichever way its sections run, each part is smooth.

@@ -118,6 +118,23 @@ TEST(BallContacts, AreNotFoundBetweenASheetAndItself) {
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::milliseconds(500));
 }
 
+/// The ring round a rung is short on a leg, and may lie between all places where anybody looks. A rung that goes through has two.
+TEST(BallContacts, GoRoundRungsOnLongLegs) {
+    for (const double length : {300, 445})
+        for (const double share : {0.31, 0.77})
+            for (const double reach : {0, 30}) {
+                const double foot[] = {0, 0, 0}, top[] = {50, 50, length};
+                const Point on(50 * share, 50 * share, length * share);
+                const Point from = on + Vector(0, reach, 0), to = on - Vector(0, 300, 0);
+                const Surface leg(zq_srf_cyl(foot, top, 14)), rung(zq_srf_cyl(from.data(), to.data(), 3));
+                const SideFace a{leg.get()}, b{rung.get()};
+                const FaceSide legs({&a, 1}), rungs({&b, 1});
+                const size_t wanted = reach > 0 ? 2 : 1;
+                EXPECT_EQ(MS_ball_paths({legs, rungs, 2}).size(), wanted) << length << ' ' << share;
+                EXPECT_EQ(MS_ball_paths({rungs, legs, 2}).size(), wanted) << length << ' ' << share;
+            }
+}
+
 /// How far the fillet is from a tube about an axis-parallel line or ring, and how far its edges' normals are off, in degrees.
 struct Measured {
     double off = 0, angle = 0;

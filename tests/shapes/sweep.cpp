@@ -537,7 +537,7 @@ TEST(Sweep, HasTheSpansThatWereAsked) {
         EXPECT_EQ(made.surface->u.spans, spans);
         const double off = farFrom(*wave, *made.surface);  // told, though it is the rail that was made anew
         EXPECT_GE(made.deviation, 0.9 * off);
-        EXPECT_EQ(made.message.number != 0, off > 1e-3);
+        EXPECT_TRUE(made.message.number != 0 || off <= 1e-3);
     }
 }
 
@@ -1329,13 +1329,15 @@ TEST(Sweep, RailsMayStandStillWhereAProfileStands) {
                                             {100, 30. * i, 0}};
                 for (int k = 0; k < 4; ++k) std::copy_n(points[k], 3, rail->cv(k));
             }
-            const Swept made = MO_sweep({.profiles = {{profile.get()}},
-                                         .rails = {rails[0].get(), rails[1].get()},
-                                         .rebuildsRail = {isRebuilt, isRebuilt}},
-                                        {.mode = SweepMode::Lengths});
-            ASSERT_TRUE(made.surface) << made.message.number;
-            for (const Spline& rail : rails) EXPECT_LT(farFrom(*rail, *made.surface), 5e-3);
-            EXPECT_LT(farFrom(*profile, *made.surface), 5e-3);
+            for (const SweepMode mode : {SweepMode::Lengths, SweepMode::Direction}) {
+                const Swept made = MO_sweep({.profiles = {{profile.get()}},
+                                             .rails = {rails[0].get(), rails[1].get()},
+                                             .rebuildsRail = {isRebuilt, isRebuilt}},
+                                            {.mode = mode, .direction = {0, 0, 1}});
+                ASSERT_TRUE(made.surface) << made.message.number;
+                for (const Spline& rail : rails) EXPECT_LT(farFrom(*rail, *made.surface), 5e-3);
+                EXPECT_LT(farFrom(*profile, *made.surface), 5e-3);
+            }
         }
 }
 

@@ -153,6 +153,23 @@ TEST(TwoRails, FramesAreFollowedTheSameWayRound) {
             }
 }
 
+/// A bottle from two silhouettes and a ring that begins on one of them: whichever of its ends a search finds there, the same half is made.
+TEST(TwoRails, RingsThatBeginOnARailKeepTheirHalf) {
+    const Spline ring(shapes_test::circle({0, 0, 0}, 30, {0, 0, 1}));
+    const Point start = nurbs::pointAt(*ring, ring->start());
+    const Vector out = start - Point(), beside(-out.y(), out.x(), 0);
+    for (const bool isSwapped : {false, true})
+        for (const double aside : {1e-11, -1e-11}) {
+            const Spline near = line(start + aside * beside, Point(0, 0, 80) + 0.5 * out),
+                         far = line(Point() - out, Point(0, 0, 80) - 0.5 * out);
+            SweepCurves curves{.profiles = {{ring.get()}}, .rails = {near.get(), far.get()}};
+            if (isSwapped) std::swap(curves.rails[0], curves.rails[1]);
+            const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+            ASSERT_TRUE(made.surface);
+            EXPECT_GT(dot(nurbs::pointAt(*made.surface, 0, 0.5) - Point(), beside), 0) << isSwapped << aside;
+        }
+}
+
 /// Sections across a spine end with the shorter rail.
 TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
     const Spline first = line({0, 0, 0}, {60, 0, 0}), second = line({0, 10, 0}, {100, 10, 0}),

@@ -66,6 +66,42 @@ std::vector<double> distinctJoints(const FittedFunction& f, double tolerance) {
     return joints;
 }
 
+/// How far the function leaves a straight way over such a stretch, on the side of the place where it bends more.
+double bendBeside(const FittedFunction& f, double t, double stretch) {
+    double most = 0;
+    std::vector<double> point(f.size);
+    for (const double step : {-stretch / 2, stretch / 2}) {
+        std::vector<double> sum(f.size);
+        for (int i = 0; i < 3; ++i) {
+            const double at = t + i * step;
+            if (at < f.from || at > f.to || !f.value(at, point.data())) return HUGE_VAL;
+            zq_V_ApbB(sum.data(), i == 1 ? -2 : 1, point.data(), sum.data(), f.size);
+        }
+        most = std::max(most, zq_v_len(sum.data(), f.size));
+    }
+    return most;
+}
+
+/// Places where the bend leaps, in their order. A span that bends by less than the spline may be off would bend anyhow, as between the
+/// joints of two outlines that go together: one place stands for both of its ends, and a corner or joint for what is that near.
+std::vector<double> withRoomBetween(const FittedFunction& f, const std::vector<double>& leaps,
+                                    const std::vector<Break>& breaks, double tolerance) {
+    const auto isBeside = [&](double t, double other) {
+        constexpr double kNear = 1e-2;
+        const double apart = std::abs(other - t);
+        return apart < kNear * (f.to - f.from) && bendBeside(f, t, apart) < tolerance;
+    };
+    std::vector<double> kept;
+    for (const double t : leaps) {
+        if (std::ranges::any_of(breaks, [&](const Break& its) { return isBeside(t, its.t); })) continue;
+        if (!kept.empty() && isBeside(t, kept.back()))
+            kept.back() = std::midpoint(kept.back(), t);
+        else
+            kept.push_back(t);
+    }
+    return kept;
+}
+
 std::vector<Break> breaksOf(const FittedFunction& f, double tolerance) {
     const std::vector<double> places = distinctJoints(f, tolerance);
     // Shares of the derivatives' length, above what differences of smooth functions come to: second ones lose more digits.
@@ -88,8 +124,11 @@ std::vector<Break> breaksOf(const FittedFunction& f, double tolerance) {
                std::ranges::none_of(breaks, [&](const Break& b) { return std::abs(b.t - t) <= apart; });
     };
     constexpr double kBeside = 1e-5;
+    std::vector<double> leaps;
     for (const double t : f.leaps)
-        if (isFree(t) && jumpsAt(f, t, kBeside * (f.to - f.from)).second > kBend) breaks.push_back({t, 2});
+        if (isFree(t) && jumpsAt(f, t, kBeside * (f.to - f.from)).second > kBend) leaps.push_back(t);
+    std::ranges::sort(leaps);
+    for (const double t : withRoomBetween(f, leaps, breaks, tolerance)) breaks.push_back({t, 2});
     for (const double t : f.knots)
         if (isFree(t)) breaks.push_back({t, f.degree});
     std::ranges::sort(breaks, {}, &Break::t);

@@ -13,6 +13,7 @@
 #include "nurbs/fitting/sampled_fit.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/leaps.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 
@@ -411,23 +412,6 @@ struct HermiteRow {
     Side side;
 };
 
-/// Whether the derivative across a knot jumps somewhere along it.
-bool isCreasedAt(const zq_surface& surface, bool inV, double t) {
-    const Direction &across = inV ? surface.v : surface.u, &along = inV ? surface.u : surface.v;
-    if (std::ranges::count(across.knots, t) < across.degree) return false;
-    const SurfaceView view(surface);
-    const auto slope = [&](double place, Side side, double* d) {
-        return inV ? evaluate(view, place, t, 1, d, Side::Right, side) : evaluate(view, t, place, 1, d, side);
-    };
-    constexpr double kSmooth = 1e-6;
-    return std::ranges::any_of(denseIn(along, along), [&](double place) {
-        double before[9], behind[9];
-        if (!slope(place, Side::Left, before) || !slope(place, Side::Right, behind)) return false;
-        const double *a = before + (inV ? 6 : 3), *b = behind + (inV ? 6 : 3);
-        return zq_v_dist(a, b, 3) > kSmooth * (zq_v_len(a, 3) + zq_v_len(b, 3));
-    });
-}
-
 std::vector<HermiteRow> hermiteRows(const zq_surface& surface, bool inV) {
     const Direction& d = inV ? surface.v : surface.u;
     std::vector<double> places(d.knots.begin() + d.degree - 1, d.knots.end() - d.degree + 1);
@@ -437,7 +421,7 @@ std::vector<HermiteRow> hermiteRows(const zq_surface& surface, bool inV) {
         const bool isFirst = i == 0, isLast = i + 1 == places.size();
         const double t = places[i];
         if (!isFirst) rows.push_back({t, (places[i - 1] - t) / 3, Side::Left});
-        if (isFirst || isLast || isCreasedAt(surface, inV, t))
+        if (isFirst || isLast || slopesLeapAt(surface, inV, t))
             rows.push_back({t, 0, isLast ? Side::Left : Side::Right});
         if (!isLast) rows.push_back({t, (places[i + 1] - t) / 3, Side::Right});
     }

@@ -283,10 +283,19 @@ class Sections {
     void addCrossing(const Frame& frame) {
         std::vector<zq_xseg> branches;
         m_isWhole &= trace(m_pair, frame.x, branches).isWhole();
-        double length = 0;
-        for (const zq_xseg& branch : branches)
+        const auto lengthOf = [](const zq_xseg& branch) {
+            double length = 0;
             for (size_t i = 1; i < branch.points.size(); ++i)
                 length += zq_v_dist(branch.points[i - 1].place, branch.points[i].place, 3);
+            return length;
+        };
+        // Between two seams that all but meet there is nothing to follow: both ends would stand on either side of one.
+        std::erase_if(branches, [&](const zq_xseg& branch) {
+            constexpr double kNothing = 0.1;
+            return lengthOf(branch) <= kNothing * m_pair.tolerance();
+        });
+        double length = 0;
+        for (const zq_xseg& branch : branches) length += lengthOf(branch);
         if (length <= kSamePlace * m_pair.tolerance())
             m_specks.push_back(frame);
         else

@@ -126,3 +126,11 @@ void MC_pair_corners(std::span<zq_spline* const> sections) {
     }
     for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], corners);
 }
+
+void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead) {
+    const Pieces its(section);
+    std::vector<double> corners = its.waysToCorners(section);
+    std::ranges::transform(corners, corners.begin(), lead);
+    corners.back() = 1;
+    its.pass(section, corners);
+}

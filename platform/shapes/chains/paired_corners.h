@@ -1,5 +1,6 @@
 // Sections that a surface joins corner by corner.
 #pragma once
+#include <functional>
 #include <span>
 
 #include "nurbs/fwd.h"
@@ -9,6 +10,9 @@
 void MC_pass_evenly(std::span<zq_spline* const> sections);
 /// Sections that begin alike also get their corners at the same parameters, if all have as many.
 void MC_pair_corners(std::span<zq_spline* const> sections);
+
+/// Each corner, by its share of the way, goes to that share of the parameters, and what lies between along with it.
+void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead);
 
 /// A closed one.
 bool MC_begins_at_corner(const zq_spline& ring);

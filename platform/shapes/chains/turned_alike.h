@@ -21,5 +21,5 @@ void MC_begin_at(zq_spline& ring, double t);
 enum class RingPairs : bool { ByParameter, ByLength };
 
 /// Closed sections that run the same way round begin where they go together best all round, those with corners at one of them. The first that
-/// begins at a corner leads, or else the first that has one, or the first of all. Mere points have no side. Only smooth rings may go by length.
+/// begins at a corner leads, or else the first that has one, or the first of all. Mere points have no side.
 void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs = RingPairs::ByParameter);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <numeric>
 
 #include "base/finite.h"
@@ -44,13 +45,12 @@ double sizeOf(const FaceSide& side) {
     return sum / side.count();
 }
 
-/// Over each face of one side, the height of P + r n above the other one, less r: its zero lines are contact lines. That is the side whose
-/// faces are plainly smaller: on a large sheet, a line round a stud may lie between all places where anybody looks.
+/// Over each face of one side, the height of P + r n above the other one, less r: its zero lines are contact lines.
 class ContactSearch {
  public:
-    explicit ContactSearch(const BallTask& task)
+    ContactSearch(const BallTask& task, int own)
         : m_task(task),
-          m_own(2 * sizeOf(task.second) < sizeOf(task.first)),
+          m_own(own),
           m_side(task.side(m_own)),
           m_other(task.side(1 - m_own)),
           m_radius(task.radius) {}
@@ -202,7 +202,12 @@ class ContactSearch {
 }  // namespace
 
 std::vector<BallContact> MS_find_balls(const BallTask& task) {
-    return ContactSearch(task).run();
+    // On a large sheet, a line round a stud may lie between all places where anybody looks, and so may one round a rung on a long leg. On the
+    // other side it runs from border to border. What both find is rolled along once: from where the plainly smaller faces have it.
+    const int first = 2 * sizeOf(task.second) < sizeOf(task.first);
+    std::vector<BallContact> found = ContactSearch(task, first).run();
+    std::ranges::move(ContactSearch(task, 1 - first).run(), std::back_inserter(found));
+    return found;
 }
 
 std::optional<BallContact> MS_ball_near(const BallTask& task, const Point& start) {

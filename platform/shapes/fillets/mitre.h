@@ -36,6 +36,9 @@ struct WiderEnd {
 std::optional<WiderEnd> MS_wider_end(const zq_surface& wider, const Mitre& mitre, const zq_surface& face,
                                      double gap);
 
+/// How the face's borders leave a corner, with length 1.
+std::vector<qxLinear::Vector> MS_borders_from(const zq_face& face, const qxLinear::Point& corner,
+                                              double reach);
 /// A piece of a face's border, in space. Null where no edge passes both places within the reach.
 ZqOwned<zq_spline> MS_border_between(const zq_face& face, const qxLinear::Point& from,
                                      const qxLinear::Point& to, double reach);

@@ -39,8 +39,47 @@ bool leansOn(const SurfaceFillet& fillet, const zq_face& face) {
     });
 }
 
-/// How they leave a corner, with length 1.
-std::vector<Vector> bordersFrom(const zq_face& face, const Point& corner, double reach) {
+Point pointOn(const zq_surface& fillet, int side, double share) {
+    double P[3] = {};
+    zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(),
+                  std::lerp(fillet.v.start(), fillet.v.end(), share), &fillet, P);
+    return Point(P);
+}
+
+/// Or there is only one.
+bool lieInOnePlane(std::span<const zq_face* const> faces, double within) {
+    if (faces.size() < 2) return true;
+    const zq_surface& first = *faces[0]->surface;
+    const double u = std::midpoint(first.u.start(), first.u.end()),
+                 v = std::midpoint(first.v.start(), first.v.end());
+    const Vector origin(pointAt(first, u, v)), normal = nurbs::normalAt(first, u, v);
+    return std::ranges::all_of(faces, [&](const zq_face* face) {
+        const zq_surface& s = *face->surface;
+        for (int i = 0; i < s.u.cvCount(); ++i)
+            for (int j = 0; j < s.v.cvCount(); ++j) {
+                const double weight = s.weight(i, j);
+                if (!(std::abs(dot(Vector(s.cv(i, j)) - weight * origin, normal)) < within * weight))
+                    return false;
+            }
+        return true;
+    });
+}
+
+/// The opposite fillet touches the face where its line begins. So both lines make one smooth way.
+void endOnFace(WiderEnd& end, zq_spline& onOpposite) {
+    const auto cut = [](ZqOwned<zq_spline>& line, double share) {
+        line.reset(zq_bs_trim(line->start(), std::lerp(line->start(), line->end(), share), line.get()));
+    };
+    const double from = end.onFace->cv(0)[0], to = end.onFace->cv(end.onFace->cvCount() - 1)[0],
+                 share = std::clamp((onOpposite.cv(0)[0] - from) / (to - from), 0.01, 1.);
+    cut(end.onFace, share), cut(end.besideFace, share);
+    std::copy_n(end.onFace->cv(end.onFace->cvCount() - 1), 2, onOpposite.cv(0));
+    zq_boxdel(&onOpposite);
+}
+
+}  // namespace
+
+std::vector<Vector> MS_borders_from(const zq_face& face, const Point& corner, double reach) {
     const ZqOwned<zq_boundary> whole(face.outer ? nullptr : zq_bld_srf_bnd(face.surface, 0));
     std::vector<Vector> ways;
     zq_for_ring(face.outer ? face.outer : whole.get(), [&](const zq_boundary* border) {
@@ -62,27 +101,6 @@ std::vector<Vector> bordersFrom(const zq_face& face, const Point& corner, double
     });
     return ways;
 }
-
-Point pointOn(const zq_surface& fillet, int side, double share) {
-    double P[3] = {};
-    zq_eval_srf_0(side ? fillet.u.end() : fillet.u.start(),
-                  std::lerp(fillet.v.start(), fillet.v.end(), share), &fillet, P);
-    return Point(P);
-}
-
-/// The opposite fillet touches the face where its line begins. So both lines make one smooth way.
-void endOnFace(WiderEnd& end, zq_spline& onOpposite) {
-    const auto cut = [](ZqOwned<zq_spline>& line, double share) {
-        line.reset(zq_bs_trim(line->start(), std::lerp(line->start(), line->end(), share), line.get()));
-    };
-    const double from = end.onFace->cv(0)[0], to = end.onFace->cv(end.onFace->cvCount() - 1)[0],
-                 share = std::clamp((onOpposite.cv(0)[0] - from) / (to - from), 0.01, 1.);
-    cut(end.onFace, share), cut(end.besideFace, share);
-    std::copy_n(end.onFace->cv(end.onFace->cvCount() - 1), 2, onOpposite.cv(0));
-    zq_boxdel(&onOpposite);
-}
-
-}  // namespace
 
 bool Rounding::meetsAnother(size_t number, bool atStart) const {
     if (isClosedApart(number, atStart)) return true;
@@ -240,7 +258,7 @@ double Rounding::wayBeyond(size_t number) const {
             if (face == m_faces.end()) continue;
             const double width =
                 cross(pointOn(*fillet.surface, side, atStart ? 0 : 1) - corner, out).length();
-            for (const Vector& border : bordersFrom(**face, corner, reach())) {
+            for (const Vector& border : MS_borders_from(**face, corner, reach())) {
                 constexpr double kMost = 10;  // else it is the edge itself, or next to it
                 const double along = dot(border, out), aside = cross(border, out).length();
                 if (std::abs(along) > kMost * aside) continue;
@@ -273,7 +291,7 @@ bool Rounding::findCaps(size_t number) {
                 isFlush &= std::abs(dot(pointOn(*fillet.surface, side, atStart ? 0 : 1) - corner, out)) <
                                m_options.gap &&
                            (free->goesOn[side] || !endsEarly(fillet, side, !atStart));
-        if (caps.size() != 1) continue;
+        if (caps.empty() || !lieInOnePlane(caps, m_options.gap)) continue;
         double uv[2], P[3], Q[4], N[3], across[4], along[4];
         if (zq_cls_pt_srf(caps[0]->surface, middle.data(), uv) != 1 ||
             zq_eval2_0normal(uv[0], uv[1], caps[0]->surface, P, N) != 0 ||
@@ -283,7 +301,7 @@ bool Rounding::findCaps(size_t number) {
             continue;
         constexpr double kAcross = 0.1;  // others go on from one of the fillet's own faces
         if (std::abs(dot(Vector(along), Vector(N))) < kAcross * Vector(along).length()) continue;
-        m_caps[number].push_back({caps[0], atStart, corner});
+        m_caps[number].push_back({caps[0], atStart, corner, {caps.begin() + 1, caps.end()}});
         --m_openEnds[number];
         // Beside the face, what counts is how that goes on.
         isFlush &= std::abs(dot(middle - Point(P), Vector(N))) < m_options.gap;
@@ -309,7 +327,7 @@ void Rounding::drawCaps(size_t number) {
         constexpr double kBeside = 0.1;
         const double within =
             std::min(reach(), std::max(kBeside * distance(middle, cap.corner), m_options.gap));
-        if (placeOn(*cap.face, middle, within)) {
+        if (cap.further.empty() ? placeOn(*cap.face, middle, within).has_value() : takesCorner(cap, middle)) {
             double ends[] = {section->start(), section->end()};
             for (const int side : {0, 1}) {
                 const auto line = endOnOpposite(static_cast<int>(number), cap.atStart, side);
@@ -321,7 +339,7 @@ void Rounding::drawCaps(size_t number) {
                 keepBehind(edge, lines, cap.atStart);
             }
             const ZqOwned<zq_spline> left(zq_bs_trim(ends[0], ends[1], section.get()));
-            if (left) addCap(edge, *cap.face, *left, cap.corner);
+            if (left) addCaps(edge, cap, *left);
             continue;
         }
         if (passesHole(cap, middle, within))
@@ -331,12 +349,68 @@ void Rounding::drawCaps(size_t number) {
     }
 }
 
+std::vector<const zq_face*> Rounding::Cap::faces() const {
+    std::vector<const zq_face*> all{face};
+    all.insert(all.end(), further.begin(), further.end());
+    return all;
+}
+
+bool Rounding::takesCorner(const Cap& cap, const Point& middle) const {
+    Vector inwards = middle - cap.corner;
+    if (!inwards.normalize()) return false;
+    const Point inside = cap.corner + 4 * reach() * inwards;
+    return std::ranges::any_of(
+        cap.faces(), [&](const zq_face* face) { return placeOn(*face, inside, m_options.gap).has_value(); });
+}
+
+void Rounding::addCaps(Rounds::Edge& edge, const Cap& cap, const zq_spline& end) {
+    if (cap.further.empty()) return addCap(edge, *cap.face, end, cap.corner);
+    const auto part = [&](double from, double to) { return ZqOwned<zq_spline>(zq_bs_trim(from, to, &end)); };
+    std::vector<CurveStretch> on;
+    for (const zq_face* face : cap.faces()) {
+        const auto stretch = stretchOn(*face, end);
+        if (!stretch) continue;
+        on.push_back(*stretch);
+        addCap(edge, *face, *part(stretch->from, stretch->to), cap.corner);
+    }
+    std::ranges::sort(on, {}, &CurveStretch::from);
+    for (size_t i = 1; i < on.size(); ++i) {
+        if (distance(pointAt(end, on[i - 1].to), pointAt(end, on[i].from)) < reach() ||
+            on[i].from < on[i - 1].to)
+            continue;
+        for (const zq_face* face : cap.faces())
+            m_overhangs.push_back({face->surface, part(on[i - 1].to, on[i].from), cap.corner});
+    }
+}
+
+std::optional<CurveStretch> Rounding::stretchOn(const zq_face& face, const zq_spline& line) const {
+    constexpr int kPlaces = 64;
+    const auto at = [&](int i) { return std::lerp(line.start(), line.end(), double(i) / kPlaces); };
+    const auto isOn = [&](double t) {
+        return placeOn(face, pointAt(line, t), m_options.gap / 10).has_value();
+    };
+    int first = 0, last = kPlaces;
+    while (first <= kPlaces && !isOn(at(first))) ++first;
+    while (last > first && !isOn(at(last))) --last;
+    if (first >= last) return std::nullopt;
+    const auto borderBetween = [&](double in, double out) {
+        for (int i = 0; i < 40; ++i) {
+            const double middle = std::midpoint(in, out);
+            (isOn(middle) ? in : out) = middle;
+        }
+        return in;
+    };
+    return CurveStretch{first > 0 ? borderBetween(at(first), at(first - 1)) : at(first),
+                        last < kPlaces ? borderBetween(at(last), at(last + 1)) : at(last)};
+}
+
 void Rounding::closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& section) {
     ZqOwned<zq_spline> ways[2];
     for (const int side : {0, 1}) {
         double P[3];
         zq_eval_bs_0(side ? section.end() : section.start(), &section, P);
-        ways[side] = MS_border_between(*cap.face, cap.corner, Point(P), reach());
+        for (const zq_face* face : cap.faces())
+            if (!ways[side]) ways[side] = MS_border_between(*face, cap.corner, Point(P), reach());
         const auto& contacts = edge.fillet.contacts[side];
         if (ways[side] || contacts.empty()) continue;
         const FilletContact& contact = cap.atStart ? contacts.front() : contacts.back();

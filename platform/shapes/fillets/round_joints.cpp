@@ -3,7 +3,9 @@
 #include "shapes/fillets/rounding.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/edges_together.h"
@@ -51,35 +53,60 @@ bool Rounding::runsOnAt(int face, const Point& place, bool intoParts) {
     });
 }
 
+bool Rounding::leavesAskew(int face, const Point& corner, const Vector& out) const {
+    constexpr double kAskew = 1e-3, kAlong = 0.99;
+    const auto borders = MS_borders_from(*m_faces[face], corner, reach());
+    return std::ranges::any_of(borders, [&](const Vector& border) {
+        const double along = std::abs(dot(border, out));
+        return along > kAskew && along < kAlong;
+    });
+}
+
 void Rounding::findGrounds() {
     std::vector<RoundCourse::Ground> grounds;
     for (int face = 0; face < static_cast<int>(m_faces.size()); ++face) grounds.push_back({face, false});
-    const auto join = [&](int a, int b) {
-        if (grounds[a].face == grounds[b].face) return;
+    const auto jointBetween = [&](int a, int b) -> const Neighbour* {
         const auto& next = smoothNeighbours()[a];
         const auto found = std::ranges::find(next, b, &Neighbour::face);
-        if (found == next.end() || !found->isPart) return;
+        return found != next.end() ? &*found : nullptr;
+    };
+    const auto join = [&](int a, int b, bool mayBeOther) {
+        if (grounds[a].face == grounds[b].face) return;
+        const Neighbour* const found = jointBetween(a, b);
+        if (!found || !(found->isPart || mayBeOther)) return;
         const bool isTurned = (grounds[a].isBehind != grounds[b].isBehind) != found->isTurned;
         const int from = std::max(grounds[a].face, grounds[b].face),
                   to = std::min(grounds[a].face, grounds[b].face);
         for (RoundCourse::Ground& ground : grounds)
             if (ground.face == from) ground = {to, ground.isBehind != isTurned};
     };
-    const auto goOn = [&](const RoundCourse& a, const RoundCourse& b) {
+    /// The end of the first one from which the other goes on. Nothing where it doesn't.
+    const auto jointOf = [&](const RoundCourse& a, const RoundCourse& b) -> std::optional<int> {
         for (const int end : {0, 1})
             for (const int other : {0, 1})
                 if (distance(a.ends[end], b.ends[other]) < reach() &&
                     dot(a.out[end], b.out[other]) < qxLinear::degreeTol - 1)
-                    return true;
-        return false;
+                    return end;
+        return std::nullopt;
     };
     for (const RoundCourse& a : m_courses)
         for (const RoundCourse& b : m_courses) {
             if (&a == &b) break;
-            if (!a.hasCorners || !b.hasCorners || !goOn(a, b)) continue;
+            const auto end = a.hasCorners && b.hasCorners ? jointOf(a, b) : std::nullopt;
+            if (!end) continue;
             for (const int i : {0, 1})
                 for (const int j : {0, 1})
-                    if (a.faces[i] == b.faces[j]) join(a.faces[1 - i], b.faces[1 - j]);
+                    if (a.faces[i] == b.faces[j]) join(a.faces[1 - i], b.faces[1 - j], false);
+            // Patches of a body may meet aslant on both sides: fillets of their own would end apart.
+            const auto arePatches = [&](int face, int other) {
+                const Neighbour* const its = jointBetween(face, other);
+                return its && !its->isPart;
+            };
+            for (const int j : {0, 1})
+                if (arePatches(a.faces[0], b.faces[j]) && arePatches(a.faces[1], b.faces[1 - j]) &&
+                    (leavesAskew(a.faces[0], a.ends[*end], a.out[*end]) ||
+                     leavesAskew(a.faces[1], a.ends[*end], a.out[*end])))
+                    join(a.faces[0], b.faces[j], true), join(a.faces[1], b.faces[1 - j], true);
         }
     for (RoundCourse& course : m_courses)
         for (const int i : {0, 1}) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/box_tree.h"
+#include "shapes/curves/segments.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/fillets/mitre.h"
 #include "shapes/fillets/round_runs.h"
@@ -46,6 +47,10 @@ class Rounding {
         const zq_face* face;
         bool atStart;
         qxLinear::Point corner;
+        std::vector<const zq_face*> further =
+            {};  ///< in the same plane, as the walls at the end of a folded sheet
+
+        std::vector<const zq_face*> faces() const;
     };
 
     double reach() const { return std::max(m_options.reach, m_options.gap); }
@@ -117,6 +122,8 @@ class Rounding {
     const std::vector<std::vector<Neighbour>>& smoothNeighbours();
     /// Along an edge that goes on smoothly, a face may end where another part of the same one begins.
     void findGrounds();
+    /// A border of the face leaves an edge's end neither along that nor at right angles to it.
+    bool leavesAskew(int face, const qxLinear::Point& corner, const qxLinear::Vector& out) const;
     /// One of the face's neighbours is there, as what fills the corner of its hole.
     bool runsOnAt(int face, const qxLinear::Point& place, bool intoParts = false);
     /// Edges beside faces that have no room for the ball, or not all along, get their fillets on what goes on behind these.
@@ -306,6 +313,12 @@ class Rounding {
     double wayBeyond(size_t fillet) const;
     /// What the fillet takes from the faces that it ends on, or adds to them at edges that lie inside.
     void drawCaps(size_t edge);
+    /// The faces in the cap's plane lose something to the fillet, as at an edge that stands out. Else it adds to them.
+    bool takesCorner(const Cap& cap, const qxLinear::Point& middle) const;
+    /// Each of the cap's faces ends along what lies on it of a line in space.
+    void addCaps(Rounds::Edge& edge, const Cap& cap, const zq_spline& end);
+    /// From where the line comes to the face to where it leaves it.
+    std::optional<CurveStretch> stretchOn(const zq_face& face, const zq_spline& line) const;
     /// The fillet ends beside a face. What closes it there goes on from that, and may end inside one of those that the fillet leans on.
     void closeEnd(Rounds::Edge& edge, const Cap& cap, const zq_spline& section);
 

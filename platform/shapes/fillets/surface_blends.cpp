@@ -188,7 +188,10 @@ class BlendRows {
             const auto& [here, there] = *own;
             const auto into = m_ways.plainWay(0, *own), back = m_ways.plainWay(0, {*other, there});
             if (!into || !back) continue;
-            Vector from = here.place - there.place, to = other->place - there.place;
+            // Sections may slant, as between lines that don't end together: that's no part of the angle.
+            const Vector along = cross(own->at(0).normal, *into);
+            const auto acrossLine = [&](const Vector& way) { return way - dot(way, along) * along; };
+            Vector from = acrossLine(here.place - there.place), to = acrossLine(other->place - there.place);
             if (!from.normalize() || !to.normalize()) continue;
             const auto leanOf = [&](const Vector& across) {
                 return std::atan2(dot(across, own->at(0).normal), dot(across, *into));

@@ -23,6 +23,7 @@
 #include "nurbs/numbers/basis.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
+#include "shapes/networks/even_curves.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Point;
@@ -144,51 +145,10 @@ Spline asQuintic(const zq_spline& curve, double tolerance, double gap, const OnN
     return Spline(quintic ? nurbs::asSpline(std::move(*quintic), function.periodic) : zq_bs_copy(&curve));
 }
 
-/// One polynomial with the curve's ends up to the second derivative, by least squares else. Answers how far it is beside it.
-double lightCurve(const zq_spline& curve, int degree, Spline& light) {
-    const auto start = derivativesAt(curve, 0), end = derivativesAt(curve, 1);
-    const double n = degree, m = n * (n - 1);
-    std::vector<Vector> points(degree + 1);
-    points[0] = start[0], points[1] = start[0] + start[1] / n,
-    points[2] = 2 * points[1] - start[0] + start[2] / m;
-    points[degree] = end[0], points[degree - 1] = end[0] - end[1] / n;
-    points[degree - 2] = 2 * points[degree - 1] - end[0] + end[2] / m;
-    light.reset(zq_bld_bs(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN));
-    for (int i = 0; i < degree; ++i) light->knots[i] = 0, light->knots[degree + i] = 1;
-    if (const int free = degree - 5; free > 0) {
-        constexpr int kPlaces = 60;
-        Eigen::MatrixXd factors(kPlaces, free), wanted(kPlaces, 3);
-        for (int k = 0; k < kPlaces; ++k) {
-            const double t = (k + 0.5) / kPlaces;
-            double basis[nurbs::kMaxDegree + 1];
-            nurbs::basisValues(light->knots.data(), degree, 0, t, basis);
-            Vector rest = derivativesAt(curve, t)[0];
-            for (int i = 0; i <= degree; ++i) {
-                if (i > 2 && i < degree - 2)
-                    factors(k, i - 3) = basis[i];
-                else
-                    rest -= basis[i] * points[i];
-            }
-            for (int c = 0; c < 3; ++c) wanted(k, c) = rest[c];
-        }
-        const Eigen::MatrixXd found = factors.colPivHouseholderQr().solve(wanted);
-        for (int i = 0; i < free; ++i) points[3 + i] = Vector(found(i, 0), found(i, 1), found(i, 2));
-    }
-    for (int i = 0; i <= degree; ++i) std::copy_n(points[i].data(), 3, light->cv(i));
-    double off = 0;
-    constexpr int kChecks = 200;
-    for (int k = 0; k <= kChecks; ++k) {
-        const double t = double(k) / kChecks;
-        const auto there = derivativesAt(curve, t);
-        const Vector away = derivativesAt(*light, t)[0] - there[0];
-        off = std::max(off, (away - dot(away, there[1]) / there[1].length2() * there[1]).length());
-    }
-    return off;
-}
 std::shared_ptr<const zq_spline> lightened(Spline curve, double tolerance) {
     for (int degree = 5; degree <= 7; ++degree) {
         Spline light;
-        if (lightCurve(*curve, degree, light) <= tolerance)
+        if (fitEvenly(*curve, degree, 1, light) <= tolerance)
             return std::shared_ptr<const zq_spline>(light.release(), ZqDelete());
     }
     return std::shared_ptr<const zq_spline>(curve.release(), ZqDelete());

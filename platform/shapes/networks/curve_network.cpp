@@ -7,6 +7,7 @@
 
 #include "base/os/tasks.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -14,6 +15,7 @@
 #include "shapes/joints/edge_rows.h"
 #include "shapes/networks/bent_patchwork.h"
 #include "shapes/networks/edge_measure.h"
+#include "shapes/networks/even_curves.h"
 #include "shapes/networks/folds.h"
 #include "shapes/networks/graph.h"
 #include "shapes/networks/round_faces.h"
@@ -83,6 +85,23 @@ bool isAstray(const zq_surface& face, const zq_surface& plain) {
     for (int c = 0; c < 3; ++c)
         if (!(box->min[c] > start->min[c] - room && box->max[c] < start->max[c] + room)) return true;
     return false;
+}
+
+/// A rim that nothing holds may curl up, though the face doesn't fold back over itself.
+bool curlsUp(const zq_surface& face, const Sheet& sheet) {
+    constexpr int kSteps = 40;
+    constexpr double kUpright = 0.5;  // cosines: 60 degrees are more than any edge turns beside its sheet
+    double least = 1, most = -1;
+    for (int i = 0; i <= kSteps; ++i)
+        for (int j = 0; j <= kSteps; ++j) {
+            const double u = std::lerp(face.u.start(), face.u.end(), double(i) / kSteps),
+                         v = std::lerp(face.v.start(), face.v.end(), double(j) / kSteps);
+            const Vector normal = nurbs::normalAt(face, u, v);
+            const double cosine =
+                dot(normal, sheet.groundAt(nurbs::pointAt(face, u, v), {}, JointOrder::Tangent).normal);
+            least = std::min(least, cosine), most = std::max(most, cosine);
+        }
+    return least < kUpright && most > -kUpright;  // it may show either side
 }
 
 /// A face on a sheet stays there.
@@ -216,6 +235,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     for (int i = 0; i < 4; ++i) {
         exact[i].reset(zq_bs_copy(curves[i].get()));
         breaks[i] = breaksOf(*curves[i]);
+        if (!face.sheet) spreadKnots(curves[i], exactGap(options.gap, *curves[i]) / 20);
         joinShortSpans(*curves[i]);
         if (face.sheet)  // joints add what they need
             zq_bs_rem_kn_red(curves[i].get(), exactGap(options.gap, *curves[i]) / 2);
@@ -317,11 +337,16 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     const bool isUsable = !isFolded && !isAstray(*made.surface, *plain);
     const bool hasLeftSides =
         isTooLarge && made.left.gap > tolerances.gap;  // its sides were only nearly these
-    if (isUsable && !hasLeftSides && !(face.sheet && leaves(*made.surface, *face.sheet))) return made;
+    const bool curls = face.sheet && curlsUp(*made.surface, *face.sheet);
+    if (isUsable && !hasLeftSides && !curls && !(face.sheet && leaves(*made.surface, *face.sheet)))
+        return made;
     ZqOwned<zq_surface> calm = surfaceBetween(exact, sides, graph, face, options);
     JointDeviation left = largest(*calm, tasks);
     // A sheet goes smoothly through curves that have corners there. Better one that leaves it than a slit.
-    if (isUsable && left.gap > tolerances.gap && made.left.gap <= tolerances.gap) return made;
+    if (isUsable && left.gap > tolerances.gap && made.left.gap <= tolerances.gap) {
+        made.foldsBack |= curls;
+        return made;
+    }
     if (face.sheet && left.gap > tolerances.gap) {
         ZqOwned<zq_surface> free(zq_srf_4bs(exact[0].get(), exact[1].get(), exact[2].get(), exact[3].get()));
         const JointDeviation its = largest(*free, tasks);

@@ -293,7 +293,16 @@ ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
 JointGround Graph::groundAt(const Side& side, double share, JointOrder order) const {
     const Part& part = side.partAt(share);
     const double t = part.parameterAt(share);
-    return edges[part.edge].groundAt(t, order, t >= part.to ? nurbs::Side::Left : nurbs::Side::Right);
+    const Edge& edge = edges[part.edge];
+    JointGround ground = edge.groundAt(t, order, t >= part.to ? nurbs::Side::Left : nurbs::Side::Right);
+    const double more = std::lerp(edge.bendsMore[0], edge.bendsMore[1], t);
+    if (order < JointOrder::Curvature || more == 0) return ground;
+    const Vector x = unit(derivativesAt(*edge.curve, t)[1]), y = unit(cross(ground.normal, x));
+    const SurfaceHeight& its = ground.height;
+    const Vector xx = its.second(x), x3 = its.third(x), y3 = its.third(y);
+    ground.height = SurfaceHeight(x, y, {dot(xx, x), dot(xx, y), dot(its.second(y), y) + more},
+                                  {dot(x3, x), dot(x3, y), dot(y3, x), dot(y3, y)});
+    return ground;
 }
 
 std::array<double, 2> leastAngles(const Graph& graph, const Face& face, size_t side) {
@@ -573,7 +582,8 @@ void Graph::findPlanesNextDoor() {
         if (vertex.isFixed || vertex.ends.empty()) continue;
         const Vector first = wayFrom(vertex.ends[0]), last = wayFrom(vertex.ends.back());
         constexpr double kTouch = 0.02, kKink = 0.5;
-        const double most = vertex.ends.size() == 2 ? kKink : kTouch;
+        const bool isKink = vertex.ends.size() == 2 && dot(first, last) < 0;  // else it is a narrow corner
+        const double most = isKink ? kKink : kTouch;
         if (std::ranges::any_of(vertex.ends,
                                 [&](const auto& end) { return cross(first, wayFrom(end)).length() > most; }))
             continue;

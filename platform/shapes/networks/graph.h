@@ -106,6 +106,15 @@ struct Edge {
     /// Between its ends the tilt may follow what lies opposite: so much of each hump is added to it.
     static constexpr int kHumps = 3;
     std::array<double, kHumps> humps{};
+    /// Where it lies on a neighbour, and lines end there that bend otherwise: by so much more the face beside it bends across it, at its ends.
+    std::array<double, 2> bendsMore{};
+    /// Such a rim at the end of a line.
+    struct Rim {
+        qxLinear::Vector along;
+        double turn = 0;       ///< its curvature in the tangent plane, to the left
+        double bendsMore = 0;  ///< towards the crossing's normal; 0 without one
+    };
+    std::array<Rim, 2> rims{};
     double doubtOfAngle[2] = {},
            doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
 
@@ -181,6 +190,7 @@ struct Graph {
 
     /// The side as one curve from 0 to 1. Null where there was no shape to be found, and for a point.
     ZqOwned<zq_spline> curveOf(const Side& side) const;
+    /// What its face has to run on into.
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
     /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
     double middleOf(const Side& side) const;
@@ -197,6 +207,7 @@ struct Graph {
     using Turns = std::array<double, kTurnSteps>;  ///< from the first of even steps to each
     Turns turnsOf(const Side& side, const qxLinear::Vector& up) const;
     void findPlanesNextDoor();
+    void findBendsOnRims();
     void findPoles();
     void findWidths();
 };

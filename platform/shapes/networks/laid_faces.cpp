@@ -164,7 +164,8 @@ class Laying {
 
     /// Along all curves, and closely beside those that the region has in common with others.
     std::shared_ptr<const Sheet> sheetOf(const Region& region) const {
-        constexpr double kNear = 0.02, kBeside = 0.01;
+        // Round a circle only what lies beside it tells how high its middle is: neighbours are known well enough to look farther.
+        constexpr double kNear = 0.02, kBeside = 0.01, kOnNeighbour = 0.02;
         Vector up;
         for (const size_t f : region.faces) {
             const Vector area = areaOf(outlineOf(m_graph, m_graph.faces[f]));
@@ -183,7 +184,8 @@ class Laying {
                 const JointGround ground = edge.groundAt(t, JointOrder::Curvature);
                 Vector aside = cross(ground.normal, d[1]);
                 if (!aside.normalize()) continue;
-                for (const double s : {-kBeside * size, kBeside * size})
+                const double far = (edge.neighbour ? kOnNeighbour : kBeside) * size;
+                for (const double s : {-far, far})
                     places.push_back(ground.place + s * aside +
                                      s * s / 2 * dot(ground.height.second(aside), aside) * ground.normal);
             }

@@ -89,7 +89,8 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
         }) < 0;
     };
     for (const End& end : ends) {
-        constexpr double kNear = 0.01;
+        constexpr double kNear = 0.01,
+                         kJoined = 0.01;  // of the gap: there it goes on into the next piece of its curve
         double off2 = kNear * kNear * end.size * end.size;
         const int32_t nearest = tree.nearest(end.at, off2, [&](int32_t other) {
             if (other == end.curve) return end.length2;
@@ -98,7 +99,8 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
             return searches[other]->closest(end.at.data(), found) ? found.distance * found.distance
                                                                   : HUGE_VAL;
         });
-        if (nearest >= 0 && isLoose(end, off2)) most = std::max(most, std::sqrt(off2));
+        if (nearest >= 0 && off2 > kJoined * kJoined * gap * gap && isLoose(end, off2))
+            most = std::max(most, std::sqrt(off2));
     }
 
     // Two loose ends that make a corner may be farther apart. Side by side they are only as long as each other.

@@ -35,7 +35,6 @@ Asked askedBy(const Vertex& vertex, const Edge& edge, bool isEnd) {
 /// What the side of an edge has more than its crossing where that knows only the mean: it bends otherwise across the edge that parts it
 /// from the other side, and is straight along that. So its radius grows evenly there, and its third derivatives are known.
 Shape leapOf(const Vertex& vertex, const Edge& edge, int end) {
-    if (!edge.leaps[end]) return {};
     const Edge::Leap& leap = *edge.leaps[end];
     const Asked its = askedBy(vertex, edge, end);
     const Flat line = vertex.flat(leap.along), across{-line[1], line[0]};
@@ -54,6 +53,22 @@ Shape leapOf(const Vertex& vertex, const Edge& edge, int end) {
             change * x * x * y + fading * (x * x * v + 2 * x * y * u),
             change * x * y * y + fading * (y * y * u + 2 * x * y * v),
             change * y * y * y + 3 * fading * y * y * v};
+}
+
+/// What a line's side has more than its crossing, which has the shape of a neighbour that bends otherwise: with the square of the way to the
+/// neighbour's rim the faces leave that.
+Shape beyondRim(const Vertex& vertex, const Edge::Rim& rim) {
+    if (rim.bendsMore == 0) return {};
+    const double length = rim.along.length(), more = rim.bendsMore, turn = -more * rim.turn;
+    const auto [u, v] = vertex.flat(rim.along / length);
+    const double x = -v, y = u;  // to its left
+    return {more * x * x,
+            more * x * y,
+            more * y * y,
+            turn * 3 * u * u * x,
+            turn * (u * u * y + 2 * u * v * x),
+            turn * (v * v * x + 2 * u * v * y),
+            turn * 3 * v * v * y};
 }
 
 /// One condition on the shapes at both ends of an edge: the sum of factors times their numbers, and a constant, is to be 0.
@@ -113,7 +128,7 @@ void setFields(const Graph& graph, Edge& edge) {
         const double sign = end ? edge.sign : 1;
         const auto d = derivativesAt(*edge.curve, end);
         const Passage passage(vertex, d[1], d[2]);
-        Shape shape = leapOf(vertex, edge, end);
+        Shape shape = edge.leaps[end] ? leapOf(vertex, edge, end) : beyondRim(vertex, edge.rims[end]);
         for (int k = 0; k < (edge.leaps[end] ? 3 : kNumbers); ++k) shape[k] += vertex.shape[k];
         const FieldEnd field = fieldEndOf(shape, passage, sign);
         const Form II = bendOf(vertex.shape);
@@ -617,6 +632,7 @@ void Graph::findShapes() {
         findBow(*this, edges[i]);
         findLeans(*this, edges[i]);
     });
+    findBendsOnRims();
     Solve solve(*this);
     solve.run(), solve.runAcross();
 }

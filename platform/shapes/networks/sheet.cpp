@@ -177,7 +177,9 @@ double Sheet::fit(std::span<const Point> places, int cells, double tolerance) {
     constexpr double kCalm = 1e-11, kLeast = 1e-14, kOff = 30;
     // Places of a circle tell too little: a dome over it would cost nothing, and even follow what its curves are off by.
     const double off = kOff * tolerance / m_size, flat = std::max(kLeast, off * off);
-    const double cell = m_cell / m_size;
+    // How stiff it is goes by the width of its faces: else that of a long lid would pass beside narrow edges.
+    constexpr double kLong = 1.5;
+    const double cell = m_cell / std::min(m_size, kLong * std::min(m_width, m_height));
     Sparse equations = Sparse(at.transpose() * at) / static_cast<double>(places.size());
     for (const int order : {2, 3})
         for (int k = 0; k <= order; ++k) {

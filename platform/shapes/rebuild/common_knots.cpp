@@ -8,6 +8,7 @@
 #include "base/finite.h"
 #include "base/linear/points.h"
 #include "base/os/tasks.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
@@ -18,11 +19,15 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/curves/even_speed.h"
+#include "shapes/curves/rail_ways.h"
 #include "shapes/curves/samples.h"
+#include "shapes/rebuild/curve_rebuild.h"
+#include "shapes/rebuild/refit.h"
 
 namespace {
 
 constexpr int kNoLimit = 4000;
+constexpr double kSeen = M_PI / 180;  ///< how much a corner turns
 
 /// Ascending shares of a way: 0, those at which it has corners that are seen, and 1.
 using Stops = std::vector<double>;
@@ -54,8 +59,7 @@ struct Runner {
         return corners;
     }
     Stops stops(const zq_spline& curve) const {
-        constexpr double kSeen = 1;  // degrees
-        Stops stops = corners(curve, std::cos(qxLinear::toRadians(kSeen)));
+        Stops stops = corners(curve, std::cos(kSeen));
         stops.insert(stops.begin(), 0), stops.push_back(1);
         return stops;
     }
@@ -120,11 +124,47 @@ class Together {
         for (size_t i = 0; i < curves.size(); ++i) stops.push_back(m_runners[i].stops(*curves[i]));
         Stops common = leader ? Runner(*leader).stops(*leader) : Stops(stops[0].size());
         const auto hasAsMany = [&](const Stops& its) { return its.size() == common.size(); };
+        if (!leader && !std::ranges::all_of(stops, hasAsMany)) {
+            stopAtAll(curves, stops);
+            common.resize(stops[0].size());
+        }
         if (!std::ranges::all_of(stops, hasAsMany)) return;
         for (size_t k = 0; !leader && k < common.size(); ++k)
             for (const Stops& its : stops) common[k] += its[k] / static_cast<double>(stops.size());
         common.back() = 1;
         m_common = std::move(common), m_stops = std::move(stops);
+    }
+
+    /// Rings with other corners than their neighbours: those that belong together were given the same parameters. Smooth ones go by
+    /// their lengths.
+    static void stopAtAll(std::span<const zq_spline* const> curves, std::vector<Stops>& stops) {
+        if (!std::ranges::all_of(curves, [](const zq_spline* curve) { return zq_q_bs_clsd(curve) != 0; }))
+            return;
+        constexpr double kSame = 1e-6;
+        std::vector<std::vector<double>> corners;
+        std::vector<double> all;
+        for (const zq_spline* curve : curves)
+            for (double& t : corners.emplace_back(nurbs::kinks(curve, std::cos(kSeen))))
+                t = (t - curve->start()) / (curve->end() - curve->start()), all.push_back(t);
+        std::ranges::sort(all);
+        const auto rest = std::ranges::unique(all, [=](double a, double b) { return b - a < kSame; });
+        all.erase(rest.begin(), rest.end());
+        for (size_t i = 0; i < stops.size(); ++i) {
+            if (corners[i].size() + 2 != stops[i].size()) return;
+            const RailWays ways(*curves[i]);
+            Stops its{0};
+            for (const double share : all) {
+                const size_t own =
+                    std::ranges::find_if(corners[i], [=](double t) { return std::abs(t - share) < kSame; }) -
+                    corners[i].begin();
+                its.push_back(corners[i].empty() ? share
+                              : own < corners[i].size()
+                                  ? stops[i][own + 1]
+                                  : ways.shareAt(std::lerp(curves[i]->start(), curves[i]->end(), share)));
+            }
+            its.push_back(1);
+            stops[i] = std::move(its);
+        }
     }
 
     std::vector<Runner> m_runners;
@@ -211,6 +251,42 @@ void takeApart(const nurbs::Polygon& all, int dim, std::vector<ZqOwned<zq_spline
     }
 }
 
+/// The spline leaves its ends in the directions of another one. Through the seam of a smooth ring it goes as fast as it came, so there is
+/// no corner between several either.
+void takeEndsOf(const zq_spline& other, zq_spline& spline) {
+    const int last = other.cvCount() - 1, dim = other.dim;
+    double start[4], end[4], both[4];
+    zq_V_AmB(other.cv(1), other.cv(0), start, dim), zq_V_AmB(other.cv(last - 1), other.cv(last), end, dim);
+    MC_project_end_legs(&spline, start, end);
+    constexpr double kSame = 1e-3;
+    const double legs[] = {zq_v_len(start, dim), zq_v_len(end, dim)};
+    zq_V_aApbB(1 / legs[0], start, 1 / legs[1], end, both, dim);
+    if (zq_v_dist(other.cv(0), other.cv(last), dim) > ZQ_tol_dist || !(zq_v_len(both, dim) < kSame)) return;
+    const double leg =
+        (zq_v_dist(spline.cv(0), spline.cv(1), dim) + zq_v_dist(spline.cv(last), spline.cv(last - 1), dim)) /
+        2;
+    zq_V_ApbB(spline.cv(0), leg / legs[0], start, spline.cv(1), dim);
+    zq_V_ApbB(spline.cv(last), leg / legs[1], end, spline.cv(last - 1), dim);
+}
+
+/// Few spans can't follow the way along a curve and hold its tangents by that. Then only their directions stay, and its places slip: to
+/// where its own parameters have them, by which it may even have as few spans, or to where the spline comes nearest.
+void comeNearer(ZqOwned<zq_spline>& made, const zq_spline& curve) {
+    ZqOwned<zq_spline> drawn(MC_rebuild_curve_uniform(&curve, made->spans, made->degree, true)),
+        slipped(zq_bs_copy(made.get()));
+    constexpr int kPasses = 30;
+    MC_bs_mvls_fit_crv(&curve, slipped.get(), kPasses);
+    const ZqOwned<zq_spline> first(zq_bs_copy(made.get()));
+    double off = MC_apart_at_most(made.get(), &curve);
+    for (ZqOwned<zq_spline>* const other : {&drawn, &slipped}) {
+        zq_spline* const its = other->get();
+        if (!its || its->rational || its->knots.size() != first->knots.size()) continue;
+        its->knots = first->knots, its->form = first->form;
+        takeEndsOf(*first, *its);
+        if (const double now = MC_apart_at_most(its, &curve); now < off) off = now, made = std::move(*other);
+    }
+}
+
 double deviationOf(std::span<const zq_spline* const> curves, const std::vector<ZqOwned<zq_spline>>& made) {
     std::vector<double> apart(curves.size());
     qxUtil::parallelFor(curves.size(), 1, [&](size_t i) {
@@ -261,6 +337,8 @@ CurvesOnKnots MC_on_common_knots(std::span<const zq_spline* const> curves, const
     }
     if (!all) return made;
     takeApart(*all, f.dim, made.curves);
+    if (how.spans > 0 && how.at.empty() && f.startDerivative && made.deviation > how.tolerance)
+        qxUtil::parallelFor(curves.size(), 1, [&](size_t i) { comeNearer(made.curves[i], *curves[i]); });
     if (how.isMeasured) made.deviation = deviationOf(curves, made.curves);
     return made;
 }

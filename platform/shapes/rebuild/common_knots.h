@@ -25,7 +25,8 @@ struct CurvesOnKnots {
     bool lacksSpans = false;
 };
 
-/// Places at the same share of the ways along them get the same parameter. Ends keep their places and tangents.
+/// Places at the same share of the ways along them get the same parameter, but where a number of spans is given that can't follow this:
+/// then each curve comes as near as they let it. Ends keep their places and tangents.
 CurvesOnKnots MC_on_common_knots(std::span<const zq_spline* const> curves, const CommonKnots& how);
 /// The same on the knots of a curve that keeps its shape and its parameters, and comes first. It may get more knots, and a higher
 /// degree.

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -16,6 +17,8 @@
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/curves/even_speed.h"
+#include "shapes/curves/samples.h"
 
 namespace {
 
@@ -40,9 +43,9 @@ bool isTooWide(const zq_spline& curve, const zq_spline& target) {
 }
 
 /// Fits a spline whose knots are set to the curve, domain to domain. Takes it over and answers it, or null. With `weights`, how they change
-/// along the target, its points are to be taken with these.
+/// along the target, its points are to be taken with these. With a passage, the curve is passed as that does.
 zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds,
-                  const zq_spline* weights = nullptr) {
+                  const zq_spline* weights = nullptr, const EvenPassage* passage = nullptr) {
     if (target && isTooWide(curve, *target)) zq_delete(&target);
     if (!target) return nullptr;
     // Each span of either one is looked at often enough to tell all that both can do.
@@ -66,8 +69,9 @@ zq_spline* fitted(zq_spline* target, const zq_spline& curve, bool keepEnds,
     std::vector<double> values((parameters.size() + 2) * dim);
     std::vector<const double*> points;
     for (size_t i = 0; i < parameters.size(); ++i) {
-        double* point = &values[i * dim];
-        zq_eval_bs_0(from + (parameters[i] - target->start()) / perUnit, &curve, point);
+        double *point = &values[i * dim], at = from + (parameters[i] - target->start()) / perUnit;
+        if (passage) at = passage->parameterAt(passage->length() * (at - from) / (curve.end() - from));
+        zq_eval_bs_0(at, &curve, point);
         weigh(parameters[i], point);
         points.push_back(point);
     }
@@ -132,17 +136,39 @@ ZqOwned<zq_spline> fittedWithWeights(const zq_spline* like, const zq_spline& cur
     return made;
 }
 
-/// How far a curve is off at most, from end to end of both.
-double farthestApart(const zq_spline& made, const zq_spline& curve) {
-    const int places = 4 * (made.degree * made.spans + curve.degree * curve.spans);
-    double most = 0, P[4], Q[4];
-    for (int i = 0; i <= places; ++i) {
-        const double share = double(i) / places;
-        zq_eval_bs_0(std::lerp(made.start(), made.end(), share), &made, P);
-        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), share), &curve, Q);
-        most = std::max(most, zq_v_dist(P, Q, curve.dim));
-    }
-    return most;
+/// Arcs, without weights. Their parameter runs faster in the middle of each piece, which few knots can't follow. By the integral of
+/// 1 / weight conics turn evenly, and go on smoothly from piece to piece. Null for other curves.
+ZqOwned<zq_spline> fittedToTurns(const zq_spline* like, const zq_spline& curve, bool keepEnds) {
+    const ZqOwned<zq_spline> weights = like && curve.rational > 0 ? weightsOf(curve) : nullptr;
+    if (!weights) return nullptr;
+    const nurbs::SplineView view(*weights);
+    const std::span knots = std::span(weights->knots).subspan(curve.degree - 1, curve.spans + 1);
+    const auto isLikeAtStart = [&](double knot) {
+        double weight[3];
+        nurbs::evaluate(view, knot, 0, weight);
+        return std::abs(weight[0] - curve.weight(0)) <= 1e-9 * curve.weight(0);
+    };
+    if (!std::ranges::all_of(knots, isLikeAtStart)) return nullptr;
+    const auto pace = [&](double t, nurbs::Side side, double* change) {
+        double weight[3 * 2];
+        nurbs::evaluate(view, t, 1, weight, side);
+        if (change) *change = -weight[3] / (weight[0] * weight[0]);
+        return 1 / weight[0];
+    };
+    constexpr double kAccuracy = 1e-6;
+    const EvenPassage passage(pace, knots, kAccuracy);
+    return ZqOwned<zq_spline>(fitted(zq_bs_copy(like), curve, keepEnds, nullptr, &passage));
+}
+
+/// Without weights. Takes the target over, as `fitted` does.
+zq_spline* fittedPlain(zq_spline* target, const zq_spline& curve, bool keepEnds) {
+    ZqOwned<zq_spline> turned = fittedToTurns(target, curve, keepEnds);
+    ZqOwned<zq_spline> drawn(fitted(target, curve, keepEnds));
+    if (!turned || !drawn) return drawn.release();
+    constexpr double kClearly = 0.5;  // or places would leave their parameters for next to nothing
+    const bool isNearer =
+        MC_apart_at_most(turned.get(), &curve) < kClearly * MC_apart_at_most(drawn.get(), &curve);
+    return isNearer ? turned.release() : drawn.release();
 }
 
 zq_spline* polyline(const zq_spline& curve, int spans) {
@@ -193,10 +219,10 @@ zq_spline* MC_rebuild_curve_uniform(const zq_spline* curve, int spans, int degre
     zq_set_bs_unif_kn(0, spans, target);
     const ZqOwned<zq_spline> moving = withoutWaits(*curve);
     ZqOwned<zq_spline> weighted = periodic ? nullptr : fittedWithWeights(target, *curve, keepEnds);
-    ZqOwned<zq_spline> plain(fitted(target, moving ? *moving : *curve, keepEnds));
+    ZqOwned<zq_spline> plain(fittedPlain(target, moving ? *moving : *curve, keepEnds));
     if (!weighted || !plain) return plain.release();
-    return farthestApart(*weighted, *curve) < farthestApart(*plain, *curve) ? weighted.release()
-                                                                            : plain.release();
+    const bool isNearer = MC_apart_at_most(weighted.get(), curve) < MC_apart_at_most(plain.get(), curve);
+    return isNearer ? weighted.release() : plain.release();
 }
 
 zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* reference, bool keepEnds) {
@@ -209,7 +235,7 @@ zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* refer
     ZqOwned<zq_spline> like(periodic || reference->dim != curve->dim ? nullptr : zq_bs_copy(reference));
     if (like) zq_bs_mek(like.get());
     const ZqOwned<zq_spline> weights = like && target ? weightsOf(*like) : nullptr;
-    if (!weights || like->cvCount() != target->cvCount()) return fitted(target, *curve, keepEnds);
+    if (!weights || like->cvCount() != target->cvCount()) return fittedPlain(target, *curve, keepEnds);
 
     // An arc matched to an arc stays one.
     const ZqOwned<zq_spline> made(fitted(target, *curve, keepEnds, weights.get()));
@@ -231,7 +257,7 @@ zq_spline* MC_remove_multiknots(const zq_spline* curve, bool keepEnds) {
     std::copy(inner.begin(), inner.end(), target->knots.begin() + target->degree);
     std::fill(target->knots.end() - target->degree, target->knots.end(), curve->end());
     zq_bsp_end_kn(target);
-    return fitted(target, *curve, keepEnds);
+    return fittedPlain(target, *curve, keepEnds);
 }
 
 void MC_smooth_seam(zq_spline& curve, const zq_spline& like) {

@@ -1,6 +1,8 @@
 // Curves rebuilt on other knots: the nearest splines by least squares. The new ones belong to the caller, the
 // given ones stay as they are. Null for what can't be rebuilt.
 //
+// Places keep their shares of the parameters, but for arcs that lose their weights: they come nearer by the angle.
+//
 // `keepEnds` makes the result start and end exactly where the curve does. Periodic curves have no ends.
 #pragma once
 #include "nurbs/fwd.h"

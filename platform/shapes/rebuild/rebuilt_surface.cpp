@@ -1,9 +1,11 @@
 #include "shapes/rebuild/rebuilt_surface.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <mutex>
 #include <numbers>
+#include <numeric>
 
 #include "base/linear/points.h"
 #include "base/os/tasks.h"
@@ -11,6 +13,8 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/surfaces/leaps.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/rebuild/plain_cubic.h"
 #include "shapes/rebuild/surface_rebuild.h"
@@ -27,7 +31,50 @@ nurbs::EvenSpans evenSpans(const zq_surface& surface, bool v, int degree, double
     return {degree, static_cast<int>(std::clamp(spans, 1., 1e4))};
 }
 
-/// Where they don't reach, with twice the spans of the direction that comes nearer by that.
+ZqOwned<zq_surface> plainOn(const zq_surface::Direction& u, const zq_surface::Direction& v) {
+    ZqOwned<zq_surface> plain(zq_bld_srf(3, u.degree, v.degree, u.spans, v.spans, 0, u.form, v.form));
+    if (plain) plain->u.knots = u.knots, plain->v.knots = v.knots;
+    return plain;
+}
+
+/// With one more knot in the middle of each span.
+ZqOwned<zq_surface> halved(const zq_surface& plain, bool inV) {
+    ZqOwned<zq_surface> finer(zq_srf_copy(&plain));
+    const auto& own = nurbs::directionOf(plain, inV);
+    for (int i = own.degree - 1; i < own.degree - 1 + own.spans; ++i)
+        if (own.knots[i] < own.knots[i + 1])
+            zq_srf_add_kn(std::midpoint(own.knots[i], own.knots[i + 1]), 1, inV, finer.get(), 0);
+    return finer;
+}
+
+/// On such knots. Where they don't reach, on twice as many in the direction that comes nearer by that.
+ZqOwned<zq_surface> nearestOn(ZqOwned<zq_surface> plain, const zq_surface& surface, double tolerance) {
+    if (!plain) return nullptr;
+    double off = 0;
+    plain = nurbs::fitLike(*plain, nurbs::functionOf(surface), off);
+    while (plain && off > tolerance) {
+        double offs[2] = {HUGE_VAL, HUGE_VAL};
+        ZqOwned<zq_surface> finer[2];
+        for (const bool inV : {false, true})
+            if (2 * nurbs::directionOf(*plain, inV).spans <= kMostSpans)
+                finer[inV] = nurbs::fitLike(*halved(*plain, inV), nurbs::functionOf(surface), offs[inV]);
+        const bool inV = offs[1] < offs[0];
+        plain = std::move(finer[inV]), off = offs[inV];
+    }
+    return plain;
+}
+
+/// No even spans follow parameters that leap, as from an arc to a line.
+bool leapsInside(const zq_surface& surface) {
+    constexpr double kLeap = 0.1;
+    return std::ranges::any_of(std::array{false, true}, [&](bool inV) {
+        const auto& own = nurbs::directionOf(surface, inV);
+        return std::ranges::any_of(own.knots, [&](double t) {
+            return t > own.start() && t < own.end() && nurbs::slopesLeapAt(surface, inV, t, kLeap);
+        });
+    });
+}
+
 ZqOwned<zq_surface> withoutWeights(const zq_surface& surface, double tolerance, nurbs::EvenSpans u,
                                    nurbs::EvenSpans v) {
     for (const bool inV : {false, true}) {
@@ -35,20 +82,19 @@ ZqOwned<zq_surface> withoutWeights(const zq_surface& surface, double tolerance, 
         const auto& own = nurbs::directionOf(surface, inV);
         while (own.form > ZQ_FORM_OPEN && !nurbs::canGoRound(nurbs::spacedEvenly(own, even))) ++even.spans;
     }
-    double off = 0;
-    ZqOwned<zq_surface> rebuilt(nurbs::rebuilt(surface, u, v, &off));
-    while (rebuilt && off > tolerance) {
-        double offs[2] = {HUGE_VAL, HUGE_VAL};
-        ZqOwned<zq_surface> finer[2];
-        for (const bool inV : {false, true}) {
-            nurbs::EvenSpans spans[] = {u, v};
-            if ((spans[inV].spans *= 2) > kMostSpans) continue;
-            finer[inV].reset(nurbs::rebuilt(surface, spans[0], spans[1], &offs[inV]));
-        }
-        const bool inV = offs[1] < offs[0];
-        (inV ? v : u).spans *= 2;
-        rebuilt = std::move(finer[inV]), off = offs[inV];
-    }
+    const auto onEvenSpans = [&] {
+        return nearestOn(plainOn(nurbs::spacedEvenly(surface.u, u), nurbs::spacedEvenly(surface.v, v)),
+                         surface, tolerance);
+    };
+    const auto onOwnKnots = [&]() -> ZqOwned<zq_surface> {
+        const ZqOwned<zq_surface> own(zq_srf_copy(&surface));
+        const bool canHaveThem = u.degree >= surface.u.degree && v.degree >= surface.v.degree &&
+                                 zq_srf_up_mu_mv(own.get(), u.degree, v.degree) == 0;
+        return canHaveThem ? nearestOn(plainOn(own->u, own->v), surface, tolerance) : nullptr;
+    };
+    const bool leaps = leapsInside(surface);
+    ZqOwned<zq_surface> rebuilt = leaps ? onOwnKnots() : onEvenSpans();
+    if (!rebuilt) rebuilt = leaps ? onEvenSpans() : onOwnKnots();
     if (rebuilt) MS_smooth_seams(*rebuilt, surface);
     return rebuilt;
 }

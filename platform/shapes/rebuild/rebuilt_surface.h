@@ -7,7 +7,7 @@ enum class SurfaceRebuildWay : int32_t {
     Uniform,
     SingleKnots,
     Reduce,       ///< without the knots that the tolerance doesn't need
-    NonRational,  ///< without weights, and with so many even spans that the tolerance holds
+    NonRational,  ///< without weights, and with so many even spans that the tolerance holds; where none do, on the surface's own knots
     CubicFit,     ///< the two ways of PlainCubic
     CubicHermite,
     Plain,  ///< as `Uniform`, without weights

@@ -34,5 +34,7 @@ struct CosSides {
 struct UvCurve {
     ZqOwned<zq_spline> spline;
     CosSides sides{};
+    /// What leaves the surface along this line, as a fillet, or meets it there. A seam may part the line. Only ever compared.
+    const zq_surface* met = nullptr;
 };
 using UvCurves = std::vector<UvCurve>;

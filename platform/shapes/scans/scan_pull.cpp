@@ -1,5 +1,6 @@
 #include "shapes/scans/scan_pull.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
 #include <map>
@@ -88,6 +89,7 @@ class ScanPull {
 
  private:
     double misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) const;
+    std::vector<double> misfitAtEnds(double sure) const;
     int spanOf(const zq_surface::Direction& d, double t) const {
         return nurbs::findSpan(d.knots.data(), d.degree, d.spans, t);
     }
@@ -285,14 +287,6 @@ struct HeightsInPart {
                              alongY * (yh - y * sum / weight);
         return std::max(0., level) / weight;
     }
-    /// Of their plane, half a part off the middle along both directions, or not, as far as noise can't explain it.
-    double sureHeight(int toX, int toY, double noise2, double sure) const {
-        const auto [alongX, alongY] = slopes();
-        const double height =
-            (sum + alongX * (toX * weight / 2 - x) + alongY * (toY * weight / 2 - y)) / weight;
-        const double lever = 1 + 3 * (std::abs(toX) + std::abs(toY));  // of points that lie evenly
-        return std::abs(height) - sure * std::sqrt(lever * noise2 / weight);
-    }
 };
 
 constexpr int kMostParts = 8;
@@ -309,6 +303,29 @@ double usualNoise2(std::span<const HeightsInPart> parts) {
     const auto quarter = noises.begin() + noises.size() / 4;
     std::nth_element(noises.begin(), quarter, noises.end());
     return *quarter;
+}
+
+/// A point in a corner of the surface, or at one of its edges, seen from there.
+struct HeightAtEnd {
+    double x, y, height, weight;
+};
+/// How far the surface is off there, as far as noise can't explain it: it may bend away from its last points.
+double sureHeightAtEnd(std::span<const HeightAtEnd> points, double sure) {
+    constexpr int kTerms = 6;
+    if (points.size() < 2 * kTerms) return 0;
+    Eigen::Matrix<double, kTerms, kTerms> normal = normal.Zero();
+    Eigen::Vector<double, kTerms> right = right.Zero();
+    double squares = 0;
+    for (const auto& [x, y, height, weight] : points) {
+        const Eigen::Vector<double, kTerms> terms{1, x, y, x * x, x * y, y * y};
+        normal += weight * terms * terms.transpose(), right += weight * height * terms;
+        squares += weight * height * height;
+    }
+    const Eigen::FullPivLU<Eigen::Matrix<double, kTerms, kTerms>> solver(normal);
+    if (!solver.isInvertible()) return 0;
+    const Eigen::Vector<double, kTerms> bend = solver.solve(right), atEnd = solver.solve(bend.Unit(0));
+    const double noise2 = std::max(0., squares - right.dot(bend)) / double(points.size() - kTerms);
+    return std::abs(bend[0]) - sure * std::sqrt(noise2 * atEnd[0]);
 }
 
 /// How much the means of columns (0) and rows (1) are off.
@@ -380,6 +397,40 @@ double ScanPull::misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) 
     return worst;
 }
 
+/// A surface is off most where it ends, beyond the middle of its last parts: for each span. On an outline its noise tells where that is.
+std::vector<double> ScanPull::misfitAtEnds(double sure) const {
+    const zq_surface::Direction &u = m_surface.u, &v = m_surface.v;
+    std::vector<double> worst(size_t(u.spans) * v.spans);
+    if (m_hasOutline) return worst;
+    constexpr double kEnough = 25;  // points in each part
+    const int parts =
+        std::clamp(int(std::sqrt(double(m_points.size()) / kEnough / double(worst.size()))), 2, kMostParts);
+    struct Place {
+        int side;  ///< -1 where the surface starts, 1 where it ends
+        int part;
+        double beside;  ///< from its end, or its middle, in parts
+    };
+    const auto placeIn = [=, this](const zq_surface::Direction& d, double t) {
+        const int span = spanOf(d, t);
+        const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span],
+                     at = (t - from) / (to - from) * parts;
+        const int part = qx::wholeWithin(at, 0, parts - 1),
+                  side = int(span + 1 == d.spans && part + 1 == parts) - int(span == 0 && part == 0);
+        return Place{side, part, at - part - 0.5 - side / 2.};
+    };
+    std::map<std::array<size_t, 3>, std::vector<HeightAtEnd>> ends;
+    for (const ScanPoint& point : m_points) {
+        if (!(point.weight > 0)) continue;
+        const Place x = placeIn(u, point.u), y = placeIn(v, point.v);
+        if (x.side || y.side)
+            ends[{blockOf(point), size_t(x.part), size_t(y.part)}].push_back(
+                {x.beside, y.beside, point.height, point.weight});
+    }
+    for (const auto& [place, points] : ends)
+        worst[place[0]] = std::max(worst[place[0]], sureHeightAtEnd(points, sure));
+    return worst;
+}
+
 double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const {
     const int countU = m_surface.u.spans, countV = m_surface.v.spans;
     // With few spans, a fit can have nothing left in the mean of as many parts as it has control points.
@@ -402,16 +453,12 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
         usualNoise2({blocks.front().front().data(), blocks.size() * kMostParts * kMostParts});
     // So many deviations of a mean none of so many parts is off by chance.
     const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * parts * parts));
-    // A surface is off most where it ends, beyond the middle of its last parts. On an outline its noise tells where that is.
-    constexpr double kForSlopes = 50;
-    const auto endOf = [=](size_t span, int spans, int part) {
-        return int(span + 1 == size_t(spans) && part + 1 == parts) - int(span == 0 && part == 0);
-    };
+    const std::vector<double> atEnds = misfitAtEnds(sure);
     std::vector<char> isCut[2] = {std::vector<char>(countU), std::vector<char>(countV)};
     double worst = 0;
     bool canTell = false;
     for (size_t number = 0; number < blocks.size(); ++number) {
-        double most = 0;
+        double most = atEnds[number];
         for (int j = 0; j < parts; ++j)
             for (int i = 0; i < parts; ++i) {
                 const HeightsInPart& part = blocks[number][j][i];
@@ -420,9 +467,6 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
                 const double spread = std::max(part.noise2(), usual2);
                 most =
                     std::max(most, std::abs(part.sum / part.weight) - sure * std::sqrt(spread / part.weight));
-                if (m_hasOutline || part.weight < kForSlopes) continue;
-                const int toX = endOf(number % countU, countU, i), toY = endOf(number / countU, countV, j);
-                if (toX || toY) most = std::max(most, part.sureHeight(toX, toY, spread, sure));
             }
         worst = std::max(worst, most);
         if (most <= tolerance) continue;

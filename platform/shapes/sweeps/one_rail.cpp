@@ -474,6 +474,9 @@ class AlongOne final : SweepSteps {
             move(seen.emplace_back(rings[i].get()), *back);
         }
         MC_turn_alike(seen);
+        std::vector<Curve> tried;
+        for (const zq_spline* ring : seen) zq_bs_chv_ln01(tried.emplace_back(zq_bs_copy(ring)).get());
+        if (!shareKnots(tried)) MC_begin_alike(seen, RingPairs::ByLength);  // as a surface joins them then
         for (size_t i = 0; i < rings.size(); ++i) move(seen[i], frames[i]);
     }
 

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numeric>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
@@ -21,6 +22,17 @@ void placeAt(const zq_spline& rail, double t, Point& at, Vector& way) {
     double place[4], along[4];
     zq_eval1_0tk(t, &rail, t >= rail.end() ? -1 : 1, place, along);
     at.set(place), way.set(along);
+}
+
+/// Where a rail stands still, as at an end with two control points in one place, nothing tells where to search. Just beside it something
+/// does.
+double besideRest(const zq_spline& rail, double t, double meanSpeed) {
+    constexpr double kStill = 1e-9, kBeside = 1e-3;
+    Point at;
+    Vector way;
+    placeAt(rail, t, at, way);
+    if (way.length() > kStill * meanSpeed) return t;
+    return std::lerp(t, std::midpoint(rail.start(), rail.end()), kBeside);
 }
 
 }  // namespace
@@ -246,7 +258,7 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
     constexpr int kSteps = 30;
     // Far from the origin, places are rounded more.
     const double noise = 1e-15 * std::max({std::abs(from.x()), std::abs(from.y()), std::abs(from.z())});
-    double s = guess;
+    double s = besideRest(m_second, guess, m_ways[1].length() / range);
     for (int i = 0; i < kSteps; ++i) {
         placeAt(m_second, std::clamp(s, m_second.start(), m_second.end()), to, way);
         // Beyond its ends the rail goes on straight.

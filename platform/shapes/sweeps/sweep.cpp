@@ -42,30 +42,6 @@ void addKnotsOfAll(std::vector<Curve>& profiles) {
     for (size_t i = profiles.size(); i-- > 1;) zq_bs_compat(profiles[i - 1].get(), profiles[i].get());
 }
 
-/// Where one of them has a joint all have a knot, be it that their shapes don't need it: then the same parameters belong together. False, and
-/// no change, where that isn't so. Arcs of the same angle, as at both ends of a pipe, have the same weights: nothing keeps those from staying
-/// arcs.
-bool shareKnots(std::vector<Curve>& profiles) {
-    constexpr double kSame = 1e-10;
-    std::vector<double> joints;
-    for (const Curve& profile : profiles) std::ranges::copy(jointsOf(*profile), std::back_inserter(joints));
-    std::vector<Curve> made;
-    for (const Curve& profile : profiles) {
-        const auto isKnot = [&](double t) {
-            const auto next = std::ranges::lower_bound(profile->knots, t - kSame);
-            return next != profile->knots.end() && *next <= t + kSame;
-        };
-        if (!std::ranges::all_of(joints, isKnot)) return false;
-        zq_bs_wtab(made.emplace_back(zq_bs_copy(profile.get())).get(), 1);
-    }
-    addKnotsOfAll(made);
-    for (const Curve& profile : made)
-        for (int i = 0; i < profile->cvCount(); ++i)
-            if (std::abs(profile->weight(i) - made[0]->weight(i)) > kSame) return false;
-    profiles = std::move(made);
-    return true;
-}
-
 /// Where a profile runs along its rail all the way, there is nothing but what the fit is off by.
 bool isThread(const zq_surface& surface, double tolerance) {
     constexpr double kAside = 0.05;  // radians
@@ -194,6 +170,27 @@ void SweepSteps::replace(std::vector<Curve>& profiles, CurvesOnKnots made) {
     if (made.curves.empty()) refuse(made.lacksSpans ? TooFewSpansForProfiles : ProfileNotRebuilt);
     note(made);
     profiles = std::move(made.curves);
+}
+
+bool SweepSteps::shareKnots(std::vector<Curve>& profiles) {
+    constexpr double kSame = 1e-10;
+    std::vector<double> joints;
+    for (const Curve& profile : profiles) std::ranges::copy(jointsOf(*profile), std::back_inserter(joints));
+    std::vector<Curve> made;
+    for (const Curve& profile : profiles) {
+        const auto isKnot = [&](double t) {
+            const auto next = std::ranges::lower_bound(profile->knots, t - kSame);
+            return next != profile->knots.end() && *next <= t + kSame;
+        };
+        if (!std::ranges::all_of(joints, isKnot)) return false;
+        zq_bs_wtab(made.emplace_back(zq_bs_copy(profile.get())).get(), 1);
+    }
+    addKnotsOfAll(made);
+    for (const Curve& profile : made)
+        for (int i = 0; i < profile->cvCount(); ++i)
+            if (std::abs(profile->weight(i) - made[0]->weight(i)) > kSame) return false;
+    profiles = std::move(made);
+    return true;
 }
 
 void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {

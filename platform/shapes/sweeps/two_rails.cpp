@@ -168,8 +168,14 @@ class AlongTwo final : SweepSteps {
     /// From rail to rail; of a closed one, the arc that was picked, or else the one on the side of the first profile.
     Curve between(const zq_spline& profile, const Meeting* ends, size_t number,
                   const std::vector<Curve>& before, const std::vector<double>& onRail) const {
-        const double picked = m_curves.profiles[number].picked, from = ends[0].onProfile,
-                     to = ends[1].onProfile;
+        // A ring that begins on a rail also ends there: a search may find either.
+        const auto placeOf = [&](const Meeting& end) {
+            constexpr double kSame = 1e-6;
+            const bool isLast = profile.end() - end.onProfile < kSame * (profile.end() - profile.start());
+            return isRound(profile) && isLast ? profile.start() : end.onProfile;
+        };
+        const double picked = m_curves.profiles[number].picked, from = placeOf(ends[0]),
+                     to = placeOf(ends[1]);
         if (picked >= 0)
             return Curve(
                 MC_arc_through(from, to, std::lerp(profile.start(), profile.end(), picked), profile));

@@ -83,13 +83,13 @@ VoStatusCode changeParameters(VoCurve* curve, Vertices vertices, Operation opera
     });
 }
 
+VoStatusCode putInPlace(zq_spline* made, zq_spline* spline) {
+    return made && zq_bs_transfer(&made, spline) == 0 ? kSuccess : kFailure;
+}
 /// Puts what an operation makes of the spline in its place.
 template <class Operation>
 VoStatusCode replace(VoCurve* curve, Vertices vertices, Operation operation) {
-    return change(curve, vertices, [&](zq_spline* spline) {
-        zq_spline* made = operation(spline);
-        return made && zq_bs_transfer(&made, spline) == 0 ? kSuccess : kFailure;
-    });
+    return change(curve, vertices, [&](zq_spline* spline) { return putInPlace(operation(spline), spline); });
 }
 
 /// Takes both over.
@@ -263,13 +263,15 @@ VoStatusCode VoCurveExt::curvatureRebuildCopy(VoCurve* curve, int degree, int sp
     return curvatureRebuild(curve, degree, spans, tolerance, reparam, keepRange);
 }
 VoStatusCode VoCurveExt::uniformRebuild(VoCurve* curve, int degree, int spans) {
-    return replace(curve, Vertices::Renew,
-                   [&](zq_spline* s) { return Friend::uniformRebuild(s, degree, spans); });
+    return changeParameters(curve, Vertices::Renew, [&](zq_spline* s) {
+        return putInPlace(Friend::uniformRebuild(s, degree, spans), s);
+    });
 }
 VoStatusCode VoCurveExt::uniformParameterizationRebuild(VoCurve* curve, int degree, int changeSpans,
                                                         int spansIsFactor, double spans) {
-    return replace(curve, Vertices::Renew, [&](zq_spline* s) {
-        return Friend::uniformParameterizationRebuild(s, degree, changeSpans, spansIsFactor, spans);
+    return changeParameters(curve, Vertices::Renew, [&](zq_spline* s) {
+        return putInPlace(
+            Friend::uniformParameterizationRebuild(s, degree, changeSpans, spansIsFactor, spans), s);
     });
 }
 VoStatusCode VoCurveExt::trim(VoCurve* curve, double t0, double t1, bool keepDirection) {

@@ -328,7 +328,7 @@ zq_spline* VoCurveExtFriend::uniformParameterizationRebuild(const zq_spline* spl
     const ZqOwned<zq_spline> once(spline && !std::isnan(spans) ? MC_remove_multiknots(spline, true)
                                                                : nullptr);
     if (!once) return nullptr;
-    return likeBefore(MC_rebuild_curve_uniform(once.get(),
+    return likeBefore(MC_rebuild_curve_uniform(spline,
                                                wantedSpans(*once, changeSpans ? degree : once->degree,
                                                            changeSpans, spansIsFactor, spans),
                                                degree, true),

@@ -83,7 +83,7 @@ int AutoStitch::run() {
         if (!lines) continue;
         for (FaceLine& line : *lines)
             ends.add(side.faces.nodeOf(line.face), *side.faces.all()[line.face], std::move(line.line),
-                     {line.behind[0], line.behind[1]}, reach);
+                     {line.behind[0], line.behind[1]}, reach, setback);
         side.trims = ends.take();
         areCut &= ends.cutAll();
     }

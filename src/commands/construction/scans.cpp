@@ -289,7 +289,8 @@ int FitScan::run() {
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return NothingNear;
     for (size_t i = 0; i < shapes.size(); ++i) show(*outputs[i], shapes[i].release(), "fitscan");
     if (corners.empty()) MO_put_away(betweenCorners);
-    return 0;
+    const auto staysOff = [&](const auto& fit) { return fit && fit->deviation > tolerance; };
+    return std::ranges::any_of(fits, staysOff) ? StaysOff : 0;
 }
 
 ZqOwned<zq_surface> FitScan::sheetBetweenCorners() const {

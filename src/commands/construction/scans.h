@@ -116,7 +116,11 @@ extern template class CommandOf<RefitSurfaces>;
 /// between four corners.
 struct FitScan final : LedByGroups<CommandOf<FitScan>> {
     static constexpr int kNumber = 74;
-    enum Status : int { NothingNear = 1, NotFourCorners = 2 };
+    enum Status : int {
+        NothingNear = 1,
+        NotFourCorners = 2,
+        StaysOff = 3  ///< a surface, by more than the tolerance; all are shown all the same
+    };
 
     std::vector<Input<DagNodeInstance>> scans;  ///< or groups of them
     struct Start {

@@ -9,6 +9,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/segments.h"
@@ -30,6 +31,11 @@ void reshape(const MoContact& contact, const zq_spline& shape) {
     MO_reshape_curve(contact.node(), contact.contact().curveNumber, *copy);
 }
 
+/// Whoever joins or turns a curve rounds its parameters.
+bool isOneEnd(double a, double b) {
+    return std::abs(a - b) < ZQ_tol_knot;
+}
+
 /// The same shape wherever both have parameters, whatever their knots are.
 bool runTogether(const zq_spline& a, const zq_spline& b) {
     const double from = std::max(a.start(), b.start()), to = std::min(a.end(), b.end());
@@ -49,10 +55,10 @@ void ShortenedCurve::takeOver(double* place) {
     if (m_whole && m_trimmed && runTogether(*now, *m_trimmed)) {
         const zq_spline &before = *m_whole, &last = *m_trimmed;
         const bool isStart = m_cut < 0;
-        const bool isOurs = isStart ? now->start() == last.start() : now->end() == last.end();
+        const bool isOurs = isStart ? isOneEnd(now->start(), last.start()) : isOneEnd(now->end(), last.end());
         // What is left of a ring may go on beyond its end.
-        if (isOurs && now->start() >= std::min(before.start(), last.start()) &&
-            now->end() <= std::max(before.end(), last.end()))
+        if (isOurs && now->start() > std::min(before.start(), last.start()) - ZQ_tol_knot &&
+            now->end() < std::max(before.end(), last.end()) + ZQ_tol_knot)
             return;
         if (isOurs) {  // it has been given back more than there was
             Spline joined(isStart ? zq_bs_trim(before.start(), now->start(), &before) : zq_copy(now));
@@ -108,8 +114,8 @@ Spline ShortenedCurve::partOf(double t, bool keepsStart, std::optional<double> c
 /// Between the place and the corner, or where another command has cut it since.
 Spline ShortenedCurve::partOfRing(double t, bool keepsStart, double corner) const {
     const zq_spline* now = curveOf(whose);
-    if (m_trimmed && keepsStart && now->start() != m_trimmed->start()) corner = now->start();
-    if (m_trimmed && !keepsStart && now->end() != m_trimmed->end()) corner = now->end();
+    if (m_trimmed && keepsStart && !isOneEnd(now->start(), m_trimmed->start())) corner = now->start();
+    if (m_trimmed && !keepsStart && !isOneEnd(now->end(), m_trimmed->end())) corner = now->end();
     const double from = keepsStart ? corner : t, way = (keepsStart ? t : corner) - from,
                  period = m_whole->end() - m_whole->start();
     return Spline(MC_stretch_of(*m_whole, {from, from + way - period * (std::ceil(way / period) - 1)}));
@@ -151,7 +157,7 @@ void ShortenedCurve::restore() {
     const bool keepsStart = m_cut > 0;
     const zq_spline *now = curveOf(whose), &last = *m_trimmed;
     const bool isRing = zq_q_bs_clsd(m_whole.get()) == 1;
-    if (isRing && now->start() == last.start() && now->end() == last.end()) {
+    if (isRing && isOneEnd(now->start(), last.start()) && isOneEnd(now->end(), last.end())) {
         reshape(whose, *m_whole);
     } else {
         const zq_spline& all = isRing ? last : *m_whole;  // which goes round to where it begins

@@ -395,14 +395,17 @@ bool AlignOf<Kind>::beginAgain(const Dag_node* result) {
         shapes.joined = copyOf(*now);
         return true;
     }
-    if (!hasSameSpans(*now, made))
-        structure = {structure.isFixed, now->u.degree, now->v.degree, now->u.spans, now->v.spans};
+    const auto takeSpans = [&, hasOthers = !hasSameSpans(*now, made)](AlignStructure& its) {
+        if (hasOthers) its = {its.isFixed, now->u.degree, now->v.degree, now->u.spans, now->v.spans};
+    };
+    takeSpans(structure);
     const auto beginWith = [&](AlignShapes& its) {
         its = {};
         its.original = its.free = its.joined = copyOf(*now);
     };
     beginWith(shapes);
-    for (AlignCheckpoint& checkpoint : checkpoints) beginWith(checkpoint.shapes);
+    for (AlignCheckpoint& checkpoint : checkpoints)
+        takeSpans(checkpoint.structure), beginWith(checkpoint.shapes);
     return true;
 }
 

@@ -372,9 +372,33 @@ bool isUnchanged(const zq_surface& now, const zq_surface& before) {
 
 }  // namespace
 
+/// The slave has been made with another shape. It is joined again to what each checkpoint had joined it to, one after the other.
+template <class Kind>
+static void joinCheckpointsAgain(AlignOf<Kind>& align) {
+    const auto isJoined = [](const AlignCheckpoint& each) {
+        return each.shapes.free.get() != each.shapes.joined.get();
+    };
+    if (std::ranges::any_of(align.checkpoints, isJoined)) return;
+    std::vector<AlignCheckpoint> all = std::exchange(align.checkpoints, {});
+    const std::vector<AlignSide> sides = align.sides;
+    const AlignStructure structure = align.structure;
+    for (AlignCheckpoint& each : all) {
+        align.sides = each.sides, align.structure = each.structure;
+        for (size_t i = 0; i < each.drawn.size() && i < align.sides.size(); ++i)
+            for (const auto& curve : each.drawn[i].curves) align.sides[i].drawn.emplace_back(curve.value);
+        align.run();
+        AlignShapes& shapes = align.changed.of(*align.slave);
+        each.shapes = shapes;
+        shapes = {};
+        shapes.original = shapes.free = shapes.joined = OwnShape<zq_surface>(MO_sheet_of(*align.slave));
+    }
+    align.sides = sides, align.structure = structure, align.checkpoints = std::move(all);
+}
+
 template <class Kind>
 int AlignOf<Kind>::run() {
     if (!MO_sheet_of(*slave)) return CannotStart;
+    if (!checkpoints.empty()) joinCheckpointsAgain(*this);
     for (AlignSide& side : sides) leadDirection(side);
     Aligned& shapes = takeOver();
     rebuild(shapes);

@@ -14,6 +14,23 @@
 
 using qxLinear::Vector;
 
+std::array<bool, 2> MO_ends_in_line(const MoMultiContact& chain) {
+    const auto goesOn = [](const MoContact& contact, bool atEnd) {
+        const MO_CmdContact& its = contact.contact();
+        const zq_surface* const surface = its.isLine() ? contact.surface(false) : nullptr;
+        const bool isWholeCurve = its.type != MO_CmdContact::CurveOnSurface || (its.min == 0 && its.max == 0);
+        if (!surface && isWholeCurve) return false;
+        double start = 0, end = 1;
+        if (surface) {
+            const zq_surface::Direction& way = its.type == MO_CmdContact::AtU ? surface->v : surface->u;
+            start = way.start(), end = way.end();
+        }
+        return atEnd != contact.isReversed() ? its.max < end : its.min > start;
+    };
+    if (chain.empty() || chain.isClosed()) return {};
+    return {goesOn(chain[0], false), goesOn(chain.back(), true)};
+}
+
 ChainOnFaces::ChainOnFaces(const MoMultiContact& chain)
     : m_chain(chain), m_faces(MO_surfaces_below({chain.begin(), chain.end()})) {
     double length = 0;

@@ -8,6 +8,9 @@
 #include "shapes/fillets/surface_blends.h"
 #include "shapes/joints/joints.h"
 
+/// At its start and its end: it was picked in part, and its line goes on there. So do the faces beside what leaves it.
+std::array<bool, 2> MO_ends_in_line(const MoMultiContact& chain);
+
 class ChainOnFaces {
  public:
     /// The faces count as they were before a command drew these curves on them. The chain has to live as long.

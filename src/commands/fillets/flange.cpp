@@ -22,6 +22,7 @@
 #include "shapes/regions/project.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/regions/uv_regions.h"
+#include "shapes/regions/uv_step.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -277,18 +278,15 @@ std::vector<Meeting> meetingsOf(Dag_node* node, const zq_surface& surface, const
     return found;
 }
 
-/// A place beside the middle of a curve in a surface's parameters, a thousandth of the surface off it: to its left, or for a negative side
-/// to its right.
+/// A place so far off the middle of a curve in a surface's parameters: to its left, or below 0 to its right.
 std::optional<std::pair<double, double>> besideCurve(const zq_spline& curve, const zq_surface& surface,
-                                                     double side) {
+                                                     double far) {
     double uv[5];
     if (zq_eval_bs_1(std::midpoint(curve.start(), curve.end()), &curve, uv, uv + 2) != 0) return std::nullopt;
-    constexpr double kBeside = 1e-3;
-    const double size = side * kBeside *
-                        std::min(surface.u.end() - surface.u.start(), surface.v.end() - surface.v.start()) /
-                        std::hypot(uv[2], uv[3]);
-    return std::pair(uv[0] - size * uv[3], uv[1] + size * uv[2]);
+    const auto step = MO_uv_step_aside(surface, uv, uv + 2, far);
+    return step ? std::optional(std::pair(uv[0] + (*step)[0], uv[1] + (*step)[1])) : std::nullopt;
 }
+constexpr double kBesideTube = 0.05;  // of its radius
 
 /// What lies outside of the tube stays. Where the surface ends aslant, the tube ends before one side of it does.
 void addEnd(const Meeting& meeting, Dag_node* node, const PickedFaces& ground, const zq_surface& tube,
@@ -298,7 +296,8 @@ void addEnd(const Meeting& meeting, Dag_node* node, const PickedFaces& ground, c
         if (ground.nodeOf(i) != node) continue;
         const CosInside inside = MO_inside_of_body(tube, *face.surface, *meeting.onSurface);
         if (inside == CosInside::Unknown) return;
-        const auto stays = besideCurve(*meeting.onSurface, *face.surface, inside == CosInside::Left ? -1 : 1);
+        const auto stays = besideCurve(*meeting.onSurface, *face.surface,
+                                       (inside == CosInside::Left ? -1 : 1) * kBesideTube * radius);
         if (!stays) return;
         if (face.outer && !nurbs::Region(&face).contains(stays->first, stays->second, 0)) continue;
         ends.add(node, face, ZqOwned<zq_spline>(zq_copy(meeting.onSurface.get())), *stays, 2 * radius);
@@ -308,14 +307,14 @@ void addEnd(const Meeting& meeting, Dag_node* node, const PickedFaces& ground, c
 
 /// A place of the tube beside its meeting with a surface, on the side of the normals that its edge has there.
 std::optional<std::pair<double, double>> placeOver(const Meeting& meeting, const zq_surface& tube,
-                                                   const Joint& edge, bool isTurned) {
+                                                   double radius, const Joint& edge, bool isTurned) {
     double uv[4], P[4];
     const zq_spline& curve = *meeting.onTube;
     if (zq_eval_bs_0(std::midpoint(curve.start(), curve.end()), &curve, uv) != 0) return std::nullopt;
     zq_eval_srf_0(uv[0], uv[1], &tube, P);
     const auto ground = edge.at(shareNearest(edge, Point(P)), JointOrder::Tangent);
     for (const double side : {1., -1.}) {
-        const auto place = besideCurve(curve, tube, side);
+        const auto place = besideCurve(curve, tube, side * kBesideTube * radius);
         double Q[4];
         if (!place || !ground) continue;
         zq_eval_srf_0(place->first, place->second, &tube, Q);
@@ -378,7 +377,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
             for (Meeting& meeting : meetingsOf(node, *surface, *tube, tolerances.lines)) {
                 if (ends) addEnd(meeting, node, made.ground, *tube, widest->value, made.ends);
                 if (std::ranges::find(panels, node) != panels.end())
-                    if (const auto place = placeOver(meeting, *tube, stretch.line, isFlipped))
+                    if (const auto place = placeOver(meeting, *tube, widest->value, stretch.line, isFlipped))
                         stays.push_back(*place);
                 meetings.push_back(std::move(meeting));
             }

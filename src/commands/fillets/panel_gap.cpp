@@ -9,12 +9,14 @@
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/fillets/chain_lines.h"
+#include "commands/fillets/chain_on_faces.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/idle_ends.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "shapes/fillets/surface_blends.h"
@@ -159,6 +161,35 @@ bool runsAgainst(const zq_surface& fillet, const Joint& line) {
     zq_eval_srf_0(fillet.u.start(), fillet.v.start(), &fillet, start);
     zq_eval_srf_0(fillet.u.start(), fillet.v.end(), &fillet, end);
     return first && last && dot(last->place - first->place, Point(end) - Point(start)) < 0;
+}
+
+/// Where the line was picked inside an edge, both panels turn down as far as it goes, and go on beside that.
+void endWithLine(FilletedWall& side, const Joint& line, const std::array<bool, 2>& endsInLine, bool runsBack,
+                 const Tolerances& tolerances) {
+    FilletSettings cut;
+    cut.tolerances = tolerances, cut.isClipped = true;
+    const zq_surface& fillet = *side.fillet.surface;
+    for (const bool atEnd : {false, true}) {
+        constexpr double kNext = 1e-3;
+        const auto end = line.at(atEnd, JointOrder::Position),
+                   next = line.at(atEnd ? 1 - kNext : kNext, JointOrder::Position);
+        if (!endsInLine[atEnd] || !end || !next) continue;
+        const auto isBeyond = [&](double share) {
+            const double v = std::lerp(fillet.v.start(), fillet.v.end(), share);
+            return dot(nurbs::pointAt(fillet, fillet.u.end(), v) - end->place, next->place - end->place) < 0;
+        };
+        const bool isLast = atEnd != runsBack;
+        double beyond = isLast, within = 0.5;
+        constexpr int kHalvings = 40;
+        for (int i = 0; isBeyond(beyond) && i < kHalvings; ++i) {
+            const double middle = std::midpoint(beyond, within);
+            (isBeyond(middle) ? beyond : within) = middle;
+        }
+        (isLast ? cut.clipEnd : cut.clipStart) = beyond;
+    }
+    cut.clip(side.fillet, nullptr);
+    if (side.flange) side.flange = cut.clipped(std::move(side.flange));
+    for (const bool atEnd : {false, true}) side.fillet.stopsEarly[atEnd != runsBack] |= endsInLine[atEnd];
 }
 
 /// A law's values over its parameter, which stays what it is.
@@ -380,6 +411,11 @@ int PanelGap::makeAlong(const std::vector<Input<MoContact>>& its, KnownStages& s
         made.far = makeSecond(plan, *stages);
         if (!made.far) return HasNoSecondFillet;
     }
+    if (const auto endsInLine = MO_ends_in_line(lines.chain()); endsInLine[0] || endsInLine[1])
+        for (FilletedWall* const side : {&made.near, made.far ? &*made.far : nullptr})
+            if (side)
+                endWithLine(*side, line, endsInLine, runsAgainst(*side->fillet.surface, line),
+                            settings.tolerances);
     all.isSteeper |= stages->isSteeper;
     all.lacksFlange |=
         (firstLength > 0 && !made.near.flange) || (made.far && secondLength > 0 && !made.far->flange);

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "commands/commands.h"
+#include "commands/construction/auto_stitch.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/curve_on_surface_approx.h"
 #include "commands/drawn_curves.h"
@@ -65,6 +66,7 @@ template <class Visit>
 void eachLine(BaseCommand& object, Visit visit, bool evenBuiltOn = false) {
     if (auto* edges = edgesOf(object)) return visit(*edges);
     if (auto* tube = dynamic_cast<TubeSurface*>(&object)) return visit(tube->rail);
+    if (auto* stitch = dynamic_cast<AutoStitch*>(&object)) return visit(stitch->rail);
     if (auto* round = dynamic_cast<Round*>(&object)) return visit(round->edges);
     if (auto* round = dynamic_cast<Round90*>(&object)) return visit(round->edges);
     if (auto* offset = dynamic_cast<Offset*>(&object); offset && (evenBuiltOn || !areBuiltOn(*offset)))
@@ -258,6 +260,29 @@ bool MO_go_along_hidden_sides(BaseCommand& object) {
     };
     eachLine(object, look, true);
     return areAny;
+}
+
+void MO_keep_to_picked_curves(BaseCommand& object) {
+    const auto look = [](auto& line) {
+        std::vector<MO_Curve_on_Surface*> known;
+        for (const auto& first : line) {
+            MO_Curve_on_Surface* const curve = contactOf(first).contact().curve;
+            if (!curve || isPart(contactOf(first)) || std::ranges::find(known, curve) != known.end())
+                continue;
+            std::vector<MO_Curve_on_Surface*> ring{curve};
+            MO_add_those_over_silhouettes(curve->surfaceNode, ring, OverSilhouettes::All);
+            known.insert(known.end(), ring.begin(), ring.end());
+            const auto isPicked = [&](const auto* its) { return placeIn(line, its) != line.end(); };
+            if (std::ranges::all_of(ring, isPicked)) continue;
+            for (auto& picked : line) {
+                MoContact& its = contactOf(picked);
+                if (MO_Curve_on_Surface* const own = its.contact().curve;
+                    own && !isPart(its) && std::ranges::find(ring, own) != ring.end())
+                    its = alongStretch(its, own, {own->spline->start(), own->spline->end()}, true);
+            }
+        }
+    };
+    eachLine(object, look, true);
 }
 
 bool MO_goes_along_edges(const MO_Command& reader, const MO_Curve_on_Surface* curve) {

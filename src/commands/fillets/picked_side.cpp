@@ -27,6 +27,7 @@
 #include "shapes/curves/segments.h"
 #include "shapes/faces.h"
 #include "shapes/offsets/offset_pieces.h"
+#include "shapes/regions/uv_step.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -397,6 +398,7 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
     });
     if (!line.behind.empty() && !isOnFace) return;
     line.taken = sideTaken(contact, fillet, side);
+    line.fillet = &fillet;
     line.curve = std::move(contact.line);
     const ZqOwned<zq_spline> rim(zq_bs_srf_u(side ? fillet.u.end() : fillet.u.start(), &fillet));
     if (rim) line.rim.reset(zq_bs_trim(line.curve->start(), line.curve->end(), rim.get()));
@@ -418,11 +420,11 @@ void FilletEnds::add(Dag_node* surface, const zq_face& face, FilletContact conta
 }
 
 void FilletEnds::add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
-                     const std::pair<double, double>& behind, double reach) {
+                     const std::pair<double, double>& behind, double reach, double strip) {
     const CosInside taken = sideAwayFrom(*line, behind);
     Line end{surface, &face, std::move(line), {},      {reach, reach}, {},
              {},      {},    {{0.5, behind}}, nullptr, nullptr};
-    end.taken = taken;
+    end.taken = taken, end.strip = strip;
     for (const int atEnd : {0, 1}) {
         double uv[3], P[4] = {};
         zq_eval_bs_0(atEnd ? end.curve->end() : end.curve->start(), end.curve.get(), uv);
@@ -588,7 +590,43 @@ double FilletEnds::leadOfOther(const Line& line, bool atEnd) const {
     return lead;
 }
 
+WayOut FilletEnds::wayAcrossStrip(const Line& line, bool atEnd) const {
+    double uv[5];
+    if (!(line.strip > 0) || line.taken == CosInside::Unknown ||
+        zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
+        return {};
+    const zq_surface& ground = *line.face->surface;
+    const double side = line.taken == CosInside::Left ? 1 : -1;
+    const auto across = MO_uv_step_aside(ground, uv, uv + 2, side * line.strip);
+    if (!across) return {};
+    // From right beside the end, which may lie straight before a corner.
+    constexpr double kWidest = 1.5, kBeside = 1e-4;  // the border may slant
+    const auto shift =
+        MO_uv_step_aside(ground, uv, across->data(), (atEnd ? side : -side) * kBeside * line.strip);
+    if (!shift) return {};
+    const double from[] = {uv[0] + (*shift)[0], uv[1] + (*shift)[1]};
+    WayOut out = wayOut(*line.face, from, *across, kWidest * line.strip, m_tolerances.lines);
+    for (int i = 0; out.line && i < 2; ++i)
+        for (const int c : {0, 1}) out.line->cv(i)[c] -= (*shift)[c];
+    return out;
+}
+
+bool FilletEnds::goesOnBeside(const Line& line, bool atEnd, const zq_spline& across) const {
+    double uv[5];
+    if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
+        return false;
+    // Right beside the border, as the face's own end may slant.
+    constexpr double kBeside = 0.9, kLittle = 0.7;
+    const double *const border = across.cv(1), ahead = atEnd ? 1 : -1;
+    const double beside[] = {std::lerp(uv[0], border[0], kBeside), std::lerp(uv[1], border[1], kBeside)};
+    return !wayOut(*line.face, beside, {ahead * uv[2], ahead * uv[3]}, kLittle * line.strip,
+                   m_tolerances.lines)
+                .isOut;
+}
+
 WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
+    WayOut across = wayAcrossStrip(line, atEnd);
+    if (across.line && goesOnBeside(line, atEnd, *across.line)) return across;
     double uv[5];
     if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
         return {};
@@ -596,6 +634,7 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     // What lies straight ahead of a fillet that was cut off stays.
     const double reach = line.stopsEarly[atEnd] ? 2 * m_tolerances.lines : line.widths[atEnd];
     WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach, m_tolerances.lines);
+    if (!straight.isOut && across.isOut) return across;
     if ((straight.isOut && !straight.line && !line.turnsOff[atEnd]) || !line.under[atEnd]) return straight;
     WayOut under = wayOut(*line.face, uv, *line.under[atEnd], reachBelowEnd(line, atEnd), m_tolerances.lines);
     if (line.turnsOff[atEnd]) return under;
@@ -714,7 +753,8 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
     for (Line& line : m_lines)
         line.curve = withoutWavering(*line.curve, *line.face->surface, m_tolerances.lines);
     joinEnds();
-    for (Line& line : m_lines) m_ends[line.surface].curves.push_back({std::move(line.curve), line.taken});
+    for (Line& line : m_lines)
+        m_ends[line.surface].curves.push_back({std::move(line.curve), line.taken, line.fillet});
     for (auto& [surface, below] : m_below) {
         SurfaceEnd& end = m_ends[surface];
         std::ranges::move(below.curves, std::back_inserter(end.curves));

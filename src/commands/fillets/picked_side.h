@@ -82,9 +82,10 @@ class FilletEnds {
     /// Where the fillet was cut off.
     void add(Dag_node* surface, const zq_face& face, FilletContact contact, const SurfaceFillet& fillet,
              int side);
-    /// Another line, which may stop so far before the face's border.
+    /// Another line, which may stop so far before the face's border. One that takes a strip off there, as wide, turns off to the
+    /// border where the face goes on beside its end.
     void add(Dag_node* surface, const zq_face& face, ZqOwned<zq_spline> line,
-             const std::pair<double, double>& behind, double reach = 0);
+             const std::pair<double, double>& behind, double reach = 0, double strip = 0);
     /// Nothing is left of the face, though no line lies on it.
     void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
     /// Faces that fillets pass over from border to border have none of their lines, and go all the same, as far as the fillets do. Behind the
@@ -113,8 +114,13 @@ class FilletEnds {
         std::array<bool, 2> turnsOff = {};  ///< it runs along the border, and its face goes on behind the end
         std::array<bool, 2> meetsFormer = {};  ///< it ends where it crosses an earlier fillet's line
         CosInside taken = CosInside::Unknown;  ///< the side on which something else takes over
+        double strip = 0;                      ///< as wide, at the face's border
+        const zq_surface* fillet = nullptr;
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
+    WayOut wayAcrossStrip(const Line& line, bool atEnd) const;
+    /// Past that way, by more than a line may run on.
+    bool goesOnBeside(const Line& line, bool atEnd, const zq_spline& across) const;
     void keep(Line line);
     /// A face that lies below fillets in part, and has none of their lines, ends where they do. `stays`: places that are known. False where no
     /// fillet ends over it.

@@ -110,7 +110,8 @@ void FilletSettings::clip(SurfaceFillet& fillet, const FaceSide* first, const Fa
     fillet.surface = its.clipped(std::move(fillet.surface));
     const zq_surface::Direction& way = fillet.surface->v;
     for (auto& contacts : fillet.contacts) MS_keep_contacts(contacts, way.start(), way.end());
-    fillet.stopsEarly[0] = way.start() > before[0], fillet.stopsEarly[1] = way.end() < before[1];
+    fillet.stopsEarly[0] = way.start() > before[0] || (way.start() == before[0] && fillet.stopsEarly[0]);
+    fillet.stopsEarly[1] = way.end() < before[1] || (way.end() == before[1] && fillet.stopsEarly[1]);
     const FaceSide* const sides[] = {first, second};
     for (const int i : {0, 1})
         if (sides[i]) MS_lengthen_contacts(fillet, i, *sides[i], before, 2 * tolerances.gap);

@@ -137,9 +137,12 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     int status = isNear && !blend.isPinched ? 0 : IsNotSmooth;
 
     FilletEnds ends[] = {FilletEnds(settings.tolerances), FilletEnds(settings.tolerances)};
-    for (const int i : {0, 1})
+    for (const int i : {0, 1}) {
+        const auto [startsInLine, endsInLine] = MO_ends_in_line(i ? b : a);
         sides[i].addEnds(ends[i], *blend.surface, i, options.from[i], options.to[i], settings.trim,
-                         {options.from[i] > 0, options.to[i] < 1}, begins[i], onMade[i]);
+                         {startsInLine || options.from[i] > 0, endsInLine || options.to[i] < 1}, begins[i],
+                         onMade[i]);
+    }
     std::vector<ZqOwned<zq_surface>> made;
     made.push_back(std::move(blend.surface));
     FilletSettings::Finished done = settings.finished(std::move(made));

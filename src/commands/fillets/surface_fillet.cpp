@@ -263,6 +263,7 @@ int SymmetricFillet::run() {
         isAcrossEdge ? std::min(settings.trim, EndTrim::Curves) : trimFor(fillets, settings.trim);
     const ChainOnFaces line(chain);
     const auto borders = chain.isClosed() ? std::vector<BlendLead>() : line.leads(0, 1, true, false, true);
+    const auto [startsInLine, endsInLine] = MO_ends_in_line(chain);
     FilletEnds firstEnds(settings.tolerances);
     for (SurfaceFillet& fillet : fillets) {
         const double from = fillet.surface->v.start(), to = fillet.surface->v.end();  // shares of the line
@@ -270,8 +271,10 @@ int SymmetricFillet::run() {
         const double first = fillet.surface->v.start(), last = fillet.surface->v.end();
         settings.clip(fillet, nullptr, &side.faces());
         const auto shareAt = [&](double v) { return std::lerp(from, to, (v - first) / (last - first)); };
-        line.addEnds(firstEnds, *fillet.surface, 0, shareAt(fillet.surface->v.start()),
-                     shareAt(fillet.surface->v.end()), trim, {fillet.stopsEarly[0], fillet.stopsEarly[1]});
+        const double starts = shareAt(fillet.surface->v.start()), ends = shareAt(fillet.surface->v.end());
+        fillet.stopsEarly[0] |= startsInLine && starts >= 0, fillet.stopsEarly[1] |= endsInLine && ends <= 1;
+        line.addEnds(firstEnds, *fillet.surface, 0, starts, ends, trim,
+                     {fillet.stopsEarly[0], fillet.stopsEarly[1]});
     }
     bool areCut = true;
     SurfaceEnds ends = endsOn(side, nullptr, fillets, 1, trim, settings.tolerances, areCut);

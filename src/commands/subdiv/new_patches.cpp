@@ -7,72 +7,17 @@
 
 #include "bodies/patch_heirs.h"
 #include "commands/commands.h"
-#include "commands/construction/scans.h"
-#include "commands/construction/surface_offset_tool.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/parted_edges.h"
-#include "commands/fillets/round.h"
-#include "commands/fillets/surface_fillet.h"
 #include "commands/history.h"
 #include "commands/other_grounds.h"
-#include "commands/surfaces/combine_surfaces.h"
-#include "commands/surfaces/offset.h"
-#include "commands/surfaces/surface_lines.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
 namespace {
-
-/// Calls `visit` with each list of surfaces that may have any number.
-template <class Visit>
-void eachList(BaseCommand& object, Visit visit) {
-    if (auto* offset = dynamic_cast<Offset*>(&object)) return visit(offset->surfaces);
-    if (auto* shell = dynamic_cast<SurfaceOffsetTool*>(&object)) return visit(shell->surfaces);
-    if (auto* lines = dynamic_cast<SurfaceLines*>(&object)) return visit(lines->surfaces);
-    if (auto* refit = dynamic_cast<RefitSurfaces*>(&object)) return visit(refit->surfaces);
-    if (auto* fit = dynamic_cast<FitScan*>(&object)) return visit(fit->starts);
-    if (auto* fillet = dynamic_cast<FilletSrf*>(&object)) return visit(fillet->first), visit(fillet->second);
-    if (auto* round = dynamic_cast<Round*>(&object)) return visit(round->surfaces);
-    if (auto* round = dynamic_cast<Round90*>(&object)) return visit(round->surfaces);
-    if (auto* whole = dynamic_cast<CombineSurfaces*>(&object)) return visit(whole->surfaces);
-}
-
-Dag_node* nodeOf(const Input<Dag_node*>& its) {
-    return its;
-}
-template <class Record>
-Dag_node* nodeOf(const Record& its) {
-    return command_fields::nodeOf(its.surface.value);
-}
-
-/// What the user has said of the former one. Results are made anew.
-Input<Dag_node*> alsoOn(const Input<Dag_node*>&, Dag_node* heir) {
-    return heir;
-}
-SurfaceToOffset alsoOn(const SurfaceToOffset& former, Dag_node* heir) {
-    SurfaceToOffset its = heir;
-    its.distance = former.distance, its.isTurned = former.isTurned;
-    return its;
-}
-SurfaceInShell alsoOn(const SurfaceInShell& former, Dag_node* heir) {
-    SurfaceInShell its = DagNodeInstance(heir);
-    its.isTurned = former.isTurned;
-    return its;
-}
-SurfaceWithLines alsoOn(const SurfaceWithLines&, Dag_node* heir) {
-    return heir;
-}
-FitScan::Start alsoOn(const FitScan::Start&, Dag_node* heir) {
-    return DagNodeInstance(heir);
-}
-RefitSurfaces::Refitted alsoOn(const RefitSurfaces::Refitted&, Dag_node* heir) {
-    return heir;
-}
-
-// ---- Sides
 
 using Side = std::pair<Point, Point>;
 
@@ -135,28 +80,13 @@ std::vector<MoContact> sidesAlong(const MoContact& edge, const qxDMD::PatchHeirs
 void MO_patch_gives_way(const qxDMD::PatchHeirs& its) {
     Dag_node* const patch = its.patch.node;
     if (its.heirs.empty()) return;
+    std::vector<Dag_node*> heirs;
+    for (const qxDMD::PatchInCage& heir : its.heirs) heirs.push_back(heir.node);
     for (MO_Command* reader : MO_cmd_users(patch, NodeUse::Read)) {
         MO_replace_edges(*reader, [&](const MoContact& edge) {
             return edge.node() == patch ? sidesAlong(edge, its) : std::vector<MoContact>();
         });
-        MO_cmd_edit(reader, [&](BaseCommand& object) {
-            bool isAny = false;
-            eachList(object, [&](auto& list) {
-                const auto reads = [&](const Dag_node* node) {
-                    return std::ranges::any_of(list, [=](const auto& each) { return nodeOf(each) == node; });
-                };
-                const auto former =
-                    std::ranges::find_if(list, [=](const auto& each) { return nodeOf(each) == patch; });
-                if (former == list.end()) return;
-                std::remove_cvref_t<decltype(list)> now;
-                for (const qxDMD::PatchInCage& heir : its.heirs)
-                    if (!reads(heir.node)) now.push_back(alsoOn(*former, heir.node));
-                const auto place = list.erase(former);
-                list.insert(place, now.begin(), now.end());
-                isAny = true;
-            });
-            return isAny;
-        });
+        MO_cmd_edit(reader, [&](BaseCommand& object) { return object.handOn(patch, heirs); });
     }
 }
 

@@ -4,12 +4,15 @@
 
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
+#include "commands/trim/idle_ends.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/joint_neighbours.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/fit.h"
 #include "shapes/patchworks/line_beside.h"
 #include "shapes/sweeps/accelerated.h"
 
@@ -67,6 +70,21 @@ std::vector<Edge> edgesOf(const ChainLines& lines, bool leavesRight, bool isTurn
     return edges;
 }
 
+/// Sections cross on their way, and end in the opposite order.
+bool folds(const zq_surface& made) {
+    constexpr int kPlaces = 16;
+    for (int i = 0; i <= kPlaces; ++i) {
+        const double v = std::lerp(made.v.start(), made.v.end(), double(i) / kPlaces);
+        double P[3];
+        qxLinear::Vector across, along[2];
+        for (const int atEnd : {0, 1})
+            zq_eval2_1(atEnd ? made.u.end() : made.u.start(), v, &made, P, across.data(),
+                       along[atEnd].data());
+        if (dot(along[0], along[1]) < 0) return true;
+    }
+    return false;
+}
+
 /// The new surfaces, and where the old ones end for them.
 struct Made {
     explicit Made(const Tolerances& tolerances) : ends(tolerances) {}
@@ -74,6 +92,68 @@ struct Made {
     std::vector<ZqOwned<zq_surface>> surfaces;
     FilletEnds ends;
     int status = 0;
+};
+
+/// The lines in which surfaces leave the parts of a chain between its corners. Where one has come nearer to a part across from
+/// its own than the setback, they have passed each other.
+class LinesAcross {
+ public:
+    LinesAcross(double setback, double gap) : m_setback(setback), m_gap(gap) {}
+
+    void addPart(std::span<const Edge> edges) {
+        auto& part = m_parts.emplace_back();
+        for (const Edge& edge : edges)
+            if (ZqOwned<zq_curve> curve{zq_crv_fit_bs_uv(edge.line.get(), edge.ground, m_gap)}) {
+                nurbs::CurveSearch search(curve->first);
+                part.edges.push_back({std::move(curve), std::move(search)});
+            }
+    }
+    /// Of the last part.
+    void addLine(const zq_surface& ground, const zq_spline& line) {
+        constexpr int kPlaces = 16;
+        for (int i = 0; i < kPlaces; ++i) {
+            const qxLinear::Point uv =
+                nurbs::pointAt(line, std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces));
+            m_parts.back().line.push_back(nurbs::pointAt(ground, uv.x(), uv.y()));
+        }
+    }
+    bool havePassed() const {
+        return std::ranges::any_of(m_parts, [this](const Part& part) {
+            return !part.line.empty() && std::ranges::all_of(part.line, [&](const qxLinear::Point& place) {
+                return std::ranges::any_of(m_parts, [&](const Part& other) {
+                    return &other != &part && isTaken(place, part, other);
+                });
+            });
+        });
+    }
+
+ private:
+    struct Part {
+        struct InSpace {
+            ZqOwned<zq_curve> curve;
+            nurbs::CurveSearch search;
+        };
+        std::vector<InSpace> edges;
+        std::vector<qxLinear::Point> line;
+
+        /// To the place, from the nearest one on the edges. Nothing where these are farther away.
+        std::optional<qxLinear::Vector> wayTo(const qxLinear::Point& place, double within) const {
+            std::optional<qxLinear::Vector> way;
+            nurbs::CurvePoint near;
+            for (const auto& [curve, search] : edges)
+                if (search.closest(place.data(), near, within))
+                    way = place - nurbs::pointAt(*curve->first, near.t), within = near.distance;
+            return way;
+        }
+    };
+    bool isTaken(const qxLinear::Point& place, const Part& own, const Part& other) const {
+        constexpr double kAcross = -0.3;  // neighbours at a right angle aren't
+        const auto here = own.wayTo(place, HUGE_VAL), there = other.wayTo(place, m_setback + m_gap);
+        return here && there && dot(*here, *there) < kAcross * here->length() * there->length();
+    }
+
+    double m_setback, m_gap;
+    std::vector<Part> m_parts;
 };
 
 Made leaveAt(const std::vector<Edge>& edges, AcceleratedOptions options, const Tolerances& tolerances) {
@@ -109,6 +189,7 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
                  const Tolerances& tolerances) {
     Made made(tolerances);
     const double turn = options.turn, gap = std::max(tolerances.together, options.gap);
+    LinesAcross across(setback, gap);
     for (size_t first = 0, next; first < edges.size(); first = next) {
         for (next = first + 1;
              next < edges.size() && edges[next - 1].runsOnInto(edges[next], options.angle, tolerances.apart);)
@@ -124,12 +205,14 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
         for (const Edge& edge : stretch)
             starts.push_back({grounds.faceBelow(all, edge), edge.line.get(), !edge.isLeft});
         LinesBeside lines = MS_lines_beside(grounds.faces, starts, setback, gap);
+        across.addPart(stretch);
         if (lines.lines.empty())
             made.status =
                 lines.hasTooManySpans ? AcceleratedSurface::HasTooManySpans : AcceleratedSurface::NoRoom;
         const auto nodeOf = [&](int face) { return all.nodeOf(grounds.numbers[face]); };
         for (BesideLine& line : lines.lines) {
             const zq_face& face = *grounds.faces[line.face];
+            across.addLine(*face.surface, *line.line);
             options.isLeft = line.startsToLeft;
             options.turn = stretch[0].isBehind != line.isTurned ? -turn : turn;
             made.surfaces.push_back(MO_accelerated_surface(*face.surface, *line.line, options));
@@ -137,11 +220,12 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
             if (line.endsFace)
                 made.ends.addGone(nodeOf(line.face), face);
             else
-                made.ends.add(nodeOf(line.face), face, std::move(line.line),
-                              {line.behind[0], line.behind[1]});
+                made.ends.add(nodeOf(line.face), face, std::move(line.line), {line.behind[0], line.behind[1]},
+                              2 * tolerances.lines, setback);
         }
         for (const int face : lines.passed) made.ends.addGone(nodeOf(face), *grounds.faces[face]);
     }
+    if (made.status == 0 && across.havePassed()) made.status = AcceleratedSurface::NoRoom;
     return made;
 }
 
@@ -177,9 +261,12 @@ int AcceleratedSurface::run() {
     Made made = setback == 0 ? leaveAt(edges, options, tolerances)
                              : leaveBefore(edges, faces, others, setback, options, tolerances);
     if (made.status != 0) return made.status;
+    const bool isFolded =
+        std::ranges::any_of(made.surfaces, [](const auto& surface) { return folds(*surface); });
     showAll(surfaces, std::move(made.surfaces), "accelerated");
     gather(group, {surfaces.begin(), surfaces.end()}, "Accelerated_Group", 1);
     showEnds(starts, made.ends.take(trim), setback == 0 ? EndTrim::None : trim);
     hasTrimmed = isTrimmed();
-    return 0;
+    if (isFolded) return Folds;
+    return setback > 0 && trim == EndTrim::Surfaces && MO_leave_uncut(starts, tolerances) ? IsNotTrimmed : 0;
 }

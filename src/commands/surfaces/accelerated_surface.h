@@ -6,7 +6,14 @@
 
 struct AcceleratedSurface final : WithHand<CommandOf<AcceleratedSurface>> {
     static constexpr int kNumber = 93;
-    enum Status : int { NoCurves = 1, NoSurface = 2, NoRoom = 3, HasTooManySpans = 4 };
+    enum Status : int {
+        NoCurves = 1,
+        NoSurface = 2,
+        NoRoom = 3,
+        HasTooManySpans = 4,
+        IsNotTrimmed = 5,  ///< a surface goes on beyond where they leave it, as round the corners of a line
+        Folds = 6  ///< sections cross, as off a corner that is narrower than they are long; it is shown
+    };
 
     std::vector<Input<MoContact>> contacts;  ///< on surfaces, in whatever order they were picked
     std::vector<Input<Dag_node*>> others;    ///< surfaces that theirs run on into: a setback may lead there

@@ -293,7 +293,7 @@ int Intersect::run() {
         if (areTurned) zq_bs_dir_rev(its.get());
         const CosInside inside =
             MO_side_behind(*other.its.surface, other.isTurned, *ground.its.surface, *its);
-        ground.drawn.push_back({std::move(its), inside});
+        ground.drawn.push_back({std::move(its), inside, other.its.surface.get()});
         ground.cutters.push_back(size_t(&other - others.data()));
     };
     // A face that ends on the other surface meets it all along that edge: a spoke that was cut off at its hub, and its copies.
@@ -323,8 +323,9 @@ int Intersect::run() {
             }
         }
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
-                                       known->areOfOne = known->inputCount == 1;
-                                       return showOn(node, outputs, std::move(its), known);
+                                       // What one alone has drawn is known by where it lies.
+                                       return showOn(node, outputs, std::move(its),
+                                                     known->inputCount == 1 ? nullptr : known);
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
     const auto draw = [&](auto& outputs, auto& counts, DrawnSources& sources, std::vector<Ground>& grounds,

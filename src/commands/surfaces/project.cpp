@@ -119,7 +119,7 @@ int ProjectionOf<Kind>::run() {
             const auto made = thrownBefore.get(Fingerprint::of(ground, spline),
                                                [&] { return this->self().thrown(*spline, *inWorld); });
             areAllKnown = areAllKnown && made->isKnown;
-            for (const auto& [part, sides] : made->parts) {
+            for (const auto& [part, sides, met] : made->parts) {
                 const CosWall wall = isMirrored ? MO_other_wall(sides.wall) : sides.wall;
                 const CosInside inside =
                     ringOf[i] ? this->self().insideOf(*ringOf[i], *inWorld, *part) : sides.inside;

@@ -83,12 +83,19 @@ class Outline {
         zq_bs_set_end_der(curve.get(), !atEnd, (atEnd ? way : -way).data());
     }
 
-    /// By which angle a free curve leaves the plane of a side at its corner. No surface can be smooth there.
+    /// By which angle the next curve leaves the plane of a side at its corner. No surface can be smooth there.
     double slant(int side, bool atEnd) const {
         const auto corner = cornerAt(side, atEnd);
-        return corner && !hasGround((side + (atEnd ? 1 : 3)) % 4)
-                   ? std::atan2(std::abs(corner->up), std::hypot(corner->out, corner->aside))
-                   : 0;
+        return corner ? std::atan2(std::abs(corner->up), std::hypot(corner->out, corner->aside)) : 0;
+    }
+
+    /// What the next sides lie on leans over so far that a surface which follows the curvature beside such a corner may fold.
+    bool isAmongLeaning(int side) const {
+        constexpr double kFar = 0.05;
+        const auto leansAway = [&](bool atEnd) {
+            return hasGround((side + (atEnd ? 1 : 3)) % 4) && slant(side, atEnd) > kFar;
+        };
+        return leansAway(false) || leansAway(true);
     }
 
     /// The free curve beside a corner leaves what the side lies on smoothly.
@@ -325,7 +332,8 @@ int Square::run() {
     Outline outline(*this);
     if (outline.status() != 0) return outline.status();
     const auto orderOf = [&](int side) {
-        const int most = outline.leans(side) ? 1 : 2;  // no curvature goes on round an edge
+        // No curvature goes on round an edge.
+        const int most = outline.leans(side) || outline.isAmongLeaning(side) ? 1 : 2;
         return static_cast<JointOrder>(std::clamp(continuity[side], 0, most));
     };
     for (int i = 0; i < 4; ++i)

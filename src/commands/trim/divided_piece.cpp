@@ -11,6 +11,7 @@
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
+#include "geometry/trims/selectors.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/spline_edits.h"
@@ -62,6 +63,33 @@ bool DividedPiece::followNewCurves() {
     return !found.empty();
 }
 
+/// Some of what bounds the piece may be drawn nowhere for a while: it ends along the rest. Without any, the piece waits as it is.
+void DividedPiece::letWait() {
+    std::vector<std::pair<const MO_Curve_on_Surface*, MO_Curve_on_Surface*>> bounds;
+    for (const auto& [curve, counterpart] : curves) {
+        if (!curve || !counterpart || curve->surfaceNode != source.value ||
+            counterpart->surfaceNode != piece.value)
+            continue;
+        if (MO_is_trim_picked_beside(counterpart) || MO_has_left_trim(counterpart))
+            bounds.emplace_back(curve, counterpart);
+        else
+            DAG_let_curve_wait(counterpart, DAG_is_curve_waiting(curve));
+    }
+    const bool areAllAway =
+        std::ranges::all_of(bounds, [](const auto& its) { return DAG_is_curve_waiting(its.first); });
+    for (const auto& [curve, counterpart] : bounds) {
+        const bool isAway = DAG_is_curve_waiting(curve), hasLeft = MO_has_left_trim(counterpart);
+        if (isAway && !areAllAway) {
+            if (hasLeft) continue;
+            DAG_let_curve_wait(counterpart, false);
+            DAG_let_curve_leave_trims(counterpart);
+        } else {
+            if (hasLeft) DAG_let_curve_join_trim(counterpart, counterpart->trimStage);
+            DAG_let_curve_wait(counterpart, isAway);
+        }
+    }
+}
+
 int DividedPiece::run() {
     if (!DAG_get_zq_surface(source) || !DAG_get_zq_surface(piece)) return 1;
     MO_take_over_shape(source, piece);
@@ -72,8 +100,8 @@ int DividedPiece::run() {
                               counterpart->surfaceNode == piece.value;
         if (areThere && !MO_is_same_shape(*curve->spline, *counterpart->spline))
             DAG_replace_curve_on_surface(counterpart, zq_copy(curve->spline), MO_cos_sides(curve));
-        if (areThere) DAG_let_curve_wait(counterpart, DAG_is_curve_waiting(curve));
     }
+    letWait();
     if (followNewCurves()) MO_trim_cmd_ensure(piece);
     if (!place || equivalent(*place, placeOf(piece), kStill)) MO_take_over_place(source, piece);
     place = placeOf(source);

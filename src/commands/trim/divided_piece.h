@@ -34,6 +34,7 @@ struct DividedPiece final : CommandOf<DividedPiece> {
     void forget(const void* record) override;
 
  private:
+    void letWait();
     bool followNewCurves();
 };
 extern template class CommandOf<DividedPiece>;

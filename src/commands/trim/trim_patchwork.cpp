@@ -331,6 +331,13 @@ void TrimPatchwork::drawFirst() {
         }
 }
 
+/// Who goes along a window that has come to another patch may have run by now, and found no edge there.
+static void tellWhoGoesAlong(const std::vector<MO_Curve_on_Surface*>& newEdges) {
+    for (const MO_Curve_on_Surface* edge : newEdges)
+        for (MO_Command* reader : MO_cmd_users(edge, NodeUse::Read))
+            if (MO_cos_is_trim_boundary(edge) && MO_cmd_is_history_type(reader)) reader->touch();
+}
+
 int TrimPatchwork::run() {
     if (stage < 1) return begin() ? 0 : 1;
     drawFirst();
@@ -371,11 +378,14 @@ int TrimPatchwork::run() {
                                      return group ? its == *group : its != Cell::kNotPicked;
                                  });
     };
+    std::vector<MO_Curve_on_Surface*> newEdges = cutting;
+    std::erase_if(newEdges, MO_cos_is_trim_boundary);
     if (!makeAgain(whole, its, cutting, keepsFirst ? std::optional(0) : std::nullopt, lastPlaces)) {
         picks = told;  // others would count as picked anew
         return 1;
     }
     hasLostCurves = false;
+    tellWhoGoesAlong(newEdges);
     bool isWhole = true;
     for (Piece& piece : pieces)
         isWhole &= makeAgain(piece, {TrimSide::Keep, picksOf(piece.group)}, curvesOn(piece), piece.group,

@@ -368,14 +368,35 @@ bool MO_has_left_trim(const MO_Curve_on_Surface* curve) {
            });
 }
 
-double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other) {
+/// The picked regions that lay beside the curve, and how. Of a curve that came later, nothing else is known than where these lie now.
+static std::vector<std::pair<const trim_selector*, const trim_selector::Edge*>> picksBeside(
+    const MO_Curve_on_Surface* curve) {
+    std::vector<std::pair<const trim_selector*, const trim_selector::Edge*>> beside;
     const TrimStage* const stage =
         MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
-    double least = HUGE_VAL;
-    for (const trim_selector& pick : stage ? std::span(stage->picks) : std::span<const trim_selector>()) {
-        const auto its = std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve);
-        if (its != pick.edges.end() && !its->ranges.empty())
-            least = std::min(least, farFromPicked(pick, *curve->surfaceNode, other));
+    if (!stage) return beside;
+    for (const bool isNow : {false, true}) {
+        bool isKnown = false;
+        for (const trim_selector& pick : stage->picks) {
+            const auto& edges = isNow || !pick.asPicked ? pick.edges : pick.asPicked->edges;
+            const auto its = std::ranges::find(edges, curve, &trim_selector::Edge::curve);
+            isKnown |= its != edges.end();
+            if (its != edges.end() && !its->ranges.empty()) beside.emplace_back(&pick, &*its);
+        }
+        if (isKnown) break;
     }
+    return beside;
+}
+
+double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other) {
+    double least = HUGE_VAL;
+    for (const auto& [pick, edge] : picksBeside(curve))
+        least = std::min(least, farFromPicked(*pick, *curve->surfaceNode, other));
     return least == HUGE_VAL ? 0 : least;
+}
+
+const trim_selector* MO_trim_picked_within(const MO_Curve_on_Surface* curve) {
+    for (const auto& [pick, edge] : picksBeside(curve))
+        if (liesInside(*edge)) return pick;
+    return nullptr;
 }

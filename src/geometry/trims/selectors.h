@@ -46,5 +46,7 @@ bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve);
 /// The same as the first for one that bounds nothing by now.
 bool MO_has_left_trim(const MO_Curve_on_Surface* curve);
 
+/// The region that was picked within what the curve enclosed, alone or with others. Null where nobody did.
+const trim_selector* MO_trim_picked_within(const MO_Curve_on_Surface* curve);
 /// How far the place where somebody picked a region beside the curve lies from another one on the surface, in its own space. 0 where nobody did.
 double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other);

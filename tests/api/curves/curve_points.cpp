@@ -101,13 +101,15 @@ TEST_F(CurvePoints, StayWhereTheyAreWhenTheCurveIsTurnedRound) {
     EXPECT_NEAR(ask(point, &VoCurvePoint::arcLength), 0, 1e-4);
 }
 
-/// The range stays the same, and the corner gets another parameter in it.
+/// The corner gets another parameter, and on even spans the whole range is another one.
 TEST_F(CurvePoints, StayWhereTheyAreWhenParametersAreSpreadAnew) {
     using Ext = VoCurveExt;
     const std::pair<const char*, std::function<VoStatusCode(VoCurve&)>> edits[] = {
         {"by chords", [](VoCurve& c) { return Ext::bSplineToBezierChordLength(&c); }},
         {"by length", [](VoCurve& c) { return Ext::bSplineToBezierArcLength(&c, 1e-4); }},
         {"rebuilt", [](VoCurve& c) { return Ext::curvatureRebuild(&c, 3, 0, 1e-4, true, true); }},
+        {"on even spans", [](VoCurve& c) { return Ext::uniformRebuild(&c, 3, 4); }},
+        {"on so many", [](VoCurve& c) { return Ext::uniformParameterizationRebuild(&c, 3, 1, 0, 4); }},
     };
     const double corners[][4] = {{0, 0, 0, 1}, {2, 0, 0, 1}, {10, 0, 0, 1}}, knots[] = {0, 5, 10};
     const double places[][3] = {{6, 0, 0}, {6, 5, 9}};

@@ -1,0 +1,20 @@
+// Closed sections of which one has other corners than the next, as where a duct leads from a rectangle to a D.
+#pragma once
+#include <vector>
+
+#include "base/linear/points.h"
+
+struct SeenCorner {
+    double at = 0;          ///< a share of its ring
+    qxLinear::Vector from;  ///< the ring's middle, in units of its size
+};
+/// Shares of two rings that belong together.
+struct SharesBeside {
+    double first = 0, second = 0;
+};
+/// Corners that clearly lie beside each other, in the order of the first ring. One halfway between two others has none beside it:
+/// whichever it went to, symmetric sections would make an unsymmetric surface.
+std::vector<SharesBeside> MC_corners_beside(const std::vector<SeenCorner>& first,
+                                            const std::vector<SeenCorner>& second);
+/// What lies between goes by its way: the second ring's share beside one of the first. There is a pair.
+double MC_share_beside(const std::vector<SharesBeside>& pairs, double first);
