@@ -9,6 +9,7 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/editors/align_pair.h"
+#include "commands/editors/symmetric_align.h"
 #include "commands/history.h"
 #include "commands/surfaces/project.h"
 #include "display/entities/displayables.h"
@@ -29,6 +30,7 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
+#include "scene/layers/layers.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -376,6 +378,27 @@ TEST_F(Alignments, LeaveElderJointsTheirRows) {
             EXPECT_TRUE(each.second < JointOrder::Tangent || left.angle < 2e-3) << left.angle;
             EXPECT_TRUE(each.second < JointOrder::Curvature || left.curvature < 0.02) << left.curvature;
         }
+    }
+}
+
+/// Half a bonnet has few rows, and both its edges are joined.
+TEST_F(Alignments, LeaveTheMiddleSmooth) {
+    const double origin[] = {0, 0, 0}, normal[] = {0, 1, 0};
+    ASSERT_TRUE(LY_set_symmetry_plane(0, origin, normal));
+    Dag_node *half = sheet(0, 8, 0.3, 3), *outer = sheet(9, 15, 0.1, 3);
+    edit([&] {
+        MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(half), 0));
+        MSG_send_update();
+    });
+    auto made = std::make_unique<Align>();
+    made->setSlave(DagNodeInstance(half), 2), made->setMasters(0, {edge(outer, false)});
+    made->sides[0].order = JointOrder::Curvature;
+    EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), Done);
+    for (const double z : {0., 1.}) {
+        lift(outer, z);
+        const zq_surface& s = *DAG_get_zq_surface(half);
+        for (int i = 0; i < 4; ++i)
+            for (const int c : {0, 2}) EXPECT_NEAR(s.cv(i, 0)[c], s.cv(i, 1)[c], 1e-9) << z << i << c;
     }
 }
 
