@@ -257,6 +257,8 @@ void keepPlaces(const MO_Command&, const std::vector<ZqOwnedFaces>&, std::vector
 template <class Shape>
 void keepPlaces(const MO_Command& command, const std::vector<Shape>& shapes,
                 std::vector<Output<Dag_node*>>& outputs, ShapeOrder order = ShapeOrder::OfInputs) {
+    if (order == ShapeOrder::AlongSurfaces)
+        order = command.hasTurnedInputs ? ShapeOrder::AsFound : ShapeOrder::OfInputs;
     MO_keep_places(
         outputs, shapes,
         [](const Shape& shape) {

@@ -33,5 +33,13 @@ auto showFor(const Key& key, std::vector<Output<Record*>>& results, std::vector<
 /// Brings them into the order of the surfaces that are to be shown: each goes on as what stands there.
 void keepPlaces(const MO_Command& command, const std::vector<const zq_surface*>& surfaces,
                 std::vector<Output<Dag_node*>>& results, ShapeOrder order = ShapeOrder::OfInputs);
+/// The same for what has a surface each.
+template <class Shapes, class SurfaceOf>
+void keepPlaces(const MO_Command& command, const Shapes& shapes, SurfaceOf surfaceOf,
+                std::vector<Output<Dag_node*>>& results, ShapeOrder order) {
+    std::vector<const zq_surface*> surfaces;
+    for (const auto& shape : shapes) surfaces.push_back(surfaceOf(shape));
+    keepPlaces(command, surfaces, results, order);
+}
 
 }  // namespace command_fields

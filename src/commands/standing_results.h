@@ -30,7 +30,8 @@ std::vector<int> MO_find_standing(const std::vector<StandingPlace>& now,
 
 enum class ShapeOrder {
     OfInputs,
-    AsFound  ///< by a search, which meets them otherwise when inputs move, or are turned round
+    AlongSurfaces,  ///< in the order of their parameters: another one when they are turned round
+    AsFound         ///< by a search, which meets them otherwise when inputs move, or are turned round
 };
 
 /// Brings results into the order of the new shapes, and what is left over stands behind them. Where none goes on, there is an empty one. As many

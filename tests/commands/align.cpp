@@ -9,6 +9,7 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/editors/align_pair.h"
+#include "commands/editors/symmetric_align.h"
 #include "commands/history.h"
 #include "commands/surfaces/project.h"
 #include "display/entities/displayables.h"
@@ -29,6 +30,7 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/item_kinds.h"
+#include "scene/layers/layers.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -346,6 +348,58 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     align.sides[0].calmRows = 2;
     EXPECT_EQ(MO_cmd_execute(align.command()), TooFewRowsForTwo);
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, shape);
+}
+
+/// One edge is joined today, and the opposite one tomorrow.
+TEST_F(Alignments, LeaveElderJointsTheirRows) {
+    struct Case {
+        int degree;
+        bool isFixed;
+        JointOrder second;  ///< that is left for it
+    };
+    for (const Case& each : {Case{3, true, JointOrder::Position}, Case{4, true, JointOrder::Tangent},
+                             Case{5, true, JointOrder::Curvature}, Case{3, false, JointOrder::Curvature}}) {
+        SCOPED_TRACE(testing::Message() << each.degree << each.isFixed);
+        Dag_node *slave = sheet(0.5, 8, 0, each.degree), *low = sheet(-8, 0, 0.2, 3),
+                 *high = sheet(9, 15, 0.1, 3);
+        joined(slave, low, JointOrder::Curvature);
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(slave), 2), made->setMasters(0, {edge(high, false)});
+        made->sides[0].order = JointOrder::Curvature, made->structure.isFixed = each.isFixed;
+        Align& second = install(std::move(made));
+        EXPECT_EQ(MO_cmd_execute(second.command()), Done);
+        EXPECT_EQ(second.orders()[0], each.second);
+        for (const double z : {0., 1.}) {
+            lift(low, z);
+            expectJoined(slave, low, JointOrder::Curvature);
+            const auto own = MO_copy_world_surface(slave), other = MO_copy_world_surface(high);
+            const JointDeviation left = measureJoint(*own, {true, true}, jointOnEdge(*other, {true, false}));
+            EXPECT_LT(left.gap, 1e-3);
+            EXPECT_TRUE(each.second < JointOrder::Tangent || left.angle < 2e-3) << left.angle;
+            EXPECT_TRUE(each.second < JointOrder::Curvature || left.curvature < 0.02) << left.curvature;
+        }
+    }
+}
+
+/// Half a bonnet has few rows, and both its edges are joined.
+TEST_F(Alignments, LeaveTheMiddleSmooth) {
+    const double origin[] = {0, 0, 0}, normal[] = {0, 1, 0};
+    ASSERT_TRUE(LY_set_symmetry_plane(0, origin, normal));
+    Dag_node *half = sheet(0, 8, 0.3, 3), *outer = sheet(9, 15, 0.1, 3);
+    edit([&] {
+        MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(half), 0));
+        MSG_send_update();
+    });
+    auto made = std::make_unique<Align>();
+    made->setSlave(DagNodeInstance(half), 2), made->setMasters(0, {edge(outer, false)});
+    made->sides[0].order = JointOrder::Curvature;
+    EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), Done);
+    for (const double z : {0., 1.}) {
+        lift(outer, z);
+        const zq_surface& s = *DAG_get_zq_surface(half);
+        for (int i = 0; i < 4; ++i)
+            for (const int c : {0, 2}) EXPECT_NEAR(s.cv(i, 0)[c], s.cv(i, 1)[c], 1e-9) << z << i << c;
+    }
 }
 
 // A hole in a sheet, and a patch that has come apart from its rim
@@ -927,6 +981,54 @@ TEST_F(Alignments, PairsOfCurvesMeetHalfWay) {
     zq_eval_bs_0(1, DAG_get_zq_spline(a), P);
     zq_eval_bs_0(0, DAG_get_zq_spline(b), Q);
     EXPECT_NEAR(P[0], Q[0] + 3, 1e-9);
+}
+
+/// Whichever of them is edited elsewhere, and however often.
+TEST_F(Alignments, PairsStayHalfWay) {
+    const double low[][3] = {{0, 0, 0}, {10, 0, 0}}, high[][3] = {{12, 2, 0}, {20, 8, 0}};
+    const auto curve = [](const double(&ends)[2][3]) {
+        return line({ends[0][0], ends[0][1], ends[0][2]}, {ends[1][0], ends[1][1], ends[1][2]});
+    };
+    const auto pull = [](Dag_node* node) {
+        if (zq_spline* const spline = DAG_get_zq_spline(node)) {
+            zq_spline* const bent = zq_bs_copy(spline);
+            bent->cv(node->name == "first" ? 0 : bent->cvCount() - 1)[2] += 1;
+            DAG_replace_zq_spline(node, bent);
+            MSG_send_update();
+        } else {
+            moveVertex(node, 2, node->name == "first" ? 5 : 0, 1);
+        }
+    };
+    for (const bool areCurves : {false, true})
+        for (const int option : {int(ALIGN_BOTH), int(ALIGN_MOVE_BOTH)}) {
+            SCOPED_TRACE(testing::Message() << areCurves << option);
+            Dag_node *const first = areCurves ? curve(low) : sheet(1, 8, 0.3), *const second =
+                                                                                   areCurves
+                                                                                       ? curve(high)
+                                                                                       : sheet(-8, 0, 0);
+            DAG_set_name(first, "first");
+            AlignPair& pair =
+                areCurves ? pairOf(MoContact(DagNodeInstance(first)), MoContact(DagNodeInstance(second)))
+                          : pairOf(edge(first, false), edge(second, true));
+            pair.partners[0].at = AlignPartner::At::End;
+            pair.position = option, pair.tangent = pair.curvature = ALIGN_BOTH;
+            ASSERT_EQ(MO_cmd_execute(pair.command()), 0);
+            const auto joint = [&] {
+                double place[4];
+                if (areCurves)
+                    zq_eval_bs_0(1, DAG_get_zq_spline(first), place);
+                else
+                    zq_eval_srf_0(0.5, 0, DAG_get_zq_surface(first), place);
+                return qxLinear::Point(place);
+            };
+            const qxLinear::Point before = joint();
+            for (Dag_node* const node : {first, second, first}) {
+                pull(node);
+                EXPECT_EQ(pair.command()->status, 0);
+                EXPECT_LT(distance(joint(), before), 1e-6);
+            }
+            DAG_delete_node(first), DAG_delete_node(second);
+        }
 }
 
 /// The part that is aligned comes to lie there, however the sheets were drawn, and the rest of them doesn't swing.

@@ -522,6 +522,38 @@ TEST_F(Offsets, TrimsAndCreasesComeAlong) {
     EXPECT_EQ(offset.results().size(), 1u);
 }
 
+/// Each goes on as what stands there, for whoever has built on it.
+TEST_F(Offsets, KeepTheirPiecesAndWallsWhereSurfacesAreTurnedRound) {
+    Dag_node* const profile = line({{{0, 0, 0}}, {{5, 0, 0}}, {{5, 0, 5}}});
+    const double way[] = {0, 1, 0};
+    Dag_node* const angle = addSurface(zq_srf_extr_bs(DAG_get_zq_spline(profile), way, 4, 0, 1));
+    auto pieces = std::make_unique<Offset>();
+    pieces->surfaces = {angle}, pieces->cutFacets = true;
+    auto shell = std::make_unique<SurfaceOffsetTool>();
+    shell->surfaces.push_back(DagNodeInstance(angle)), shell->makesWalls = true;
+    std::vector<Dag_node*> made = install(std::move(pieces)).results();
+    const SurfaceOffsetTool& tool = install(std::move(shell));
+    made.insert(made.end(), tool.walls.begin(), tool.walls.end());
+    ASSERT_GE(made.size(), 6u);
+
+    const auto boxOf = [](const Dag_node* node) {
+        zq_mmbox box;
+        zq_box_get(DAG_get_zq_surface(node), &box);
+        return box;
+    };
+    std::vector<zq_mmbox> before;
+    for (const Dag_node* node : made) before.push_back(boxOf(node));
+    for (const UvChange change : {UvChange::ReverseU, UvChange::ReverseV, UvChange::Swap}) {
+        edit([&] { ASSERT_TRUE(mo_srf_node_reverse_dir(angle, change)); });
+        MSG_send_update();
+        for (size_t i = 0; i < made.size(); ++i)
+            for (const int c : {0, 1, 2}) {
+                EXPECT_NEAR(boxOf(made[i]).min[c], before[i].min[c], 1e-3) << int(change) << " " << i;
+                EXPECT_NEAR(boxOf(made[i]).max[c], before[i].max[c], 1e-3) << int(change) << " " << i;
+            }
+    }
+}
+
 /// A floor with a hole and a curve, a wall on its edge, and a pipe that stands alone.
 class OffsetShells : public Offsets {
  protected:

@@ -107,16 +107,16 @@ Turn turnOf(const zq_spline& line, int moved, JointOrder order, const Vector& no
 
 }  // namespace
 
-bool takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
-                   std::span<const JoinedRows> joints) {
+TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
+                         std::span<const JoinedRows> joints) {
     const auto replace = [&] {
         ZqOwned<zq_surface> copy(zq_srf_copy(&now));
         zq_surface* shape = copy.release();
         zq_srf_transfer(&shape, &free);
-        return true;
+        return TakenEdits::Shape;
     };
     if (!hasSameKnots(joined, now)) return replace();
-    if (joined.cvs == now.cvs) return false;
+    if (joined.cvs == now.cvs) return TakenEdits::None;
     const ZqOwned<zq_surface> knots(zq_srf_copy(&joined));  // joints may have added some
     for (const bool v : {false, true}) nurbs::makeCompatible(*knots, free, v);
     if (!hasSameKnots(free, now)) return replace();
@@ -126,19 +126,25 @@ bool takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface&
     for (int point = 0; point < count; ++point) {
         if (!hasMoved(joined, now, point)) continue;
         const JoinedRows* holder = holderOf(now, point, joints);
+        const auto moveAlong = [&] {
+            put(free, point, placeOf(free, point) + placeOf(now, point) - placeOf(joined, point));
+        };
+        if (!holder && hasMoved(free, joined, point)) {  // the whole shape has gone to the joint
+            moveAlong();
+            continue;
+        }
         if (!holder || holder->keepsEdits) {
             copyPoint(free, now, point);
             continue;
         }
         const int row = EdgeRows(now, holder->edge).rowOf(point);
-        if (row == 0 && holder->isThrown)
-            put(free, point, placeOf(free, point) + placeOf(now, point) - placeOf(joined, point));
+        if (row == 0 && holder->isThrown) moveAlong();
         const bool isLeg = row > 0 && row <= static_cast<int>(holder->order);
         if (isLeg && std::ranges::find(pulled, holder) == pulled.end()) pulled.push_back(holder);
     }
     for (const JoinedRows* joint : pulled) takeLegs(free, now, *joint);
     zq_boxdel(&free);
-    return true;
+    return pulled.empty() ? TakenEdits::Vertices : TakenEdits::Legs;
 }
 
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints) {

@@ -16,11 +16,19 @@ struct JoinedRows {
     bool isThrown = false;    ///< the shape's own edge is thrown onto the joint, from wherever users put it
 };
 
+/// What users have done to a joined shape.
+enum class TakenEdits {
+    None,
+    Vertices,
+    Legs,  ///< also those beside an edge, which are as the joint had made them but for the edit
+    Shape  ///< it has other knots
+};
+
 /// `free` is the shape without its joints, `joined` what these have made of it, `now` what users have made of that. Free vertices go
 /// where they have been put. One in a row of a joint tells how long that joint's legs shall be, and where they lean. A shape with other
-/// knots takes the place of the free one. False when nothing has changed.
-bool takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
-                   std::span<const JoinedRows> joints);
+/// knots takes the place of the free one.
+TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
+                         std::span<const JoinedRows> joints);
 
 /// The rows beside the edges keep to the last bit what no joint has moved.
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints);

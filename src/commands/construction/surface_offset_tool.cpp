@@ -8,6 +8,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/registry.h"
+#include "commands/results_of.h"
 #include "commands/trim/absent.h"
 #include "geometry/trims/faces_by_stage.h"
 #include "geometry/world_copies.h"
@@ -172,10 +173,13 @@ int SurfaceOffsetTool::run() {
         deviation = std::max(deviation, its.first.made.deviation);
         if (bothSides) deviation = std::max(deviation, its.second.made.deviation);
     }
-    if (!how.hasWalls || (made.empty() && areAllMade))
+    if (!how.hasWalls || (made.empty() && areAllMade)) {
         keepMade(0, walls);
-    else if (areAllMade)
+    } else if (areAllMade) {
+        const auto surfaceOf = [](const ZqOwned<zq_surface>& wall) { return wall.get(); };
+        command_fields::keepPlaces(*command(), made, surfaceOf, walls, ShapeOrder::AlongSurfaces);
         showAll(walls, std::move(made), "wall");
+    }
     std::vector<Dag_node*> between(walls.begin(), walls.end());
     gather(wallGroup, between, "Offset Wall", 1);
     if (wallGroup) between = {wallGroup};
@@ -204,6 +208,9 @@ bool SurfaceOffsetTool::showTogether(Together& its) {
                 areAllMade = false;
                 continue;
             }
+            const auto surfaceOf = [](const ShellPiece* piece) { return piece->made.surface.get(); };
+            command_fields::keepPlaces(*command(), pieces, surfaceOf, results.nodes,
+                                       ShapeOrder::AlongSurfaces);
             keepMade(pieces.size(), results.nodes);
             for (size_t k = 0; k < pieces.size(); ++k)
                 show(results.nodes[k], std::move(pieces[k]->made.surface), std::move(pieces[k]->faces),

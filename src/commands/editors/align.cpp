@@ -100,7 +100,7 @@ Aligned& AlignOf<Kind>::takeOver() {
     }
     const bool isRebuilt = !hasSameSpans(*now, *shapes.joined);
     ZqOwned<zq_surface> free(zq_srf_copy(shapes.free.get()));
-    if (!takeOverEdits(*free, *shapes.joined, *now, joinedRows())) return shapes;
+    if (takeOverEdits(*free, *shapes.joined, *now, joinedRows()) == TakenEdits::None) return shapes;
     shapes.free = OwnShape<zq_surface>(std::move(free));
     shapes.joined = copyOf(*now);
     shapes.finest = {};
@@ -199,12 +199,27 @@ int AlignOf<Kind>::rowsAcross(bool v) const {
     return v ? structure.degreeV + structure.spansV : structure.degreeU + structure.spansU;
 }
 
+/// An edge that is joined here isn't any more what it was to them.
+template <class Kind>
+int AlignOf<Kind>::rowsOfOthers(bool acrossV) const {
+    std::vector<SurfaceEdge> own;
+    for (const AlignSide& side : sides)
+        if (side.isUsed()) own.push_back(edgeOf(side));
+    return MO_rows_kept_before((*slave)->node(), command(), acrossV, own);
+}
+
+template <class Kind>
+std::vector<JoinedRows> AlignOf<Kind>::rowsKept(const Dag_node* node) const {
+    return slave && (*slave)->node() == node ? joinedRows() : std::vector<JoinedRows>();
+}
+
 /// The slave's rows are shared out: each side takes what it asks for, and leaves one to those that follow.
 template <class Kind>
 std::vector<JointOrder> AlignOf<Kind>::orders() const {
     std::vector<JointOrder> all(sides.size(), JointOrder::Position);
     if (!slave) return all;
-    int left[] = {rowsAcross(false), rowsAcross(true)}, waiting[2] = {};
+    int left[] = {rowsAcross(false) - rowsOfOthers(false), rowsAcross(true) - rowsOfOthers(true)},
+        waiting[2] = {};
     for (const AlignSide& side : sides)
         if (side.isUsed()) ++waiting[edgeOf(side).constantV];
     for (size_t i = 0; i < sides.size(); ++i) {
@@ -251,7 +266,7 @@ void AlignOf<Kind>::setCalmRows(int side, int rows) {
 
 template <class Kind>
 int AlignOf<Kind>::freeRows(bool acrossV) const {
-    int rows = rowsAcross(acrossV);
+    int rows = rowsAcross(acrossV) - (slave ? rowsOfOthers(acrossV) : 0);
     const auto asked = orders();
     for (size_t i = 0; i < sides.size(); ++i)
         if (sides[i].isUsed() && edgeOf(sides[i]).constantV == acrossV)

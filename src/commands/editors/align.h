@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/editors/kept_rows.h"
 #include "commands/group_moves.h"
 #include "commands/moved_results.h"
 #include "commands/tolerances.h"
@@ -160,7 +161,7 @@ inline Tolerances MO_align_tolerances() {
 
 /// What both kinds have in common.
 template <class Kind>
-struct AlignOf : CommandOf<Kind>, ChangesResults {
+struct AlignOf : CommandOf<Kind>, ChangesResults, KeepsRows {
     using CommandOf<Kind>::command;
 
     std::optional<Input<DagNodeInstance>> slave;
@@ -195,7 +196,7 @@ struct AlignOf : CommandOf<Kind>, ChangesResults {
     /// Rows that are to be calm give way where there are too few.
     void setOrder(int side, JointOrder order);
     void setCalmRows(int side, int rows);
-    /// The orders that the slave's rows allow, and how many rows they leave across u, or across v.
+    /// The orders that the slave's rows allow beside what other commands join it to, and how many rows they leave across u, or across v.
     std::vector<JointOrder> orders() const;
     int freeRows(bool acrossV) const;
 
@@ -219,12 +220,15 @@ struct AlignOf : CommandOf<Kind>, ChangesResults {
     bool onDisplayableDeleted(VO_Displayable* displayable) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     bool beginAgain(const Dag_node* result) override;
+    std::vector<JoinedRows> rowsKept(const Dag_node* node) const override;
 
  private:
     struct Goal;
     bool isCurve() const;
     SurfaceEdge edgeOf(const AlignSide& side) const;
     int rowsAcross(bool v) const;
+    int rowsOfOthers(bool acrossV) const;
+    void makeRoomBesideOthers(zq_surface& shape, std::span<const JoinedRows> rows) const;
     std::vector<JoinedRows> joinedRows() const;
     Aligned& takeOver();
     void rebuild(AlignShapes& shapes) const;

@@ -64,6 +64,19 @@ ZqOwned<Shape> copyOf(const Shape* shape) {
     return ZqOwned<Shape>(shape ? zq_copy(shape) : nullptr);
 }
 
+ZqOwned<zq_surface> asSheet(const zq_surface& surface) {
+    return copyOf(&surface);
+}
+ZqOwned<zq_surface> asSheet(const zq_spline& curve) {
+    return sheetOf(curve);
+}
+void putSheet(OwnShape<zq_surface>& shape, const zq_surface& sheet) {
+    shape = copyOf(&sheet);
+}
+void putSheet(OwnShape<zq_spline>& shape, const zq_surface& sheet) {
+    shape = curveOf(sheet);
+}
+
 double placeOf(const zq_spline& curve, const AlignPartner& partner) {
     switch (partner.at) {
         case AlignPartner::At::Start:
@@ -197,6 +210,40 @@ void AlignPair::eachMoving(Visit visit) {
     }
 }
 
+/// Nothing for what has no edge there.
+std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
+    const MoContact& contact = partner ? *second : *first;
+    const AlignPartner& its = partners[partner];
+    const int end = contact.isFreeCurve() ? static_cast<int>(its.at) : MS_contact_edge_end(contact);
+    if (end != 0 && end != 1) return std::nullopt;
+    const bool constantV = contact.contact().type == MO_CmdContact::AtV;
+    return JoinedRows{{constantV, end == 1}, orderAsked(), its.reach, false, true};
+}
+
+std::vector<JoinedRows> AlignPair::rowsKept(const Dag_node* node) const {
+    std::vector<JoinedRows> rows;
+    for (const int i : {0, 1})
+        if ((i ? *second : *first).node() == node && moves(i))
+            if (const auto own = rowsOf(i)) rows.push_back(*own);
+    return rows;
+}
+
+/// What users have done since the last run comes to the shape from before it. Else a joint half way would go on with each edit of either side.
+template <class Its>
+TakenEdits AlignPair::takeOver(Its& its) {
+    const auto before = its.before, after = its.after;
+    if (!its.takeOver() || its.before.get() == before.get()) return TakenEdits::None;
+    if constexpr (std::same_as<decltype(its.whose), Dag_node*>) {
+        const std::vector<JoinedRows> rows = rowsKept(its.whose);
+        if (!before || !after || rows.empty()) return TakenEdits::Shape;
+        const auto free = asSheet(*before);
+        const TakenEdits edits = takeOverEdits(*free, *asSheet(*after), *asSheet(*its.before), rows);
+        if (edits != TakenEdits::Shape) putSheet(its.before, *free);
+        return edits;
+    }
+    return TakenEdits::Shape;
+}
+
 /// A picked vector or plane leads the way, or the projection that has drawn one of the two onto the other's surface.
 void AlignPair::findDirection() {
     const DagNodeInstance both[] = {MO_cmd_leader(first->instance()), MO_cmd_leader(second->instance())};
@@ -242,20 +289,20 @@ int AlignPair::run() {
 
     std::vector<std::function<void(bool)>> endings;
     eachMoving([&](auto& its, int partner) {
-        const auto before = its.before, last = its.after;
-        const auto* from = its.takeOver();
-        if (!from) return;
-        const bool isAsBefore = its.before.get() == before.get();
-        if (isAsBefore)
-            its.put(copyOf(from));
-        else
-            for (const int end : {2 * partner, 2 * partner + 1})
+        using Own = std::remove_reference_t<decltype(its.before)>;
+        const Own shown = copyOf(shapeOf(its));
+        if (!shown) return;
+        const TakenEdits edits = takeOver(its);
+        if (edits != TakenEdits::Shape) its.put(copyOf(its.before.get()));
+        const bool areBoth = edits == TakenEdits::Legs && first->node() == second->node();
+        for (const int end : {0, 1, 2, 3})
+            if (edits >= TakenEdits::Legs && (areBoth || end / 2 == partner))
                 formerTangents[end] = appliedTangents[end], formerBulges[end] = appliedBulges[end];
-        endings.emplace_back([&its, last, isAsBefore](bool isDone) {
+        endings.emplace_back([&its, shown](bool isDone) {
             if (isDone)
                 its.after = copyOf(shapeOf(its));
             else  // nobody wants half of it
-                its.put(copyOf(isAsBefore && last ? last.get() : its.before.get()));
+                its.put(copyOf(shown.get()));
         });
     });
     const auto lastTangents = std::exchange(appliedTangents, formerTangents),
@@ -396,9 +443,12 @@ int AlignPair::joinBoundaries() {
         const JoinedRows rows{
             {contacts[i].contact().type == MO_CmdContact::AtV, end == 1}, orderAsked(), partner.reach};
         if (partner.reach > 0) fadeOut(contacts[i], *before[i], rows, partner.fade);
-        if (moves(i))
-            isSmooth &=
-                !runsBack(*DAG_get_zq_surface(contacts[i].node()), rows) || runsBack(*before[i], rows);
+        if (!moves(i)) continue;
+        const zq_surface& now = *DAG_get_zq_surface(contacts[i].node());
+        isSmooth &= !runsBack(now, rows) || runsBack(*before[i], rows);
+        const bool v = rows.edge.constantV;
+        const int kept = MO_rows_kept_before(contacts[i].node(), command(), v, {&rows.edge, 1});
+        isSmooth &= kept == 0 || kept + static_cast<int>(rows.order) < nurbs::directionOf(now, v).cvCount();
     }
     return isSmooth ? int(ALIGN_DONE) : NotSmooth;
 }
@@ -421,12 +471,18 @@ bool AlignPair::replace(const CommandThing& input, const CommandThing& replaceme
     return true;
 }
 
-/// Its legs are as they were made.
+/// Its legs are as they were made, and nobody has edited it.
 bool AlignPair::beginAgain(const Dag_node* result) {
+    const auto forgetBefore = [](auto& changed, Dag_node* node) {
+        if (changed.find(node)) changed.of(node).before = {};
+    };
     bool isAny = false;
-    for (const int i : {0, 1, 2, 3})
-        if ((i < 2 ? *first : *second).node() == result)
-            appliedTangents[i] = 1, appliedBulges[i] = 0, isAny = true;
+    for (const int i : {0, 1, 2, 3}) {
+        Dag_node* const node = (i < 2 ? *first : *second).node();
+        if (node != result) continue;
+        appliedTangents[i] = 1, appliedBulges[i] = 0, isAny = true;
+        forgetBefore(curves, node), forgetBefore(surfaces, node);
+    }
     return isAny;
 }
 

@@ -8,6 +8,7 @@
 #include "commands/group_moves.h"
 #include "commands/moved_results.h"
 #include "shapes/blends/align.h"
+#include "shapes/joints/joined_rows.h"
 
 /// What is asked of one of the two.
 struct AlignPartner {
@@ -34,10 +35,11 @@ void fields(Io& io, AlignPartner& partner) {
     io("knots", partner.knots, Range(0, 31));
 }
 
-struct AlignPair final : CommandOf<AlignPair>, ChangesResults {
+struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     static constexpr int kNumber = 6;
     enum Status : int {
-        /// They meet, but tangents or curvature only as nearly as can be, or one has gone past the rest of its shape and runs back to it.
+        /// They meet, but tangents or curvature only as nearly as can be, or one has gone past the rest of its shape and runs back to it, or has
+        /// taken rows that an elder joint of its surface needs.
         NotSmooth = 1,
         FirstCannotMove = 0x100000,  ///< it would have to, and is no curve of its own
         SecondCannotMove = 0x200000,
@@ -100,6 +102,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults {
     bool copySettings(const BaseCommand& from) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     bool beginAgain(const Dag_node* result) override;
+    std::vector<JoinedRows> rowsKept(const Dag_node* node) const override;
 
  private:
     bool moves(int partner) const;
@@ -108,6 +111,9 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults {
     JointOrder orderAsked() const;
     template <class Visit>
     void eachMoving(Visit visit);
+    std::optional<JoinedRows> rowsOf(int partner) const;
+    template <class Its>
+    TakenEdits takeOver(Its& its);
     int join();
     int joinCurves();
     int joinOnSurface();

@@ -11,6 +11,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "scene/records.h"
@@ -175,6 +176,21 @@ void AlignOf<Kind>::takeMasterLegs(const AlignSide& side, const JoinedRows& rows
         }
         scaleLegs(inWorld, rows, row, factors[0], factors[1]);
     }
+}
+
+/// Where it may have more rows than it has
+template <class Kind>
+void AlignOf<Kind>::makeRoomBesideOthers(zq_surface& shape, std::span<const JoinedRows> rows) const {
+    int degrees[2];
+    for (const bool v : {false, true}) {
+        const auto& direction = nurbs::directionOf(shape, v);
+        int needed = rowsOfOthers(v);
+        if (needed > 0)
+            for (const JoinedRows& its : rows)
+                if (its.edge.constantV == v) needed += static_cast<int>(its.order) + 1 + its.calmRows;
+        degrees[v] = direction.degree + std::max(0, needed - direction.cvCount());
+    }
+    zq_srf_up_mu_mv(&shape, degrees[0], degrees[1]);
 }
 
 template <class Kind>
@@ -395,6 +411,7 @@ int AlignOf<Kind>::run() {
     (*slave)->worldMatrixArray(toWorld);
     (*slave)->inverseWorldMatrixArray(back);
     zq_transform(shape.get(), toWorld);
+    if (!structure.isFixed && !isCurve()) makeRoomBesideOthers(*shape, rows);
     std::vector<Goal> goals;
     for (const AlignSide& side : sides) {
         if (!side.isComplete()) continue;

@@ -103,14 +103,22 @@ bool SymmetricAlign::alignPairs(std::vector<Point>& places, const std::vector<bo
     return moved > 0;
 }
 
+SurfaceEdge SymmetricAlign::edge() const {
+    return (*node)->isSurface() ? SurfaceEdge{boundary % 2 == 0, boundary == 1 || boundary == 2}
+                                : SurfaceEdge{false, boundary == 1};
+}
+
+std::vector<JoinedRows> SymmetricAlign::rowsKept(const Dag_node* shape) const {
+    if (!node || (*node)->node() != shape) return {};
+    return {{edge(), JointOrder::Tangent}};
+}
+
 int SymmetricAlign::runOnShape() {
     const DagNodeInstance& instance = *node;
     const ZqOwned<zq_surface> shape = MO_sheet_of(instance);
     if (!shape) return -1;
     const bool isSurface = instance.isSurface();
-    const SurfaceEdge edge = isSurface ? SurfaceEdge{boundary % 2 == 0, boundary == 1 || boundary == 2}
-                                       : SurfaceEdge{false, boundary == 1};
-    const EdgeRows rows(*shape, edge);
+    const EdgeRows rows(*shape, edge());
     std::vector<int> points;  // on the plane and beside it, in turn
     for (int i = 0; i < (isSurface ? rows.along().cvCount() : 1); ++i)
         for (const int row : {0, 1}) points.push_back(rows.point(row, i));

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/editors/kept_rows.h"
 #include "commands/moved_results.h"
 #include "commands/subdiv/cage_command.h"
 
@@ -28,7 +29,7 @@ struct StoodUpright {
     }
 };
 
-struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesResults {
+struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesResults, KeepsRows {
     static constexpr int kNumber = 34;
 
     std::optional<Input<DagNodeInstance>> node;  ///< a curve or a surface
@@ -64,11 +65,13 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesR
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     bool beginAgain(const Dag_node* result) override;
+    std::vector<JoinedRows> rowsKept(const Dag_node* shape) const override;
 
     /// There is one for each boundary: the command that is there, or a new one.
     static MO_Command* of(const DagNodeInstance& node, int boundary);
 
  private:
+    SurfaceEdge edge() const;
     bool alignPairs(std::vector<qxLinear::Point>& places, const std::vector<bool>& haveMoved,
                     const Dag_node* whose);
     int runOnShape();

@@ -142,9 +142,8 @@ int FilletSrf::run() {
     isRough |= !made.areAsAsked;
     if (isRough && status != HasNoRoom)
         status = settings.hasExplicitControl ? HasTooManySpans : NeedsMoreSpans;
-    std::vector<const zq_surface*> found;
-    for (const ZqOwned<zq_surface>& surface : made.surfaces) found.push_back(surface.get());
-    command_fields::keepPlaces(*command(), found, surfaces, ShapeOrder::AsFound);
+    const auto surfaceOf = [](const ZqOwned<zq_surface>& surface) { return surface.get(); };
+    command_fields::keepPlaces(*command(), made.surfaces, surfaceOf, surfaces, ShapeOrder::AsFound);
     const char* const name = made.surfaces.size() > 1 ? "Fillet_piece" : "Fillet_srf";
     showAll(surfaces, std::move(made.surfaces), name);
     gather(group, {surfaces.begin(), surfaces.end()}, "Fillet");
