@@ -173,15 +173,18 @@ TEST_F(Openings, AmongPanelsThatTiltClose) {
 /// Arched rims of panels that lean otherwise contradict each other at the corners. A square has kinks there, but doesn't fold.
 TEST_F(Openings, AmongLeaningPanelsWithArchesStayCalm) {
     struct Frame {
-        double width, depth, arch, lean;
+        double width, depth, arch, lean, leanBeside;
     };
-    for (const auto& [width, depth, arch, lean] :
-         {Frame{200, 200, 20, 0}, {100, 60, 20, 0}, {200, 200, 5, 20}, {100, 60, 5, 45}})
+    for (const auto& [width, depth, arch, lean, leanBeside] : {Frame{200, 200, 20, 0, 0},
+                                                               {100, 60, 20, 0, 0},
+                                                               {200, 200, 5, 20, 20},
+                                                               {100, 60, 5, 45, 45},
+                                                               {100, 60, 0, 17, -17}})
         for (const int order : {1, 2}) {
             auto made = std::make_unique<Square>();
             made->continuity = {order, order, order, order};
-            const double angle = lean * M_PI / 180;
             for (int side = 0; side < 4; ++side) {
+                const double angle = (side % 2 ? leanBeside : lean) * M_PI / 180;
                 const double c[] = {1, 0, -1, 0}, s[] = {0, 1, 0, -1}, along = (side % 2 ? depth : width) / 2,
                              out = (side % 2 ? width : depth) / 2;
                 zq_surface* panel = zq_bld_srf_Bez(3, 3, 1, 0);
@@ -204,7 +207,7 @@ TEST_F(Openings, AmongLeaningPanelsWithArchesStayCalm) {
                     least = std::min(
                         least, std::abs(nurbs::normalAt(s, std::lerp(s.u.start(), s.u.end(), i / 40.),
                                                         std::lerp(s.v.start(), s.v.end(), j / 40.))[2]));
-            EXPECT_GT(least, 0.5) << width << " " << arch << " " << lean << " " << order;
+            EXPECT_GT(least, 0.5) << width << " " << arch << " " << lean << " " << leanBeside << " " << order;
         }
 }
 

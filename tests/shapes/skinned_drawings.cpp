@@ -322,6 +322,26 @@ TEST(SkinnedDrawings, AreAsSymmetricAsTheirSections) {
         }
 }
 
+/// A drop's only corner has nothing to go with in a circle. The circle's arcs leave no edges for that.
+TEST(SkinnedDrawings, HaveNoEdgesBesideTheCornerWhereARingBegins) {
+    const auto drop = [](double z) {
+        const double x = 15, y = std::sqrt(675);  // where lines from the tip meet the arc
+        return shapes_test::joined({polyline({{60, 0, z}, {x, y, z}}),
+                                    arc({x, y, z}, {-30, 0, z}, {x, -y, z}),
+                                    polyline({{x, -y, z}, {60, 0, z}})});
+    };
+    for (const bool isFirst : {true, false}) {
+        const Spline owned[] = {Spline(isFirst ? drop(0) : circle({0, 0, 0}, 15, {0, 0, 1})),
+                                Spline(circle({0, 0, 50}, 25, {0, 0, 1})),
+                                Spline(isFirst ? circle({0, 0, 80}, 15, {0, 0, 1}) : drop(80))};
+        zq_spline* const sections[] = {owned[0].get(), owned[1].get(), owned[2].get()};
+        MC_turn_alike(sections);
+        const auto skin = MO_skin_surface(sections, {});
+        ASSERT_TRUE(skin);
+        EXPECT_TRUE(MS_creases(*skin, false, 1e-3).empty()) << (isFirst ? "drop first" : "drop last");
+    }
+}
+
 /// Where smooth rings begin, nobody sees it in the surface.
 TEST(SkinnedDrawings, AreSmoothWhereTheirRingsBegin) {
     for (const double width : {10., 12., 15.})

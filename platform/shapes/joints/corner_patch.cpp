@@ -7,13 +7,9 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 
-namespace {
-
-SurfaceEdge patchEdge(int number) {
+SurfaceEdge MS_patch_edge(int number) {
     return {number % 2 == 0, number == 1 || number == 2};
 }
-
-}  // namespace
 
 CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) {
     CornerPatch result;
@@ -26,8 +22,8 @@ CornerPatch MS_fit_corner_patch(const zq_surface* start, const PatchTask& task) 
         if (!neighbour.joint) continue;
         JointManner manner;
         manner.leans = neighbour.leans;
-        tasks.push_back({patchEdge(edge),
-                         jointBeside(neighbour.joint, *start, patchEdge(edge), JointFit::Whole),
+        tasks.push_back({MS_patch_edge(edge),
+                         jointBeside(neighbour.joint, *start, MS_patch_edge(edge), JointFit::Whole),
                          neighbour.order, manner});
         edges.push_back(edge);
     }

@@ -13,6 +13,8 @@ struct PatchNeighbour {
 };
 
 /// Edges are numbered 0 v start, 1 u end, 2 v end, 3 u start.
+SurfaceEdge MS_patch_edge(int number);
+
 struct PatchTask {
     PatchNeighbour neighbours[4];
     JointDeviation tolerances = kCloseJoint;

@@ -177,6 +177,26 @@ CornerPatch unfolded(CornerPatch patch, const PatchTask& task) {
     return isBetter ? std::move(other) : std::move(patch);
 }
 
+/// Where neighbours contradict each other, a fit may end farther from their planes than it began. Then it stays there.
+CornerPatch noFarther(CornerPatch patch, const zq_surface& start, const PatchTask& task) {
+    constexpr double kFarther = 1.5;
+    if (!patch.surface || patch.closed) return patch;
+    CornerPatch before;
+    double was = 0, is = 0;
+    for (int i = 0; i < 4; ++i) {
+        const PatchNeighbour& its = task.neighbours[i];
+        if (!its.joint) continue;
+        const SurfaceEdge edge = MS_patch_edge(i);
+        before.joints[i] = measureJoint(start, edge, jointBeside(its.joint, start, edge, JointFit::Whole));
+        if (its.order == JointOrder::Position) continue;
+        was = std::max(was, before.joints[i].angle), is = std::max(is, patch.joints[i].angle);
+    }
+    if (is <= kFarther * was) return patch;
+    before.surface.reset(zq_srf_copy(&start));
+    before.lacksSpans = patch.lacksSpans;
+    return before;
+}
+
 }  // namespace
 
 CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& task, const SquareShape& shape) {
@@ -198,5 +218,5 @@ CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& task, co
     const Surface inside = shape.isFromSides ? fromSides(*patch.surface, task, shape) : nullptr;
     // Nothing of that moves the joints much, but corners may need it.
     if (inside) patch = MS_fit_corner_patch(inside.get(), task);
-    return unfolded(std::move(patch), task);
+    return noFarther(unfolded(std::move(patch), task), *start, task);
 }

@@ -162,11 +162,12 @@ Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* cons
     };
     const size_t corners = cornersOf(moving[0]);
     if (corners > 0 && creases <= corners) return {};
+    // Corners go together one after the other, unless one of them is where a ring begins. Of a single one there nothing has to go with it.
     const auto beginsAtOne = [](const zq_spline* section) {
         return zq_q_bs_clsd(section) != 0 && MC_begins_at_corner(*section);
     };
     if (!std::ranges::all_of(moving, [&](const zq_spline* its) {
-            return cornersOf(its) == corners && beginsAtOne(its) == beginsAtOne(moving[0]);
+            return cornersOf(its) == corners && (corners == 0 || beginsAtOne(its) == beginsAtOne(moving[0]));
         }))
         return {};
     constexpr double kShare = 0.1;

@@ -358,7 +358,7 @@ int Square::run() {
     if (command()->surfaces != CommandSurfaces::AsBuilt) {
         MO_make_plain(patch.surface.get(), command()->surfaces, {tolerances.gap, tolerances.angle});
         for (int i = 0; i < 4; ++i) {
-            const SurfaceEdge edge{i % 2 == 0, i == 1 || i == 2};
+            const SurfaceEdge edge = MS_patch_edge(i);
             const Joint& joint = task.neighbours[i].joint;
             if (!joint) continue;
             const JointDeviation off =
