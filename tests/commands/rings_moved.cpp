@@ -128,23 +128,30 @@ TEST_F(RingsMoved, KeepTheirPiecesInOrder) {
 /// Wherever a pot has its seam, a bead goes all round the foot of its spout, and of the fillet there.
 TEST_F(RingsMoved, HangTogetherOverSeams) {
     const auto spoutAt = [](double y) { return pipe({20, y, 50}, {100, y, 50}, 12); };
-    for (const double radius : {0., 4.}) {
+    for (const auto& [radius, trim] :
+         {std::pair(0., EndTrim::None), {4., EndTrim::Curves}, {4., EndTrim::Surfaces}}) {
         Dag_node *const pot = show(pipe({0, 0, 0}, {0, 0, 100}, 60)), *const spout = show(spoutAt(25));
         std::vector<MO_Curve_on_Surface*> foot;
+        const MO_Command* drawer = nullptr;
         if (radius == 0) {
             auto made = std::make_unique<Intersect>();
             made->first = spout, made->target = pot;
-            std::ranges::copy(install(std::move(made)).onTarget, std::back_inserter(foot));
+            const Intersect& cut = install(std::move(made));
+            std::ranges::copy(cut.onTarget, std::back_inserter(foot));
+            drawer = cut.command();
         } else {
             auto made = std::make_unique<FilletSrf>();
             made->first = {pot}, made->second = {spout};
-            made->settings.radius = radius, made->settings.trim = EndTrim::Curves;
-            std::ranges::copy(install(std::move(made)).onFirst, std::back_inserter(foot));
+            made->settings.radius = radius, made->settings.trim = trim;
+            const FilletSrf& fillet = install(std::move(made));
+            std::ranges::copy(fillet.onFirst, std::back_inserter(foot));
+            drawer = fillet.command();
         }
         ASSERT_EQ(foot.size(), 1u);
         const TubeSurface& bead = beadAlong(foot[0]);
         for (const double y : {5., 0., -5., 25.}) {
             redraw(spout, spoutAt(y));
+            EXPECT_EQ(drawer->status, 0) << radius << " at " << y;
             const zq_mmbox& box = *zq_box(DAG_get_zq_surface(bead.surface));
             const double reach = 12 + radius,
                          towardsAxis = 60 / (60 + radius);  // from the middle of its ball

@@ -24,6 +24,7 @@
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/chains/pieces.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -126,7 +127,8 @@ bool leaveUncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const To
     DrawnEdges edges;
     std::map<const Dag_node*, LeftAlong> surfaces;
     for (const MO_Curve_on_Surface* curve : drawn) {
-        if (!curve || !DAG_get_zq_surface(curve->surfaceNode) || !isLonger(*curve, reach)) continue;
+        if (!curve || DAG_is_curve_waiting(curve)) continue;  // nothing ends there now
+        if (!DAG_get_zq_surface(curve->surfaceNode) || !isLonger(*curve, reach)) continue;
         const LeftAlong& left =
             surfaces.try_emplace(curve->surfaceNode, curve->surfaceNode, drawn, isByThen).first->second;
         bool boundsAny = false;  // a trim may wait for the curve to cut something off again
