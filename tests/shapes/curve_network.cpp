@@ -214,6 +214,7 @@ TEST(CurveNetworks, FillWavyTriangles) {
         EXPECT_EQ(faces.size(), 3u);
         EXPECT_EQ(open, 0);
         EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::foldsBack));
+        EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::hasKink));
         for (const NetworkEdge& edge : edges) {
             EXPECT_LE(edge.left.gap, kCloseJoint.gap);
             EXPECT_LE(edge.left.angle, angle);
@@ -637,7 +638,7 @@ TEST(CurveNetworks, LieOnBothSidesOfADiagonal) {
     ASSERT_EQ(faces.size(), 6u);
     double area = 0;
     for (const NetworkFace& face : faces) {
-        EXPECT_FALSE(face.foldsBack);
+        EXPECT_FALSE(face.foldsBack || face.hasKink);
         area += zq_area_srf(face.surface.get(), 1e-4);
     }
     EXPECT_NEAR(area, 406, 1) << "as large as the two triangles";

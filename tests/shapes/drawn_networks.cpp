@@ -12,6 +12,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -161,7 +162,7 @@ void check(const Case& its, Lies how, unsigned order) {
     std::vector<NetworkEdge> edges;
     for (const NetworkFace& face : MS_curve_network(drawing.network(), {}, &missed, &edges, &open)) {
         sum += zq_area_srf(face.surface.get(), 1e-4), ++faces[face.number];
-        EXPECT_FALSE(face.foldsBack);
+        EXPECT_FALSE(face.foldsBack || face.hasKink);
         EXPECT_LT(face.left.gap, 1e-3);
     }
     EXPECT_EQ(open, 0);
@@ -1247,6 +1248,51 @@ TEST(DrawnNetworks, StaySmoothAndAlikeOverEdgesOfLids) {
         EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::foldsBack));
         for (const NetworkEdge& edge : edges) EXPECT_LE(edge.isJoint ? edge.left.angle : 0, kAngle);
         EXPECT_LT(awayFromMirrorImages(faces), 0.05);
+    }
+}
+
+/// By how much a surface turns at most within a distance.
+double sharpestTurn(const zq_surface& surface, double within) {
+    constexpr int kLines = 10, kSteps = 400;
+    double most = 0;
+    for (const bool alongV : {false, true})
+        for (int line = 0; line < kLines; ++line) {
+            std::vector<std::pair<Point, Vector>> places;
+            for (int k = 0, first = 0; k <= kSteps; ++k) {
+                const double across = (line + 0.5) / kLines, along = double(k) / kSteps;
+                const double u = std::lerp(surface.u.start(), surface.u.end(), alongV ? across : along),
+                             v = std::lerp(surface.v.start(), surface.v.end(), alongV ? along : across);
+                places.emplace_back(nurbs::pointAt(surface, u, v), nurbs::normalAt(surface, u, v));
+                while (distance(places[first].first, places[k].first) > within) ++first;
+                most = std::max(most, angle(places[first].second, places[k].second));
+            }
+        }
+    return most;
+}
+
+/// A joint may be smooth, and the face sharp just behind it.
+TEST(DrawnNetworks, TellWhereLidsAreSharp) {
+    constexpr double kAngle = pi / 1800, kNear = 3, kSharp = pi / 4;
+    for (const auto& [lid, isSmooth] :
+         std::initializer_list<std::pair<Lid, bool>>{{{20, 30, 10}, true},
+                                                     {{10, 60, 10}, true},
+                                                     {{49, 60, 10, 300, 50}, true},
+                                                     {{49, 30, 10, 300, 50}, false},
+                                                     {{30, 60, 10, 300, 50}, false}}) {
+        SCOPED_TRACE(testing::Message() << lid.corner << " " << lid.height << " " << lid.edge);
+        std::vector<NetworkEdge> edges;
+        const std::vector<NetworkFace> faces = MS_curve_network(
+            drawingOf(lid).network(), {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100},
+            nullptr, &edges);
+        ASSERT_EQ(faces.size(), 12U);
+        const bool isTold = std::ranges::any_of(faces, &NetworkFace::hasKink) ||
+                            std::ranges::any_of(edges, [&](const NetworkEdge& edge) {
+                                return edge.isJoint && edge.left.angle > kAngle;
+                            });
+        double turn = 0;
+        for (const NetworkFace& face : faces) turn = std::max(turn, sharpestTurn(*face.surface, kNear));
+        EXPECT_TRUE(isTold || turn < kSharp);
+        EXPECT_TRUE(!isSmooth || !isTold);
     }
 }
 

@@ -127,8 +127,8 @@ ZqOwned<zq_surface> surfaceBetween(const ZqOwned<zq_spline> (&curves)[4], const 
 
 /// Where neighbours bend differently, or a side leaves one at a slant, no face is smooth beside both. With short spans at the corners the
 /// kink stays close to these.
-void closeFiner(const zq_surface& plain, std::span<const JointTask> tasks, const JointDeviation& tolerances,
-                int mostSpans, NetworkFace& made) {
+void closeFiner(const Graph& graph, int loop, const zq_surface& plain, std::span<const JointTask> tasks,
+                const JointDeviation& tolerances, int mostSpans, NetworkFace& made) {
     constexpr double kBesideCorners[] = {0.01, 0.03, 0.1, 0.3};
     constexpr int kDegree = 5, kManySpans = 16;
     ZqOwned<zq_surface> finer(zq_srf_copy(&plain));
@@ -142,7 +142,8 @@ void closeFiner(const zq_surface& plain, std::span<const JointTask> tasks, const
     const int most = std::min(mostSpans, kManySpans);
     if (finer->u.spans > most || finer->v.spans > most) return;
     const JointDeviation left = closeJoints(*finer, tasks, tolerances, most).left;
-    if (left.gap <= tolerances.gap && left.angle < made.left.angle / 2 && !foldsBack(*finer))
+    if (left.gap <= tolerances.gap && left.angle < made.left.angle / 2 && !foldsBack(*finer) &&
+        !hasKink(graph, loop, *finer))
         made.surface = std::move(finer), made.left = left;
 }
 
@@ -186,10 +187,11 @@ bool isAsClose(const JointDeviation& joint, const JointDeviation& other, const J
 }
 
 /// A rim that nothing holds may swing far though that hardly helps the joints. Then the face goes on meeting it, with more knots if need be.
+/// It does so as well where it would be sharp behind smooth joints.
 /// `held` are the tasks as they are with rims, `start` is the face that met these, and `left` what the joints have now.
-void keepRims(const zq_surface& start, std::span<const JointTask> held, std::span<const JointTask> tasks,
-              const std::vector<JointDeviation>& left, const JointDeviation& tolerances, int mostSpans,
-              NetworkFace& made) {
+void keepRims(const Graph& graph, int loop, const zq_surface& start, std::span<const JointTask> held,
+              std::span<const JointTask> tasks, const std::vector<JointDeviation>& left,
+              const JointDeviation& tolerances, int mostSpans, NetworkFace& made) {
     constexpr int kMany = 1000;  // control points with which it would take seconds
     if (made.surface->cvs == start.cvs || start.u.cvCount() * start.v.cvCount() > kMany) return;
     constexpr double kFar = 0.02;
@@ -206,7 +208,9 @@ void keepRims(const zq_surface& start, std::span<const JointTask> held, std::spa
             if (isRim(i)) each[i] = {each[i].gap};
             isClose &= isAsClose(each[i], left[i], tolerances);
         }
-        if (!isClose) continue;
+        const bool isCalmer = !isClose && hasKink(graph, loop, *made.surface) &&
+                              !hasKink(graph, loop, *face) && !foldsBack(*face);
+        if (!isClose && !isCalmer) continue;
         made.surface = std::move(face), made.left = largest(each);
         return;
     }
@@ -320,7 +324,8 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         const JointAlignment closing = closeJoints(*made.surface, tasks, tolerances, options.mostSpans);
         made.left = closing.left, isTooLarge = closing.gaveUp;
         if (start && !isTooLarge)
-            keepRims(*start, held, tasks, closing.each, tolerances, options.mostSpans, made);
+            keepRims(graph, face.loop, *start, held, tasks, closing.each, tolerances, options.mostSpans,
+                     made);
     }
     if (isTooLarge) made.surface.reset(zq_srf_copy(plain.get())), made.left = largest(*plain, tasks);
     double least = 0;
@@ -328,7 +333,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         if (tasks[i].order > JointOrder::Position) least = std::max(least, leastAngle(graph, face, i));
     // What has to stay at a corner is no reason to try for long.
     if (made.left.angle > tolerances.angle && least < made.left.angle / 2)
-        closeFiner(*plain, tasks, tolerances, options.mostSpans, made);
+        closeFiner(graph, face.loop, *plain, tasks, tolerances, options.mostSpans, made);
     made.foldsBack = foldsBack(*made.surface);
     constexpr double kAtSides = 1e-4;
     // Between sides that touch, the slightest unevenness of theirs tells the corner where to go.
@@ -412,6 +417,7 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
         faces[i] = closed(graph, graph.faces[i], options);
         faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
+        faces[i].hasKink = faces[i].surface && hasKink(graph, faces[i].number, *faces[i].surface);
     });
     std::set<int> round;
     for (const int lost : graph.partsLost) round.insert(loops[lost].begin(), loops[lost].end());
@@ -422,8 +428,9 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
 std::ptrdiff_t faultsOf(const Patches& patches, const NetworkOptions& options, std::span<const int> numbers) {
     const auto edges = measureEdges(patches.graph, patches.faces, numbers);
     return std::ssize(patches.graph.partsLost) +
-           std::ranges::count_if(patches.faces,
-                                 [](const NetworkFace& face) { return !face.surface || face.foldsBack; }) +
+           std::ranges::count_if(
+               patches.faces,
+               [](const NetworkFace& face) { return !face.surface || face.foldsBack || face.hasKink; }) +
            std::ranges::count_if(edges, [&](const NetworkEdge& edge) {
                const bool isSmooth = edge.isJoint && !edge.isCrease;
                return edge.left.gap > options.gap || (isSmooth && edge.left.angle > options.angle);
@@ -447,7 +454,7 @@ std::set<int> poorFaces(const Patches& patches, const NetworkOptions& options, c
         const NetworkFace& face = patches.faces[i];
         found.insert(face.number);
         if (patches.graph.faces[i].sheet) continue;
-        const bool isWrong = !face.surface || face.foldsBack || face.left.gap > options.gap;
+        const bool isWrong = !face.surface || face.foldsBack || face.hasKink || face.left.gap > options.gap;
         if (isWrong || (face.left.angle > options.angle &&
                         !hasNoSmoothSide(before, before.faces[face.number], options.angle)))
             poor.insert(face.number);

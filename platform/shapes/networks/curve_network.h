@@ -37,6 +37,7 @@ struct NetworkFace {
     std::vector<NetworkStretch> stretches;  ///< of these, where they bound it
     JointDeviation left;                    ///< how far it is from what the curves ask for
     bool foldsBack = false;                 ///< the curves leave it no other way
+    bool hasKink = false;                   ///< it turns sharply between its curves, though they don't
 };
 
 /// A curve between two crossings, where there are faces beside it.

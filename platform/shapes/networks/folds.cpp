@@ -8,6 +8,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
 
+using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace curvenet {
@@ -48,6 +49,68 @@ std::vector<double> placesAlong(const zq_surface::Direction& way, double beside)
     return places;
 }
 
+/// How far it is to places along a line, and the directions there: a curve's own, or a surface's normals.
+class Turning {
+ public:
+    void add(const Point& place, const Vector& direction) {
+        m_ways.push_back(m_ways.empty() ? 0 : m_ways.back() + distance(m_last, place));
+        m_directions.push_back(direction), m_last = place;
+    }
+    double length() const { return m_ways.empty() ? 0 : m_ways.back(); }
+    /// By how much it turns at most on any stretch so long.
+    double within(double stretch) const {
+        double most = 0;
+        for (size_t i = 0, first = 0; i < m_ways.size(); ++i) {
+            while (m_ways[i] - m_ways[first] > stretch) ++first;
+            most = std::max(most, angle(m_directions[first], m_directions[i]));
+        }
+        return most;
+    }
+
+ private:
+    Point m_last;
+    std::vector<double> m_ways;
+    std::vector<Vector> m_directions;
+};
+
+constexpr int kTurningSteps = 200;
+
+/// Across a surface, but for places where its sides touch: there it has no normal to speak of.
+Turning turningAcross(const zq_surface& surface, bool isAlongV, double share) {
+    constexpr double kTouching = 0.02, kBeside = 0.01;
+    Turning turning;
+    for (int i = 0; i <= kTurningSteps; ++i) {
+        const double way = std::lerp(kBeside, 1 - kBeside, double(i) / kTurningSteps);
+        const double u = std::lerp(surface.u.start(), surface.u.end(), isAlongV ? share : way),
+                     v = std::lerp(surface.v.start(), surface.v.end(), isAlongV ? way : share);
+        double P[4];
+        Vector alongU, alongV;
+        if (zq_eval2_1(u, v, &surface, P, alongU.data(), alongV.data()) != 0) continue;
+        const Vector normal = cross(alongU, alongV);
+        if (normal.length() > kTouching * alongU.length() * alongV.length()) turning.add(Point(P), normal);
+    }
+    return turning;
+}
+
+/// Of the curves drawn round a face, also where it is divided.
+std::vector<Turning> turningsRound(const Graph& graph, int loop) {
+    std::vector<Turning> turnings;
+    for (const Face& face : graph.faces) {
+        if (face.loop != loop) continue;
+        for (const Side& side : face.sides)
+            for (const Part& part : side.parts) {
+                const Edge& edge = graph.edges[part.edge];
+                if (edge.source < 0) continue;
+                Turning& turning = turnings.emplace_back();
+                for (int i = 0; i <= kTurningSteps; ++i) {
+                    const auto d = derivativesAt(*edge.curve, double(i) / kTurningSteps);
+                    turning.add(Point(d[0]), d[1]);
+                }
+            }
+    }
+    return turnings;
+}
+
 }  // namespace
 
 bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
@@ -62,6 +125,28 @@ bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
                 (j > 0 && foldsBetween(surface, before[j - 1], *place, halvings)))
                 return true;
             before[j] = *place;
+        }
+    return false;
+}
+
+bool hasKink(const Graph& graph, int loop, const zq_surface& surface) {
+    constexpr int kLines = 8;
+    constexpr double kStretches[] = {0.003, 0.01, 0.03};  // of a line across the face
+    constexpr double kKink = 0.35;                        // radians: by so much faces turn at a crease
+    constexpr double kMuch = 2;  // a face between curves may be a little rounder than these
+    std::vector<Turning> drawn;
+    for (const bool alongV : {false, true})
+        for (int k = 0; k < kLines; ++k) {
+            const Turning its = turningAcross(surface, alongV, (k + 0.5) / kLines);
+            for (const double share : kStretches) {
+                const double stretch = share * its.length(), turn = its.within(stretch);
+                if (turn < kKink) continue;
+                if (drawn.empty()) drawn = turningsRound(graph, loop);
+                const auto turnsAsMuch = [&](const Turning& curve) {
+                    return kMuch * curve.within(stretch) > turn;
+                };
+                if (std::ranges::none_of(drawn, turnsAsMuch)) return true;
+            }
         }
     return false;
 }

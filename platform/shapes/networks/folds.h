@@ -1,4 +1,4 @@
-// Surfaces that turn back over themselves.
+// Surfaces that turn back over themselves, or sharply.
 #pragma once
 #include "shapes/networks/graph.h"
 
@@ -6,6 +6,9 @@ namespace curvenet {
 
 /// Round a tight nose normals turn fast, too, but over a fold they leap: with `hasNose` that counts alone.
 bool foldsBack(const zq_surface& surface, double beside = 0.01, bool hasNose = false);
+/// Whether it turns sharply though no curve round its face does, whose number is `loop`: a joint may be smooth at its edge, and sharp just
+/// behind it.
+bool hasKink(const Graph& graph, int loop, const zq_surface& surface);
 /// Whether a surface straight between the four sides of a face would, as where one bulges far towards the others.
 bool wouldFold(const Graph& graph, const Face& face);
 

@@ -57,11 +57,14 @@ class FlatSides {
     }
     /// Only where all of the sides can be seen from the middle then.
     void lookFromAbove() {
+        // A line to a bend beside the end of its side, as over the edge of a long lid, would leave slivers.
+        constexpr double kAtEnd = 0.1;
         const std::vector<Point> outline = outlineOf(m_graph, m_face);
         m_plan.emplace(outline), m_size = std::sqrt(m_plan->area());
         for (int i = 0; const Side& side : m_face.sides) {
             if (side.parts.empty()) return m_plan.reset();
-            m_middles[i] = m_graph.roundCornerOf(side).value_or(m_middles[i]);
+            const std::optional<double> corner = m_graph.roundCornerOf(side);
+            if (corner && std::abs(*corner - 0.5) < 0.5 - kAtEnd) m_middles[i] = *corner;
             const Flat at = m_plan->flat(pointOn(i, m_middles[i]));
             for (const int c : {0, 1}) m_middle[c] += at[c] / static_cast<double>(m_face.sides.size());
             ++i;

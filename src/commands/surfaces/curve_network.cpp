@@ -247,6 +247,10 @@ int CurveNet::run() {
     if (open > 0) api_prompt_printf("Some of the curves leave no room for a surface between them.");
     if (!isSmooth)
         api_prompt_printf("Some of the surfaces don't run on into each other within the tolerances.");
+    if (std::ranges::any_of(faces, &NetworkFace::hasKink)) {
+        isSmooth = false;
+        api_prompt_printf("Between some of the curves a surface turns sharply.");
+    }
     const bool isPulled = pull(faces, *this, all);
 
     std::vector<NetworkPlace> places;

@@ -113,7 +113,7 @@ struct CurveNet final : CommandOf<CurveNet> {
         MissesShapeCurves = 2,
         FoldsBack = 3,
         HasOpenFaces = 4,
-        IsNotSmooth = 5,  ///< `edges` tell where; or it is beside a line that divides a face
+        IsNotSmooth = 5,  ///< `edges` tell where; or it is between them
         CurvesMiss = 6    ///< each other, and so faces may be missing, or be undivided
     };
     int validate() const override;
