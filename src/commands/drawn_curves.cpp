@@ -307,19 +307,29 @@ struct StretchesOfInput {
                                                              : sides[i].areOnWallOf(before);
     }
 
+    /// One that was thrown over the silhouette has been on neither wall alone, and belongs to the one that it comes to.
+    CosSides wallOf(const MO_Curve_on_Surface* curve) const {
+        const CosSides before = MO_cos_sides(curve);
+        const size_t now = std::ranges::find(outputs, curve) - outputs.begin();
+        return before.wall == CosWall::Unknown && now < sides.size() ? sides[now] : before;
+    }
+
     /// `toSource` tells the source's parameter for a share of a curve.
     template <class ToSource>
     void lay(const std::vector<MO_Curve_on_Surface*>& from, ToSource toSource) const {
         const size_t count = std::min(shapes.size(), outputs.size());
         MO_cmd_move_parts(from, [&](MO_CmdContact& place) {
             const double start = toSource(place.curve, place.min), end = toSource(place.curve, place.max);
-            const CosSides wall = MO_cos_sides(place.curve);
+            const CosSides wall = wallOf(place.curve);
             std::optional<size_t> now;
             double most = 0;
             for (size_t i = 0; i < count; ++i) {
                 if (!outputs[i].value || !isOnWallOf(i, wall)) continue;
                 const double along = std::min(end, shapes[i]->end()) - std::max(start, shapes[i]->start());
-                if (!now || along > most || (most <= 0 && outputs[i].value == place.curve))
+                // One that lies on both walls may hold as much of it as its own does.
+                const bool isOwnWall =
+                    now && along == most && sides[i].wall == wall.wall && sides[*now].wall != wall.wall;
+                if (!now || along > most || isOwnWall || (most <= 0 && outputs[i].value == place.curve))
                     now = i, most = along;
             }
             if (!now) return;

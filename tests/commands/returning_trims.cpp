@@ -20,6 +20,7 @@
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -588,6 +589,52 @@ TEST_F(ReturningTrims, StayWithFlangesOverTheSilhouette) {
             }
             EXPECT_NEAR(areaOf(ground), area, 1e-3);
             EXPECT_NEAR(areaOf(flange.roll), itsArea, 1e-3);
+        }
+        TearDown();
+        SetUp();
+    }
+}
+
+/// The hole was drawn over the silhouette, and its edge has never been on either wall alone. Flanges along single curves of it keep to these.
+TEST_F(ReturningTrims, StayWithFlangesAlongSomeOfTheirEdge) {
+    for (const auto& [x, first] : {std::pair(4.2, 3.), {5., 3.}}) {
+        std::array<Point, 8> low, high, outline;
+        for (int i = 0; i < 8; ++i) {
+            const double a = i * M_PI / 4, b = (i + first) * M_PI / 4;
+            low[i] = {6 * std::cos(a), 6 * std::sin(a), -5}, high[i] = {low[i][0], low[i][1], 5};
+            outline[i] = {1.5 * std::cos(b), -40, 1.5 * std::sin(b)};
+        }
+        auto skin = std::make_unique<Skin>();
+        skin->sections = {on(put(softRing(low))), on(put(softRing(high)))};
+        Dag_node *const ground = install(std::move(skin)).surface, *const ring = put(softRing(outline));
+        moveTo(ring, {x, 0, 0});
+        auto made = std::make_unique<Project>();
+        made->curves = {on(ring)}, made->surface = ground;
+        made->direction[1] = 1, made->direction[2] = 0;
+        const Project& drawn = install(std::move(made));
+        const auto pick = nearestTo(ground, {x > 0 ? 5.9 : -5.9, 0, 0});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
+        std::vector<std::pair<const TubeFlange*, double>> flanges;
+        const auto middleOf = [](const TubeFlange& its) {
+            const zq_surface& roll = *DAG_get_zq_surface(its.roll);
+            return nurbs::pointAt(roll, std::midpoint(roll.u.start(), roll.u.end()),
+                                  std::midpoint(roll.v.start(), roll.v.end()));
+        };
+        std::vector<Point> middles;
+        for (const auto& curve : drawn.results) {
+            auto its = std::make_unique<TubeFlange>();
+            its->edges = {MoContact(DagNodeInstance(ground), curve)};
+            its->radius.add(0, 0.1), its->angle.add(0, 90), its->length.add(0, 0.5);
+            const TubeFlange& flange = install(std::move(its));
+            flanges.emplace_back(&flange, areaOf(flange.roll)), middles.push_back(middleOf(flange));
+        }
+        ASSERT_GE(flanges.size(), 2u) << x;
+        for (const double away : {0., x}) edit([&] { moveTo(ring, {away, 0, 0}); });
+        for (size_t i = 0; i < flanges.size(); ++i) {
+            const auto& [flange, area] = flanges[i];
+            EXPECT_EQ(flange->command()->status, 0) << i << " at " << x;
+            EXPECT_NEAR(areaOf(flange->roll), area, 0.01 * area) << i << " at " << x;
+            EXPECT_LT(distance(middleOf(*flange), middles[i]), 0.05) << i << " at " << x;
         }
         TearDown();
         SetUp();

@@ -1343,6 +1343,48 @@ TEST_F(Holes, ThatBecamePiecesStayOnTheirWalls) {
     }
 }
 
+/// Each pin has cut a line of its own, and one of both discs was divided off. On their way the other pin comes through where that lay.
+TEST_F(Holes, ThatBecamePiecesStayWithTheirPinAmongOthers) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 60};
+    for (const int divided : {0, 1}) {
+        Dag_node* const tube = show(DAG_new_surface_node(zq_srf_cyl(foot, top, 10), "tube"));
+        std::vector<Dag_node*> pins, pieces;
+        for (const double z : {24., 36.}) {
+            const double from[] = {0, 5, z}, to[] = {0, 20, z};
+            pins.push_back(show(DAG_new_surface_node(zq_srf_cyl(from, to, 1.2), "pin")));
+            auto made = std::make_unique<Intersect>();
+            made->first = pins.back(), made->target = tube;
+            install(std::move(made));
+        }
+        const auto placeAt = [&](const Dag_node* node, double z) {
+            const double place[] = {0, 10, z};
+            double uv[2] = {};
+            zq_cls_pt_srf(DAG_get_zq_surface(node), place, uv);
+            return std::pair(uv[0], uv[1]);
+        };
+        const auto isShown = [&](const Dag_node* node, double z) {
+            const auto [u, v] = placeAt(node, z);
+            const zq_face* const faces = DAG_get_first_trim_region(node);
+            return !faces || ZQI_isParameterValueActive(faces, u, v) == 1;
+        };
+        const auto disc = placeAt(tube, divided ? 36 : 24);
+        edit([&] { ASSERT_TRUE(mo_extract_regions(tube, {&disc, 1}, &pieces)); });
+        MSG_send_update();
+        ASSERT_EQ(pieces.size(), 1u);
+        for (const double by : {12., 0., -12., 0.}) {
+            edit([&] {
+                for (Dag_node* pin : pins)
+                    transform(pin, [=](DagTransform& its) { its.translation[2] = by; });
+            });
+            for (const int i : {0, 1}) {
+                const double z = (i ? 36 : 24) + by;
+                EXPECT_EQ(isShown(pieces[0], z), i == divided) << i << " at " << z;
+                EXPECT_EQ(isShown(tube, z), i != divided) << i << " at " << z;
+            }
+        }
+    }
+}
+
 /// The hole cuts the line in two, unless the line has left it.
 TEST_F(Holes, MayLieOnALineThatDivides) {
     cut(0, 0, 1);

@@ -274,6 +274,11 @@ void MO_keep_to_picked_curves(BaseCommand& object) {
             known.insert(known.end(), ring.begin(), ring.end());
             const auto isPicked = [&](const auto* its) { return placeIn(line, its) != line.end(); };
             if (std::ranges::all_of(ring, isPicked)) continue;
+            // A stretch that is all of the source would count as all of the window.
+            const SourceCourse course = MO_cos_course(curve);
+            if (MO_runs_over_both_walls(curve) && curve->spline->start() <= course.start &&
+                curve->spline->end() >= course.end)
+                continue;
             for (auto& picked : line) {
                 MoContact& its = contactOf(picked);
                 if (MO_Curve_on_Surface* const own = its.contact().curve;
@@ -418,8 +423,13 @@ std::vector<MoContact> MO_edges_there(const MoContact& edge) {
     }
     const CurveStretch picked = stretchOf(edge);
     const double nothing = 1e-6 * (course.end - course.start);
+    const zq_spline& own = *edge.contact().curve->spline;
+    // Over the silhouette of a tube the same stretch may be there once more, in the other wall.
+    const auto isOther = [&](const zq_spline& its) {
+        return &its != &own && std::min(its.end(), own.end()) - std::max(its.start(), own.start()) > nothing;
+    };
     for (const auto& [curve, stretch] : edgesOf(course, edge)) {
-        if (isAway(curve)) continue;
+        if (isAway(curve) || isOther(*curve->spline)) continue;
         const CurveStretch both{std::max(stretch.from, picked.from), std::min(stretch.to, picked.to)};
         if (both.to - both.from > nothing) there.push_back(alongStretch(edge, curve, both, false));
     }
@@ -488,6 +498,7 @@ void goOnInOtherWall(const std::vector<Input<MoContact>>& line, std::vector<Inpu
             });
         };
         if (added.empty() || std::ranges::any_of(added, isLeftOut)) continue;
+        if (std::ranges::all_of(own, MO_runs_over_both_walls)) continue;  // they were picked there
         if (!std::ranges::all_of(own, [&](const auto* curve) { return goesAlongAllOf(line, curve); }))
             continue;
         for (MO_Curve_on_Surface* curve : added) others.push_back(allOf(curve, first));

@@ -5,9 +5,11 @@
 
 #include "bodies/patchworks.h"
 #include "commands/history.h"
+#include "commands/surfaces/project.h"
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trimmed_results.h"
+#include "scene/shapes/surface_curves.h"
 #include "universe/universe.h"
 
 namespace {
@@ -49,6 +51,12 @@ const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve) {
     for (const MO_Command* maker : MO_cmd_users(original, NodeUse::Made))
         if (!isOfCopies(*maker)) return maker;
     return nullptr;
+}
+
+bool MO_runs_over_both_walls(const MO_Curve_on_Surface* curve) {
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    const bool areWallsTold = drawer && drawer->row.number == Project::kNumber;
+    return areWallsTold && MO_cos_sides(curve).wall == CosWall::Unknown;
 }
 
 SourceCourse MO_cos_course(const MO_Curve_on_Surface* curve) {

@@ -14,6 +14,8 @@ struct MO_Curve_on_Surface;
 /// The command that draws the curve. On a piece of a divide it is a copy, and counts as drawn like its original. Null for curves that
 /// nothing draws.
 const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve);
+/// It was thrown over the silhouette of a tube, and has never been on one of its walls alone.
+bool MO_runs_over_both_walls(const MO_Curve_on_Surface* curve);
 /// All that its source has drawn there with it. No parts where nothing tells.
 SourceCourse MO_cos_course(const MO_Curve_on_Surface* curve);
 /// What a command draws from one of its inputs, or from those that close a ring together.

@@ -41,8 +41,8 @@ void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve
                                    OverSilhouettes which) {
     std::unordered_set<const MO_Command*> drawers;
     for (const MO_Curve_on_Surface* curve : curves)
-        if (!zq_q_bs_clsd(curve->spline) && MO_cos_sides(curve).wall != CosWall::Unknown &&
-            !MO_is_drawn_alone(curve))
+        if (!zq_q_bs_clsd(curve->spline) && !MO_is_drawn_alone(curve) &&
+            (MO_cos_sides(curve).wall != CosWall::Unknown || MO_runs_over_both_walls(curve)))
             drawers.insert(MO_cos_drawer(curve));
     if (drawers.empty()) return;
     struct Part {
@@ -67,7 +67,9 @@ void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve
     for (bool isChanging = true; std::exchange(isChanging, false);)
         for (Part& part : parts) {
             const auto leadsOver = [&](const Part& other) {
-                return (other.isOver || wallOf(part) != wallOf(other)) && goesOn(part, other);
+                return (other.isOver || wallOf(part) != wallOf(other) ||
+                        MO_runs_over_both_walls(other.curve)) &&
+                       goesOn(part, other);
             };
             if (part.isOver || std::ranges::none_of(parts, leadsOver)) continue;
             part.isOver = isChanging = true;
