@@ -1031,6 +1031,19 @@ TEST_F(Alignments, PairsStayHalfWay) {
         }
 }
 
+/// From wherever they were drawn.
+TEST_F(Alignments, PairsMoveWholesWithTheirLegs) {
+    for (const double y : {1., 5., 20.}) {
+        Dag_node *const slave = sheet(y, y + 10, 0.1), *const master = sheet(-8, 0, 0.1);
+        const double leg = legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false);
+        AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
+        pair.position = ALIGN_MOVE_FIRST;
+        EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+        expectJoined(slave, master, JointOrder::Tangent);
+        EXPECT_NEAR(legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false), leg, 0.05 * leg) << y;
+    }
+}
+
 /// Curvature is asked for by default, and a flat plate has no row for it.
 TEST_F(Alignments, PairsOfPlatesTakeEditsOfTheirLegs) {
     Dag_node *const slave = sheet(0.5, 8, 0, 1), *const master = sheet(-8, 0, 0, 1);

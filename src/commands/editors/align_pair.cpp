@@ -434,7 +434,7 @@ int AlignPair::joinBoundaries() {
                                                                tolerances.lines, move.direction, limits)
                                    : MS_align_boundary_C0(contacts[0], contacts[1], position, move, limits);
     const bool areSurfaces = before[0] && before[1];
-    if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
+    if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE && !movesWholes(position))
         for (const int i : {0, 1})
             if (moves(i)) takeLegsAlong(contacts[i], *before[i], curvature != ALIGN_NONE ? 2 : 1);
     if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
