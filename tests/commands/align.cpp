@@ -1031,6 +1031,34 @@ TEST_F(Alignments, PairsStayHalfWay) {
         }
 }
 
+/// From wherever they were drawn.
+TEST_F(Alignments, PairsMoveWholesWithTheirLegs) {
+    for (const double y : {1., 5., 20.}) {
+        Dag_node *const slave = sheet(y, y + 10, 0.1), *const master = sheet(-8, 0, 0.1);
+        const double leg = legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false);
+        AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
+        pair.position = ALIGN_MOVE_FIRST;
+        EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+        expectJoined(slave, master, JointOrder::Tangent);
+        EXPECT_NEAR(legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false), leg, 0.05 * leg) << y;
+    }
+}
+
+/// Curvature is asked for by default, and a flat plate has no row for it.
+TEST_F(Alignments, PairsOfPlatesTakeEditsOfTheirLegs) {
+    Dag_node *const slave = sheet(0.5, 8, 0, 1), *const master = sheet(-8, 0, 0, 1);
+    const AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
+    EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+    for (int i = 0; i < 2; ++i) {
+        zq_surface* const longer = zq_srf_copy(DAG_get_zq_surface(slave));
+        longer->cv(i, longer->v.cvCount() - 1)[1] += 2;
+        DAG_replace_zq_surface(slave, longer);
+        MSG_send_update();
+        expectJoined(slave, master, JointOrder::Curvature);
+        EXPECT_NEAR(DAG_get_zq_surface(slave)->cv(i, longer->v.cvCount() - 1)[1], 10, 1e-6);
+    }
+}
+
 /// The part that is aligned comes to lie there, however the sheets were drawn, and the rest of them doesn't swing.
 TEST_F(Alignments, PairsMeetAlongPartsOfTheirEdges) {
     struct Case {

@@ -57,10 +57,13 @@ const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const Joine
 /// The legs are as the user has put them, wherever the edge goes.
 void takeLegs(zq_surface& free, const zq_surface& now, const JoinedRows& joint) {
     const EdgeRows rows(free, joint.edge);
+    const int last = std::min(static_cast<int>(joint.order), rows.across().cvCount() - 1);
     for (int i = 0; i < rows.along().cvCount(); ++i) {
         const Vector3d shift = placeOf(free, rows.point(0, i)) - placeOf(now, rows.point(0, i));
-        for (int row = 1; row <= static_cast<int>(joint.order); ++row)
-            put(free, rows.point(row, i), placeOf(now, rows.point(row, i)) + shift);
+        for (int row = 1; row <= last; ++row) {
+            const Vector3d place = placeOf(now, rows.point(row, i));
+            put(free, rows.point(row, i), row <= joint.ledRows ? place + shift : place);
+        }
     }
 }
 
@@ -127,7 +130,9 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
         if (!hasMoved(joined, now, point)) continue;
         const JoinedRows* holder = holderOf(now, point, joints);
         const auto moveAlong = [&] {
-            put(free, point, placeOf(free, point) + placeOf(now, point) - placeOf(joined, point));
+            const Vector3d place = placeOf(free, point) + placeOf(now, point) - placeOf(joined, point);
+            copyPoint(free, now, point);  // with its weight
+            put(free, point, place);
         };
         if (!holder && hasMoved(free, joined, point)) {  // the whole shape has gone to the joint
             moveAlong();

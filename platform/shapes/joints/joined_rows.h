@@ -14,6 +14,7 @@ struct JoinedRows {
     int calmRows = 0;         ///< that follow these: see `JointManner`
     bool keepsEdits = false;  ///< rows move only along a direction: the rest of each vertex is the user's
     bool isThrown = false;    ///< the shape's own edge is thrown onto the joint, from wherever users put it
+    int ledRows = 3;          ///< so many rows behind the edge go along when that moves to the joint
 };
 
 /// What users have done to a joined shape.

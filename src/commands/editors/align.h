@@ -196,7 +196,7 @@ struct AlignOf : CommandOf<Kind>, ChangesResults, KeepsRows {
     /// Rows that are to be calm give way where there are too few.
     void setOrder(int side, JointOrder order);
     void setCalmRows(int side, int rows);
-    /// The orders that the slave's rows allow beside what other commands join it to, and how many rows they leave across u, or across v.
+    /// The orders that the slave's rows allow beside its elder joints, and how many rows they leave across u, or across v.
     std::vector<JointOrder> orders() const;
     int freeRows(bool acrossV) const;
 

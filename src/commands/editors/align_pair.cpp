@@ -64,6 +64,10 @@ ZqOwned<Shape> copyOf(const Shape* shape) {
     return ZqOwned<Shape>(shape ? zq_copy(shape) : nullptr);
 }
 
+bool movesWholes(int option) {
+    return option >= ALIGN_MOVE_FIRST && option <= ALIGN_MOVE_BOTH;
+}
+
 ZqOwned<zq_surface> asSheet(const zq_surface& surface) {
     return copyOf(&surface);
 }
@@ -217,7 +221,17 @@ std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
     const int end = contact.isFreeCurve() ? static_cast<int>(its.at) : MS_contact_edge_end(contact);
     if (end != 0 && end != 1) return std::nullopt;
     const bool constantV = contact.contact().type == MO_CmdContact::AtV;
-    return JoinedRows{{constantV, end == 1}, orderAsked(), its.reach, false, true};
+    JoinedRows rows{{constantV, end == 1}, orderAsked(), its.reach, false, true};
+    if (movesWholes(position)) return rows;
+    const zq_surface* const surface = contact.isOnSurface() ? DAG_get_zq_surface(contact.node()) : nullptr;
+    rows.ledRows = surface ? rowsLed(*surface, constantV) : 0;
+    return rows;
+}
+
+/// The legs beside a surface's edge keep their lengths, but for the opposite edge.
+int AlignPair::rowsLed(const zq_surface& surface, bool constantV) const {
+    if (tangent == ALIGN_NONE || !first->isOnSurface() || !second->isOnSurface()) return 0;
+    return std::min(curvature != ALIGN_NONE ? 2 : 1, nurbs::directionOf(surface, constantV).cvCount() - 2);
 }
 
 std::vector<JoinedRows> AlignPair::rowsKept(const Dag_node* node) const {
@@ -228,7 +242,7 @@ std::vector<JoinedRows> AlignPair::rowsKept(const Dag_node* node) const {
     return rows;
 }
 
-/// What users have done since the last run comes to the shape from before it. Else a joint half way would go on with each edit of either side.
+/// What users have done since the last run comes to the shape from before it. Else a joint half way would go on with each edit.
 template <class Its>
 TakenEdits AlignPair::takeOver(Its& its) {
     const auto before = its.before, after = its.after;
@@ -420,7 +434,7 @@ int AlignPair::joinBoundaries() {
                                                                tolerances.lines, move.direction, limits)
                                    : MS_align_boundary_C0(contacts[0], contacts[1], position, move, limits);
     const bool areSurfaces = before[0] && before[1];
-    if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
+    if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE && !movesWholes(position))
         for (const int i : {0, 1})
             if (moves(i)) takeLegsAlong(contacts[i], *before[i], curvature != ALIGN_NONE ? 2 : 1);
     if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)

@@ -38,8 +38,8 @@ void fields(Io& io, AlignPartner& partner) {
 struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     static constexpr int kNumber = 6;
     enum Status : int {
-        /// They meet, but tangents or curvature only as nearly as can be, or one has gone past the rest of its shape and runs back to it, or has
-        /// taken rows that an elder joint of its surface needs.
+        /// They meet, but tangents or curvature only as nearly as can be, or one has gone past the rest of its shape and runs back
+        /// to it, or has taken rows that an elder joint of its surface needs.
         NotSmooth = 1,
         FirstCannotMove = 0x100000,  ///< it would have to, and is no curve of its own
         SecondCannotMove = 0x200000,
@@ -112,6 +112,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     template <class Visit>
     void eachMoving(Visit visit);
     std::optional<JoinedRows> rowsOf(int partner) const;
+    int rowsLed(const zq_surface& surface, bool constantV) const;
     template <class Its>
     TakenEdits takeOver(Its& its);
     int join();

@@ -1,5 +1,5 @@
-// Several commands may join the edges of one shape, as users do one today and the opposite one tomorrow. None takes the rows of control points
-// that an elder one needs.
+// Several commands may join the edges of one shape, as users do one today and the opposite one tomorrow. None takes the rows of
+// control points that an elder one needs.
 #pragma once
 #include <span>
 #include <vector>
@@ -19,7 +19,7 @@ class KeepsRows {
     ~KeepsRows() = default;
 };
 
-/// So many rows across u, or across v, the commands that were there before this one need of the node's shape, but for the edges that it joins
-/// itself. One without a record comes last.
+/// So many rows across u, or across v, the commands that were there before this one need of the node's shape, but for the edges
+/// that it joins itself. One without a record comes last.
 int MO_rows_kept_before(const Dag_node* node, const MO_Command* command, bool acrossV,
                         std::span<const SurfaceEdge> own);
