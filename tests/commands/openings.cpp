@@ -179,7 +179,8 @@ TEST_F(Openings, AmongLeaningPanelsWithArchesStayCalm) {
                                                                {100, 60, 20, 0, 0},
                                                                {200, 200, 5, 20, 20},
                                                                {100, 60, 5, 45, 45},
-                                                               {100, 60, 0, 17, -17}})
+                                                               {100, 60, 0, 30, -30},
+                                                               {100, 60, 5, -17, 17}})
         for (const int order : {1, 2}) {
             auto made = std::make_unique<Square>();
             made->continuity = {order, order, order, order};
