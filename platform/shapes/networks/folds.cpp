@@ -66,6 +66,12 @@ class Turning {
         }
         return most;
     }
+    double largestStep() const {
+        double most = 0;
+        for (size_t i = 1; i < m_directions.size(); ++i)
+            most = std::max(most, angle(m_directions[i - 1], m_directions[i]));
+        return most;
+    }
 
  private:
     Point m_last;
@@ -76,11 +82,11 @@ class Turning {
 constexpr int kTurningSteps = 200;
 
 /// Across a surface, but for places where its sides touch: there it has no normal to speak of.
-Turning turningAcross(const zq_surface& surface, bool isAlongV, double share) {
+Turning turningAcross(const zq_surface& surface, bool isAlongV, double share, int steps) {
     constexpr double kTouching = 0.02, kBeside = 0.01;
     Turning turning;
-    for (int i = 0; i <= kTurningSteps; ++i) {
-        const double way = std::lerp(kBeside, 1 - kBeside, double(i) / kTurningSteps);
+    for (int i = 0; i <= steps; ++i) {
+        const double way = std::lerp(kBeside, 1 - kBeside, double(i) / steps);
         const double u = std::lerp(surface.u.start(), surface.u.end(), isAlongV ? share : way),
                      v = std::lerp(surface.v.start(), surface.v.end(), isAlongV ? way : share);
         double P[4];
@@ -130,14 +136,17 @@ bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
 }
 
 bool hasKink(const Graph& graph, int loop, const zq_surface& surface) {
-    constexpr int kLines = 8;
+    constexpr int kLines = 8, kFewSteps = 12;
     constexpr double kStretches[] = {0.003, 0.01, 0.03};  // of a line across the face
     constexpr double kKink = 0.35;                        // radians: by so much faces turn at a crease
     constexpr double kMuch = 2;  // a face between curves may be a little rounder than these
     std::vector<Turning> drawn;
     for (const bool alongV : {false, true})
         for (int k = 0; k < kLines; ++k) {
-            const Turning its = turningAcross(surface, alongV, (k + 0.5) / kLines);
+            const double line = (k + 0.5) / kLines;
+            // Most faces hardly turn: a few places tell that.
+            if (turningAcross(surface, alongV, line, kFewSteps).largestStep() < kKink / 2) continue;
+            const Turning its = turningAcross(surface, alongV, line, kTurningSteps);
             for (const double share : kStretches) {
                 const double stretch = share * its.length(), turn = its.within(stretch);
                 if (turn < kKink) continue;
