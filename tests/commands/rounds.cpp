@@ -1508,4 +1508,19 @@ TEST_F(Trays, CanBeMadeThickAtAnySize) {
     }
 }
 
+/// Where lines run on into arcs, their walls have no creases that a ball couldn't pass.
+TEST_F(Trays, RoundTheRimsOfThickenedPlates) {
+    face({}, frame(136, 48, 18, 0));
+    edge(merged(frame(136, 48, 18, 0)).release(), 1);
+    auto thick = std::make_unique<SurfaceOffsetTool>();
+    thick->surfaces.emplace_back(DagNodeInstance(faces[0]));
+    thick->distance = 3, thick->makesWalls = true;
+    const SurfaceOffsetTool& tool = install(std::move(thick));
+    auto made = std::make_unique<Round>();
+    made->surfaces = {faces[0]};
+    for (Dag_node* wall : tool.walls) made->surfaces.push_back(wall);
+    made->addEdge(edges[0].first, edges[0].second);
+    EXPECT_EQ(install(std::move(made)).fillets.size(), 1u);
+}
+
 }  // namespace

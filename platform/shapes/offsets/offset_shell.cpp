@@ -415,6 +415,7 @@ class Shell {
                               return pointOn(edge, 1, t, points) && pointOn(edge, 0, t, points + 3);
                           }};
         sections.joints = breaksOf(stretch, {});
+        sections.leavesJointsExactly = true;  // a ball that rounds the wall's edge would rest on a crease
         const ZqOwned<zq_spline> line = lineAlong(stretch);
         sections.rail = line.get();
         return fitSections(sections, {.gap = m_offset.tolerance}).surface;
