@@ -47,8 +47,8 @@ class Rounding {
         const zq_face* face;
         bool atStart;
         qxLinear::Point corner;
-        std::vector<const zq_face*> further =
-            {};  ///< in the same plane, as the walls at the end of a folded sheet
+        /// In the same plane, as the walls at the end of a folded sheet
+        std::vector<const zq_face*> further = {};
 
         std::vector<const zq_face*> faces() const;
     };

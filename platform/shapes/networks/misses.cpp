@@ -89,8 +89,8 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
         }) < 0;
     };
     for (const End& end : ends) {
-        constexpr double kNear = 0.01,
-                         kJoined = 0.01;  // of the gap: there it goes on into the next piece of its curve
+        constexpr double kNear = 0.01;
+        constexpr double kJoined = 0.01;  // of the gap: there it goes on into the next piece of its curve
         double off2 = kNear * kNear * end.size * end.size;
         const int32_t nearest = tree.nearest(end.at, off2, [&](int32_t other) {
             if (other == end.curve) return end.length2;

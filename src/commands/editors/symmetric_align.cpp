@@ -13,6 +13,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "scene/layers/layers.h"
+#include "shapes/joints/corner_patch.h"
 #include "shapes/joints/edge_rows.h"
 #include "shapes/joints/joined_rows.h"
 
@@ -104,8 +105,7 @@ bool SymmetricAlign::alignPairs(std::vector<Point>& places, const std::vector<bo
 }
 
 SurfaceEdge SymmetricAlign::edge() const {
-    return (*node)->isSurface() ? SurfaceEdge{boundary % 2 == 0, boundary == 1 || boundary == 2}
-                                : SurfaceEdge{false, boundary == 1};
+    return (*node)->isSurface() ? MS_patch_edge(boundary) : SurfaceEdge{false, boundary == 1};
 }
 
 std::vector<JoinedRows> SymmetricAlign::rowsKept(const Dag_node* shape) const {
