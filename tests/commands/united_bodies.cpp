@@ -2,12 +2,15 @@
 #include <functional>
 
 #include "commands/construction/arrays.h"
+#include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
 #include "commands/surfaces/intersect.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "patchwork_sheet.h"
 #include "scene/flags.h"
 #include "with_bodies.h"
 
@@ -326,6 +329,68 @@ TEST_F(UnitedBodies, HaveAHoleForEachSpoke) {
             });
             for (int i = 0; i < 4; ++i) EXPECT_NEAR(areaOf(wheel->copies[i]), areaOf(spoke), 1e-3);
         }
+}
+
+/// Something goes along the upper rim alone. Over a plate's border both rims are one line, and the bore goes on to the next plate.
+TEST_F(UnitedBodies, KeepWhatGoesAlongOneRimOfABore) {
+    using Results = std::vector<Output<Dag_node*>>;
+    struct Reader {
+        const char* name;
+        std::function<const Results&(const std::vector<MoContact>&)> goAlong;
+        double within;  ///< rounds end askew on the plate's side
+    };
+    const Reader readers[] = {{"round",
+                               [this](const auto& rim) -> const Results& {
+                                   for (const MoContact& its : rim) edges.emplace_back(its, 2);
+                                   run();
+                                   return round->fillets;
+                               },
+                               0.05},
+                              {"bead",
+                               [](const auto& rim) -> const Results& {
+                                   auto made = std::make_unique<TubularOffset>();
+                                   made->edges.assign(rim.begin(), rim.end()), made->radius.add(0, 0.5);
+                                   return install(std::move(made)).tubes;
+                               },
+                               1e-3},
+                              {"wall",
+                               [](const auto& rim) -> const Results& {
+                                   auto made = std::make_unique<Draft>();
+                                   made->curves.assign(rim.begin(), rim.end());
+                                   made->angle.add(0, 0), made->height.add(0, 2);
+                                   return install(std::move(made)).walls;
+                               },
+                               1e-3}};
+    const Box plate{{0, 0, 0}, {100, 60, 20}}, next{{0, 80, 0}, {100, 140, 20}};
+    const double from[] = {50, 30, -5}, to[] = {50, 30, 25};
+    const Solid bore = [](const Point& at) { return std::hypot(at[0] - 50, at[1] - 30) - 8; };
+    for (const auto& [name, goAlong, within] : readers) {
+        SCOPED_TRACE(name);
+        Dag_node *const drawn = draw(plate), *const other = draw(next), *const all = make("plates");
+        for (Dag_node* const each : {drawn, other}) DAG_group_general(all, each, true, true);
+        Dag_node* const wall = draw(zq_srf_cyl(from, to, 8));
+        meet(wall, all);
+        cut(drawn, bore), cut(wall, plate, false);
+        std::vector<MoContact> rim;
+        Dag_node* const top = childrenOf(drawn)[5];
+        zq_for_ring_edges(DAG_get_first_trim_region(top), [&](zq_tedge* edge) {
+            const MoContact its(DagNodeInstance(top), edge);
+            if (bore(its.evaluateEnd(MoContact::Start)->point) < 1) rim.push_back(its);
+        });
+        const Results& results = goAlong(rim);
+        const auto area = [&] {
+            return PatchworkTrims::areaOf(std::vector<Dag_node*>(results.begin(), results.end()));
+        };
+        const double whole = area();
+        EXPECT_GT(whole, 0);
+        for (const auto& [by, share] :
+             {std::pair(26., 2 / 3.), {0., 1.}, {26., 2 / 3.}, {80., 1.}, {54., 2 / 3.}, {0., 1.}}) {
+            edit([&] { moveTo(wall, {0, by, 0}); });
+            EXPECT_NEAR(area(), share * whole, (share < 1 ? within : 1e-3) * whole) << by;
+        }
+        TearDown(), SetUp();
+        faces.clear(), edges.clear();
+    }
 }
 
 /// They stand on its top, as extruded lines do, and have no sole.

@@ -16,6 +16,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
@@ -62,6 +63,7 @@ struct Ground {
     bool isAlone = true;
     UvCurves drawn = {};
     std::vector<size_t> cutters = {};  ///< of each curve, the number
+    std::vector<Vector> met = {};      ///< its normals where others have met it
 };
 using DrawnCurves = std::vector<Output<MO_Curve_on_Surface*>>;
 /// `drawn`: on the others
@@ -156,6 +158,43 @@ std::vector<size_t> windowsOf(const std::vector<SurfaceInWorld>& cutters, const 
             windows[i] = DrawnOnEach::kNoWindow;
     }
     return windows;
+}
+
+/// Along a stretch on it. Those of a cone lie on a circle about its axis, as if it was a cylinder.
+void addNormals(const zq_surface& cutter, const zq_spline& line, const CurveStretch& stretch,
+                std::vector<Vector>& normals) {
+    constexpr int kPlaces = 8;
+    Vector lean;
+    if (nurbs::UvDomain(cutter).closesAnywhere())
+        for (int i = 0; i < kPlaces * kPlaces; ++i)
+            lean += nurbs::normalAt(
+                        cutter, std::lerp(cutter.u.start(), cutter.u.end(), (i % kPlaces + 0.5) / kPlaces),
+                        std::lerp(cutter.v.start(), cutter.v.end(), (i / kPlaces + 0.5) / kPlaces)) /
+                    (kPlaces * kPlaces);
+    for (int i = 0; i < kPlaces; ++i) {
+        const Point uv = nurbs::pointAt(line, std::lerp(stretch.from, stretch.to, (i + 0.5) / kPlaces));
+        normals.push_back(nurbs::normalAt(cutter, uv[0], uv[1]) - lean);
+    }
+}
+
+/// Walls that cut a window stand round its way.
+std::vector<Vector> waysThrough(const std::vector<Ground>& cutters, const std::vector<size_t>& windows) {
+    std::vector<Vector> ways(windows.size());
+    for (size_t window = 0; window < windows.size(); ++window) {
+        std::vector<Vector> normals;
+        for (size_t i = 0; i < cutters.size(); ++i)
+            if (windows[i] == window)
+                for (const Vector& its : cutters[i].met) normals.push_back(its), normals.push_back(-its);
+        std::vector<const double*> ends;
+        for (const Vector& its : normals) ends.push_back(its.data());
+        Vector way;
+        constexpr double kAside = 0.3;
+        const auto isRound = [&](const Vector& its) { return std::abs(dot(its, way)) < kAside; };
+        if (zq_plane_pts(ends.data(), int(ends.size()), nullptr, way.data()) == 0 &&
+            std::ranges::all_of(normals, isRound))
+            ways[window] = way;
+    }
+    return ways;
 }
 
 /// Whether all that there is of a surface lies behind the cutters, next to which it is. Nothing where some of it does.
@@ -300,7 +339,7 @@ int Intersect::run() {
     if (isOnBoth && isGroup(below, target)) turnTogether(below, targetSheets, onFirst, tolerance);
     const bool areTurned = isFirstTurned != isTargetTurned;
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
-                             const std::vector<Ground>& others, const Ground& other) {
+                             const std::vector<Ground>& others, Ground& other, const zq_spline& onOther) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
         if (areTurned) zq_bs_dir_rev(its.get());
@@ -308,6 +347,7 @@ int Intersect::run() {
         const CosInside inside = sideBehind(*other.its.surface, other.isTurned, *ground.its.surface, *its);
         ground.drawn.push_back({std::move(its), inside, other.its.surface.get()});
         ground.cutters.push_back(size_t(&other - others.data()));
+        addNormals(*other.its.surface, onOther, part, other.met);
     };
     // A face that ends on the other surface meets it all along that edge: a spoke that was cut off at its hub, and its copies.
     // Both curves are fitted, and maybe not by one tolerance.
@@ -328,11 +368,11 @@ int Intersect::run() {
                 const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
                 for (const CurveStretch& part :
                      MO_meeting_within_faces(nullptr, its, b.faces.get(), others, beside))
-                    addPart(part, its, a, above, b);
+                    addPart(part, its, a, above, b, others);
                 if (isOnBoth && b.its.node)
                     for (const CurveStretch& part :
                          MO_meeting_within_faces(a.faces.get(), its, nullptr, others, beside))
-                        addPart(part, others, b, below, a);
+                        addPart(part, others, b, below, a, its);
             }
         }
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
@@ -349,6 +389,7 @@ int Intersect::run() {
         const std::vector<bool> areNew = MO_follow_sources(now, sources, counts, outputs);
         DrawnOnEach ofCutters{counts, sources.size(), areNew};
         ofCutters.windows = windowsOf(others, sheets, sources.size());
+        ofCutters.ways = waysThrough(cutters, ofCutters.windows);
         ofCutters.joint = kWide * tolerance;
         ofCutters.isInside = [&](const Dag_node* surface) {
             const auto its =

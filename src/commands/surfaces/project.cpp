@@ -99,6 +99,7 @@ int ProjectionOf<Kind>::run() {
     CurvesByNode onSurfaces;
     DrawnOnEach ofInputs{partCounts, drawnFrom.size(), areNew};
     ofInputs.windows = std::move(windows);
+    ofInputs.ways.assign(drawnFrom.size(), this->self().wayThrough());
     for (const DrawnSource& source : drawnFrom)
         ofInputs.courses.push_back({source.start, source.end, source.start, source.end});
     for (size_t i = 0; i < drawn.splines.size(); ++i) {

@@ -122,6 +122,7 @@ struct Project final : LedByGroups<ProjectionOf<Project>> {
     std::vector<RingInPieces> ringsOf(std::span<const zq_spline* const> curves) const;
     /// Of what else that depends on.
     uint64_t way() const;
+    qxLinear::Vector wayThrough() const { return qxLinear::Vector(direction); }
 
  private:
     void followMoves();
@@ -145,6 +146,7 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
     CosInside insideOf(const zq_spline& ring, const zq_surface& onto, const zq_spline& image) const;
     std::vector<RingInPieces> ringsOf(std::span<const zq_spline* const> curves) const;
     uint64_t way() const { return 0; }
+    qxLinear::Vector wayThrough() const { return {}; }  ///< it is another one in each place
 };
 extern template class CommandOf<ProjectNormal>;
 

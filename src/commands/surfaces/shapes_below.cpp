@@ -205,7 +205,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     const bool areOnOne = standing.size() < 2 && std::ranges::all_of(curves, [&](const auto& its) {
                               return standing.contains(its.first);
                           });
-    const RimsOverJoints rims(areOnOne ? DrawnWindows() : windows);
+    const RimsOverJoints rims(areOnOne ? DrawnWindows() : windows, ofInputs.ways);
 
     DrawingOfCommand::Outputs shown;
     std::vector<DrawnFrom> drawn;

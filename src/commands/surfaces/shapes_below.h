@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/linear/points.h"
 #include "commands/drawn_sources.h"
 #include "commands/trim/ends.h"
 #include "nurbs/build.h"
@@ -50,6 +51,8 @@ struct DrawnOnEach {
     /// Lines of one of those without a window end so near to each other where they go on over an edge. Users cut along these together.
     double joint = 0;
     std::vector<SourceStep> courses = {};
+    /// Of each input, in which direction it goes through surfaces, or back. None where that can't be told.
+    std::vector<qxLinear::Vector> ways = {};
     /// Whether all of a surface that nothing is drawn on any more lies in what cut it. Nothing where that can't be told.
     std::function<std::optional<bool>(const Dag_node* surface)> isInside = {};
 };

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <tuple>
 
 #include "application/tolerances.h"
 #include "commands/fillets/parted_edges.h"
@@ -11,10 +12,12 @@
 #include "commands/places_on.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/evaluate/places.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
 using qxLinear::Point;
+using qxLinear::Vector;
 using Pieces = std::vector<MO_Curve_on_Surface*>;
 
 namespace {
@@ -29,22 +32,73 @@ Ends endsOf(MO_Curve_on_Surface* piece) {
                  : Ends{Point(HUGE_VAL, 0, 0), Point(HUGE_VAL, 0, 0)};
 }
 
+struct Link {
+    MO_Curve_on_Surface* piece;
+    bool runsBack;  ///< against the first one
+};
 /// All that hang together with the first one, over the joints of their surfaces.
-Pieces rimThrough(MO_Curve_on_Surface* first, Pieces others) {
+std::vector<Link> linksThrough(MO_Curve_on_Surface* first, Pieces others) {
     const double near = 2 * get_max_continuity_gap();  // each is fitted on its own surface
-    Pieces rim{first};
-    for (size_t i = 0; i < rim.size(); ++i) {
-        const Ends its = endsOf(rim[i]);
+    std::vector<Link> links{{first, false}};
+    std::erase(others, first);
+    for (size_t i = 0; i < links.size(); ++i) {
+        const Ends its = endsOf(links[i].piece);
         std::erase_if(others, [&](MO_Curve_on_Surface* other) {
             const Ends ends = endsOf(other);
-            const bool goesOn = other == first || distance(its.from, ends.from) < near ||
-                                distance(its.from, ends.to) < near || distance(its.to, ends.from) < near ||
-                                distance(its.to, ends.to) < near;
-            if (goesOn && other != first) rim.push_back(other);
-            return goesOn;
+            const bool goesOn = distance(its.to, ends.from) < near || distance(its.from, ends.to) < near;
+            const bool comesBack =
+                !goesOn && (distance(its.to, ends.to) < near || distance(its.from, ends.from) < near);
+            if (goesOn || comesBack) links.push_back({other, links[i].runsBack != comesBack});
+            return goesOn || comesBack;
         });
     }
-    return rim;
+    return links;
+}
+
+/// How squarely the window's way meets the surface along the piece: 1, or -1 where it leaves what it has entered at the other pieces, and 0
+/// where it runs along the surface.
+struct Meeting {
+    double least = 1, most = -1;
+};
+Meeting meetingAt(const Link& link, const Vector& way) {
+    const DagNodeInstance ground(link.piece->surfaceNode);
+    const zq_surface& surface = *DAG_get_zq_surface(ground.node());
+    Vector own = way * ground.inverseWorldMatrix();
+    own.normalize();
+    // Whoever goes round the rim with the window on his left sees the sides that it comes in by, whichever way normals lead.
+    const bool isMirrored = ground.worldMatrix().det3x3() < 0;
+    const bool isOnRight = MO_cos_inside(link.piece) == CosInside::Right;
+    if ((link.runsBack != isMirrored) != isOnRight) own = -own;
+    Meeting its;
+    constexpr int kPlaces = 8;
+    const zq_spline& line = *link.piece->spline;
+    for (int i = 0; i < kPlaces; ++i) {
+        const Point uv = nurbs::pointAt(line, std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces));
+        const double share = dot(nurbs::normalAt(surface, uv[0], uv[1]), own);
+        its.least = std::min(its.least, share), its.most = std::max(its.most, share);
+    }
+    return its;
+}
+
+/// Where the window's way is known, and what hangs together comes in and goes out again, the part of that on the first one's side.
+Pieces rimThrough(MO_Curve_on_Surface* first, const Pieces& others, const Vector& way) {
+    const std::vector<Link> links = linksThrough(first, others);
+    Pieces all, rim;
+    for (const Link& link : links) all.push_back(link.piece);
+    const auto isOpen = [](const auto* piece) { return MO_cos_inside(piece) == CosInside::Unknown; };
+    if (links.size() == 1 || way.length2() == 0 || std::ranges::any_of(all, isOpen)) return all;
+    const Meeting own = meetingAt(links[0], way);
+    if (own.least < 0 && own.most > 0) return all;
+    const Vector inwards = own.most > 0 ? way : -way;
+    constexpr double kAside = 0.3;  // of the first one: a body's sides may have a draft angle
+    const double enough = kAside * std::min(std::abs(own.least), std::abs(own.most));
+    bool isLeft = false;
+    for (const Link& link : links) {
+        const Meeting its = meetingAt(link, inwards);
+        isLeft |= its.most < 0;
+        if (its.least >= enough) rim.push_back(link.piece);
+    }
+    return isLeft ? rim : all;
 }
 
 Pieces thereOf(const DrawnWindows& drawn, size_t window) {
@@ -59,7 +113,7 @@ bool isIn(const Pieces& pieces, const MO_Curve_on_Surface* piece) {
 
 }  // namespace
 
-RimsOverJoints::RimsOverJoints(const DrawnWindows& drawn) {
+RimsOverJoints::RimsOverJoints(const DrawnWindows& drawn, std::span<const Vector> ways) : m_ways(ways) {
     std::set<Dag_node*> cut;
     for (const DrawnWindow& its : drawn)
         if (MO_cos_is_trim_boundary(its.curve)) cut.insert(its.curve->surfaceNode);
@@ -70,16 +124,25 @@ RimsOverJoints::RimsOverJoints(const DrawnWindows& drawn) {
         for (MO_Command* reader : MO_cmd_users(its.curve, NodeUse::Read))
             if (MO_cmd_is_history_type(reader)) read[{reader, its.window}].push_back(its.curve);
     for (const auto& [of, pieces] : read) {
-        const Pieces there = thereOf(drawn, of.second);
-        const auto standing =
-            std::ranges::find_if(pieces, [&](const auto* piece) { return isIn(there, piece); });
-        if (standing == pieces.end() && !there.empty()) continue;  // it has been left behind
-        MO_Curve_on_Surface* const first = standing == pieces.end() ? pieces[0] : *standing;
-        const Pieces rim = rimThrough(first, there);
-        if (std::ranges::all_of(rim,
-                                [&](const auto* piece) { return MO_goes_along_all_of(*of.first, piece); }))
-            m_rims.push_back({of.first, of.second, pieces, MO_middle_in_world(first), MO_cos_sides(first)});
+        const auto& [reader, window] = of;
+        const auto isAlong = [=](const auto* piece) { return MO_goes_along_all_of(*reader, piece); };
+        const Pieces there = thereOf(drawn, window);
+        Pieces left = pieces;
+        if (!there.empty())  // the others have been left behind
+            std::erase_if(left, [&](const auto* piece) { return !isIn(there, piece); });
+        while (!left.empty()) {
+            MO_Curve_on_Surface* const first = left[0];
+            const Pieces rim = rimThrough(first, there.empty() ? left : there, wayThrough(window));
+            std::erase_if(left, [&](const auto* piece) { return isIn(rim, piece); });
+            if (std::ranges::all_of(rim, isAlong))
+                m_rims.push_back(
+                    {reader, window, pieces, rim, MO_middle_in_world(first), MO_cos_sides(first)});
+        }
     }
+}
+
+Vector RimsOverJoints::wayThrough(size_t window) const {
+    return window < m_ways.size() ? m_ways[window] : Vector();
 }
 
 void RimsOverJoints::goOn(const DrawnWindows& drawn) const {
@@ -89,16 +152,17 @@ void RimsOverJoints::goOn(const DrawnWindows& drawn) const {
         if (there.empty()) continue;
         // Where it has gone to other surfaces with all of its rim, the next one on the same wall is meant.
         const auto far = [&](const MO_Curve_on_Surface* piece) {
-            return std::tuple(!isIn(its.pieces, piece), !its.sides.areOnWallOf(MO_cos_sides(piece)),
+            return std::tuple(!isIn(its.rim, piece), !its.sides.areOnWallOf(MO_cos_sides(piece)),
                               distance(MO_middle_in_world(piece), its.middle));
         };
         std::set<const Dag_node*> known;  // there the reader goes on by itself
         for (const auto* piece : its.pieces)
             if (isIn(there, piece)) known.insert(piece->surfaceNode);
         const auto isRead = [&](const auto* piece) { return MO_cmd_is_constructor(its.reader, piece); };
-        const Pieces rim = rimThrough(*std::ranges::min_element(there, {}, far), there);
+        const Pieces rim =
+            rimThrough(*std::ranges::min_element(there, {}, far), there, wayThrough(its.window));
         const auto next = std::ranges::find_if(rim, isRead);  // it may have gone over to a new surface
-        MO_Curve_on_Surface* const standing = next == rim.end() ? its.pieces[0] : *next;
+        MO_Curve_on_Surface* const standing = next == rim.end() ? its.rim[0] : *next;
         for (MO_Curve_on_Surface* piece : rim)
             if (!known.contains(piece->surfaceNode) && !isRead(piece))
                 MO_go_on_along(*its.reader, standing, standing, piece);
