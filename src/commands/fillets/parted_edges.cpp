@@ -262,6 +262,9 @@ bool MO_go_along_hidden_sides(BaseCommand& object) {
     return areAny;
 }
 
+/// Of a stretch: a picked one lacks so much at its ends, and goes along it all the same.
+constexpr double kHair = 1e-5;
+
 void MO_keep_to_picked_curves(BaseCommand& object) {
     const auto look = [](auto& line) {
         std::vector<MO_Curve_on_Surface*> known;
@@ -274,16 +277,14 @@ void MO_keep_to_picked_curves(BaseCommand& object) {
             known.insert(known.end(), ring.begin(), ring.end());
             const auto isPicked = [&](const auto* its) { return placeIn(line, its) != line.end(); };
             if (std::ranges::all_of(ring, isPicked)) continue;
-            // A stretch that is all of the source would count as all of the window.
-            const SourceCourse course = MO_cos_course(curve);
-            if (MO_runs_over_both_walls(curve) && curve->spline->start() <= course.start &&
-                curve->spline->end() >= course.end)
-                continue;
             for (auto& picked : line) {
                 MoContact& its = contactOf(picked);
-                if (MO_Curve_on_Surface* const own = its.contact().curve;
-                    own && !isPart(its) && std::ranges::find(ring, own) != ring.end())
-                    its = alongStretch(its, own, {own->spline->start(), own->spline->end()}, true);
+                MO_Curve_on_Surface* const own = its.contact().curve;
+                if (!own || isPart(its) || std::ranges::find(ring, own) == ring.end()) continue;
+                // A stretch that is all of the source would count as all of the window.
+                const double start = own->spline->start(), end = own->spline->end(),
+                             hair = MO_runs_over_both_walls(own) ? kHair * (end - start) : 0;
+                its = alongStretch(its, own, {start + hair, end - hair}, true);
             }
         }
     };
@@ -430,7 +431,10 @@ std::vector<MoContact> MO_edges_there(const MoContact& edge) {
     };
     for (const auto& [curve, stretch] : edgesOf(course, edge)) {
         if (isAway(curve) || isOther(*curve->spline)) continue;
-        const CurveStretch both{std::max(stretch.from, picked.from), std::min(stretch.to, picked.to)};
+        CurveStretch both{std::max(stretch.from, picked.from), std::min(stretch.to, picked.to)};
+        const double hair = 2 * kHair * (picked.to - picked.from);
+        if (both.from - stretch.from < hair) both.from = stretch.from;
+        if (stretch.to - both.to < hair) both.to = stretch.to;
         if (both.to - both.from > nothing) there.push_back(alongStretch(edge, curve, both, false));
     }
     return there;
