@@ -307,11 +307,15 @@ struct StretchesOfInput {
                                                              : sides[i].areOnWallOf(before);
     }
 
-    /// One that was thrown over the silhouette has been on neither wall alone, and belongs to the one that it comes to.
-    CosSides wallOf(const MO_Curve_on_Surface* curve) const {
+    /// One that was thrown over the silhouette has been on neither wall alone, and belongs to the one that it comes to, unless another part of
+    /// the source goes on as it there.
+    CosSides wallOf(const MO_Curve_on_Surface* curve, double start, double end) const {
         const CosSides before = MO_cos_sides(curve);
         const size_t now = std::ranges::find(outputs, curve) - outputs.begin();
-        return before.wall == CosWall::Unknown && now < sides.size() ? sides[now] : before;
+        if (before.wall != CosWall::Unknown || now >= sides.size()) return before;
+        const bool isThere = shapes[now]->start() < end && shapes[now]->end() > start;
+        const bool isElsewhere = std::ranges::find(sides, before.inside, &CosSides::inside) != sides.end();
+        return !isThere && isElsewhere ? before : sides[now];
     }
 
     /// `toSource` tells the source's parameter for a share of a curve.
@@ -320,16 +324,22 @@ struct StretchesOfInput {
         const size_t count = std::min(shapes.size(), outputs.size());
         MO_cmd_move_parts(from, [&](MO_CmdContact& place) {
             const double start = toSource(place.curve, place.min), end = toSource(place.curve, place.max);
-            const CosSides wall = wallOf(place.curve);
+            const CosSides wall = wallOf(place.curve, start, end);
+            constexpr double kRounding = 1e-9;
             std::optional<size_t> now;
             double most = 0;
             for (size_t i = 0; i < count; ++i) {
                 if (!outputs[i].value || !isOnWallOf(i, wall)) continue;
                 const double along = std::min(end, shapes[i]->end()) - std::max(start, shapes[i]->start());
-                // One that lies on both walls may hold as much of it as its own does.
-                const bool isOwnWall =
-                    now && along == most && sides[i].wall == wall.wall && sides[*now].wall != wall.wall;
-                if (!now || along > most || isOwnWall || (most <= 0 && outputs[i].value == place.curve))
+                // Others may hold as much of it as its own curve does, or as one on its own wall.
+                const auto isBetter = [&](size_t other) {
+                    const bool isOnWall = sides[i].wall == wall.wall;
+                    return isOnWall == (sides[other].wall == wall.wall) ? outputs[i].value == place.curve
+                                                                        : isOnWall;
+                };
+                const bool isAsMuch = now && std::abs(along - most) <= kRounding * (end - start);
+                if (!now || (isAsMuch ? isBetter(*now) : along > most) ||
+                    (most <= 0 && outputs[i].value == place.curve))
                     now = i, most = along;
             }
             if (!now) return;

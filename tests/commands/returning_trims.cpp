@@ -597,7 +597,7 @@ TEST_F(ReturningTrims, StayWithFlangesOverTheSilhouette) {
 
 /// The hole was drawn over the silhouette, and its edge has never been on either wall alone. Flanges along single curves of it keep to these.
 TEST_F(ReturningTrims, StayWithFlangesAlongSomeOfTheirEdge) {
-    for (const auto& [x, first] : {std::pair(4.2, 3.), {5., 3.}}) {
+    for (const auto& [x, first] : {std::pair(4.2, 0.), {4.2, 3.}, {5., 3.}, {5.4, 2.}, {-5., 7.}}) {
         std::array<Point, 8> low, high, outline;
         for (int i = 0; i < 8; ++i) {
             const double a = i * M_PI / 4, b = (i + first) * M_PI / 4;
