@@ -418,40 +418,39 @@ void turnReadersOfPieces(const DrawnParts& parts, const CurveOutputs& outputs) {
     }
 }
 
-/// Over the silhouette of a tube the source's parameters are there more than once. A picked stretch that is just all of one curve is that one.
-void goOnAlongWholeCurves(const DrawnParts& parts, const DrawnOfInputs& ofInputs,
-                          const CurveOutputs& outputs) {
+/// Over the silhouette of a tube the source's parameters are there more than once. A picked stretch that just covers one curve is that one.
+void goOnAlongCovered(const DrawnParts& parts, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs) {
     const std::vector<size_t>& inputs = ofInputs.inputs;
+    const auto isOverBoth = [&](size_t i) { return parts.sides[i].wall == CosWall::Unknown; };
     for (size_t first = 0, end = 0; first < inputs.size(); first = end) {
-        while (end < inputs.size() && inputs[end] == inputs[first]) ++end;
-        const bool isCourseKnown =
-            inputs[first] < ofInputs.courses.size() && ofInputs.courses[inputs[first]].isKnown();
-        const auto isOverBoth = [](const CosSides& its) { return its.wall == CosWall::Unknown; };
-        if (!isCourseKnown || std::none_of(parts.sides.begin() + ptrdiff_t(first),
-                                           parts.sides.begin() + ptrdiff_t(end), isOverBoth))
+        const size_t input = inputs[first];
+        bool isAnyOverBoth = false;
+        Line curves;
+        for (; end < inputs.size() && inputs[end] == input; ++end) {
+            isAnyOverBoth |= isOverBoth(end);
+            if (outputs[end].value) curves.push_back(outputs[end]);
+        }
+        if (!isAnyOverBoth || input >= ofInputs.courses.size() || !ofInputs.courses[input].isKnown())
             continue;
-        const Line curves(outputs.begin() + ptrdiff_t(first), outputs.begin() + ptrdiff_t(end));
         MO_cmd_move_parts(curves, [&](MO_CmdContact& place) {
             const zq_spline& own = *place.curve->spline;
             const double from = std::lerp(own.start(), own.end(), place.min),
                          to = std::lerp(own.start(), own.end(), place.max);
-            const auto isAll = [=](const MO_Curve_on_Surface* its) {
-                constexpr double kNear = 1e-4;
-                const double near = kNear * (to - from);
+            const auto isCovered = [=](const MO_Curve_on_Surface* its) {
+                const double near = 1e-4 * (to - from);
                 return its && std::abs(its->spline->start() - from) < near &&
                        std::abs(its->spline->end() - to) < near;
             };
-            if (isAll(place.curve)) return;
+            if (isCovered(place.curve)) return;
             const CosSides before = MO_cos_sides(place.curve);
-            MO_Curve_on_Surface* now = nullptr;
-            for (size_t i = first; i < end; ++i)
-                if (isAll(outputs[i]))
-                    if (const bool isOnWall = parts.sides[i].areOnWallOf(before);
-                        isOnWall || (!now && isOverBoth(parts.sides[i])))
-                        now = outputs[i];
+            const MO_Curve_on_Surface* now = nullptr;
+            for (size_t i = first; i < end; ++i) {
+                const bool isMeant = parts.sides[i].areOnWallOf(before) || (!now && isOverBoth(i));
+                if (isMeant && isCovered(outputs[i])) place.curve = outputs[i], now = outputs[i];
+            }
             if (!now) return;
             const double start = now->spline->start(), length = now->spline->end() - start;
-            place.curve = now, place.min = (from - start) / length, place.max = (to - start) / length;
+            place.min = (from - start) / length, place.max = (to - start) / length;
         });
     }
 }
@@ -593,7 +592,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
         for (const size_t input : ofInputs->inputs) ++ofInputs->counts[input];
-        goOnAlongWholeCurves(parts, *ofInputs, outputs);
+        goOnAlongCovered(parts, *ofInputs, outputs);
         goOnAlongParts(surface, *ofInputs, outputs, grown, [&](const LackingPart& its) {
             return !choices.contains({its.reader, its.input});
         });
