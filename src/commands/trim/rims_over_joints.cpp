@@ -22,34 +22,55 @@ using Pieces = std::vector<MO_Curve_on_Surface*>;
 
 namespace {
 
+struct End {
+    Point place;
+    Vector way;  ///< out of the piece
+};
 struct Ends {
-    Point from, to;
+    End from, to;
 };
 Ends endsOf(MO_Curve_on_Surface* piece) {
     const MoContact its(DagNodeInstance(piece->surfaceNode), piece);
     const zq_spline* const curve = its.xyzCurve(true);
-    return curve ? Ends{nurbs::pointAt(*curve, curve->start()), nurbs::pointAt(*curve, curve->end())}
-                 : Ends{Point(HUGE_VAL, 0, 0), Point(HUGE_VAL, 0, 0)};
+    if (!curve) return {{Point(HUGE_VAL, 0, 0), {}}, {Point(HUGE_VAL, 0, 0), {}}};
+    const auto endAt = [&](double t, double sense) {
+        Vector way = nurbs::wayAt(*curve, t) * sense;
+        way.normalize();
+        return End{nurbs::pointAt(*curve, t), way};
+    };
+    return {endAt(curve->start(), -1), endAt(curve->end(), 1)};
 }
 
 struct Link {
     MO_Curve_on_Surface* piece;
     bool runsBack;  ///< against the first one
+    bool hasInsideOnRight() const { return runsBack != (MO_cos_inside(piece) == CosInside::Right); }
 };
-/// All that hang together with the first one, over the joints of their surfaces.
+/// All that hang together with the first one, over the joints of their surfaces. Two rims may touch each other: neither turns back there, or
+/// goes on with its window on the other side.
 std::vector<Link> linksThrough(MO_Curve_on_Surface* first, Pieces others) {
     const double near = 2 * get_max_continuity_gap();  // each is fitted on its own surface
+    const auto goOn = [=](const End& a, const End& b) {
+        constexpr double kBack = 0.999;
+        return distance(a.place, b.place) < near && dot(a.way, b.way) < kBack;
+    };
     std::vector<Link> links{{first, false}};
     std::erase(others, first);
     for (size_t i = 0; i < links.size(); ++i) {
-        const Ends its = endsOf(links[i].piece);
+        const Link its = links[i];
+        const Ends own = endsOf(its.piece);
         std::erase_if(others, [&](MO_Curve_on_Surface* other) {
             const Ends ends = endsOf(other);
-            const bool goesOn = distance(its.to, ends.from) < near || distance(its.from, ends.to) < near;
-            const bool comesBack =
-                !goesOn && (distance(its.to, ends.to) < near || distance(its.from, ends.from) < near);
-            if (goesOn || comesBack) links.push_back({other, links[i].runsBack != comesBack});
-            return goesOn || comesBack;
+            const auto isIts = [&](const Link& link) {
+                return link.piece->surfaceNode != its.piece->surfaceNode ||
+                       link.hasInsideOnRight() == its.hasInsideOnRight();
+            };
+            const Link along{other, its.runsBack}, against{other, !its.runsBack};
+            const bool isAlong = isIts(along) && (goOn(own.to, ends.from) || goOn(own.from, ends.to)),
+                       isAgainst =
+                           !isAlong && isIts(against) && (goOn(own.to, ends.to) || goOn(own.from, ends.from));
+            if (isAlong || isAgainst) links.push_back(isAlong ? along : against);
+            return isAlong || isAgainst;
         });
     }
     return links;
@@ -67,8 +88,7 @@ Meeting meetingAt(const Link& link, const Vector& way) {
     own.normalize();
     // Whoever goes round the rim with the window on his left sees the sides that it comes in by, whichever way normals lead.
     const bool isMirrored = ground.worldMatrix().det3x3() < 0;
-    const bool isOnRight = MO_cos_inside(link.piece) == CosInside::Right;
-    if ((link.runsBack != isMirrored) != isOnRight) own = -own;
+    if (link.hasInsideOnRight() != isMirrored) own = -own;
     Meeting its;
     constexpr int kPlaces = 8;
     const zq_spline& line = *link.piece->spline;
