@@ -307,8 +307,8 @@ struct StretchesOfInput {
                                                              : sides[i].areOnWallOf(before);
     }
 
-    /// One that was thrown over the silhouette has been on neither wall alone, and belongs to the one that it comes to, unless another part of
-    /// the source goes on as it there.
+    /// One that was thrown over the silhouette has been on neither wall alone, and belongs to the one that it comes to, unless another
+    /// part of the source goes on as it there.
     CosSides wallOf(const MO_Curve_on_Surface* curve, double start, double end) const {
         const CosSides before = MO_cos_sides(curve);
         const size_t now = std::ranges::find(outputs, curve) - outputs.begin();

@@ -46,8 +46,8 @@ struct Link {
     bool runsBack;  ///< against the first one
     bool hasInsideOnRight() const { return runsBack != (MO_cos_inside(piece) == CosInside::Right); }
 };
-/// All that hang together with the first one, over the joints of their surfaces. Two rims may touch each other: neither turns back there, or
-/// goes on with its window on the other side.
+/// All that hang together with the first one, over the joints of their surfaces. Two rims may touch each other: neither turns back there,
+/// or goes on with its window on the other side.
 std::vector<Link> linksThrough(MO_Curve_on_Surface* first, Pieces others) {
     const double near = 2 * get_max_continuity_gap();  // each is fitted on its own surface
     const auto goOn = [=](const End& a, const End& b) {

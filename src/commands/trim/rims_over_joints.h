@@ -1,6 +1,6 @@
 // Flanges, walls and pipes round a window that one command draws on several surfaces, as on the plates of a group or the patches of a body.
-// Who goes along all of its rim does so wherever that lies: also on surfaces that it has never come to. What goes through a body has a rim where
-// it enters and one where it leaves. Over the body's border both are one line, and each is what lies on its own side of that.
+// Who goes along all of its rim does so wherever that lies: also on surfaces that it has never come to. What goes through a body has a rim
+// where it enters and one where it leaves. Over the body's border both are one line, and each is what lies on its own side of that.
 #pragma once
 #include <span>
 #include <vector>
