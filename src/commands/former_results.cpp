@@ -113,9 +113,9 @@ void ResultsOfRun::keep(const Dag_node* result) {
 
 namespace {
 
-/// Some results take the places of others of their own sort alone.
+/// Results take the places of others of their own sort alone.
 struct Sort {
-    bool isGroup = false;
+    bool isLeaf = true;
     ResultName name;
     auto operator<=>(const Sort&) const = default;
 };
@@ -138,7 +138,7 @@ double reachOf(const FormerResult& former) {
 std::vector<int> match(const MO_Command& command, const Sort& sort, const Returning& its) {
     std::vector<int> matches(its.now.size(), -1);
     const bool areAsMany = its.now.size() == its.before.size() && (its.areAllNew || !sort.name.empty());
-    if (areAsMany || sort.isGroup) {
+    if (areAsMany || !sort.isLeaf) {
         for (size_t i = 0; i < std::min(its.now.size(), its.before.size()); ++i) matches[i] = int(i);
         return matches;
     }
@@ -173,34 +173,41 @@ FormerResults ResultsOfRun::formerOnes() const {
     return all;
 }
 
-void ResultsOfRun::giveBack() {
-    if (m_gone.empty() && (m_new.empty() || m_command.formerResults.empty())) return;
-    FormerResults former = formerOnes();
+std::vector<FormerWithHeir> ResultsOfRun::heirsOf(const FormerResults& former) const {
     std::map<Sort, Returning> sorts;
     for (const auto& its : former)
-        sorts[{DAG_is_group_type(its->node.record.get()), its->name}].before.push_back(its);
+        sorts[{!DAG_is_group_type(its->node.record.get()), its->name}].before.push_back(its);
     for (Dag_node* result : resultsOf(m_command)) {
         if (DAG_is_deleted(result)) continue;
         const auto name = m_names.find(result);
         Returning& its =
-            sorts[{DAG_is_group_type(result), name == m_names.end() ? ResultName() : name->second}];
+            sorts[{!DAG_is_group_type(result), name == m_names.end() ? ResultName() : name->second}];
         m_new.contains(result) ? its.now.push_back(result) : void(its.areAllNew = false);
     }
     std::vector<FormerWithHeir> heirs;
-    std::unordered_set<const FormerNode*> haveReturned;
     for (const auto& [sort, its] : sorts) {
         if (its.now.empty() || its.before.empty()) continue;
         const std::vector<int> matches = match(m_command, sort, its);
         for (size_t i = 0; i < matches.size(); ++i)
             if (matches[i] >= 0) heirs.emplace_back(&its.before[matches[i]]->node, its.now[i]);
     }
+    return heirs;
+}
+
+void ResultsOfRun::giveBack() {
+    if (m_gone.empty() && (m_new.empty() || m_command.formerResults.empty())) return;
+    FormerResults former = formerOnes();
+    const std::vector<FormerWithHeir> heirs = heirsOf(former);
     const nesting::Postponed messages;
     const OwnPlaces own;
-    for (const auto& [node, heir] : heirs) {
-        MO_cmd_take_direction(node->record.get(), heir);
-        haveReturned.insert(node);
-    }
+    for (const auto& [node, heir] : heirs) MO_cmd_take_direction(node->record.get(), heir);
+    // Who leaves a group that the command makes, too, would end it.
+    for (const auto& [node, heir] : heirs) MO_cmd_remove_target(&m_command, heir);
     DAG_continue_as(heirs);
+    for (const auto& [node, heir] : heirs) MO_cmd_add_target(&m_command, heir);
+    if (m_command.object->isDescribed()) m_command.object->declare();  // in its order
+    std::unordered_set<const FormerNode*> haveReturned;
+    for (const auto& [node, heir] : heirs) haveReturned.insert(node);
     std::erase_if(former, [&](const auto& its) { return haveReturned.contains(&its->node); });
     if (former.size() > kMostKept) former.erase(former.begin(), former.end() - kMostKept);
     qxHearthBase::runCommand<FormerResultsCommand>(m_command, std::move(former));

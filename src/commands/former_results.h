@@ -42,6 +42,7 @@ class ResultsOfRun {
  private:
     void keep(const Dag_node* result);
     FormerResults formerOnes() const;
+    std::vector<FormerWithHeir> heirsOf(const FormerResults& former) const;
 
     MO_Command& m_command;
     ResultsOfRun* const m_outer;

@@ -58,7 +58,7 @@ struct FormerResultsOf : WithBodies {
         MSG_send_dag_modified(node);
     }
 
-    static const Case& caseOf(int kind) { return *std::ranges::find(kCases, kind, &Case::kind); }
+    static const Case& caseOf(int kind);
     static MO_Command* command(const Case& its) {
         for (MO_Command* each : MO_commands())
             if (each->row.number == its.kind) return each;
@@ -245,6 +245,10 @@ const Case FormerResultsOf::kCases[] = {
      [](BaseCommand& its, bool areThere) { static_cast<TubeFlange&>(its).makesSheet = areThere; }, 1},
 };
 
+const Case& FormerResultsOf::caseOf(int kind) {
+    return *std::ranges::find(kCases, kind, &Case::kind);
+}
+
 /// With undo in between, and from a file that was written while they were away.
 TEST_F(FormerResultsOf, ComeBackAsUsersHaveLeftThem) {
     for (const Case& its : kCases) {
@@ -302,13 +306,12 @@ TEST_F(FormerResultsOf, TakeWhatIsLeftForThem) {
     set(its, false);
     edit([] {
         LY_delete_layer_of(LY_find_by_name("trim parts"));
-        DAG_delete_node(commands_test::findNamed("own"));
         make("mine1");
     });
     const int other = LY_create(false);  // it may have the number of the former one
     ST_deleteSet(ST_findSet("picked"));
     set(its, true);
-    Dag_node* const back = commands_test::findNamed("mine1_2");
+    Dag_node* const back = commands_test::findNamed("mine1#2");
     ASSERT_TRUE(back);
     EXPECT_EQ(LY_node_layer_number(back), 0);
     EXPECT_NE(LY_node_layer_number(back), other);

@@ -1,6 +1,7 @@
 #include "scene/copies/former_node.h"
 
 #include <algorithm>
+#include <ranges>
 #include <unordered_map>
 #include <unordered_set>
 
@@ -101,11 +102,11 @@ int numberOf(const Uuid& layer) {
     return its == table->byNumber.end() ? 0 : (*its)->number;
 }
 
-/// Groups go by what lies in them.
 void giveLayer(Dag_node* heir, const Uuid& layer) {
     if (DAG_is_group_type(heir)) return layer_group_from_children(heir);
     const int number = numberOf(layer);
-    if (LY_node_layer_number(heir) != number) layer_assign_node(heir, number);
+    if (LY_node_layer_number(heir) == number) return;
+    layer_assign_node(heir, number);
     MO_symm_assign_layer(heir);
 }
 
@@ -129,19 +130,13 @@ std::unordered_map<Uuid, Dag_node*> findNeighbours(std::span<const FormerWithHei
     return found;
 }
 
-/// With its reflection, if it has one.
-Dag_node* lastOf(Dag_node* node) {
-    Dag_node* const pair = MO_symm_wrapper(node);
-    return pair ? DAG_get_last_instance(pair) : node;
-}
-
 void givePlace(const FormerNode& former, Dag_node* heir, std::unordered_map<Uuid, Dag_node*>& nodes) {
     Dag_node* const group = nodes[former.group];
     if (!group && (former.group.valid() || MO_symm_parent(heir))) return;  // it has gone, or there is one now
     const auto isBeside = [&](const Dag_node* node) { return node && MO_symm_parent(node) == group; };
     Dag_node *const before = nodes[former.before], *const behind = nodes[former.behind];
     if (isBeside(before)) {
-        if (MO_symm_prev_sibling(heir) != before) DAG_group_node_beside(lastOf(before), heir, true);
+        if (MO_symm_prev_sibling(heir) != before) DAG_group_node_beside(before, heir, true);
     } else if (isBeside(behind)) {
         if (MO_symm_next_sibling(heir) == behind) return;
         if (Dag_node* const previous = DAG_get_prev(MO_symm_place(behind)))
@@ -159,14 +154,12 @@ void DAG_continue_as(std::span<const FormerWithHeir> all) {
     if (all.empty()) return;
     giveNames(all);
     auto nodes = findNeighbours(all);
-    {
-        const SymmetryPaused noUserMovesThem;
-        for (const auto& [former, heir] : all) {
-            givePlace(*former, heir, nodes);
-            nodes[former->record->uuid] = heir;  // the next one may have stood beside it
-        }
-    }
     for (const auto& [former, heir] : all) {
+        givePlace(*former, heir, nodes);
+        nodes[former->record->uuid] = heir;  // the next one may have stood beside it
+    }
+    for (const auto& [former, heir] :
+         all | std::views::reverse) {         // groups go by the layers of what lies in them
         former->record->layer = heir->layer;  // by its number there may be another one by now
         copyLooks(former->record.get(), heir);
         qxDMD::DagNodeMetadata::copyTo(former->record.get(), heir);

@@ -28,6 +28,6 @@ struct FormerNode {
 };
 
 /// Each node gets what was said of the other one. Names that others have taken meanwhile get a number; who was on a layer that has gone is on the
-/// default layer, as all that lay there. Undoable.
+/// default layer, as all that lay there. Groups come before what lies in them. Undoable.
 using FormerWithHeir = std::pair<const FormerNode*, Dag_node*>;
 void DAG_continue_as(std::span<const FormerWithHeir> all);
