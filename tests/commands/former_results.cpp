@@ -271,7 +271,9 @@ TEST_F(FormerResultsOf, ComeBackAsUsersHaveLeftThem) {
         for (const int steps : {1, 2, 4}) {
             for (int i = 0; i < steps; ++i) undo();
             EXPECT_EQ(results(its).size(), steps == 1 ? count - its.count : count);
-            if (steps != 1) EXPECT_EQ(looks(its), before);
+            if (steps != 1) {
+                EXPECT_EQ(looks(its), before);
+            }
             for (int i = 0; i < steps; ++i) redo();
             EXPECT_EQ(looks(its), before) << steps;
         }
