@@ -1,6 +1,6 @@
-// Results that go for a while, as fillets without room, come back as new nodes. These get what users had said of the former ones: names, looks,
-// layers, directions, and places among others. Whatever the kind, all of it happens here: what a run takes away is kept with the command, and when
-// it has ended, each new result is compared with that.
+// Results that go for a while, as fillets without room, come back as new nodes. These get what users had said of the former ones: names,
+// looks, layers, directions, and places among others. What a run takes away is kept with the command, whatever its kind, and when it has
+// ended, each new result is compared with that.
 #pragma once
 #include <memory>
 #include <unordered_map>

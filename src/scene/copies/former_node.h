@@ -1,5 +1,5 @@
-// What users have said of a node that has gone, for the one that takes its place: its name, layer and looks, where it stood among others, the
-// sets that it was in, and what programs have written down about it.
+// What users have said of a node that has gone, for the one that takes its place: its name, layer and looks, where it stood among others,
+// the sets that it was in, and what programs have written down about it.
 #pragma once
 #include <memory>
 #include <span>
@@ -27,7 +27,7 @@ struct FormerNode {
     std::vector<std::string> sets;
 };
 
-/// Each node gets what was said of the other one. Names that others have taken meanwhile get a number; who was on a layer that has gone is on the
-/// default layer, as all that lay there. Groups come before what lies in them. Undoable.
+/// Each node gets what was said of the other one. Names that others have taken meanwhile get a number; who was on a layer that has gone is
+/// on the default layer, as all that lay there. Groups come before what lies in them. Undoable.
 using FormerWithHeir = std::pair<const FormerNode*, Dag_node*>;
 void DAG_continue_as(std::span<const FormerWithHeir> all);
