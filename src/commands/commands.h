@@ -17,6 +17,7 @@
 enum class CommandSurfaces : uint8_t { AsBuilt = 0, Polygons = 1, CubicFit = 2, CubicTransfer = 4 };
 
 struct CommandList;
+struct FormerResult;
 
 struct MO_Command final : Dependent {
     MO_Command(const CommandRow& row, std::unique_ptr<BaseCommand> object);
@@ -49,6 +50,9 @@ struct MO_Command final : Dependent {
     bool hasTurnedInputs = false;  ///< since its last run, or others in their places
 
     uint64_t trimOwner = 0;  ///< of the stages in which it trims surfaces; 0 until it has left one
+
+    /// What users had said of results that aren't there for now: see former_results.h
+    std::vector<std::shared_ptr<const FormerResult>> formerResults;
 
     MovedAsOne sinceUpdate;
 

@@ -129,6 +129,16 @@ bool MO_cmd_is_turned(const Dag_node* node) {
     return DAG_find_hanger(node, HL_REVERSED_SURFACE);
 }
 
+void MO_cmd_take_direction(const Dag_node* from, Dag_node* to) {
+    const auto* const turns = DAG_record_on<Turns>(from, HL_REVERSED_SURFACE);
+    if (!turns) return;
+    if (DAG_get_zq_surface(to))
+        turnSurface(to, *turns);
+    else if (DAG_get_zq_spline(to))
+        MO_reverse_curve(DAG_get_spline_surface(to));
+    MO_hang_value(to, HL_REVERSED_SURFACE, std::optional(*turns));
+}
+
 qxLinear::AffineMatrix MO_cmd_given_direction(const Dag_node* node) {
     qxLinear::AffineMatrix map;
     double d[4];

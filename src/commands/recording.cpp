@@ -8,6 +8,7 @@
 
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
+#include "commands/former_results.h"
 #include "commands/history.h"
 #include "commands/other_grounds.h"
 #include "commands/registry.h"
@@ -397,6 +398,7 @@ void PastCommandRun::goAgain(const CommandThing& thing) {
 }
 
 void command_fields::remove(Dag_node* node) {
+    ResultsOfRun::goes(node);
     const auto waits = PastCommandRun::letWait(node);
     if (waits) PastCommandRun::goAgain(node);
     DAG_delete_node(node);

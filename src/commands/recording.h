@@ -60,6 +60,18 @@ class PastCommandRun {
     static inline PastCommandRun* s_innermost = nullptr;
 };
 
+/// Results may come and go past the history, as when an animation plays. Their places are the command's own affair: it answers for them,
+/// and recorded steps stay.
+class OwnPlaces {
+ public:
+    OwnPlaces() {
+        if (!qxHearthBase::undoGetGroup()) m_answers.emplace();
+    }
+
+ private:
+    std::optional<qxUndo::Covered> m_answers;
+};
+
 /// As MO_cmd_edit. The history keeps what goes, and nothing else that the command knows: it may have thousands of inputs.
 bool MO_cmd_let_go(MO_Command* command, const BaseCommand::LetGo& letGo);
 

@@ -10,6 +10,7 @@
 #include "commands/command.h"
 #include "commands/commands.h"
 #include "commands/directions.h"
+#include "commands/former_results.h"
 #include "commands/moved_results.h"
 #include "commands/plain_surfaces.h"
 #include "commands/recording.h"
@@ -45,23 +46,11 @@
 #include "system/user_messages.h"
 #include "universe/universe.h"
 
-namespace {
-
-/// Results may come and go past the history, as when an animation plays. Their places are the command's own affair: it answers for them,
-/// and recorded steps stay.
-struct OwnPlaces {
-    OwnPlaces() {
-        if (!qxHearthBase::undoGetGroup()) m_answers.emplace();
-    }
-    std::optional<qxUndo::Covered> m_answers;
-};
-
-}  // namespace
-
 // Whoever hears of a new result may delete it: the command names it before it comes into the scene.
 void BaseCommand::showNew(Output<Dag_node*>& output, Dag_node* node, Dag_node* below) {
     const OwnPlaces own;
     output.value = node;
+    ResultsOfRun::comes(node);
     MO_cmd_add_target(command(), node);
     below ? DAG_insert_below(below, node) : DAG_insert_beside(VO_getWorld(), node);
     if (DAG_is_deleted(below)) DAG_delete_node(node);  // it would lie nowhere
@@ -235,22 +224,23 @@ void BaseCommand::keepMade(size_t count, std::vector<Output<Dag_node*>>& surface
     if (surfaces.size() < count) surfaces.resize(count);
 }
 
-namespace {
-
-StandingPlace placeOf(const MO_Command& command, const Output<Dag_node*>& output) {
-    const zq_surface* const surface = isThere(output) ? DAG_get_zq_surface(output) : nullptr;
-    const zq_spline* const curve = isThere(output) ? DAG_get_zq_spline(output) : nullptr;
+StandingPlace command_fields::placeOf(const MO_Command& command, Dag_node* result) {
+    const bool isThere = isInScene(result);
+    const zq_surface* const surface = isThere ? DAG_get_zq_surface(result) : nullptr;
+    const zq_spline* const curve = isThere ? DAG_get_zq_spline(result) : nullptr;
     if (!nurbs::isSound(surface) && !nurbs::isSound(curve)) return {};
     StandingPlace place = surface ? StandingPlace(*surface) : StandingPlace(*curve);
-    const qxLinear::AffineMatrix toWorld = MO_cmd_place_of_result(command, output).worldMatrix();
-    if (const auto step = MO_cmd_step_since_shown(command, output))
+    const qxLinear::AffineMatrix toWorld = MO_cmd_place_of_result(command, result).worldMatrix();
+    if (const auto step = MO_cmd_step_since_shown(command, result))
         for (const qxLinear::Point& point : place.points) place.moved.push_back(point * *step * toWorld);
     for (qxLinear::Point& point : place.points) point = point * toWorld;
     // Others that are new leave it to what it waits for.
-    if (MO_is_absent(output) && MO_is_built_on(output))
+    if (MO_is_absent(result) && MO_is_built_on(result))
         place.reach = distance(place.points.front(), place.points.back());
     return place;
 }
+
+namespace {
 
 /// Faces have names where their places count: see `Round`.
 void keepPlaces(const MO_Command&, const std::vector<ZqOwnedFaces>&, std::vector<Output<Dag_node*>>&) {}
@@ -265,7 +255,7 @@ void keepPlaces(const MO_Command& command, const std::vector<Shape>& shapes,
             return nurbs::isSound(std::to_address(shape)) ? StandingPlace(*shape) : StandingPlace();
         },
         [](const auto& output) { return isThere(output) && !MO_is_absent(output); },
-        [&](const auto& output) { return placeOf(command, output); }, order);
+        [&](const auto& output) { return command_fields::placeOf(command, output); }, order);
 }
 
 }  // namespace

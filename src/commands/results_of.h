@@ -30,6 +30,8 @@ auto showFor(const Key& key, std::vector<Output<Record*>>& results, std::vector<
     return answer;
 }
 
+/// Where a curve or surface stands in the world, or would by now if it had gone along with the command's first input.
+StandingPlace placeOf(const MO_Command& command, Dag_node* result);
 /// Brings them into the order of the surfaces that are to be shown: each goes on as what stands there.
 void keepPlaces(const MO_Command& command, const std::vector<const zq_surface*>& surfaces,
                 std::vector<Output<Dag_node*>>& results, ShapeOrder order = ShapeOrder::OfInputs);

@@ -12,6 +12,7 @@
 #include "commands/commands.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/followers.h"
+#include "commands/former_results.h"
 #include "commands/history.h"
 #include "commands/recording.h"
 #include "commands/taking_back.h"
@@ -213,16 +214,20 @@ void work(MO_Command& command, const char* event, int (*call)(BaseCommand&)) {
     const nesting::Postponed messages;  // programs may delete what the run reads
     const CommandRecorder recorder(command);
     const PastCommandRun pastRun(command);
+    ResultsOfRun results(command);
     Work its(command);
     MO_Command* const outer = std::exchange(atWork, &command);
     MO_nest_count_enter();
     MO_cmd_set_status(command, outcome(*command.object, call));
+    const auto isGone = [&] { return command.isFreed || command.isDeleted; };
+    if (!isGone() && (!command.constructors || !command.targets || command.object->isDescribed()))
+        command.object->declare();
+    if (!isGone()) results.giveBack();
     MO_nest_count_leave();
     atWork = outer;
-    if (command.isFreed || command.isDeleted) return;
-    if (!command.constructors || !command.targets || command.object->isDescribed()) command.object->declare();
+    if (isGone()) return;
     its.finish();
-    if (command.isFreed || command.isDeleted) return;
+    if (isGone()) return;
     letGoOfDeleted(command);
     if (!command.isFreed) MO_cmd_mark_failed(command);
 }

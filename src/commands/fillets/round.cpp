@@ -11,8 +11,10 @@
 #include <numeric>
 #include <set>
 
+#include "commands/commands.h"
 #include "commands/fillets/meeting_faces.h"
 #include "commands/fillets/parted_edges.h"
+#include "commands/former_results.h"
 #include "commands/registry.h"
 #include "commands/results_of.h"
 #include "commands/trim/idle_ends.h"
@@ -270,6 +272,8 @@ void RoundOf<Kind>::numberEdges() {
     for (const auto* names : {&filletNames, &cornerNames})  // of those that were taken out as well
         for (const ResultName& name : *names)
             if (!name.empty()) last = std::max(last, std::ranges::max(name));
+    for (const auto& away : this->command()->formerResults)
+        if (!away->name.empty()) last = std::max(last, std::ranges::max(away->name));
     for (RoundedEdge& edge : edges)
         if (edge.number == 0) edge.number = ++last;
 }
@@ -323,10 +327,24 @@ int RoundOf<Kind>::run() {
     return areRough ? HasTooManySpans : 0;
 }
 
+/// By which they are known again when they have been away.
+template <class Kind>
+void RoundOf<Kind>::tellNames() const {
+    ResultsOfRun::haveNames(0, fillets, filletNames);
+    ResultsOfRun::haveNames(1, corners, cornerNames);
+}
+
+template <class Kind>
+int RoundOf<Kind>::undo() {
+    tellNames();
+    return CommandOf<Kind>::undo();
+}
+
 /// Each edge and corner keeps its result. Where several have one name, as the parts of an edge, each stays in its place.
 template <class Kind>
 void RoundOf<Kind>::showNamed(std::vector<Output<Dag_node*>>& results, std::vector<ResultName>& names,
                               NamedFaces shapes, const char* name) {
+    tellNames();
     std::map<ResultName, std::vector<const zq_surface*>> surfaces;
     for (const auto& [its, face] : shapes) surfaces[its].push_back(face->surface);
     for (const auto& [its, now] : surfaces)
@@ -341,6 +359,7 @@ void RoundOf<Kind>::showNamed(std::vector<Output<Dag_node*>>& results, std::vect
     this->keepMade(faces.size(), results);
     this->showAll(results, std::move(faces), name);
     names.resize(results.size());
+    tellNames();
 }
 
 template <class Kind>

@@ -70,6 +70,7 @@ struct RoundOf : CommandOf<Kind> {
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    int undo() override;
     /// Edges take the other one's radii, in their order.
     bool copySettings(const BaseCommand& from) override;
 
@@ -79,6 +80,7 @@ struct RoundOf : CommandOf<Kind> {
 
  private:
     void numberEdges();
+    void tellNames() const;
     void showNamed(std::vector<Output<Dag_node*>>& results, std::vector<ResultName>& names,
                    std::vector<std::pair<ResultName, ZqOwnedFaces>> shapes, const char* name);
     void showNothing();

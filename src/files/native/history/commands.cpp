@@ -10,6 +10,7 @@
 #include "commands/trimmed_results.h"
 #include "display/entities/displayables.h"
 #include "files/native/history/dependents.h"
+#include "files/native/history/former_results.h"
 #include "files/native/interfaces.h"
 #include "files/native/packet_file.h"
 #include "files/native/registry.h"
@@ -80,6 +81,8 @@ constexpr int32_t kWithTurnedInputs = 1 << 29;
 constexpr int32_t kWithPlaces = 1 << 28;
 /// Added to it where the command has trimmed surfaces, and may do so again in the same stages.
 constexpr int32_t kWithTrimOwner = 1 << 27;
+/// Added to it where results aren't there for a while of which users had said something.
+constexpr int32_t kWithFormerResults = 1 << 26;
 
 bool makesPlainSurfaces(const MO_Command& command) {
     return command.surfaces == CommandSurfaces::CubicFit ||
@@ -100,7 +103,8 @@ void readCommand(hpfReadInterface& read) {
     read.io(kind);
     const auto takeOff = [&](int32_t mark) { return kind >= mark && (kind -= mark, true); };
     const bool hasPlainGap = takeOff(kWithPlainGap), hasTurnedInputs = takeOff(kWithTurnedInputs),
-               hasPlaces = takeOff(kWithPlaces), hasTrimOwner = takeOff(kWithTrimOwner);
+               hasPlaces = takeOff(kWithPlaces), hasTrimOwner = takeOff(kWithTrimOwner),
+               hasFormerResults = takeOff(kWithFormerResults);
     MO_Command* command = MO_cmd_allocate(kind % kList);
     const int list = kind / kList;
     if (!command) return read.io.invalidPacket();
@@ -115,6 +119,7 @@ void readCommand(hpfReadInterface& read) {
         read.io(input, place);
     }
     if (hasTrimOwner) read.io(command->trimOwner);
+    if (hasFormerResults) readFormerResults(read, *command);
     if (list > command->object->formerLists()) return MO_cmd_free(&command), read.io.invalidPacket();
     bool isStale = false;
     read.io(isStale);
@@ -169,7 +174,8 @@ void hpfStoreCommand(hpfWriteInterface& out, MO_Command& command) {
     const std::vector<BaseCommand::PickedPlace> places = command.object->pickedPlaces();
     out.io(command.row.number + kList * command.object->formerLists() + (hasPlainGap ? kWithPlainGap : 0) +
            (command.hasTurnedInputs ? kWithTurnedInputs : 0) + (places.empty() ? 0 : kWithPlaces) +
-           (command.trimOwner == 0 ? 0 : kWithTrimOwner));
+           (command.trimOwner == 0 ? 0 : kWithTrimOwner) +
+           (command.formerResults.empty() ? 0 : kWithFormerResults));
     settings(out.io, command);
     if (hasPlainGap) out.io(command.plainGap);
     if (!places.empty()) {
@@ -177,6 +183,7 @@ void hpfStoreCommand(hpfWriteInterface& out, MO_Command& command) {
         for (const auto& [input, place] : places) out.io(input, place);
     }
     if (command.trimOwner != 0) out.io(command.trimOwner);
+    if (!command.formerResults.empty()) writeFormerResults(out, command);
     out.io(command.isStale());
     command.object->write(out.io);
     out.io.endPacket();

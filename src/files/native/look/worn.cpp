@@ -1,4 +1,6 @@
 // Who wears which shader: layered and switch shaders, and the objects of the scene. All of them stand in the file by then.
+#include "files/native/look/worn.h"
+
 #include <list>
 #include <vector>
 
@@ -48,7 +50,14 @@ const hpfPacketKind switchMembers("qx.ht.switchShader.members", [](hpfReadInterf
 
 // ---- Objects
 
-void writeLook(hpfWriteInterface& out, const AR_ObjectInfo& object) {
+template <class Combined>
+Combined* withMember(Combined* combined, const AR_ShaderInfo* shader) {
+    return combined && combined->members.contains(shader) ? combined : nullptr;
+}
+
+}  // namespace
+
+void hpfWriteLook(hpfWriteInterface& out, const AR_ObjectInfo& object) {
     out.io(object);
     for (const AR_ShaderSlot& slot : object.shaders) {
         out.io(true);
@@ -65,13 +74,7 @@ void writeLook(hpfWriteInterface& out, const AR_ObjectInfo& object) {
     out.io(false);
 }
 
-template <class Combined>
-Combined* withMember(Combined* combined, const AR_ShaderInfo* shader) {
-    return combined && combined->members.contains(shader) ? combined : nullptr;
-}
-
-/// What the file lacks is left out. An object that would have nothing keeps the default shader.
-void readLook(hpfReadInterface& read, AR_ObjectInfo& object) {
+void hpfReadLook(hpfReadInterface& read, AR_ObjectInfo& object) {
     read.io(object);
     std::list<AR_ShaderSlot> shaders;
     while (read.io.getBool()) {
@@ -87,6 +90,8 @@ void readLook(hpfReadInterface& read, AR_ObjectInfo& object) {
             IR_link_object_light(&object, light);
 }
 
+namespace {
+
 /// Polygons with a look of their own have its number, from 1.
 void writeParts(hpfWriteInterface& out, const AR_ObjectInfo& object) {
     const PS_Polyset* polyset = object.parts.empty() ? nullptr : DAG_get_polyset(object.node);
@@ -95,7 +100,7 @@ void writeParts(hpfWriteInterface& out, const AR_ObjectInfo& object) {
     if (!polyset) return out.io(false);
     for (const auto& part : object.parts) {
         out.io(true);
-        writeLook(out, *part);
+        hpfWriteLook(out, *part);
     }
     out.io(false, numbers);
 }
@@ -103,7 +108,7 @@ void writeParts(hpfWriteInterface& out, const AR_ObjectInfo& object) {
 void readParts(hpfReadInterface& read, AR_ObjectInfo& object) {
     while (read.io.getBool()) {
         AR_ObjectInfo& part = *object.parts.emplace_back(IR_newRenderInfo(object.node));
-        readLook(read, part);
+        hpfReadLook(read, part);
     }
     std::vector<int32_t> numbers;
     read.io(numbers);
@@ -116,14 +121,14 @@ void readParts(hpfReadInterface& read, AR_ObjectInfo& object) {
 const hpfPacketKind objects("qx.ht.renderObject", [](hpfReadInterface& read) {
     AR_ObjectInfo* object = DAG_get_render_info(read.io.getReference<Dag_node>(), true);
     if (!object || !object->parts.empty()) return;
-    readLook(read, *object);
+    hpfReadLook(read, *object);
     readParts(read, *object);
 });
 
 void writeObject(hpfWriteInterface& out, const AR_ObjectInfo& object) {
     out.io.startPacket(objects.name, nullptr);
     out.io.writeReference(object.node);
-    writeLook(out, object);
+    hpfWriteLook(out, object);
     writeParts(out, object);
     out.io.endPacket();
 }

@@ -134,11 +134,6 @@ void writeShape(hpfWriteInterface& out, Dag_node* first) {
 
 // ---- The nodes
 
-template <class Io>
-void colourFields(Io& io, DagColourInfo& colour) {
-    io(colour.red, colour.green, colour.blue, colour.alpha, colour.specularity, colour.transparency);
-}
-
 // What only holds while the scene is in memory.
 constexpr uint32_t kFreshlyRead = 0x200000;
 constexpr uint32_t kDisplayOfSession = 0x400 | kFreshlyRead;

@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <initializer_list>
 
+#include "scene/records.h"
+
 class hpfReadInterface;
 class hpfWriteInterface;
 struct Dag_node;
@@ -19,6 +21,11 @@ class hpfNodeContents {
 
     hpfNodeContents(std::initializer_list<uint32_t> types, Writer writer, Taker taker);
 };
+
+template <class Io>
+void colourFields(Io& io, DagColourInfo& colour) {
+    io(colour.red, colour.green, colour.blue, colour.alpha, colour.specularity, colour.transparency);
+}
 
 /// Contents that name other nodes have packets of their own behind the graph. Their nodes wait for them as empty groups.
 bool isNodeWithoutContents(const Dag_node* node);
