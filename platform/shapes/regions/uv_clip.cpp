@@ -1,6 +1,7 @@
 #include "shapes/regions/uv_clip.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <numeric>
@@ -278,12 +279,10 @@ std::vector<CurveStretch> withGapsThat(Counts counts, std::vector<CurveStretch> 
                                        const zq_spline& curve) {
     const auto isClosed = [&](double from, double to) {
         constexpr int kPlaces = 9;
-        for (int i = 0; i < kPlaces; ++i) {
-            double uv[4] = {};
-            zq_eval_bs_0(std::lerp(from, to, (i + 0.5) / kPlaces), &curve, uv);
-            if (!counts(uv)) return false;
-        }
-        return true;
+        std::array<std::array<double, 4>, kPlaces> places{};
+        for (int i = 0; i < kPlaces; ++i)
+            zq_eval_bs_0(std::lerp(from, to, (i + 0.5) / kPlaces), &curve, places[i].data());
+        return counts(places);
     };
     inside.push_back({curve.end(), curve.end()});
     std::vector<CurveStretch> all = {{curve.start(), curve.start()}};
@@ -322,15 +321,23 @@ std::vector<CurveStretch> stretchesIn(const std::vector<const zq_face*>& faces, 
         return isInside(uv[0], uv[1]) || (u != uv[0] && isInside(u, uv[1])) ||
                (v != uv[1] && isInside(uv[0], v));
     });
-    const auto isBeside = [&](const double* uv) {
+    const auto isBeside = [&](const auto& uv, double near) {
         double place[3], along[2][3];
         if (zq_eval2_1(uv[0], uv[1], faces[0]->surface, place, along[0], along[1]) != 0) return false;
-        const double du = beside / std::max(zq_v_len(along[0], 3), ZQ_tol_dist),
-                     dv = beside / std::max(zq_v_len(along[1], 3), ZQ_tol_dist);
+        const double du = near / std::max(zq_v_len(along[0], 3), ZQ_tol_dist),
+                     dv = near / std::max(zq_v_len(along[1], 3), ZQ_tol_dist);
         return isInside(uv[0] - du, uv[1]) || isInside(uv[0] + du, uv[1]) || isInside(uv[0], uv[1] - dv) ||
                isInside(uv[0], uv[1] + dv);
     };
-    if (beside > 0) inside = withGapsThat(isBeside, std::move(inside), *uvCurve);
+    const auto runsBeside = [&](const auto& places) {
+        constexpr double kAway = 0.25;  // of its length: what leads away from an edge begins beside it, too
+        double from[3], to[3];
+        zq_eval_srf_0(places.front()[0], places.front()[1], faces[0]->surface, from);
+        zq_eval_srf_0(places.back()[0], places.back()[1], faces[0]->surface, to);
+        const double near = std::min(beside, kAway * zq_v_dist(from, to, 3));
+        return std::ranges::all_of(places, [&](const auto& uv) { return isBeside(uv, near); });
+    };
+    if (beside > 0) inside = withGapsThat(runsBeside, std::move(inside), *uvCurve);
     // Where the curve ends at a seam, it goes on at the other side: without that bit, the line that both draw would have a gap.
     const auto goesOnAt = [&](double t) {
         double uv[4] = {};

@@ -237,13 +237,13 @@ std::optional<TrimStage> withoutCurves(const Dag_node* surface, TrimStage stage,
         if (!its.edges.empty())
             for (const size_t number : cut.regionsOf(its)) isPicked[number] = true;
     }
-    std::vector<UvRegion> left;
+    std::vector<size_t> left;
     for (size_t i = 0; i < cut.regions.size(); ++i)
-        if (isPicked[i] == (stage.side == TrimSide::Keep)) left.push_back(std::move(cut.regions[i]));
+        if (isPicked[i] == (stage.side == TrimSide::Keep)) left.push_back(i);
     if (left.empty()) return std::nullopt;
     stage.picks = std::move(others);
     if (stage.picks.empty()) stage.side = TrimSide::Discard;
-    ZqOwnedFaces faces = MO_join_uv_regions(std::move(left));
+    ZqOwnedFaces faces = cut.take(left);
     zq_for_ring_edges(faces.get(), [](zq_tedge* edge) { edge->mark = 0; });
     stage.faces = std::make_shared<const TrimFaces>(std::move(faces));
     stage.isForGood = stage.isStencil = true;
@@ -350,9 +350,7 @@ void MO_trim_cmd_follow(Dag_node* surface) {
     if (left.empty() || left.size() == cut.regions.size()) return;
     cut.remember(stage.picks.emplace_back(), left);
 
-    std::vector<UvRegion> regions;
-    for (const size_t i : left) regions.push_back(std::move(cut.regions[i]));
-    if (!areAlike(MO_join_uv_regions(std::move(regions)).get(), faces)) return;
+    if (!areAlike(cut.take(left).get(), faces)) return;
     for (const trim_selector::Edge& edge : stage.picks.back().edges) edge.curve->trimStage = 0;
     stage.cutAlong = MO_trim_courses(surface, 1);  // the faces stay until something moves
     MO_trim_record_set_stage(trims, 1, std::move(stage));

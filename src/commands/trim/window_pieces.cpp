@@ -37,7 +37,7 @@ Pieces piecesOn(const Dag_node* surface, const EndsOnSurface& ends) {
                              !DAG_stays_curve_behind(curve);
         if (!isThere) continue;
         const UvEnds its = MO_uv_ends_of(*curve->spline);
-        if (ends.lengthOf(its) > 0) pieces.push_back({curve, its});
+        if (!ends.isRing(its)) pieces.push_back({curve, its});
     }
     return pieces;
 }

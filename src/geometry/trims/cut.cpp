@@ -8,6 +8,7 @@
 #include <optional>
 #include <ranges>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "application/tolerances.h"
@@ -15,6 +16,7 @@
 #include "commands/trim/drawers.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/edge_ranges.h"
+#include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/boxes.h"
@@ -29,22 +31,9 @@
 #include "scene/shapes/waiting_curves.h"
 
 using namespace edge_ranges;
+using namespace region_shapes;
 
 namespace {
-
-bool findInside(const zq_face* face, double& u, double& v) {
-    return zq_uv_f_act(face, &u, &v, 100 * ZQ_tol_knot) != 0;
-}
-
-/// Wherever that is. The middle does for most regions, and needn't be looked for.
-bool findAnyInside(const zq_face* face, double& u, double& v) {
-    const nurbs::Region region(face);
-    if (region.empty()) return false;
-    const double room = 100 * ZQ_tol_knot;
-    u = std::midpoint(region.min()[0], region.max()[0]), v = std::midpoint(region.min()[1], region.max()[1]);
-    const auto holds = [&](double du, double dv) { return region.contains(u + du, v + dv, 0); };
-    return (holds(-room, 0) && holds(room, 0) && holds(0, -room) && holds(0, room)) || findInside(face, u, v);
-}
 
 /// The curve's number, from 0 on, and the stretch of it that the edge runs along.
 std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
@@ -56,83 +45,11 @@ std::optional<std::pair<size_t, TrimEdgeRange>> stretchAt(const zq_tedge* edge,
     return std::pair(number, TrimEdgeRange{share(part.start()), share(part.end()), edge->mark > 0});
 }
 
-int boundariesOf(const UvRegion& region) {
-    int count = 0;
-    zq_for_ring(region.get(), [&](const zq_face* face) { count += zq_ring_length(face->outer); });
-    return count;
-}
-
-zq_mmbox boxOf(const UvRegion& region) {
-    zq_mmbox box;
-    zq_set_box_init(&box, 2);
-    zq_for_ring(region.get(), [&](const zq_face* face) {
-        zq_for_ring(face->outer,
-                    [&](const zq_boundary* boundary) { zq_box_box_join(&box, zq_box(boundary), &box, 2); });
-    });
-    return box;
-}
-
 /// Curves that it was cut out with bound all of it.
 bool isDrawnAround(const UvRegion& region) {
     bool isDrawn = true;
     zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) { isDrawn &= edge->mark != 0; });
     return isDrawn;
-}
-
-/// Calls for short steps along its boundaries, with where each begins and ends in the parameters.
-template <class Visit>
-void forSteps(const UvRegion& region, Visit visit) {
-    constexpr int kSteps = 4;  // in a span
-    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
-        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
-            double from[4] = {}, to[4] = {};
-            zq_eval_bs_0(piece->start(), piece, from);
-            for (int i = 1, steps = kSteps * piece->spans; i <= steps; ++i, std::ranges::copy(to, from)) {
-                zq_eval_bs_0(std::lerp(piece->start(), piece->end(), double(i) / steps), piece, to);
-                visit(from, to);
-            }
-        });
-    });
-}
-
-double areaUnder(const double* from, const double* to) {
-    return (from[0] * to[1] - from[1] * to[0]) / 2;
-}
-
-/// So wide, for the length of its boundaries, that it has an inside for sure.
-bool isWide(const UvRegion& region) {
-    constexpr double kWide = 1e-3;
-    double area = 0, length = 0;
-    forSteps(region, [&](const double* from, const double* to) {
-        area += areaUnder(from, to), length += std::hypot(to[0] - from[0], to[1] - from[1]);
-    });
-    return area > kWide * length * length;
-}
-
-/// So narrow that nobody has to look for an inside: in space, as parameters may run at any speeds.
-bool isNarrow(const UvRegion& region, double near) {
-    constexpr double kNarrow = 2e-5;  // for the length of its boundaries
-    double area = 0, length = 0, stretched = 0;
-    forSteps(region, [&](const double* from, const double* to) {
-        qxLinear::Point at;
-        qxLinear::Vector alongU, alongV;
-        zq_eval2_1(std::midpoint(from[0], to[0]), std::midpoint(from[1], to[1]), region->surface, at.data(),
-                   alongU.data(), alongV.data());
-        const double way = ((to[0] - from[0]) * alongU + (to[1] - from[1]) * alongV).length();
-        area += areaUnder(from, to), length += way, stretched += way * cross(alongU, alongV).length();
-    });
-    const double width = length > 0 ? 2 * std::abs(area) * stretched / (length * length) : 0;
-    return width <= std::min(near, kNarrow * length);
-}
-
-/// Where a curve runs back over itself there may be slivers, which nobody means. What has many holes is none.
-bool isSliver(const UvRegion& region, double near) {
-    constexpr int kFewBoundaries = 8;
-    if (boundariesOf(region) >= kFewBoundaries || isWide(region)) return false;
-    return isNarrow(region, near) || !zq_find_in_ring(region.get(), [](const zq_face* face) {
-               double u, v;
-               return findAnyInside(face, u, v);
-           });
 }
 
 }  // namespace
@@ -166,7 +83,12 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     m_near = std::min(ZQ_tol_knot, 1e-8 * std::min(domain[2] - domain[0], domain[3] - domain[1]));
     regions = MO_uv_regions(faces ? faces : whole.get(), splines, gap * size);
     const double near = 2 * MO_world_to_local_length(surface, get_trim_crv_fit_tolerance());
-    std::erase_if(regions, [=](const UvRegion& region) { return isSliver(region, near); });
+    constexpr double kCrumb = 3e-4;  // of the surface
+    const double crumb = std::min(gap, kCrumb) * size;
+    const auto slivers = std::ranges::stable_partition(
+        regions, [=](const UvRegion& region) { return !isCrumb(region, crumb) && !isSliver(region, near); });
+    m_slivers.assign(std::move_iterator(slivers.begin()), std::move_iterator(slivers.end()));
+    regions.erase(slivers.begin(), slivers.end());
     m_stretches.resize(curves.size());
     for (size_t i = 0; i < curves.size(); ++i) m_numbers.emplace(curves[i], i);
     std::vector<int> boundaries(regions.size());
@@ -463,6 +385,35 @@ bool TrimCut::liesIn(size_t number, const TrimCut& whole, const std::vector<size
     double u, v;
     findAnyInside(regions[number].get(), u, v);
     return std::ranges::any_of(numbers, [&](size_t i) { return whole.holds(i, u, v, m_near); });
+}
+
+ZqOwnedFaces TrimCut::take(const std::vector<size_t>& numbers) {
+    std::vector<UvRegion> taken;
+    for (const size_t i : numbers) taken.push_back(std::move(regions[i]));
+    std::unordered_set<const zq_face*> faces;
+    for (const auto* const some : {&taken, &m_slivers})
+        for (const UvRegion& region : *some)
+            zq_for_ring(region.get(), [&](const zq_face* face) { faces.insert(face); });
+    const auto liesAmongThem = [&](const UvRegion& sliver) {
+        bool hasNeighbours = false, hasOthers = false;
+        zq_for_ring_edges(sliver.get(), [&](const zq_tedge* edge) {
+            if (!edge->twin || !edge->twin->boundary) return;
+            (faces.contains(edge->twin->boundary->face) ? hasNeighbours : hasOthers) = true;
+        });
+        return hasNeighbours && !hasOthers;
+    };
+    std::vector<UvRegion*> among;
+    for (UvRegion& sliver : m_slivers)
+        if (sliver) among.push_back(&sliver);
+    const auto leaves = [&](const UvRegion* sliver) {
+        if (liesAmongThem(*sliver)) return false;
+        zq_for_ring(sliver->get(), [&](const zq_face* face) { faces.erase(face); });
+        return true;
+    };
+    while (std::erase_if(among, leaves) > 0)
+        ;
+    for (UvRegion* const sliver : among) taken.push_back(std::move(*sliver));
+    return taken.empty() ? nullptr : MO_join_uv_regions(std::move(taken));
 }
 
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {

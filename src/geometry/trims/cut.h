@@ -47,6 +47,8 @@ struct TrimCut {
     std::vector<size_t> regionsApart() const;
     /// The region is a part of these, which the curves cut out of the whole surface.
     bool liesIn(size_t number, const TrimCut& whole, const std::vector<size_t>& numbers) const;
+    /// What these leave, as one ring of faces. They are gone from here then.
+    ZqOwnedFaces take(const std::vector<size_t>& numbers);
     /// The selector stands for these from now on, and its point lies there.
     void remember(trim_selector& selector, const std::vector<size_t>& numbers) const;
     /// All regions that were picked with it are known. Who picks everything that curves enclose means what they will enclose, too, and leaves it
@@ -79,6 +81,7 @@ struct TrimCut {
     const Dag_node* m_surface;
     double m_near;  ///< in the parameters
 
+    std::vector<UvRegion> m_slivers;  ///< beside the regions: what lies around them tells whether they stay
     std::vector<std::vector<Stretch>> m_stretches;  ///< of each curve, that bound something
     std::vector<size_t> m_simplestFirst;
     std::unordered_map<const MO_Curve_on_Surface*, size_t> m_numbers;  ///< of the curves

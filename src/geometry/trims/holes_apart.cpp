@@ -152,10 +152,10 @@ bool TrimReplay::cutTogether(std::span<HoleStage> stages) {
     if (std::ranges::find(isHole, false) == isHole.end()) return false;
 
     for (const auto& [pick, numbers] : found) cut.remember(*pick, numbers);
-    std::vector<UvRegion> left;
+    std::vector<size_t> left;
     for (size_t i = 0; i < cut.regions.size(); ++i)
-        if (!isHole[i]) left.push_back(std::move(cut.regions[i]));
-    setFaces(MO_join_uv_regions(std::move(left)));
+        if (!isHole[i]) left.push_back(i);
+    setFaces(cut.take(left));
     for (CurveRole& role : MO_trim_roles(cut.curves, m_faces->ring.get(), 1)) {
         role.trimStage = role.curve->trimStage;
         roles.push_back(role);

@@ -11,11 +11,14 @@ UvEnds MO_uv_ends_of(const zq_spline& uvCurve) {
     return {{{from[0], from[1]}, {to[0], to[1]}}};
 }
 
-bool EndsOnSurface::isMet(const nurbs::UvPoint& end, const UvEnds& own, const UvEnds& other) const {
-    constexpr double kNear = 0.01;   // of the shorter one: each is fitted by itself
+double EndsOnSurface::crumb() const {
     constexpr double kCrumb = 1e-5;  // of the surface, as a seam may leave
-    const double near = std::max(kNear * std::min(lengthOf(own), lengthOf(other)),
-                                 kCrumb * std::min(m_domain.size(0), m_domain.size(1)));
+    return kCrumb * std::min(m_domain.size(0), m_domain.size(1));
+}
+
+bool EndsOnSurface::isMet(const nurbs::UvPoint& end, const UvEnds& own, const UvEnds& other) const {
+    constexpr double kNear = 0.01;  // of the shorter one: each is fitted by itself
+    const double near = std::max(kNear * std::min(lengthOf(own), lengthOf(other)), crumb());
     return std::ranges::any_of(
         other, [&](const nurbs::UvPoint& its) { return m_domain.distance(end.data(), its.data()) <= near; });
 }

@@ -13,6 +13,8 @@ class EndsOnSurface {
     explicit EndsOnSurface(const zq_surface& surface) : m_domain(surface) {}
 
     double lengthOf(const UvEnds& ends) const { return m_domain.distance(ends[0].data(), ends[1].data()); }
+    /// Also where it goes round the surface, and over its seam.
+    bool isRing(const UvEnds& ends) const { return lengthOf(ends) <= crumb(); }
     /// One of both ends is the other's.
     bool doMeet(const UvEnds& a, const UvEnds& b) const;
     /// The end, of these two, is also one of the other curve.
@@ -22,5 +24,6 @@ class EndsOnSurface {
     bool isLoose(std::span<const UvEnds> all, size_t curve, size_t end) const;
 
  private:
+    double crumb() const;
     const nurbs::UvDomain m_domain;
 };

@@ -77,9 +77,7 @@ CutStage leave(TrimCut& cut, const std::vector<size_t>& staying, TrimSide side, 
         asPicked.points.emplace_back(pick.u, pick.v);
     }
     if (!picks.all.empty()) made.stage.asPicked = std::make_shared<const TrimAsPicked>(std::move(asPicked));
-    std::vector<UvRegion> regions;
-    for (const size_t i : staying) regions.push_back(std::move(cut.regions[i]));
-    if (!regions.empty()) made.left = MO_join_uv_regions(std::move(regions));
+    made.left = cut.take(staying);
     made.roles = MO_trim_roles(cut.curves, made.left.get(), number);
     return made;
 }
