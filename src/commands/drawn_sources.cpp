@@ -103,15 +103,18 @@ std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sourc
         counts.clear();
         return {};
     }
-    std::vector<bool> areLeft(before.size(), false), areThere = areLeft, areCutOut = areLeft;
+    std::vector<bool> areLeft(before.size(), false), areThere = areLeft, areCutOut = areLeft,
+                                                     areAway = areLeft;
     forEachDrawn(surfaces, counts, before.size(), [&](const MO_Curve_on_Surface* curve, size_t source) {
         areLeft[source] = true;
-        if (DAG_is_curve_waiting(curve)) return;
-        areThere[source] = true;
+        (DAG_is_curve_waiting(curve) ? areAway : areThere)[source] = true;
         if (MO_cos_is_trim_boundary(curve)) areCutOut[source] = true;
     });
-    for (size_t j = 0; j < before.size(); ++j)
+    for (size_t j = 0; j < before.size(); ++j) {
+        // What it draws elsewhere meanwhile doesn't tell what becomes of it where it comes back.
+        if (areAway[j] && !areCutOut[j]) areThere[j] = false;
         if (areThere[j]) before[j].isSpared = !areCutOut[j];
+    }
 
     std::vector<std::optional<size_t>> former = formerNumbers(now, before);
     for (size_t i = 0; i < now.size(); ++i) {

@@ -400,6 +400,42 @@ TEST_F(Arrays, KeepWhatIsCutOffTheirCopies) {
     EXPECT_FALSE(DAG_get_curve_on_surface_n(other, 3));
 }
 
+/// It was cut in two steps when they were made: both are its own, also where somebody has cut the copy since.
+TEST_F(Arrays, FollowAllTrimsOfTheirOriginalBesideTheirOwn) {
+    Dag_node* const plate = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+    const auto cutAt = [](Dag_node* node, double u, bool isUpper) {
+        const double from[] = {u, -0.1, 0}, to[] = {u, 1.1, 0};
+        const std::pair picked(isUpper ? 0.99 : 0.01, 0.5);
+        MO_Curve_on_Surface* const curve = DAG_create_curve_on_surface(node, zq_bs_line_2pt(from, to));
+        EXPECT_TRUE(mo_trim_node_with_picks(node, TrimSide::Discard, {&picked, 1}));
+        MSG_send_update();
+        return curve;
+    };
+    MO_Curve_on_Surface *const low = cutAt(plate, 0.2, false), *const high = cutAt(plate, 0.6, true);
+    auto made = std::make_unique<GridArray>();
+    made->sources = {plate}, made->count[0] = 2;
+    Dag_node* const copy = install(std::move(made)).copies[0];
+    const double from[] = {-0.1, 0.5, 0}, to[] = {1.1, 0.5, 0};
+    const std::pair picked(0.4, 0.1);
+    DAG_create_curve_on_surface(copy, zq_bs_line_2pt(from, to));
+    ASSERT_TRUE(mo_trim_node_with_picks(copy, TrimSide::Discard, {&picked, 1}));
+    const auto expectBetween = [&](double lower, double upper) {
+        EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(copy), 1e-6), 50 * (upper - lower), 1e-6);
+    };
+    expectBetween(0.2, 0.6);
+    const auto move = [](MO_Curve_on_Surface* curve, double u) {
+        const double start[] = {u, -0.1, 0}, end[] = {u, 1.1, 0};
+        edit([&] {
+            DAG_replace_curve_on_surface(curve, zq_bs_line_2pt(start, end));
+            MSG_send_update();
+        });
+    };
+    move(high, 0.9), expectBetween(0.2, 0.9);
+    move(low, 0.1), expectBetween(0.1, 0.9);
+    move(high, 0.5), expectBetween(0.1, 0.5);
+    undo(), expectBetween(0.1, 0.9);
+}
+
 TEST_F(Arrays, KeepTheirCopiesOfShells) {
     Dag_node* const shell = show(DAG_new_shell_node(zq_sh_srf(newSurface(2)), "shell"));
     auto made = std::make_unique<GridArray>();

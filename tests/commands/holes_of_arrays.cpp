@@ -148,6 +148,34 @@ TEST_F(HolesOfArrays, AreAsManyAsTheirCopies) {
             }
 }
 
+/// A text is one node with many outlines: the island of each "0" stays.
+TEST_F(HolesOfArrays, HaveTheIslandsOfCopiedTexts) {
+    Dag_node* const panel = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0});
+    DAG_set_name(panel, "ground");
+    Dag_node* const text = circle(0.4, 3);
+    const double centre[] = {0, 0, 3}, up[] = {0, 0, 1}, start[] = {0.2, 0, 3};
+    ASSERT_TRUE(DAG_add_zq_spline(text, zq_bs_carc_ang(centre, up, 0.2, start, 0, 2 * M_PI)));
+    moveTo(text, 1, 1);
+    auto made = std::make_unique<GridArray>();
+    made->sources = {text}, made->count[1] = 3, made->spacing[1] = 2;
+    auto thrown = std::make_unique<Project>();
+    thrown->groups = {install(std::move(made)).group.value}, thrown->surface = panel,
+    thrown->tolerance = 1e-4;
+    ASSERT_EQ(install(std::move(thrown)).results.size(), 4u);
+    const std::pair<double, double> picked[] = {{0.13, 0.3}, {0.13, 0.5}};
+    edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, picked)); });
+    for (const int count : {3, 2}) {
+        edit([&] {
+            setCount<GridArray>(count);
+            MSG_send_update();
+        });
+        double area = 0;
+        zq_for_ring(DAG_get_first_trim_region(panel),
+                    [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-6); });
+        EXPECT_NEAR(area, kSize * kSize - (count - 1) * M_PI * (0.16 - 0.04), 1e-3) << count;
+    }
+}
+
 /// Else what a panel remembers would grow with their square.
 TEST_F(HolesOfArrays, KnowTheirOwnCurvesAlone) {
     constexpr int kAcross = 3;

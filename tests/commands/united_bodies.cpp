@@ -4,6 +4,7 @@
 #include "commands/construction/arrays.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
+#include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/places.h"
@@ -12,6 +13,7 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "patchwork_sheet.h"
 #include "scene/flags.h"
+#include "shapes/sweeps/revolve.h"
 #include "with_bodies.h"
 
 namespace {
@@ -64,6 +66,11 @@ class UnitedBodies : public WithBodies {
     }
     /// What lies inside of the other one goes, or what lies outside. Surfaces that do altogether are hidden.
     static void cut(Dag_node* whole, const Solid& other, bool goesInside = true) {
+        cutAtOnce(whole, other, goesInside);
+        MSG_send_update();
+    }
+    /// As programs do that build all of it before anything follows.
+    static void cutAtOnce(Dag_node* whole, const Solid& other, bool goesInside = true) {
         const std::vector<Dag_node*> surfaces =
             DAG_get_zq_surface(whole) ? std::vector{whole} : childrenOf(whole);
         for (Dag_node* const surface : surfaces) {
@@ -83,7 +90,6 @@ class UnitedBodies : public WithBodies {
             if (isAll) DAG_set_disp_invisible(surface, true);
             EXPECT_TRUE(isAll || mo_trim_node_with_picks(surface, TrimSide::Discard, going));
         }
-        MSG_send_update();
     }
     static std::vector<Dag_node*> childrenOf(const Dag_node* group) {
         std::vector<Dag_node*> all;
@@ -390,6 +396,68 @@ TEST_F(UnitedBodies, KeepWhatGoesAlongOneRimOfABore) {
         }
         TearDown(), SetUp();
         faces.clear(), edges.clear();
+    }
+}
+
+/// A groove ends on the body, and its copies do so when they have run again: until then wider ones don't reach its wall.
+TEST_F(UnitedBodies, HaveAsManyGroovesAsTheirToolHoweverWideItGets) {
+    constexpr double kRadius = 15, kHeight = 12, kAway = 15.5;
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, kHeight}, rim[] = {kRadius, 0, kHeight},
+                 start[] = {kAway, 0, 0}, end[] = {kAway, 0, 20};
+    const ZqOwned<zq_spline> spoke(zq_bs_line_2pt(rim, top));
+    const auto circleOf = [&](double radius) {
+        const double normal[] = {0, 0, 1}, first[] = {kAway + radius, 0, 0};
+        return zq_bs_carc_ang(start, normal, radius, first, 0, 2 * M_PI);
+    };
+    Dag_node *const body = make("body"), *const wall = draw(zq_srf_cyl(foot, top, kRadius)),
+                    *const lid = draw(MO_revolve_surface(*spoke, {}, {}, 1e-6).release()),
+                    *const section = add(circleOf(1.5)), *const way = add(zq_bs_line_2pt(start, end));
+    auto pulled = std::make_unique<Extrude>();
+    pulled->shape = on(section), pulled->path = on(way), pulled->form = ExtrudeForm::Flat;
+    Dag_node* const groove = install(std::move(pulled)).surface;
+    for (Dag_node* const part : {wall, lid}) DAG_group_general(body, part, true, true);
+    auto made = std::make_unique<GridArray>();
+    made->sources = {groove};
+    made->type = GridPlaces::Polar, made->turnsCopies = true, made->isAtCentre = false;
+    made->count[1] = 4, made->spacing[0] = 0, made->spacing[1] = 90;
+    GridArray& ring = install(std::move(made));
+    meet(groove, body), meet(ring.group, body, false);
+    cutAtOnce(
+        groove,
+        [](const Point& at) {
+            return std::max({std::hypot(at[0], at[1]) - kRadius, -at[2], at[2] - kHeight});
+        },
+        false);
+    cutAtOnce(body, [](const Point& at) {
+        const double x = std::abs(at[0]), y = std::abs(at[1]);
+        return std::min(std::hypot(x - kAway, y), std::hypot(x, y - kAway)) - 1.5;
+    });
+    const auto expectGrooves = [&](int count, double radius) {
+        const double half = std::acos((kRadius * kRadius + kAway * kAway - radius * radius) /
+                                      (2 * kRadius * kAway)),
+                     left = 2 * (M_PI - count * half);
+        double area = 0;
+        zq_for_ring(DAG_get_first_trim_region(wall),
+                    [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-6); });
+        EXPECT_NEAR(area, left * kRadius * kHeight, 0.01) << count << " of " << radius;
+    };
+    MSG_send_update();
+    expectGrooves(4, 1.5);
+    edit([&] {
+        MO_cmd_edit(ring.command(), [](BaseCommand& object) {
+            auto& its = static_cast<GridArray&>(object);
+            its.count[1] = 5, its.spacing[1] = 72;
+            return true;
+        });
+        MSG_send_update();
+    });
+    expectGrooves(5, 1.5);
+    for (const double radius : {2., 1., 1.5}) {
+        edit([&] {
+            DAG_replace_zq_spline(section, circleOf(radius));
+            MSG_send_update();
+        });
+        expectGrooves(5, radius);
     }
 }
 

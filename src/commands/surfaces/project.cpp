@@ -14,6 +14,7 @@
 #include "display/entities/displayables.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
 #include "shapes/fingerprint.h"
 #include "shapes/regions/uv_clip.h"
 
@@ -32,7 +33,9 @@ template <class Kind>
 DrawnSources ProjectionOf<Kind>::sourcesNow() const {
     DrawnSources sources = MO_sources_of(curves);
     for (const Input<Dag_node*>& whole : groups)
-        for (const DagNodeInstance& curve : MO_curve_nodes_below(whole.place())) sources.emplace_back(curve);
+        for (const DagNodeInstance& curve : MO_curve_nodes_below(whole.place()))
+            for (int n = 1; n <= DAG_count_splines(curve.node()); ++n)
+                sources.push_back(n == 1 ? DrawnSource(curve) : DrawnSource(MoContact(curve, n)));
     return sources;
 }
 template <class Kind>
@@ -68,8 +71,8 @@ ProjectionOf<Kind>::Drawn ProjectionOf<Kind>::drawn() const {
     for (size_t i = 0; i < curves.size(); ++i) add(i, curves[i]->xyzCurve(true));
     size_t number = curves.size();
     for (const Input<Dag_node*>& whole : groups)
-        for (const DagNodeInstance& curve : MO_curve_nodes_below(whole.place())) {
-            all.owned.push_back(MO_copy_world_spline(curve.node(), curve.path()));
+        for (ZqOwned<zq_spline>& curve : MO_curves_below(whole.place())) {
+            all.owned.push_back(std::move(curve));
             add(number++, all.owned.back().get());
         }
     return all;

@@ -19,6 +19,7 @@
 #include "commands/trim/window_pieces.h"
 #include "commands/trim/windows_on_plates.h"
 #include "geometry/world_copies.h"
+#include "nurbs/rings.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
@@ -89,7 +90,8 @@ std::vector<DagNodeInstance> MO_scans_below(const DagNodeInstance& whole) {
 std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole) {
     std::vector<ZqOwned<zq_spline>> found;
     for (const DagNodeInstance& each : MO_curve_nodes_below(whole))
-        if (auto curve = MO_copy_world_spline(each.node(), each.path())) found.push_back(std::move(curve));
+        if (const auto curve = MO_copy_world_curve(each.node(), each.path()))
+            zq_for_ring(curve->first, [&](const zq_spline* its) { found.emplace_back(zq_copy(its)); });
     return found;
 }
 

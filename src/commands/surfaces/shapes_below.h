@@ -31,6 +31,7 @@ std::vector<DagNodeInstance> MO_curve_nodes_below(const DagNodeInstance& whole);
 std::vector<DagNodeInstance> MO_surface_nodes_below(const DagNodeInstance& whole);
 /// Meshes and curves
 std::vector<DagNodeInstance> MO_scans_below(const DagNodeInstance& whole);
+/// All outlines of a text, which is one node.
 std::vector<ZqOwned<zq_spline>> MO_curves_below(const DagNodeInstance& whole);
 
 /// How a command shows curves on one surface, and keeps the first of some: `showOn` and `keepFirst` of BaseCommand.

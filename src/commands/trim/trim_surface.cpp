@@ -66,10 +66,16 @@ int TrimSurface::run() {
 
 namespace {
 
+/// Where users had trimmed the surface before, it is a stage of its own. Else it is the one that theirs are cut out of: a copy in an array has as
+/// many as its original.
 std::optional<int> stageMadeSo(const Trim_info* trims) {
     if (const auto own = MO_trim_record_find_owner(trims, kTrimMadeSo)) return own;
-    const TrimStage* const first = MO_trim_record_stage(trims, 1);
-    return first && first->isForGood && !first->isStencil ? std::optional(1) : std::nullopt;
+    const auto isBase = [](const std::shared_ptr<const TrimStage>& its) {
+        return its->isForGood && !its->isStencil;
+    };
+    const auto base = std::find_if(trims->stages.rbegin(), trims->stages.rend(), isBase);
+    if (base == trims->stages.rend()) return std::nullopt;
+    return static_cast<int>(trims->stages.rend() - base);
 }
 
 }  // namespace

@@ -46,13 +46,12 @@ std::shared_ptr<const TrimStage> usersStage(const MO_Curve_on_Surface* curve) {
 bool hasLeftUnknown(const MO_Curve_on_Surface* curve) {
     const Trim_info* const trims = DAG_get_trim_face(curve->surfaceNode);
     if (!DAG_is_curve_waiting(curve) || !trims || curve->trimStage >= trims->stages.size()) return false;
-    const auto isAmong = [=](const trim_selector& pick) {
-        return std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve) != pick.edges.end();
+    const auto isKnown = [=](const trim_selector& pick) {
+        const auto& edges = (pick.asPicked ? *pick.asPicked : pick).edges;
+        return std::ranges::find(edges, curve, &trim_selector::Edge::curve) != edges.end();
     };
     const std::vector<trim_selector>& picks = trims->stages[curve->trimStage]->picks;
-    return !picks.empty() && std::ranges::none_of(picks, [&](const trim_selector& pick) {
-        return isAmong(pick) || (pick.asPicked && isAmong(*pick.asPicked));
-    });
+    return !picks.empty() && std::ranges::none_of(picks, isKnown);
 }
 
 }  // namespace
