@@ -418,7 +418,7 @@ TEST_F(Alignments, TellWhereTheirCornersCantBeShared) {
         joined(slave, low, JointOrder::Position);
         auto made = std::make_unique<Align>();
         made->setSlave(DagNodeInstance(slave), 1);
-        made->setMasters(0, {MoContact(DagNodeInstance(beside), MO_CmdContact::AtU, moved->u.start())});
+        made->setMasters(0, {MoContact(DagNodeInstance(beside), MO_CmdContact::AtU, 0)});
         MO_Command* const second = install(std::move(made)).command();
         EXPECT_EQ(MO_cmd_execute(second), apart > 0 ? StaysOff : Done);
         MSG_send_update();
@@ -478,7 +478,11 @@ TEST_F(Alignments, KeepTheirRowsWhereTheMiddleStandsUpright) {
     ASSERT_TRUE(LY_set_symmetry_plane(0, origin, normal));
     for (const int degree : {2, 3, 4}) {
         SCOPED_TRACE(degree);
-        Dag_node *const half = sheet(0.5, 7, 0.3, degree), *const outer = sheet(8, 15, 0.1, 3);
+        Dag_node *const half = sheet(0.5, 7, 0.3, degree), *const outer = sheet(8, 15, 0, 3);
+        zq_surface* const slope = zq_srf_copy(DAG_get_zq_surface(outer));
+        for (int j = 0; j < 4; ++j)
+            for (int i = 0; i < 4; ++i) slope->cv(i, j)[2] = -0.2 * slope->cv(i, j)[1];
+        DAG_replace_zq_surface(outer, slope);
         auto made = std::make_unique<Align>();
         made->setSlave(DagNodeInstance(half), 2), made->setMasters(0, {edge(outer, false)});
         made->sides[0].order = JointOrder::Curvature;
