@@ -41,8 +41,8 @@ bool isJoined(const zq_surface& surface, int point, std::span<const JoinedRows> 
 /// The joints' rows are again as they were before. False, and no change, where the surface has other knots by now.
 bool giveBackRows(zq_surface& surface, const zq_surface& before, std::span<const JoinedRows> joints);
 
-/// Whether the shape folds back over itself beside the edge: the joint's rows have gone past those behind them, or a hem turns over from one
-/// side of the edge's tangent plane to the other.
+/// Whether the shape folds back over itself beside the edge: the joint's rows have gone past those behind them, or a hem turns over
+/// from one side of the edge's tangent plane to the other.
 bool runsBack(const zq_surface& surface, const JoinedRows& joint);
 
 /// From the row before to this one, at the start or the end of an edge.

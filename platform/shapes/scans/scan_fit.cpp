@@ -136,8 +136,8 @@ bool hasFlown(const zq_surface& before, const zq_surface& after, double farthest
     return false;
 }
 
-/// The first time it finds out which points are the surface's own. A joint may have dragged it away from some of them since, as far as other
-/// layers lie.
+/// The first time it finds out which points are the surface's own. A joint may have dragged it away from some of them since, as far as
+/// other layers lie.
 std::optional<ScanFit> fitToScan(zq_surface& surface, std::span<const Point> points, std::vector<Point>& own,
                                  const ScanFitTask& task, const zq_face* faces,
                                  std::span<const JointTask> joints) {

@@ -146,8 +146,8 @@ enum AlignStatus : int {
     Missed = 7,       ///< the master can't be met there
     TooFewRowsForTwo = 9,
     TooFewRows = 11,
-    /// Its vertices, or the spans that it may get, can't follow the master within the tolerances, or not without opening what an elder command
-    /// has joined. It is shown all the same, as near as it comes, and `left` tells how near that is.
+    /// Its vertices, or the spans that it may get, can't follow the master within the tolerances, or not without opening what an elder
+    /// command has joined. It is shown all the same, as near as it comes, and `left` tells how near that is.
     StaysOff = 12,
     /// It folds back over itself beside the joint, mostly as the joint's rows have gone past those behind them. It is shown all the same.
     /// Calm rows make room.

@@ -46,6 +46,6 @@ class ElderJoints {
 
 bool MO_is_joint_met(const zq_surface& inWorld, const JointTask& joint, const JointDeviation& tolerances);
 
-/// Call it before the command runs. Whoever edits a shape in place comes before the commands that keep it or its edges symmetric, whenever he
-/// came to it: they go along.
+/// Call it before the command runs. Whoever edits a shape in place comes before the commands that keep it or its edges symmetric,
+/// whenever he came to it: they go along.
 void MO_come_before_symmetry(const MO_Command& command);
