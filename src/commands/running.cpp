@@ -10,6 +10,7 @@
 #include "base/report.h"
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
+#include "commands/editors/kept_rows.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/followers.h"
 #include "commands/former_results.h"
@@ -273,6 +274,7 @@ void MO_Command::run() {
     MO_cmd_give_back(*this);
     if (const int problem = object->validate()) return MO_cmd_set_status(*this, problem);
     if (!haveInputsPoints(*this)) return MO_cmd_set_status(*this, kGaveUp);
+    MO_come_before_symmetry(*this);
     MO_come_before_trims(*this);
     eachTargetGroup(*this, MO_symm_update_node);
     work(*this, "Execute", runWithWhatIsThere);

@@ -9,6 +9,7 @@
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/editors/align_pair.h"
+#include "commands/editors/object_symmetric.h"
 #include "commands/editors/symmetric_align.h"
 #include "commands/history.h"
 #include "commands/surfaces/project.h"
@@ -399,6 +400,105 @@ TEST_F(Alignments, LeaveTheMiddleSmooth) {
         const zq_surface& s = *DAG_get_zq_surface(half);
         for (int i = 0; i < 4; ++i)
             for (const int c : {0, 2}) EXPECT_NEAR(s.cv(i, 0)[c], s.cv(i, 1)[c], 1e-9) << z << i << c;
+    }
+}
+
+/// Where the neighbours contradict each other, the elder joint holds, and whoever came later tells.
+TEST_F(Alignments, TellWhereTheirCornersCantBeShared) {
+    for (const double apart : {0., 0.5}) {
+        Dag_node *const slave = sheet(0.5, 8, 0.2), *const low = sheet(-8, 0, 0.2),
+                        *const beside = sheet(0, 8, 0.2);
+        zq_surface* const moved = zq_srf_copy(DAG_get_zq_surface(beside));
+        for (int j = 0; j <= 5; ++j)
+            for (int i = 0; i <= 5; ++i) {
+                double* const P = moved->cv(i, j);
+                P[0] += 10, P[2] = 0.2 * std::sin(7 + 0.3 * P[1]) + apart;
+            }
+        DAG_replace_zq_surface(beside, moved);
+        joined(slave, low, JointOrder::Position);
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(slave), 1);
+        made->setMasters(0, {MoContact(DagNodeInstance(beside), MO_CmdContact::AtU, 0)});
+        MO_Command* const second = install(std::move(made)).command();
+        EXPECT_EQ(MO_cmd_execute(second), apart > 0 ? StaysOff : Done);
+        MSG_send_update();
+        expectJoined(slave, low, JointOrder::Position);
+        const auto shape = DAG_get_zq_surface(slave)->cvs;
+        for (const double z : {1., 0.}) lift(low, z);
+        EXPECT_EQ(MO_cmd_execute(second), apart > 0 ? StaysOff : Done);
+        for (size_t i = 0; i < shape.size(); ++i)
+            EXPECT_NEAR(DAG_get_zq_surface(slave)->cvs[i], shape[i], 1e-9);
+    }
+}
+
+/// A roof goes to the neighbour that it is joined to, and its other half follows. Two unequal neighbours can't be had.
+TEST_F(Alignments, HoldOnWhatIsKeptSymmetric) {
+    const double origin[] = {0, 0, 0}, normal[] = {0, 1, 0};
+    ASSERT_TRUE(LY_set_symmetry_plane(0, origin, normal));
+    for (const bool isSymmetricFirst : {false, true})
+        for (const bool areBoth : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isSymmetricFirst << areBoth);
+            Dag_node *const roof = sheet(-7, 7, 0), *const left = sheet(-15, -8, 0),
+                            *const right = sheet(8, 15, 0);
+            MO_Command* symmetric = nullptr;
+            const auto keepSymmetric = [&] {
+                auto made = std::make_unique<ObjectSymmetric>();
+                made->setNode(DagNodeInstance(roof));
+                symmetric = MO_cmd_add(ObjectSymmetric::kNumber, std::move(made));
+                ASSERT_TRUE(MO_cmd_install(symmetric));
+                EXPECT_EQ(MO_cmd_execute(symmetric), 0);
+            };
+            if (isSymmetricFirst) keepSymmetric();
+            if (areBoth) joined(roof, left, JointOrder::Tangent);
+            auto made = std::make_unique<Align>();
+            made->setSlave(DagNodeInstance(roof), 2), made->setMasters(0, {edge(right, false)});
+            made->sides[0].order = JointOrder::Tangent;
+            EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), Done);
+            if (!isSymmetricFirst) keepSymmetric();
+            for (const double z : {0., 2., 0.}) {
+                lift(right, z);
+                const bool canBe = !areBoth || z == 0;
+                EXPECT_EQ(symmetric->status, canBe ? 0 : ObjectSymmetric::kJoined);
+                if (areBoth) expectJoined(roof, left, JointOrder::Tangent);
+                const JointDeviation other =
+                    measureJoint(*MO_copy_world_surface(roof), {true, true},
+                                 jointOnEdge(*MO_copy_world_surface(right), {true, false}));
+                EXPECT_LT(other.gap, 1e-3);
+                EXPECT_LT(other.angle, 2e-3);
+                EXPECT_NEAR(height(roof, 2, 5), z, 1e-3);
+                EXPECT_NEAR(height(roof, 2, 0), areBoth ? 0 : z, 1e-3);
+            }
+            for (Dag_node* const node : {roof, left, right}) DAG_delete_node(node);
+        }
+}
+
+/// Half a roof needs one row of its own to stand upright in the middle.
+TEST_F(Alignments, KeepTheirRowsWhereTheMiddleStandsUpright) {
+    const double origin[] = {0, 0, 0}, normal[] = {0, 1, 0};
+    ASSERT_TRUE(LY_set_symmetry_plane(0, origin, normal));
+    for (const int degree : {2, 3, 4}) {
+        SCOPED_TRACE(degree);
+        Dag_node *const half = sheet(0.5, 7, 0.3, degree), *const outer = sheet(8, 15, 0, 3);
+        zq_surface* const slope = zq_srf_copy(DAG_get_zq_surface(outer));
+        for (int j = 0; j < 4; ++j)
+            for (int i = 0; i < 4; ++i) slope->cv(i, j)[2] = -0.2 * slope->cv(i, j)[1];
+        DAG_replace_zq_surface(outer, slope);
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(half), 2), made->setMasters(0, {edge(outer, false)});
+        made->sides[0].order = JointOrder::Curvature;
+        EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), Done);
+        MO_Command* const upright = SymmetricAlign::of(DagNodeInstance(half), 0);
+        MO_cmd_execute(upright);
+        for (const double z : {0., 1.}) {
+            lift(outer, z);
+            EXPECT_EQ(upright->status, degree < 3 ? SymmetricAlign::kLeans : 0);
+            const JointDeviation left =
+                measureJoint(*MO_copy_world_surface(half), {true, true},
+                             jointOnEdge(*MO_copy_world_surface(outer), {true, false}));
+            EXPECT_LT(left.gap, 1e-3);
+            EXPECT_LT(left.angle, 2e-3);
+            EXPECT_LT(left.curvature, 0.02);
+        }
     }
 }
 
@@ -1029,6 +1129,52 @@ TEST_F(Alignments, PairsStayHalfWay) {
             }
             DAG_delete_node(first), DAG_delete_node(second);
         }
+}
+
+/// Two curves on one surface, and two edges of one
+TEST_F(Alignments, PairsComeBackWithWhatIsPutBack) {
+    Dag_node* const ground = sheet(0, 8, 0.3);
+    const auto draw = [&](std::initializer_list<std::array<double, 2>> places) {
+        zq_spline* const curve = zq_bld_bs_kn(2, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; const auto& place : places) std::ranges::copy(place, curve->cv(i++));
+        return DAG_create_curve_on_surface(ground, curve);
+    };
+    MO_Curve_on_Surface *const first = draw({{0.1, 0.2}, {0.2, 0.3}, {0.3, 0.2}, {0.45, 0.3}}),
+                               *const second = draw({{0.5, 0.4}, {0.6, 0.5}, {0.7, 0.4}, {0.8, 0.8}});
+    AlignPair& onSurface =
+        pairOf(MoContact(DagNodeInstance(ground), first), MoContact(DagNodeInstance(ground), second));
+    onSurface.partners[0].at = AlignPartner::At::End;
+    onSurface.position = onSurface.tangent = onSurface.curvature = ALIGN_BOTH;
+    ASSERT_EQ(MO_cmd_execute(onSurface.command()), 0);
+    const std::vector<double> curves[] = {first->spline->cvs, second->spline->cvs};
+    for (const double by : {0.1, -0.1, 0.2, -0.2}) {
+        zq_spline* const pulled = zq_copy(first->spline);
+        pulled->cv(0)[1] += by;
+        DAG_replace_curve_on_surface(first, pulled);
+        MSG_send_update();
+    }
+    for (size_t i = 0; i < curves[0].size(); ++i) EXPECT_NEAR(first->spline->cvs[i], curves[0][i], 1e-12);
+    for (size_t i = 0; i < curves[1].size(); ++i) EXPECT_NEAR(second->spline->cvs[i], curves[1][i], 1e-12);
+
+    zq_surface* const ring = zq_bld_srf_Bez(3, 3, 7, 0);
+    for (int j = 0; j <= 7; ++j)
+        for (int i = 0; i <= 3; ++i) {
+            const double angle = 0.2 + 0.83 * j;
+            double* const P = ring->cv(i, j);
+            P[0] = 3 * i, P[1] = 2 * std::cos(angle), P[2] = 2 * std::sin(angle) + (j == 7 ? 0.1 * i : 0);
+        }
+    Dag_node* const tube = add(ring);
+    for (const int position : {int(ALIGN_BOTH), int(ALIGN_MOVE_BOTH)}) {
+        AlignPair& edges = pairOf(edge(tube, false), edge(tube, true));
+        edges.position = position, edges.tangent = ALIGN_BOTH, edges.curvature = ALIGN_NONE;
+        ASSERT_EQ(MO_cmd_execute(edges.command()), 0);
+        const auto shape = DAG_get_zq_surface(tube)->cvs;
+        for (const double by : {1., -1., 2., -2.}) moveVertex(tube, 1, 3, by);
+        for (size_t i = 0; i < shape.size(); ++i)
+            EXPECT_NEAR(DAG_get_zq_surface(tube)->cvs[i], shape[i], 1e-9);
+        MO_cmd_undo(edges.command());
+        MO_cmd_delete(edges.command());
+    }
 }
 
 /// From wherever they were drawn.

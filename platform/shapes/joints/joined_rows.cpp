@@ -17,9 +17,11 @@ using qxLinear::Vector;
 
 namespace {
 
+/// Whether it closes is another matter: a joint may have brought two of its edges together.
 bool hasSameKnots(const zq_surface& a, const zq_surface& b) {
     const auto areSame = [](const zq_surface::Direction& a, const zq_surface::Direction& b) {
-        return a.degree == b.degree && a.form == b.form && a.knots == b.knots;
+        const bool isPeriodic = a.form == ZQ_FORM_PERIODIC;
+        return a.degree == b.degree && isPeriodic == (b.form == ZQ_FORM_PERIODIC) && a.knots == b.knots;
     };
     return a.rational == b.rational && areSame(a.u, b.u) && areSame(a.v, b.v);
 }
@@ -129,13 +131,14 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
     for (int point = 0; point < count; ++point) {
         if (!hasMoved(joined, now, point)) continue;
         const JoinedRows* holder = holderOf(now, point, joints);
-        const auto moveAlong = [&] {
-            const Vector3d place = placeOf(free, point) + placeOf(now, point) - placeOf(joined, point);
+        const auto moveAlong = [&](double times) {
+            const Vector3d place =
+                placeOf(free, point) + times * (placeOf(now, point) - placeOf(joined, point));
             copyPoint(free, now, point);  // with its weight
             put(free, point, place);
         };
         if (!holder && hasMoved(free, joined, point)) {  // the whole shape has gone to the joint
-            moveAlong();
+            moveAlong(1);
             continue;
         }
         if (!holder || holder->keepsEdits) {
@@ -143,7 +146,7 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
             continue;
         }
         const int row = EdgeRows(now, holder->edge).rowOf(point);
-        if (row == 0 && holder->isThrown) moveAlong();
+        if (row == 0 && holder->edgeFollows > 0) moveAlong(holder->edgeFollows);
         const bool isLeg = row > 0 && row <= static_cast<int>(holder->order);
         if (isLeg && std::ranges::find(pulled, holder) == pulled.end()) pulled.push_back(holder);
     }
@@ -157,6 +160,19 @@ void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const Jo
     const int count = free.u.cvCount() * free.v.cvCount();
     for (int point = 0; point < count; ++point)
         if (!holderOf(free, point, joints)) copyPoint(joined, free, point);
+}
+
+bool isJoined(const zq_surface& surface, int point, std::span<const JoinedRows> joints) {
+    return holderOf(surface, point, joints) != nullptr;
+}
+
+bool giveBackRows(zq_surface& surface, const zq_surface& before, std::span<const JoinedRows> joints) {
+    if (!hasSameKnots(surface, before)) return false;
+    const int count = surface.u.cvCount() * surface.v.cvCount();
+    for (int point = 0; point < count; ++point)
+        if (isJoined(surface, point, joints)) copyPoint(surface, before, point);
+    zq_boxdel(&surface);
+    return true;
 }
 
 bool runsBack(const zq_surface& surface, const JoinedRows& joint) {

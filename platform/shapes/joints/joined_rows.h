@@ -13,8 +13,10 @@ struct JoinedRows {
     JointOrder order = JointOrder::Position;
     int calmRows = 0;         ///< that follow these: see `JointManner`
     bool keepsEdits = false;  ///< rows move only along a direction: the rest of each vertex is the user's
-    bool isThrown = false;    ///< the shape's own edge is thrown onto the joint, from wherever users put it
-    int ledRows = 3;          ///< so many rows behind the edge go along when that moves to the joint
+    /// The joint is found from where users put the shape's own edge, which goes so many times as far as they pull it: twice where two
+    /// shapes meet half way. 0: it goes back to the joint.
+    double edgeFollows = 0;
+    int ledRows = 3;  ///< so many rows behind the edge go along when that moves to the joint
 };
 
 /// What users have done to a joined shape.
@@ -34,8 +36,13 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
 /// The rows beside the edges keep to the last bit what no joint has moved.
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints);
 
-/// Whether the shape folds back over itself beside the edge: the joint's rows have gone past those behind them, or a hem turns over from one
-/// side of the edge's tangent plane to the other.
+/// Whether a control point belongs to one of the joints.
+bool isJoined(const zq_surface& surface, int point, std::span<const JoinedRows> joints);
+/// The joints' rows are again as they were before. False, and no change, where the surface has other knots by now.
+bool giveBackRows(zq_surface& surface, const zq_surface& before, std::span<const JoinedRows> joints);
+
+/// Whether the shape folds back over itself beside the edge: the joint's rows have gone past those behind them, or a hem turns over
+/// from one side of the edge's tangent plane to the other.
 bool runsBack(const zq_surface& surface, const JoinedRows& joint);
 
 /// From the row before to this one, at the start or the end of an edge.

@@ -136,8 +136,11 @@ bool hasFlown(const zq_surface& before, const zq_surface& after, double farthest
     return false;
 }
 
-std::optional<ScanFit> fitToScan(zq_surface& surface, std::span<const Point> points, const ScanFitTask& task,
-                                 const zq_face* faces, std::span<const JointTask> joints) {
+/// The first time it finds out which points are the surface's own. A joint may have dragged it away from some of them since, as far as
+/// other layers lie.
+std::optional<ScanFit> fitToScan(zq_surface& surface, std::span<const Point> points, std::vector<Point>& own,
+                                 const ScanFitTask& task, const zq_face* faces,
+                                 std::span<const JointTask> joints) {
     const nurbs::SurfaceSearch search(&surface);
     if (!search.isUsable() || surface.dim != 3) return {};
     std::vector<nurbs::Region> regions;
@@ -146,10 +149,14 @@ std::optional<ScanFit> fitToScan(zq_surface& surface, std::span<const Point> poi
         return !regions.empty() &&
                std::ranges::none_of(regions, [=](const auto& region) { return region.contains(u, v, 0); });
     };
-    std::vector<ScanPoint> measured = pointsOver(surface, search, points, isTrimmed);
+    const bool isKnown = !own.empty();
+    std::vector<ScanPoint> measured = pointsOver(surface, search, isKnown ? own : points, isTrimmed);
     if (measured.empty()) return {};
-    keepNearestLayer(surface, task.tolerance, measured);
-    keepNearestSkin(surface, measured);
+    if (!isKnown) {
+        keepNearestLayer(surface, task.tolerance, measured);
+        keepNearestSkin(surface, measured);
+        for (const ScanPoint& point : measured) own.push_back(point.at);
+    }
     double farthest = 0;
     for (const ScanPoint& point : measured) farthest = std::max(farthest, std::abs(point.height));
     const ZqOwned<zq_surface> fitted(zq_srf_copy(&surface));
@@ -160,6 +167,38 @@ std::optional<ScanFit> fitToScan(zq_surface& surface, std::span<const Point> poi
     return fit;
 }
 
+/// A fit takes points for strays that the surface has left, and so doesn't miss them. But no few neighbours are strays, most of them: what
+/// counts is the middle one, as far as noise can't explain it.
+double farFromNeighbours(const zq_surface& surface, std::span<const Point> own, double noise) {
+    const nurbs::SurfaceSearch search(&surface);
+    if (!search.isUsable()) return 0;
+    const std::vector<ScanPoint> points =
+        pointsOver(surface, search, own, [](double, double) { return false; });
+    constexpr double kNeighbours = 12, kMiddle = 0.67,
+                     kSure = 4;  // in deviations, of all heights and of a middle one
+    const int side = std::clamp(int(std::sqrt(double(points.size()) / kNeighbours)), 1, 100);
+    const auto placeIn = [=](const zq_surface::Direction& d, double t) {
+        return qx::wholeWithin((t - d.start()) / (d.end() - d.start()) * side, 0, side - 1);
+    };
+    std::vector<std::vector<double>> heights(size_t(side) * side);
+    const double beyond = 1e-3 * MS_hull_size(surface);
+    for (const ScanPoint& point : points) {
+        qxLinear::Vector normal = nurbs::normalAt(surface, point.u, point.v);
+        normal.normalize();
+        const double height = std::abs(dot(normal, point.at - nurbs::pointAt(surface, point.u, point.v)));
+        if (std::sqrt(std::max(0., point.height * point.height - height * height)) > beyond) continue;
+        heights[size_t(placeIn(surface.v, point.v)) * side + placeIn(surface.u, point.u)].push_back(height);
+    }
+    double most = 0;
+    for (std::vector<double>& each : heights) {
+        if (2 * double(each.size()) < kNeighbours) continue;
+        const auto middle = each.begin() + ptrdiff_t(each.size() / 2);
+        std::nth_element(each.begin(), middle, each.end());
+        most = std::max(most, *middle - (kMiddle + kSure / std::sqrt(double(each.size()))) * noise);
+    }
+    return most;
+}
+
 }  // namespace
 
 std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* const> surfaces,
@@ -168,8 +207,9 @@ std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* con
     const EdgesThatMet edges(surfaces);
     std::vector<std::optional<ScanFit>> fits;
     std::vector<zq_surface*> fitted;
+    std::vector<std::vector<Point>> own(surfaces.size());
     const auto fit = [&](size_t i, std::span<const JointTask> joints) {
-        return fitToScan(*surfaces[i], points, task, i < faces.size() ? faces[i] : nullptr, joints);
+        return fitToScan(*surfaces[i], points, own[i], task, i < faces.size() ? faces[i] : nullptr, joints);
     };
     for (size_t i = 0; i < surfaces.size(); ++i) {
         fits.push_back(fit(i, {}));
@@ -179,6 +219,10 @@ std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* con
                 task.along ? task.along->data() : nullptr, [&](size_t i, std::span<const JointTask> joints) {
                     if (const auto settled = fit(i, joints)) fits[i] = settled;
                 });
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        if (fits[i])
+            fits[i]->deviation =
+                std::max(fits[i]->deviation, farFromNeighbours(*surfaces[i], own[i], fits[i]->noise));
     return fits;
 }
 

@@ -85,7 +85,7 @@ std::vector<JoinedRows> AlignOf<Kind>::joinedRows() const {
         if (sides[i].isComplete())
             rows.push_back({edgeOf(sides[i]), asked[i], sides[i].calmRows,
                             sides[i].way == AlignSide::Way::Along,
-                            sides[i].way == AlignSide::Way::Projected});
+                            sides[i].way == AlignSide::Way::Projected ? 1. : 0.});
     return rows;
 }
 

@@ -146,8 +146,8 @@ enum AlignStatus : int {
     Missed = 7,       ///< the master can't be met there
     TooFewRowsForTwo = 9,
     TooFewRows = 11,
-    /// Its vertices, or the spans that it may get, can't follow the master within the tolerances. It is shown all the same, as near as it
-    /// comes, and `left` tells how near that is.
+    /// Its vertices, or the spans that it may get, can't follow the master within the tolerances, or not without opening what an elder
+    /// command has joined. It is shown all the same, as near as it comes, and `left` tells how near that is.
     StaysOff = 12,
     /// It folds back over itself beside the joint, mostly as the joint's rows have gone past those behind them. It is shown all the same.
     /// Calm rows make room.
@@ -221,6 +221,8 @@ struct AlignOf : CommandOf<Kind>, ChangesResults, KeepsRows {
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     bool beginAgain(const Dag_node* result) override;
     std::vector<JoinedRows> rowsKept(const Dag_node* node) const override;
+    std::vector<JointTask> jointsKept(const Dag_node* node, const zq_surface& inWorld) const override;
+    JointDeviation tolerancesKept() const override { return tolerances.joint(); }
 
  private:
     struct Goal;
@@ -241,7 +243,8 @@ struct AlignOf : CommandOf<Kind>, ChangesResults, KeepsRows {
     int findGoal(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
     int project(const AlignSide& side, const zq_surface& inWorld, Goal& goal) const;
     void takeMasterLegs(const AlignSide& side, const JoinedRows& rows, zq_surface& inWorld) const;
-    int joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals);
+    int joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals, std::vector<JoinedRows>& elders);
+    bool takesAllRows(const JoinedRows& rows) const;
     int joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>& goals);
     int joinEnd(zq_spline& curve, const Goal& goal) const;
     void drawProjected(std::vector<Goal>& goals);

@@ -12,6 +12,9 @@
 #include "display/entities/displayables.h"
 #include "geometry/boundary_alignment.h"
 #include "geometry/edits/reshape.h"
+#include "geometry/joint_neighbours.h"
+#include "geometry/world_copies.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -71,14 +74,19 @@ bool movesWholes(int option) {
 ZqOwned<zq_surface> asSheet(const zq_surface& surface) {
     return copyOf(&surface);
 }
+/// Curves on surfaces have two coordinates.
 ZqOwned<zq_surface> asSheet(const zq_spline& curve) {
-    return sheetOf(curve);
+    const Spline inSpace = copyOf(&curve);
+    if (curve.dim < 3) zq_bs_dim_up(inSpace.get());
+    return sheetOf(*inSpace);
 }
 void putSheet(OwnShape<zq_surface>& shape, const zq_surface& sheet) {
     shape = copyOf(&sheet);
 }
 void putSheet(OwnShape<zq_spline>& shape, const zq_surface& sheet) {
-    shape = curveOf(sheet);
+    Spline curve = curveOf(sheet);
+    if (shape->dim < 3) zq_bs_dim_down(curve.get(), shape->dim);
+    shape = std::move(curve);
 }
 
 double placeOf(const zq_spline& curve, const AlignPartner& partner) {
@@ -193,24 +201,36 @@ bool AlignPair::areOnOneSurface() const {
            first->node() == second->node();
 }
 
+/// Two of its ends or edges meet.
+bool AlignPair::isOneShape() const {
+    return first->node() == second->node() && !areOnOneSurface();
+}
+
+/// It can't go to itself as a whole: its edges do.
+int AlignPair::positionAsked() const {
+    return isOneShape() && movesWholes(position) ? position - ALIGN_BOTH : position;
+}
+
 JointOrder AlignPair::orderAsked() const {
     return curvature != ALIGN_NONE ? JointOrder::Curvature
            : tangent != ALIGN_NONE ? JointOrder::Tangent
                                    : JointOrder::Position;
 }
 
-/// Calls it with what gives way or gets knots, and the number of the partner.
+/// Calls it once with each shape that gives way or gets knots, and with whether it belongs to the first partner, and to the second.
 template <class Visit>
 void AlignPair::eachMoving(Visit visit) {
+    const bool isOne = isOneShape() && changes(0) && changes(1);
     for (const int i : {0, 1}) {
         const MoContact& contact = i ? *second : *first;
-        if (!changes(i) || !contact.isValid()) continue;
+        if (!changes(i) || !contact.isValid() || (i && isOne)) continue;
+        const std::array<bool, 2> isIts = {i == 0, i == 1 || isOne};
         if (areOnOneSurface())
-            visit(onSurfaces.of(contact.contact().curve), i);
+            visit(onSurfaces.of(contact.contact().curve), isIts);
         else if (contact.isOnSurface())
-            visit(surfaces.of(contact.node()), i);
+            visit(surfaces.of(contact.node()), isIts);
         else if (contact.isFreeCurve() && contact.contact().curveNumber == 1)
-            visit(curves.of(contact.node()), i);
+            visit(curves.of(contact.node()), isIts);
     }
 }
 
@@ -218,12 +238,16 @@ void AlignPair::eachMoving(Visit visit) {
 std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
     const MoContact& contact = partner ? *second : *first;
     const AlignPartner& its = partners[partner];
-    const int end = contact.isFreeCurve() ? static_cast<int>(its.at) : MS_contact_edge_end(contact);
+    const bool isCurve = contact.isFreeCurve() || areOnOneSurface();
+    const int end = isCurve ? static_cast<int>(its.at) : MS_contact_edge_end(contact);
     if (end != 0 && end != 1) return std::nullopt;
     const bool constantV = contact.contact().type == MO_CmdContact::AtV;
-    JoinedRows rows{{constantV, end == 1}, orderAsked(), its.reach, false, true};
-    if (movesWholes(position)) return rows;
-    const zq_surface* const surface = contact.isOnSurface() ? DAG_get_zq_surface(contact.node()) : nullptr;
+    JoinedRows rows{{constantV, end == 1}, orderAsked(), its.reach, false, 1};
+    if (movesWholes(positionAsked())) return rows;
+    const double share = isCurve ? 0.5 : partner ? 1 - blend : blend;
+    constexpr double kLeast = 0.1;  // else the edge would go far for a joint that hardly follows it
+    if (position == ALIGN_BOTH && share > kLeast && !isOneShape()) rows.edgeFollows = 1 / share;
+    const zq_surface* const surface = isCurve ? nullptr : DAG_get_zq_surface(contact.node());
     rows.ledRows = surface ? rowsLed(*surface, constantV) : 0;
     return rows;
 }
@@ -236,26 +260,47 @@ int AlignPair::rowsLed(const zq_surface& surface, bool constantV) const {
 
 std::vector<JoinedRows> AlignPair::rowsKept(const Dag_node* node) const {
     std::vector<JoinedRows> rows;
+    if (areOnOneSurface()) return rows;
     for (const int i : {0, 1})
         if ((i ? *second : *first).node() == node && moves(i))
             if (const auto own = rowsOf(i)) rows.push_back(*own);
     return rows;
 }
 
+/// Those of whole edges: parts of them share no corners.
+std::vector<JointTask> AlignPair::jointsKept(const Dag_node* node, const zq_surface& inWorld) const {
+    std::vector<JointTask> joints;
+    if (areOnOneSurface() || isOneShape()) return joints;
+    for (const int i : {0, 1}) {
+        const MoContact& contact = i ? *second : *first;
+        const std::optional<JoinedRows> rows = contact.node() == node && moves(i) ? rowsOf(i) : std::nullopt;
+        if (!rows || !contact.isOnSurface()) continue;
+        const auto& along = nurbs::directionOf(inWorld, !rows->edge.constantV);
+        const auto [from, to] = std::minmax({contact.contact().min, contact.contact().max});
+        if (from > along.start() + ZQ_tol_knot || to < along.end() - ZQ_tol_knot) continue;
+        MoContact other = i ? *first : *second;
+        other.clearCurves();
+        if (!other.xyzCurve(true)) continue;
+        joints.push_back({rows->edge, jointBeside(contactAsNeighbour(other), inWorld, rows->edge),
+                          other.isOnSurface() ? rows->order : JointOrder::Position});
+    }
+    return joints;
+}
+
 /// What users have done since the last run comes to the shape from before it. Else a joint half way would go on with each edit.
 template <class Its>
-TakenEdits AlignPair::takeOver(Its& its) {
+TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts) {
     const auto before = its.before, after = its.after;
     if (!its.takeOver() || its.before.get() == before.get()) return TakenEdits::None;
-    if constexpr (std::same_as<decltype(its.whose), Dag_node*>) {
-        const std::vector<JoinedRows> rows = rowsKept(its.whose);
-        if (!before || !after || rows.empty()) return TakenEdits::Shape;
-        const auto free = asSheet(*before);
-        const TakenEdits edits = takeOverEdits(*free, *asSheet(*after), *asSheet(*its.before), rows);
-        if (edits != TakenEdits::Shape) putSheet(its.before, *free);
-        return edits;
-    }
-    return TakenEdits::Shape;
+    std::vector<JoinedRows> rows;
+    for (const int i : {0, 1})
+        if (isIts[i] && moves(i))
+            if (const auto own = rowsOf(i)) rows.push_back(*own);
+    if (!before || !after || rows.empty()) return TakenEdits::Shape;
+    const auto free = asSheet(*before);
+    const TakenEdits edits = takeOverEdits(*free, *asSheet(*after), *asSheet(*its.before), rows);
+    if (edits != TakenEdits::Shape) putSheet(its.before, *free);
+    return edits;
 }
 
 /// A picked vector or plane leads the way, or the projection that has drawn one of the two onto the other's surface.
@@ -287,6 +332,21 @@ void AlignPair::rebuildFirst() {
     first.value.clearCurves();
 }
 
+/// Where this joint has opened elder ones, these have their control points back. False where they and this one can't be had together.
+bool AlignPair::leaveElderJoints(Dag_node* node, const zq_surface& before) {
+    const DagNodeInstance& instance = (first->node() == node ? *first : *second).instance();
+    ZqOwned<zq_surface> inWorld = MO_copy_world_surface(node, instance.path());
+    const ElderJoints elder(node, command(), *inWorld);
+    if (elder.areMet(*inWorld)) return true;
+    const ZqOwned<zq_surface> shape = copyOf(DAG_get_zq_surface(node));
+    if (!giveBackRows(*shape, before, elder.rows())) return false;
+    MO_reshape_surface(node, *shape);
+    inWorld = MO_copy_world_surface(node, instance.path());
+    return std::ranges::all_of(jointsKept(node, *inWorld), [&](const JointTask& own) {
+        return MO_is_joint_met(*inWorld, own, tolerances.joint());
+    });
+}
+
 int AlignPair::run() {
     if (tangent == ALIGN_BOTH) tangent = ALIGN_NEIGHBOURS;  // what that means to tangents
     const auto hasChanged = [&](const CommandThing& thing) {
@@ -301,31 +361,35 @@ int AlignPair::run() {
     curves.giveBackUnless(hasChanged), surfaces.giveBackUnless(hasChanged),
         onSurfaces.giveBackUnless(hasChanged);
 
-    std::vector<std::function<void(bool)>> endings;
-    eachMoving([&](auto& its, int partner) {
+    std::vector<std::function<bool(bool)>> endings;
+    eachMoving([&](auto& its, std::array<bool, 2> isIts) {
         using Own = std::remove_reference_t<decltype(its.before)>;
         const Own shown = copyOf(shapeOf(its));
         if (!shown) return;
-        const TakenEdits edits = takeOver(its);
+        const TakenEdits edits = takeOver(its, isIts);
         if (edits != TakenEdits::Shape) its.put(copyOf(its.before.get()));
-        const bool areBoth = edits == TakenEdits::Legs && first->node() == second->node();
         for (const int end : {0, 1, 2, 3})
-            if (edits >= TakenEdits::Legs && (areBoth || end / 2 == partner))
+            if (edits >= TakenEdits::Legs && isIts[end / 2])
                 formerTangents[end] = appliedTangents[end], formerBulges[end] = appliedBulges[end];
-        endings.emplace_back([&its, shown](bool isDone) {
+        endings.emplace_back([this, &its, shown](bool isDone) {
+            bool areAllMet = true;
+            if constexpr (std::same_as<Own, OwnShape<zq_surface>>)
+                areAllMet = !isDone || leaveElderJoints(its.whose, *shown);
             if (isDone)
                 its.after = copyOf(shapeOf(its));
             else  // nobody wants half of it
                 its.put(copyOf(shown.get()));
+            return areAllMet;
         });
     });
     const auto lastTangents = std::exchange(appliedTangents, formerTangents),
                lastBulges = std::exchange(appliedBulges, formerBulges);
     first.value.clearCurves(), second.value.clearCurves();
-    const int status = join();
+    int status = join();
     const bool isDone = status == ALIGN_DONE || status == NotSmooth;
     if (!isDone) appliedTangents = lastTangents, appliedBulges = lastBulges;
-    for (const auto& end : endings) end(isDone);
+    for (const auto& end : endings)
+        if (!end(isDone)) status = NotSmooth;
     return status;
 }
 
@@ -344,6 +408,7 @@ int AlignPair::join() {
 /// One end or place after the other: position, tangent, curvature.
 int AlignPair::bringTogether(zq_spline& a, zq_spline& b) {
     const double ta = placeOf(a, partners[0]), tb = placeOf(b, partners[1]);
+    const int position = positionAsked();
     const auto factor = [&](int i) { return partners[i].tangents[0] / appliedTangents[2 * i]; };
     const auto bulge = [&](int i) { return partners[i].bulges[0] - appliedBulges[2 * i]; };
     int status = MO_align_crv_C0(&a, ta, &b, tb, position);
@@ -416,6 +481,7 @@ void AlignPair::stretch(MoContact (&contacts)[2], JointOrder order) {
 
 int AlignPair::joinBoundaries() {
     MoContact contacts[] = {*first, *second};
+    const int position = positionAsked();
     const ZqOwned<zq_surface> before[] = {
         ZqOwned<zq_surface>(first->isOnSurface() ? zq_srf_copy(DAG_get_zq_surface(first->node())) : nullptr),
         ZqOwned<zq_surface>(second->isOnSurface() ? zq_srf_copy(DAG_get_zq_surface(second->node()))
@@ -460,9 +526,6 @@ int AlignPair::joinBoundaries() {
         if (!moves(i)) continue;
         const zq_surface& now = *DAG_get_zq_surface(contacts[i].node());
         isSmooth &= !runsBack(now, rows) || runsBack(*before[i], rows);
-        const bool v = rows.edge.constantV;
-        const int kept = MO_rows_kept_before(contacts[i].node(), command(), v, {&rows.edge, 1});
-        isSmooth &= kept == 0 || kept + static_cast<int>(rows.order) < nurbs::directionOf(now, v).cvCount();
     }
     return isSmooth ? int(ALIGN_DONE) : NotSmooth;
 }

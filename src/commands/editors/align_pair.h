@@ -39,7 +39,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     static constexpr int kNumber = 6;
     enum Status : int {
         /// They meet, but tangents or curvature only as nearly as can be, or one has gone past the rest of its shape and runs back
-        /// to it, or has taken rows that an elder joint of its surface needs.
+        /// to it, or an elder joint of its surface can't be had with this one.
         NotSmooth = 1,
         FirstCannotMove = 0x100000,  ///< it would have to, and is no curve of its own
         SecondCannotMove = 0x200000,
@@ -103,22 +103,27 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     bool beginAgain(const Dag_node* result) override;
     std::vector<JoinedRows> rowsKept(const Dag_node* node) const override;
+    std::vector<JointTask> jointsKept(const Dag_node* node, const zq_surface& inWorld) const override;
+    JointDeviation tolerancesKept() const override { return tolerances.joint(); }
 
  private:
     bool moves(int partner) const;
     bool changes(int partner) const;
     bool areOnOneSurface() const;
+    bool isOneShape() const;
+    int positionAsked() const;
     JointOrder orderAsked() const;
     template <class Visit>
     void eachMoving(Visit visit);
     std::optional<JoinedRows> rowsOf(int partner) const;
     int rowsLed(const zq_surface& surface, bool constantV) const;
     template <class Its>
-    TakenEdits takeOver(Its& its);
+    TakenEdits takeOver(Its& its, std::array<bool, 2> isIts);
     int join();
     int joinCurves();
     int joinOnSurface();
     int joinBoundaries();
+    bool leaveElderJoints(Dag_node* node, const zq_surface& before);
     void stretch(MoContact (&contacts)[2], JointOrder order);
     int bringTogether(zq_spline& a, zq_spline& b);
     void findDirection();

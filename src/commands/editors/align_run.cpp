@@ -8,6 +8,7 @@
 #include "commands/editors/sheets.h"
 #include "construction/contacts/contact_chain.h"
 #include "geometry/joint_neighbours.h"
+#include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
@@ -193,8 +194,32 @@ void AlignOf<Kind>::makeRoomBesideOthers(zq_surface& shape, std::span<const Join
     zq_srf_up_mu_mv(&shape, degrees[0], degrees[1]);
 }
 
+/// Where it has no other rows, the opposite edge goes along.
 template <class Kind>
-int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals) {
+bool AlignOf<Kind>::takesAllRows(const JoinedRows& rows) const {
+    return structure.isFixed && static_cast<int>(rows.order) + 1 == rowsAcross(rows.edge.constantV);
+}
+
+template <class Kind>
+std::vector<JointTask> AlignOf<Kind>::jointsKept(const Dag_node* node, const zq_surface& inWorld) const {
+    std::vector<JointTask> joints;
+    if (!slave || (*slave)->node() != node || isCurve()) return joints;
+    const std::vector<JoinedRows> rows = joinedRows();
+    for (size_t number = 0; const AlignSide& side : sides) {
+        if (!side.isComplete()) continue;
+        Goal goal;
+        goal.rows = rows[number++];
+        if (findGoal(side, inWorld, goal) != Done) continue;
+        joints.push_back({goal.rows.edge, goal.joint, goal.rows.order});
+        joints.back().manner.takesAllRows = takesAllRows(goal.rows);
+    }
+    return joints;
+}
+
+/// Answers which rows it has left to elder commands.
+template <class Kind>
+int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals,
+                               std::vector<JoinedRows>& elders) {
     std::vector<JointTask> tasks;
     std::vector<Vector> directions;
     directions.reserve(goals.size());
@@ -202,9 +227,7 @@ int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goa
         takeMasterLegs(*goal.side, goal.rows, inWorld);
         JointTask& task = tasks.emplace_back(goal.rows.edge, goal.joint, goal.rows.order);
         task.manner.calmRows = goal.rows.calmRows;
-        // Where it has no other rows, the opposite edge goes along.
-        const int rows = static_cast<int>(goal.rows.order) + 1;
-        task.manner.takesAllRows = structure.isFixed && rows == rowsAcross(goal.rows.edge.constantV);
+        task.manner.takesAllRows = takesAllRows(goal.rows);
         const Vector& direction = directions.emplace_back(directionOf(*goal.side));
         const bool isLed = goal.side->way == AlignSide::Way::Along && goal.rows.order > JointOrder::Position;
         const bool isGiven = direction.length2() > 0;
@@ -231,6 +254,16 @@ int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goa
         result = join(*again);
         zq_surface* to = &inWorld;
         zq_srf_transfer(&again, to);
+    }
+    const ElderJoints elder((*slave)->node(), command(), inWorld);
+    if (std::isfinite(result.left.gap) && !elder.areMet(inWorld)) {
+        const ZqOwned<zq_surface> now = MO_copy_world_surface((*slave)->node(), (*slave)->path());
+        elders = elder.rows();
+        result.reached = giveBackRows(inWorld, *now, elders);
+        for (size_t i = 0; i < tasks.size(); ++i) {
+            result.each[i] = measureJoint(inWorld, tasks[i].edge, tasks[i].joint);
+            result.reached &= MO_is_joint_met(inWorld, tasks[i], tolerances.joint());
+        }
     }
     left.clear();
     for (const JointDeviation& d : result.each)
@@ -419,11 +452,13 @@ int AlignOf<Kind>::run() {
         goal.side = &side, goal.rows = rows[goals.size() - 1];
         if (const int status = findGoal(side, *shape, goal)) return status;
     }
-    const int status = isCurve() ? joinCurve(shape, goals) : joinSurface(*shape, goals);
+    std::vector<JoinedRows> elders;
+    const int status = isCurve() ? joinCurve(shape, goals) : joinSurface(*shape, goals, elders);
     if (status != Done && status != StaysOff) return status;
 
     zq_transform(shape.get(), back);
     keepFreeRows(*shape, *shapes.free, rows);
+    if (!elders.empty()) giveBackRows(*shape, *MO_sheet_of(*slave), elders);
     if (!isUnchanged(*shape, *shapes.joined)) MO_show_sheet(*slave, *shape);
     shapes.joined = OwnShape<zq_surface>(MO_sheet_of(*slave));
     drawProjected(goals);

@@ -1,24 +1,85 @@
 #include "commands/editors/kept_rows.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "commands/commands.h"
+#include "commands/editors/object_symmetric.h"
+#include "commands/editors/symmetric_align.h"
 #include "commands/history.h"
+
+namespace {
+
+/// Those that join the node's edges, and were there before.
+template <class Visit>
+void eachElder(const Dag_node* node, const MO_Command* command, Visit visit) {
+    for (const MO_Command* other : MO_cmd_users(node, NodeUse::Made)) {
+        if (other == command || (command && other->age() > command->age())) continue;
+        if (const auto* const keeper = dynamic_cast<const KeepsRows*>(other->object.get()))
+            visit(*keeper, *other);
+    }
+}
+
+}  // namespace
 
 int MO_rows_kept_before(const Dag_node* node, const MO_Command* command, bool acrossV,
                         std::span<const SurfaceEdge> own) {
     int count = 0;
-    for (const MO_Command* other : MO_cmd_users(node, NodeUse::Made)) {
-        if (other == command || (command && other->age() > command->age())) continue;
-        const auto* const keeper = dynamic_cast<const KeepsRows*>(other->object.get());
-        if (!keeper) continue;
-        for (const JoinedRows& its : keeper->rowsKept(node)) {
+    eachElder(node, command, [&](const KeepsRows& keeper, const MO_Command&) {
+        for (const JoinedRows& its : keeper.rowsKept(node)) {
             const auto isIts = [&](const SurfaceEdge& edge) {
                 return edge.constantV == its.edge.constantV && edge.atEnd == its.edge.atEnd;
             };
             if (its.edge.constantV == acrossV && std::ranges::none_of(own, isIts))
                 count += static_cast<int>(its.order) + 1 + its.calmRows;
         }
-    }
+    });
     return count;
+}
+
+/// Who stays off tells so himself.
+ElderJoints::ElderJoints(const Dag_node* node, const MO_Command* command, const zq_surface& inWorld)
+    : m_tolerances{HUGE_VAL, HUGE_VAL, HUGE_VAL, HUGE_VAL} {
+    eachElder(node, command, [&](const KeepsRows& keeper, const MO_Command& other) {
+        if (other.status != 0) return;
+        const std::vector<JointTask> joints = keeper.jointsKept(node, inWorld);
+        if (joints.empty()) return;
+        m_tasks.insert(m_tasks.end(), joints.begin(), joints.end());
+        const std::vector<JoinedRows> rows = keeper.rowsKept(node);
+        m_rows.insert(m_rows.end(), rows.begin(), rows.end());
+        const JointDeviation its = keeper.tolerancesKept();
+        m_tolerances = {std::min(m_tolerances.gap, its.gap), std::min(m_tolerances.angle, its.angle),
+                        std::min(m_tolerances.curvature, its.curvature),
+                        std::min(m_tolerances.change, its.change)};
+    });
+}
+
+bool ElderJoints::areMet(const zq_surface& inWorld) const {
+    return std::ranges::all_of(
+        m_tasks, [&](const JointTask& joint) { return MO_is_joint_met(inWorld, joint, m_tolerances); });
+}
+
+void ElderJoints::join(zq_surface& inWorld) const {
+    alignEdges(inWorld, m_tasks, m_tolerances, 0);
+}
+
+bool MO_is_joint_met(const zq_surface& inWorld, const JointTask& joint, const JointDeviation& tolerances) {
+    const JointDeviation left = measureJoint(inWorld, joint.edge, joint.joint);
+    return left.gap <= tolerances.gap &&
+           (joint.order < JointOrder::Tangent || left.angle <= tolerances.angle) &&
+           (joint.order < JointOrder::Curvature || left.curvature <= tolerances.curvature) &&
+           (joint.order < JointOrder::Change || left.change <= tolerances.change);
+}
+
+static bool isSymmetry(const MO_Command& command) {
+    return command.row.number == ObjectSymmetric::kNumber || command.row.number == SymmetricAlign::kNumber;
+}
+
+void MO_come_before_symmetry(const MO_Command& command) {
+    if (isSymmetry(command)) return;
+    for (const MO_CmdReference* target = command.targets; target; target = target->next) {
+        if (target->curve || !MO_cmd_is_constructor(&command, target->node)) continue;
+        for (MO_Command* const other : MO_cmd_users(target->node, NodeUse::Made))
+            if (isSymmetry(*other) && other->age() < command.age()) other->comeLast();
+    }
 }

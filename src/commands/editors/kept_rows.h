@@ -1,5 +1,5 @@
-// Several commands may join the edges of one shape, as users do one today and the opposite one tomorrow. None takes the rows of
-// control points that an elder one needs.
+// Several commands may join the edges of one shape, as users do one today and the next one tomorrow. None takes what an elder one needs:
+// the rows of control points beside the opposite edge, and those in the corners that two edges share.
 #pragma once
 #include <span>
 #include <vector>
@@ -14,6 +14,9 @@ class KeepsRows {
  public:
     /// Those that its joints need of the node's shape.
     virtual std::vector<JoinedRows> rowsKept(const Dag_node* node) const = 0;
+    /// What they ask of the node's surface, and how nearly. `inWorld` is that surface as it lies now. Ends of curves have no corners.
+    virtual std::vector<JointTask> jointsKept(const Dag_node* node, const zq_surface& inWorld) const = 0;
+    virtual JointDeviation tolerancesKept() const = 0;
 
  protected:
     ~KeepsRows() = default;
@@ -23,3 +26,26 @@ class KeepsRows {
 /// that it joins itself. One without a record comes last.
 int MO_rows_kept_before(const Dag_node* node, const MO_Command* command, bool acrossV,
                         std::span<const SurfaceEdge> own);
+
+/// What the commands that were there before one have joined of a surface, as far as they have met it.
+class ElderJoints {
+ public:
+    ElderJoints(const Dag_node* node, const MO_Command* command, const zq_surface& inWorld);
+
+    bool areMet(const zq_surface& inWorld) const;
+    /// Brings the surface back to them.
+    void join(zq_surface& inWorld) const;
+    /// The control points that they need. Whoever opens them gives these back (`giveBackRows`), and tells that his own joint isn't met.
+    const std::vector<JoinedRows>& rows() const { return m_rows; }
+
+ private:
+    std::vector<JointTask> m_tasks;
+    std::vector<JoinedRows> m_rows;
+    JointDeviation m_tolerances;
+};
+
+bool MO_is_joint_met(const zq_surface& inWorld, const JointTask& joint, const JointDeviation& tolerances);
+
+/// Call it before the command runs. Whoever edits a shape in place comes before the commands that keep it or its edges symmetric,
+/// whenever he came to it: they go along.
+void MO_come_before_symmetry(const MO_Command& command);

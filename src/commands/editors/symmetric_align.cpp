@@ -6,6 +6,7 @@
 #include <set>
 
 #include "commands/commands.h"
+#include "commands/editors/kept_rows.h"
 #include "commands/editors/sheets.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
@@ -108,9 +109,54 @@ SurfaceEdge SymmetricAlign::edge() const {
     return (*node)->isSurface() ? MS_patch_edge(boundary) : SurfaceEdge{false, boundary == 1};
 }
 
-std::vector<JoinedRows> SymmetricAlign::rowsKept(const Dag_node* shape) const {
-    if (!node || (*node)->node() != shape) return {};
-    return {{edge(), JointOrder::Tangent}};
+/// It stands upright to the last bit, unless others keep it from that.
+bool SymmetricAlign::isUpright(const zq_surface& inWorld) const {
+    const JointDeviation most{1e-3, qxLinear::toRadians(0.1)};
+    Point origin;
+    Vector normal;
+    if (!LY_get_symmetry_plane(LY_node_layer_number((*node)->node()), origin.data(), normal.data()))
+        return true;
+    const ZqOwned<zq_spline> own(zq_bs_srf_e(&inWorld, boundary));
+    const Point place = movesOntoPlane ? origin : nurbs::pointAt(*own, own->start());
+    return MO_is_joint_met(
+        inWorld, {edge(), jointInMirror(inWorld, edge(), place, normal), JointOrder::Tangent}, most);
+}
+
+namespace {
+
+std::vector<Point> placesOf(const zq_surface& shape, const std::vector<int>& points) {
+    std::vector<Point> places;
+    for (const int point : points) {
+        const double* const cv = &shape.cvs[size_t(point) * shape.stride()];
+        places.emplace_back(Vector(cv) / shape.weightOf(cv));
+    }
+    return places;
+}
+
+void putPlaces(zq_surface& shape, const std::vector<int>& points, const std::vector<Point>& places) {
+    for (size_t i = 0; i < points.size(); ++i) {
+        double* const cv = &shape.cvs[size_t(points[i]) * shape.stride()];
+        for (int c = 0; c < 3; ++c) cv[c] = places[i][c] * shape.weightOf(cv);
+    }
+    zq_boxdel(&shape);
+}
+
+}  // namespace
+
+/// Elder commands that have joined the surface's other edges keep the vertices that they need, and those beside them give way. Answers the
+/// rows that it has left to them.
+std::vector<JoinedRows> SymmetricAlign::leaveElderJoints(zq_surface& inWorld, const zq_surface& before,
+                                                         const std::vector<int>& points) {
+    const Dag_node* const own = (*node)->node();
+    const ElderJoints elder(own, command(), inWorld);
+    if (elder.areMet(inWorld)) return {};
+    std::vector<bool> areKept;
+    for (const int point : points) areKept.push_back(isJoined(before, point, elder.rows()));
+    std::vector<Point> places = placesOf(before, points);
+    alignPairs(places, areKept, own);
+    putPlaces(inWorld, points, places);
+    giveBackRows(inWorld, before, elder.rows());
+    return elder.rows();
 }
 
 int SymmetricAlign::runOnShape() {
@@ -130,20 +176,21 @@ int SymmetricAlign::runOnShape() {
     double matrix[4][4];
     instance.worldMatrixArray(matrix);
     zq_transform(shape.get(), matrix);
-    const auto cvAt = [&](int point) { return &shape->cvs[size_t(point) * shape->stride()]; };
-    std::vector<Point> places;
-    for (const int point : points) places.emplace_back(Vector(cvAt(point)) / shape->weightOf(cvAt(point)));
+    const ZqOwned<zq_surface> before(zq_srf_copy(shape.get()));
+    std::vector<Point> places = placesOf(*shape, points);
+    int status = 0;
     if (alignPairs(places, haveMoved, instance.node())) {
-        for (size_t i = 0; i < points.size(); ++i) {
-            double* cv = cvAt(points[i]);
-            for (int c = 0; c < 3; ++c) cv[c] = places[i][c] * shape->weightOf(cv);
-        }
+        putPlaces(*shape, points, places);
+        std::vector<JoinedRows> elders;
+        if (isSurface) elders = leaveElderJoints(*shape, *before, points);
+        if (!elders.empty() && !isUpright(*shape)) status = kLeans;
         instance.inverseWorldMatrixArray(matrix);
         zq_transform(shape.get(), matrix);
+        giveBackRows(*shape, *MO_sheet_of(instance), elders);
         MO_show_sheet(instance, *shape);
     }
     its.after = MO_sheet_of(instance);
-    return 0;
+    return status;
 }
 
 /// Whoever cuts a row in across the plane, or along it, makes the faces there anew. Their edges run along the plane from one vertex that

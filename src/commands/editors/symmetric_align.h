@@ -5,9 +5,9 @@
 #include <vector>
 
 #include "commands/command.h"
-#include "commands/editors/kept_rows.h"
 #include "commands/moved_results.h"
 #include "commands/subdiv/cage_command.h"
+#include "shapes/joints/joined_rows.h"
 
 /// A shape whose boundary has been moved in place. Curves are kept as sheets.
 struct StoodUpright {
@@ -29,8 +29,10 @@ struct StoodUpright {
     }
 };
 
-struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesResults, KeepsRows {
+struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesResults {
     static constexpr int kNumber = 34;
+    /// Elder commands have joined the surface's other edges, and it can't stand upright with them.
+    static constexpr int kLeans = 1;
 
     std::optional<Input<DagNodeInstance>> node;  ///< a curve or a surface
     int32_t boundary = 0;                        ///< as in `AlignSide`
@@ -65,16 +67,18 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesR
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     bool beginAgain(const Dag_node* result) override;
-    std::vector<JoinedRows> rowsKept(const Dag_node* shape) const override;
 
     /// There is one for each boundary: the command that is there, or a new one.
     static MO_Command* of(const DagNodeInstance& node, int boundary);
 
  private:
     SurfaceEdge edge() const;
+    bool isUpright(const zq_surface& inWorld) const;
     bool alignPairs(std::vector<qxLinear::Point>& places, const std::vector<bool>& haveMoved,
                     const Dag_node* whose);
     int runOnShape();
+    std::vector<JoinedRows> leaveElderJoints(zq_surface& inWorld, const zq_surface& before,
+                                             const std::vector<int>& points);
     int runOnCage();
     void findNewEdges(const qxDMD::Subdiv::Cage& net);
 };
