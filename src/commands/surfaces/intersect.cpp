@@ -1,6 +1,7 @@
 #include "commands/surfaces/intersect.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -235,6 +236,32 @@ class AmongCutters {
     std::vector<std::vector<ZqOwnedFaces>> m_faces;  ///< in the world, of those that somebody has asked about
 };
 
+/// Others meet it all along its sides, and nowhere else.
+bool isOnlyTouched(const Ground& ground) {
+    constexpr double kNear = 1e-4;  // of the domain
+    const nurbs::UvDomain domain(*ground.its.surface);
+    const auto isOnSide = [&](const UvCurve& line) {
+        const zq_mmbox& box = *zq_box(line.spline.get());
+        return std::ranges::any_of(std::array{0, 1}, [&](int d) {
+            const double near = kNear * domain.size(d);
+            return !domain.closes(d) &&
+                   (box.max[d] < domain.start(d) + near || box.min[d] > domain.end(d) - near);
+        });
+    };
+    return !ground.drawn.empty() && std::ranges::all_of(ground.drawn, isOnSide);
+}
+
+/// A face that has gone with the others, or may do so, isn't met by what only touches it.
+void leaveOutTouched(std::vector<Ground>& grounds, const UncutFaces& uncut, const DrawnCurves& drawn) {
+    std::unordered_set<const Dag_node*> areCut(uncut.inside.begin(), uncut.inside.end());
+    areCut.insert(uncut.outside.begin(), uncut.outside.end());
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
+    for (Ground& ground : grounds)
+        if (areCut.contains(ground.its.node) && isOnlyTouched(ground))
+            ground.drawn.clear(), ground.cutters.clear();
+}
+
 /// Patchworks are trimmed as one, and see to that themselves.
 std::vector<FaceOfBody> facesOfBody(const std::vector<Ground>& grounds, const std::vector<Ground>& cutters,
                                     const DrawnCurves& drawn) {
@@ -430,6 +457,7 @@ int Intersect::run() {
                           const std::vector<SurfaceInWorld>& others, const std::vector<Ground>& cutters,
                           const EnclosingSheets& sheets, UncutFaces& uncut) {
         const auto wereLeftWhole = UncutFaces::leftWhole(outputs);
+        if (grounds.size() > 1) leaveOutTouched(grounds, uncut, outputs);
         DrawnSources now;
         for (const SurfaceInWorld& other : others) now.emplace_back(DagNodeInstance(other.node));
         const std::vector<bool> areNew = MO_follow_sources(now, sources, counts, outputs);
