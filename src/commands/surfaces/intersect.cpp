@@ -496,8 +496,9 @@ int Intersect::run() {
         CurvesByNode drawn = drawnOn(grounds, ofCutters);
         if (!MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing)) return false;
         if (grounds.size() > 1)
-            uncut.follow(facesOfBody(grounds, amongCutters, outputs), wereLeftWhole, outputs, counts,
-                         sources.size(), [&] { return bodiesAmong(grounds, kWide * tolerance); });
+            uncut.follow(facesOfBody(grounds, amongCutters, outputs), wereLeftWhole,
+                         {outputs, counts, sources.size()},
+                         [&] { return bodiesAmong(grounds, kWide * tolerance); });
         return true;
     };
     if (!draw(onTarget, targetCounts, cutTarget, below, cutters, above, firstSheets, uncutTarget)) return 1;

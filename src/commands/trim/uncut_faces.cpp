@@ -100,70 +100,90 @@ std::unordered_set<const Dag_node*> UncutFaces::leftWhole(const DrawnLines& draw
     return faces;
 }
 
+namespace {
+
+using LinesByFace = std::unordered_map<const Dag_node*, std::vector<const MO_Curve_on_Surface*>>;
+
+/// Faces that hang together, with what is drawn on them.
+struct Body {
+    std::vector<const MO_Curve_on_Surface*> lines;
+    bool isHidden = false;  ///< some face that was cut is: users have their own reasons then
+};
+std::unordered_map<size_t, Body> bodiesOf(const std::vector<FaceOfBody>& faces,
+                                          const std::vector<size_t>& numbers, const LinesByFace& linesOn,
+                                          const std::unordered_map<const Dag_node*, bool>& uncut) {
+    std::unordered_map<size_t, Body> bodies;
+    for (size_t i = 0; i < faces.size(); ++i) {
+        const Dag_node* const face = faces[i].node;
+        const auto its = linesOn.find(face);
+        if (its == linesOn.end()) continue;
+        Body& body = bodies[numbers[i]];
+        body.lines.insert(body.lines.end(), its->second.begin(), its->second.end());
+        body.isHidden |= !uncut.contains(face) && DAG_get_disp_invisible(face);
+    }
+    return bodies;
+}
+
+}  // namespace
+
 void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
-                        const std::unordered_set<const Dag_node*>& wereLeftWhole, DrawnLines& drawn,
-                        std::vector<int32_t>& counts, size_t inputCount,
+                        const std::unordered_set<const Dag_node*>& wereLeftWhole, LinesOnFaces lines,
                         const std::function<std::vector<size_t>()>& bodies) {
-    std::unordered_map<const Dag_node*, std::vector<const MO_Curve_on_Surface*>> lines;
-    for (const MO_Curve_on_Surface* line : drawn) lines[line->surfaceNode].push_back(line);
-    std::unordered_map<const Dag_node*, bool> before;
-    for (const Dag_node* face : inside) before.emplace(face, true);
-    for (const Dag_node* face : outside) before.emplace(face, false);
+    LinesByFace linesOn;
+    for (const MO_Curve_on_Surface* line : lines.drawn) linesOn[line->surfaceNode].push_back(line);
+    std::unordered_map<const Dag_node*, bool> wereInside;
+    for (const Dag_node* face : inside) wereInside.emplace(face, true);
+    for (const Dag_node* face : outside) wereInside.emplace(face, false);
     std::unordered_set<const Dag_node*> areSpared(spared.begin(), spared.end());
     const auto spare = [&](Dag_node* face) {
         if (areSpared.insert(face).second) spared.push_back(face);
     };
 
     std::vector<size_t> moved;
+    std::unordered_set<const Dag_node*> areNew;
     for (size_t i = 0; i < faces.size(); ++i) {
-        const auto& [face, isInside, cutter] = faces[i];
-        const auto former = before.find(face);
-        const bool isMet = lines.contains(face);
-        if (!isMet && wereLeftWhole.contains(face)) spare(face);
-        if (former != before.end() && (isMet || isInside.value_or(former->second) != former->second))
+        const FaceOfBody& face = faces[i];
+        const bool isMet = linesOn.contains(face.node);
+        if (!isMet && wereLeftWhole.contains(face.node)) spare(face.node);
+        // One that is new to the body comes from elsewhere.
+        if (areKnown && !isMet && face.isInside && wereInside.emplace(face.node, !*face.isInside).second)
+            areNew.insert(face.node);
+        const auto before = wereInside.find(face.node);
+        if (before != wereInside.end() && (isMet || face.isInside.value_or(before->second) != before->second))
             moved.push_back(i);
     }
-    if (!moved.empty() && counts.size() == lines.size() * inputCount) {
-        const std::vector<size_t> bodyOf = bodies();
-        std::unordered_map<size_t, std::vector<const MO_Curve_on_Surface*>> linesOfBodies;
-        std::unordered_map<size_t, bool> areAnyHidden;
-        for (size_t i = 0; i < faces.size(); ++i)
-            if (const auto its = lines.find(faces[i].node); its != lines.end()) {
-                auto& all = linesOfBodies[bodyOf[i]];
-                all.insert(all.end(), its->second.begin(), its->second.end());
-                if (!before.contains(faces[i].node))
-                    areAnyHidden[bodyOf[i]] |= DAG_get_disp_invisible(faces[i].node);
-            }
+    if (!moved.empty() && lines.counts.size() == linesOn.size() * lines.inputCount) {
+        const std::vector<size_t> numbers = bodies();
+        std::unordered_map<size_t, Body> all = bodiesOf(faces, numbers, linesOn, wereInside);
         for (const size_t i : moved) {
             const FaceOfBody& face = faces[i];
-            const std::optional<CutPart> part = partCutOff(linesOfBodies[bodyOf[i]]);
+            const Body& body = all[numbers[i]];
+            const std::optional<CutPart> part = partCutOff(body.lines);
             if (!part || areSpared.contains(face.node)) continue;
-            const bool wasGone = before.at(face.node) == part->isInsideGone();
-            const bool isHidden = DAG_get_disp_invisible(face.node);
-            if (wasGone && !isHidden) {
-                spare(face.node);
-                continue;
-            }
-            if (wasGone != isHidden || (isHidden && areAnyHidden[bodyOf[i]])) continue;
-            if (isHidden) DAG_set_disp_invisible(face.node, false);
-            if (lines.contains(face.node)) continue;
-            if (MO_Curve_on_Surface* const line = newLineBeside(face, *part)) {
-                drawn.emplace_back(line);
-                counts.resize(counts.size() + inputCount);
-                counts[counts.size() - inputCount + face.cutter] = 1;
-                lines[face.node].push_back(line);
-            }
+            const bool wasGone = wereInside.at(face.node) == part->isInsideGone(),
+                       isHidden = DAG_get_disp_invisible(face.node);
+            if (wasGone && areNew.contains(face.node)) continue;
+            if (wasGone && !isHidden) spare(face.node);
+            if (wasGone != isHidden || (isHidden && body.isHidden)) continue;
+            if (isHidden) DAG_set_disp_invisible(face.node, false);  // that was to the same end
+            if (linesOn.contains(face.node)) continue;
+            MO_Curve_on_Surface* const line = newLineBeside(face, *part);
+            if (!line) continue;
+            linesOn[face.node].push_back(line);
+            lines.drawn.emplace_back(line);
+            lines.counts.resize(lines.counts.size() + lines.inputCount);
+            lines.counts[lines.counts.size() - lines.inputCount + face.cutter] = 1;
         }
     }
 
-    std::vector<Dag_node*> nowInside, nowOutside;
-    for (const auto& [face, isInside, cutter] : faces) {
-        const auto former = before.find(face);
-        if (lines.contains(face) || (!isInside && former == before.end())) continue;
-        (isInside.value_or(former != before.end() && former->second) ? nowInside : nowOutside)
-            .push_back(face);
+    areKnown = true;
+    inside.clear(), outside.clear();
+    for (const FaceOfBody& face : faces) {
+        const auto before = wereInside.find(face.node);
+        const std::optional<bool> isInside =
+            face.isInside || before == wereInside.end() ? face.isInside : before->second;
+        if (isInside && !linesOn.contains(face.node)) (*isInside ? inside : outside).push_back(face.node);
     }
-    inside = std::move(nowInside), outside = std::move(nowOutside);
 }
 
 void UncutFaces::forget(const void* record) {

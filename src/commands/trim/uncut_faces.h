@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
-#include <span>
 #include <unordered_set>
 #include <vector>
 
@@ -17,24 +16,28 @@ struct Output;
 struct FaceOfBody {
     Dag_node* node;
     std::optional<bool>
-        isInside;       ///< whether all of it lies in what cuts the others; only asked where nothing is drawn
+        isInside;       ///< whether all of it lies in what cuts the others; told where nothing is drawn
     size_t cutter = 0;  ///< the input that it lies next to
+};
+/// What a command has drawn on them. See `DrawnOnEach` for the counts.
+struct LinesOnFaces {
+    std::vector<Output<MO_Curve_on_Surface*>>& drawn;
+    std::vector<int32_t>& counts;
+    size_t inputCount;
 };
 
 struct UncutFaces {
     std::vector<Dag_node*> inside, outside;  ///< where they lay when the command last ran
     std::vector<Dag_node*> spared;           ///< users have left them where others were cut off
+    bool areKnown = false;  ///< else an older version has stored them, or there was no run yet
 
-    /// Before the command draws anew: faces with lines that nothing was cut along, while something was along others.
+    /// Before the command draws anew: the faces with lines that nothing was cut along, while something was along others.
     static std::unordered_set<const Dag_node*> leftWhole(
         const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
-
-    /// What the command has drawn on the faces, and `counts` of how many lines each of its inputs has on each of them (see `DrawnOnEach`). Faces that
-    /// go get a line that waits there. `bodies`: for each face the first of those that it hangs together with.
+    /// After that. Those that go get a line that waits there. `bodies`: for each face the first of those that it hangs together with.
     void follow(const std::vector<FaceOfBody>& faces,
-                const std::unordered_set<const Dag_node*>& wereLeftWhole,
-                std::vector<Output<MO_Curve_on_Surface*>>& drawn, std::vector<int32_t>& counts,
-                size_t inputCount, const std::function<std::vector<size_t>()>& bodies);
+                const std::unordered_set<const Dag_node*>& wereLeftWhole, LinesOnFaces lines,
+                const std::function<std::vector<size_t>()>& bodies);
     void forget(const void* record);
 
     bool operator==(const UncutFaces&) const = default;
@@ -43,5 +46,6 @@ struct UncutFaces {
         io("inside", inside);
         io("outside", outside);
         io("spared", spared);
+        io("areKnown", areKnown);
     }
 };
