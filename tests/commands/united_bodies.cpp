@@ -3,6 +3,7 @@
 
 #include "commands/construction/arrays.h"
 #include "commands/surfaces/intersect.h"
+#include "edited_inputs.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
@@ -152,6 +153,32 @@ TEST_F(UnitedBodies, LoseFacesThatWereNeverCut) {
         TearDown(), SetUp();
         faces.clear();
     }
+}
+
+/// The boss's top has gone, and its sole is back.
+TEST_F(UnitedBodies, KnowInFilesWhatHasGone) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, boss{{40, 20, 30}, {60, 40, 50}};
+    std::vector<Dag_node*> bodies{draw(block), draw(boss)};
+    meet(bodies[1], bodies[0]);
+    cut(bodies[0], boss), cut(bodies[1], block);
+    edit([&] { moveTo(bodies[1], {0, 0, -40}); });
+    std::vector<std::string> names;
+    for (Dag_node* const body : bodies)
+        DAG_insert_beside(VO_getWorld(), body), names.emplace_back(DAG_get_name(body));
+    VO_Universe* read = nullptr;
+    commands_test::readBack(read);
+    faces.clear();
+    for (size_t i = 0; i < bodies.size(); ++i) {
+        ASSERT_TRUE(bodies[i] = commands_test::findNamed(names[i]));
+        std::ranges::copy(childrenOf(bodies[i]), std::back_inserter(faces));
+    }
+    for (const double by : {-40., 0., -45.}) {
+        edit([&] { moveTo(bodies[1], {0, 0, by}); });
+        EXPECT_NEAR(volume(), 240000 + 8000 - block.common(boss.moved({0, 0, by})), 0.1) << by;
+    }
+    qxUndo::getInstalledManager()->clear();
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(m_universe);
 }
 
 /// Its sole was left where nobody sees it.

@@ -161,12 +161,14 @@ std::vector<size_t> windowsOf(const std::vector<SurfaceInWorld>& cutters, const 
     return windows;
 }
 
-/// Whether all that there is of a surface lies behind the cutters, next to which it is. Nothing where some of it does, or it lies in one of them.
+/// Where a surface lies that isn't cut.
 struct Beside {
-    std::optional<bool> isBehind;
+    std::optional<bool>
+        isBehind;       ///< all that there is of it; nothing where some of it is, or it lies in a cutter
     size_t cutter = 0;  ///< the next one
 };
 
+/// Asks many surfaces: thousands of drills may have lids.
 class AmongCutters {
  public:
     /// `doEnclose`: what is behind them lies between them.
@@ -279,7 +281,7 @@ void leaveOutTouched(std::vector<Ground>& grounds, const UncutFaces& uncut, cons
     std::unordered_set<const Dag_node*> areCut(uncut.inside.begin(), uncut.inside.end());
     areCut.insert(uncut.outside.begin(), uncut.outside.end());
     for (const MO_Curve_on_Surface* line : drawn)
-        if (MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
+        if (line && MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
     for (Ground& ground : grounds)
         if (areCut.contains(ground.its.node) && isOnlyTouched(ground))
             ground.drawn.clear(), ground.cutters.clear();
@@ -289,7 +291,8 @@ void leaveOutTouched(std::vector<Ground>& grounds, const UncutFaces& uncut, cons
 std::vector<FaceOfBody> facesOfBody(const std::vector<Ground>& grounds, AmongCutters& amongCutters,
                                     const DrawnCurves& drawn) {
     std::unordered_set<const Dag_node*> areMet;
-    for (const MO_Curve_on_Surface* line : drawn) areMet.insert(line->surfaceNode);
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (line) areMet.insert(line->surfaceNode);
     std::vector<FaceOfBody> faces;
     for (const Ground& ground : grounds) {
         const bool isAsked = !areMet.contains(ground.its.node) &&

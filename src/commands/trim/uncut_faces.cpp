@@ -51,8 +51,8 @@ std::optional<CutPart> partCutOff(const std::vector<const MO_Curve_on_Surface*>&
                                                                    : std::nullopt;
 }
 
-/// A stage that takes all of the surface or nothing, by where that lies, and is cut once the line is drawn. It is its user's, like those of the other
-/// faces.
+/// A stage that takes all of the surface or nothing, by where that lies, and is cut once the line is drawn. It is its user's, like those
+/// of the other faces.
 void trimBesideLine(MO_Curve_on_Surface* line, const CutPart& part, bool isSurfaceInside) {
     Dag_node* const surface = line->surfaceNode;
     MO_record_trim_selectors_from_faces(surface);
@@ -130,7 +130,8 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
                         const std::unordered_set<const Dag_node*>& wereLeftWhole, LinesOnFaces lines,
                         const std::function<std::vector<size_t>()>& bodies) {
     LinesByFace linesOn;
-    for (const MO_Curve_on_Surface* line : lines.drawn) linesOn[line->surfaceNode].push_back(line);
+    for (const MO_Curve_on_Surface* line : lines.drawn)
+        if (line) linesOn[line->surfaceNode].push_back(line);
     std::unordered_map<const Dag_node*, bool> wereInside;
     for (const Dag_node* face : inside) wereInside.emplace(face, true);
     for (const Dag_node* face : outside) wereInside.emplace(face, false);
@@ -140,14 +141,10 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
     };
 
     std::vector<size_t> moved;
-    std::unordered_set<const Dag_node*> areNew;
     for (size_t i = 0; i < faces.size(); ++i) {
         const FaceOfBody& face = faces[i];
         const bool isMet = linesOn.contains(face.node);
         if (!isMet && wereLeftWhole.contains(face.node)) spare(face.node);
-        // One that is new to the body comes from elsewhere.
-        if (areKnown && !isMet && face.isInside && wereInside.emplace(face.node, !*face.isInside).second)
-            areNew.insert(face.node);
         const auto before = wereInside.find(face.node);
         if (before != wereInside.end() && (isMet || face.isInside.value_or(before->second) != before->second))
             moved.push_back(i);
@@ -162,7 +159,6 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
             if (!part || areSpared.contains(face.node)) continue;
             const bool wasGone = wereInside.at(face.node) == part->isInsideGone(),
                        isHidden = DAG_get_disp_invisible(face.node);
-            if (wasGone && areNew.contains(face.node)) continue;
             if (wasGone && !isHidden) spare(face.node);
             if (wasGone != isHidden || (isHidden && body.isHidden)) continue;
             if (isHidden) DAG_set_disp_invisible(face.node, false);  // that was to the same end
@@ -176,7 +172,6 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
         }
     }
 
-    areKnown = true;
     inside.clear(), outside.clear();
     for (const FaceOfBody& face : faces) {
         const auto before = wereInside.find(face.node);

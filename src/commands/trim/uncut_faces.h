@@ -1,5 +1,5 @@
-// Faces of a body that another one doesn't meet. Who unites bodies, cuts them out of each other or halves them leaves nothing of a body on one
-// side of the other: a face that comes to lie there as a whole goes like those that were cut, and is back once it lies elsewhere.
+// Faces of a body that another one doesn't meet. Who unites bodies, cuts them out of each other or halves them leaves nothing of a body
+// on one side of the other: a face that comes to lie there as a whole goes like those that were cut, and is back once it lies elsewhere.
 #pragma once
 #include <cstdint>
 #include <functional>
@@ -29,7 +29,6 @@ struct LinesOnFaces {
 struct UncutFaces {
     std::vector<Dag_node*> inside, outside;  ///< where they lay when the command last ran
     std::vector<Dag_node*> spared;           ///< users have left them where others were cut off
-    bool areKnown = false;  ///< else an older version has stored them, or there was no run yet
 
     /// Before the command draws anew: the faces with lines that nothing was cut along, while something was along others.
     static std::unordered_set<const Dag_node*> leftWhole(
@@ -46,6 +45,5 @@ struct UncutFaces {
         io("inside", inside);
         io("outside", outside);
         io("spared", spared);
-        io("areKnown", areKnown);
     }
 };
