@@ -161,7 +161,7 @@ TEST_F(UnitedBodies, KnowInFilesWhatHasGone) {
     std::vector<Dag_node*> bodies{draw(block), draw(boss)};
     meet(bodies[1], bodies[0]);
     cut(bodies[0], boss), cut(bodies[1], block);
-    edit([&] { moveTo(bodies[1], {0, 0, -40}); });
+    edit([&] { moveTo(bodies[1], {0, 0, -45}); });
     std::vector<std::string> names;
     for (Dag_node* const body : bodies)
         DAG_insert_beside(VO_getWorld(), body), names.emplace_back(DAG_get_name(body));
@@ -172,7 +172,7 @@ TEST_F(UnitedBodies, KnowInFilesWhatHasGone) {
         ASSERT_TRUE(bodies[i] = commands_test::findNamed(names[i]));
         std::ranges::copy(childrenOf(bodies[i]), std::back_inserter(faces));
     }
-    for (const double by : {-40., 0., -45.}) {
+    for (const double by : {-45., 0., -42.}) {
         edit([&] { moveTo(bodies[1], {0, 0, by}); });
         EXPECT_NEAR(volume(), 240000 + 8000 - block.common(boss.moved({0, 0, by})), 0.1) << by;
     }
