@@ -6,6 +6,7 @@
 #include "commands/fillets/flange.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
+#include "edited_inputs.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
@@ -137,6 +138,71 @@ TEST_F(UnitedBodies, LoseWhatLiesInTheOther) {
     for (const Point& by : {Point(), {-30, 0, 0}, {3, 0, 0}, {0, 0, -15}, {-30, 0, 0}, {0, 0, 0}}) {
         edit([&] { moveTo(other, by); });
         EXPECT_NEAR(volume(), 120000 + 12000 - plate.common(box.moved(by)), 0.1) << by[0] << " " << by[2];
+    }
+}
+
+/// A box that stands in a block is pushed into it, and through it: its top and its sole come to lie in there, or come out.
+TEST_F(UnitedBodies, LoseFacesThatWereNeverCut) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{40, 20, 30}, {60, 40, 50}};
+    for (const bool isBoss : {true, false}) {
+        SCOPED_TRACE(isBoss ? "boss" : "pocket");
+        Dag_node *const drawn = draw(block), *const other = draw(box);
+        meet(other, drawn);
+        cut(drawn, box), cut(other, block, isBoss);
+        const auto expect = [&](const Point& by) {
+            const double common = block.common(box.moved(by));
+            EXPECT_NEAR(volume(), isBoss ? 240000 + 8000 - common : 240000 - common, 0.1)
+                << by[0] << " " << by[1] << " " << by[2];
+        };
+        std::vector<Point> places{{0, 0, -5},   {0, 0, -40}, {0, 0, 0},   {0, 0, -45},
+                                  {50, 0, -15}, {0, 0, 0},   {50, 0, -5}, {0, 0, 0}};
+        if (isBoss) places.insert(places.begin() + 1, {0, 0, -15});  // wholly inside
+        for (const Point& by : places) edit([&] { moveTo(other, by); }), expect(by);
+        for (size_t i = places.size() - 1; i > 0; --i) undo(), expect(places[i - 1]);
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// The boss's top has gone, and its sole is back.
+TEST_F(UnitedBodies, KnowInFilesWhatHasGone) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, boss{{40, 20, 30}, {60, 40, 50}};
+    std::vector<Dag_node*> bodies{draw(block), draw(boss)};
+    meet(bodies[1], bodies[0]);
+    cut(bodies[0], boss), cut(bodies[1], block);
+    edit([&] { moveTo(bodies[1], {0, 0, -45}); });
+    std::vector<std::string> names;
+    for (Dag_node* const body : bodies)
+        DAG_insert_beside(VO_getWorld(), body), names.emplace_back(DAG_get_name(body));
+    VO_Universe* read = nullptr;
+    commands_test::readBack(read);
+    faces.clear();
+    for (size_t i = 0; i < bodies.size(); ++i) {
+        ASSERT_TRUE(bodies[i] = commands_test::findNamed(names[i]));
+        std::ranges::copy(childrenOf(bodies[i]), std::back_inserter(faces));
+    }
+    for (const double by : {-45., 0., -42.}) {
+        edit([&] { moveTo(bodies[1], {0, 0, by}); });
+        EXPECT_NEAR(volume(), 240000 + 8000 - block.common(boss.moved({0, 0, by})), 0.1) << by;
+    }
+    qxUndo::getInstalledManager()->clear();
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(m_universe);
+}
+
+/// Its sole was left where nobody sees it.
+TEST_F(UnitedBodies, KeepFacesThatUsersHaveLeft) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, boss{{40, 20, 30}, {60, 40, 50}};
+    Dag_node *const drawn = draw(block), *const other = draw(boss);
+    constexpr int kSole = 4, kTop = 5;
+    const std::vector<Dag_node*> walls = childrenOf(other);
+    meet(other, drawn);
+    cut(drawn, boss), cut(other, block);
+    DAG_set_disp_invisible(walls[kSole], false);
+    for (const double by : {-40., 0.}) {
+        edit([&] { moveTo(other, {0, 0, by}); });
+        EXPECT_FALSE(DAG_is_trimmed_away(walls[kSole])) << by;
+        EXPECT_EQ(DAG_is_trimmed_away(walls[kTop]), by != 0) << by;
     }
 }
 
@@ -546,6 +612,22 @@ TEST_F(UnitedBodies, LoseTheHolesOfDrillsThatGo) {
         });
         lookAgain();
         EXPECT_NEAR(volume(), 120000 - (count - 1) * M_PI * 9 * 20, 1) << count;
+    }
+}
+
+/// The sheet passes plain walls of a square bore at once.
+TEST_F(BossesOnAPlate, LoseWallsOfBoresBeyondTheSheet) {
+    const Box bore{{20, 20, -5}, {40, 40, 25}};
+    plate = draw(kPlate);
+    Dag_node *const walls = draw(bore, false), *const all = make("all"), *const sheet = drawSheet();
+    meet(walls, plate);
+    cut(plate, bore), cut(walls, kPlate, false);
+    for (Dag_node* const each : {plate, walls}) DAG_group_general(all, each, true, true);
+    halve(
+        all, [&](const Point& at) { return std::max(kPlate(at), -bore(at)); }, sheet, 50);
+    for (const double x : {30., 45., 10., 50., 15., 60.}) {
+        edit([&] { moveTo(sheet, {x, 0, 0}); });
+        EXPECT_NEAR(volume(), 20 * (60 * x - 20 * std::clamp(x - 20, 0., 20.)), 1) << x;
     }
 }
 

@@ -1,12 +1,15 @@
 #include "commands/surfaces/intersect.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <numeric>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
+#include "bodies/patchworks.h"
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "commands/surfaces/shapes_below.h"
@@ -197,37 +200,162 @@ std::vector<Vector> waysThrough(const std::vector<Ground>& cutters, const std::v
     return ways;
 }
 
-/// Whether all that there is of a surface lies behind the cutters, next to which it is. Nothing where some of it does.
-std::optional<bool> liesBehind(const Ground& ground, const std::vector<Ground>& cutters) {
-    std::optional<bool> isBehind;
-    for (const ZqOwnedFaces& faces : facesInWorld(ground)) {
-        constexpr int kSteps = 5;
-        const nurbs::Region region(faces.get());
-        const zq_surface& its = *faces->surface;
-        for (int i = 0; i < kSteps * kSteps; ++i) {
-            const double u = std::lerp(its.u.start(), its.u.end(), (i % kSteps + 0.43) / kSteps),
-                         v = std::lerp(its.v.start(), its.v.end(), (i / kSteps + 0.57) / kSteps);
-            if (!region.empty() && !region.contains(u, v, 0)) continue;
-            const Point place = nurbs::pointAt(its, u, v);
-            double least = HUGE_VAL, height = 0;
-            for (const Ground& cutter : cutters) {
-                const zq_surface& other = *cutter.its.surface;
-                double at[2];
-                if (zq_cls_pt_srf(&other, place.data(), at) != 1) continue;
-                const Vector way = place - nurbs::pointAt(other, at[0], at[1]);
-                const double far = way.length(), above = dot(way, nurbs::normalAt(other, at[0], at[1])) *
-                                                         (cutter.isTurned ? -1 : 1);
-                // Where two are equally near, at an edge, the one that is seen more from the front tells.
-                if (far < least - ZQ_tol_dist ||
-                    (far < least + ZQ_tol_dist && std::abs(above) > std::abs(height)))
-                    least = std::min(far, least), height = above;
-            }
-            const bool isHereBehind = height < 0;
-            if (height == 0 || isBehind.value_or(isHereBehind) != isHereBehind) return std::nullopt;
-            isBehind = isHereBehind;
-        }
+/// Where a surface lies that isn't cut.
+struct Beside {
+    std::optional<bool>
+        isBehind;       ///< all that there is of it; nothing where some of it is, or it lies in a cutter
+    size_t cutter = 0;  ///< the next one
+};
+
+/// Asks many surfaces: thousands of drills may have lids.
+class AmongCutters {
+ public:
+    /// `doEnclose`: what is behind them lies between them.
+    AmongCutters(const std::vector<Ground>& cutters, bool doEnclose)
+        : m_cutters(cutters), m_faces(cutters.size()) {
+        zq_set_box_init(&m_around, 3);
+        if (doEnclose)
+            for (const Ground& each : cutters)
+                zq_box_box_join(&m_around, zq_box(each.its.surface.get()), &m_around, 3);
     }
-    return isBehind;
+
+    Beside operator()(const Ground& ground) {
+        const zq_mmbox& there = *zq_box(ground.its.surface.get());
+        if (zq_q_box_valid(&m_around, 3) && !zq_box_box_meet(&there, &m_around, 3)) {
+            const auto next = std::ranges::min_element(m_cutters, {}, [&](const Ground& cutter) {
+                return zq_box_Xld2(zq_box(cutter.its.surface.get()), &there, 3);
+            });
+            return {false, size_t(next - m_cutters.begin())};
+        }
+        Beside beside;
+        for (const ZqOwnedFaces& faces : facesInWorld(ground))
+            for (const Point& place : placesOn(*faces)) {
+                const double height = heightOf(place, beside.cutter);
+                const bool isHereBehind = height < 0;
+                if (std::abs(height) < ZQ_tol_dist || beside.isBehind.value_or(isHereBehind) != isHereBehind)
+                    return {};
+                beside.isBehind = isHereBehind;
+            }
+        return beside;
+    }
+
+ private:
+    /// A few, and more where the face lies between these.
+    static std::vector<Point> placesOn(const zq_face& face) {
+        const nurbs::Region region(&face);
+        const zq_surface& its = *face.surface;
+        std::vector<Point> places;
+        for (const int steps : {3, 8}) {
+            for (int i = 0; i < steps * steps; ++i) {
+                const double u = std::lerp(its.u.start(), its.u.end(), (i % steps + 0.43) / steps),
+                             v = std::lerp(its.v.start(), its.v.end(), (i / steps + 0.57) / steps);
+                if (region.empty() || region.contains(u, v, 0)) places.push_back(nurbs::pointAt(its, u, v));
+            }
+            if (!places.empty()) break;
+        }
+        return places;
+    }
+    /// Above the next cutter, which is likely to be the same as last time.
+    double heightOf(const Point& place, size_t& next) {
+        zq_mmbox there;
+        std::copy_n(place.data(), 3, there.min), std::copy_n(place.data(), 3, there.max);
+        double least = HUGE_VAL, height = 0;
+        const auto look = [&](size_t number) {
+            const Ground& cutter = m_cutters[number];
+            const double reach = least + ZQ_tol_dist;
+            double at[2];
+            if (zq_box_Xld2(zq_box(cutter.its.surface.get()), &there, 3) > reach * reach) return;
+            if (!closestOn(number, place, at)) return;
+            const zq_surface& its = *cutter.its.surface;
+            const Vector way = place - nurbs::pointAt(its, at[0], at[1]);
+            const double far = way.length(),
+                         above = dot(way, nurbs::normalAt(its, at[0], at[1])) * (cutter.isTurned ? -1 : 1);
+            // Where two are equally near, at an edge, the one that is seen more from the front tells.
+            if (far < least - ZQ_tol_dist ||
+                (far < least + ZQ_tol_dist && std::abs(above) > std::abs(height)))
+                least = std::min(far, least), height = above, next = number;
+        };
+        if (!m_cutters.empty()) look(next);
+        for (size_t number = 0; number < m_cutters.size(); ++number) look(number);
+        return height;
+    }
+    bool closestOn(size_t number, const Point& place, double* at) {
+        const Ground& cutter = m_cutters[number];
+        if (zq_cls_pt_srf(cutter.its.surface.get(), place.data(), at) != 1) return false;
+        if (!cutter.faces) return true;
+        std::vector<ZqOwnedFaces>& faces = m_faces[number];
+        if (faces.empty()) faces = facesInWorld(cutter);
+        double least = HUGE_VAL;
+        for (const ZqOwnedFaces& face : faces) {
+            double uv[2];
+            if (zq_cls_pt_face(face.get(), place.data(), uv) != 1) continue;
+            const double far = distance(place, nurbs::pointAt(*face->surface, uv[0], uv[1]));
+            if (far < least) least = far, at[0] = uv[0], at[1] = uv[1];
+        }
+        return least < HUGE_VAL;
+    }
+
+    const std::vector<Ground>& m_cutters;
+    zq_mmbox m_around;  ///< none where there may be something behind them anywhere
+    std::vector<std::vector<ZqOwnedFaces>> m_faces;  ///< in the world, of those that somebody has asked about
+};
+
+/// Others meet it all along its sides, and nowhere else.
+bool isOnlyTouched(const Ground& ground) {
+    constexpr double kNear = 1e-4;  // of the domain
+    const nurbs::UvDomain domain(*ground.its.surface);
+    const auto isOnSide = [&](const UvCurve& line) {
+        const zq_mmbox& box = *zq_box(line.spline.get());
+        return std::ranges::any_of(std::array{0, 1}, [&](int d) {
+            const double near = kNear * domain.size(d);
+            return !domain.closes(d) &&
+                   (box.max[d] < domain.start(d) + near || box.min[d] > domain.end(d) - near);
+        });
+    };
+    return !ground.drawn.empty() && std::ranges::all_of(ground.drawn, isOnSide);
+}
+
+/// A face that has gone with the others, or may do so, isn't met by what only touches it.
+void leaveOutTouched(std::vector<Ground>& grounds, const UncutFaces& uncut, const DrawnCurves& drawn) {
+    std::unordered_set<const Dag_node*> areCut(uncut.inside.begin(), uncut.inside.end());
+    areCut.insert(uncut.outside.begin(), uncut.outside.end());
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (line && MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
+    for (Ground& ground : grounds)
+        if (areCut.contains(ground.its.node) && isOnlyTouched(ground))
+            ground.drawn.clear(), ground.cutters.clear();
+}
+
+/// Patchworks are trimmed as one, and see to that themselves.
+std::vector<FaceOfBody> facesOfBody(const std::vector<Ground>& grounds, AmongCutters& amongCutters,
+                                    const DrawnCurves& drawn) {
+    std::unordered_set<const Dag_node*> areMet;
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (line) areMet.insert(line->surfaceNode);
+    std::vector<FaceOfBody> faces;
+    for (const Ground& ground : grounds) {
+        const bool isAsked = !areMet.contains(ground.its.node) &&
+                             !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
+        const Beside beside = isAsked ? amongCutters(ground) : Beside();
+        faces.push_back({ground.its.node, beside.isBehind, beside.cutter});
+    }
+    return faces;
+}
+
+/// For each surface the first of those that it hangs together with.
+std::vector<size_t> bodiesAmong(const std::vector<Ground>& surfaces, double together) {
+    std::vector<ZqOwnedFaces> owned;
+    std::vector<const zq_face*> faces;
+    std::vector<size_t> numbers, bodies;
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        for (ZqOwnedFaces& face : facesInWorld(surfaces[i])) {
+            faces.push_back(owned.emplace_back(std::move(face)).get());
+            numbers.push_back(i);
+        }
+    const std::vector<size_t> firsts = MS_sheets_together(faces, together);
+    for (size_t face = 0; face < faces.size(); ++face)
+        if (bodies.size() == numbers[face]) bodies.push_back(numbers[firsts[face]]);
+    return bodies;
 }
 
 CurvesByNode drawnOn(std::vector<Ground>& grounds, DrawnOnEach& ofInputs) {
@@ -312,6 +440,7 @@ void Intersect::forget(const void* record) {
     CommandOf::forget(record);
     for (EnclosingSheets* const its : {&firstSheets, &targetSheets}) its->forget(record);
     toolStages.forget(record);
+    uncutTarget.forget(record), uncutFirst.forget(record);
 }
 
 SourceOfCurve Intersect::sourcesOfCurves() const {
@@ -337,6 +466,12 @@ int Intersect::run() {
     };
     if (!plane && isGroup(above, first)) turnTogether(above, firstSheets, onTarget, tolerance);
     if (isOnBoth && isGroup(below, target)) turnTogether(below, targetSheets, onFirst, tolerance);
+    const auto doEnclose = [](const std::vector<SurfaceInWorld>& surfaces, const EnclosingSheets& sheets) {
+        const std::vector<size_t> windows = windowsOf(surfaces, sheets, surfaces.size());
+        return std::ranges::find(windows, DrawnOnEach::kNoWindow) == windows.end();
+    };
+    const bool areBodies = !plane && isOnBoth && isGroup(above, first) && isGroup(below, target) &&
+                           doEnclose(cutters, firstSheets) && doEnclose(targets, targetSheets);
     const bool areTurned = isFirstTurned != isTargetTurned;
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
                              const std::vector<Ground>& others, Ground& other, const zq_spline& onOther) {
@@ -375,6 +510,8 @@ int Intersect::run() {
                         addPart(part, others, b, below, a, its);
             }
         }
+    const bool isAnyMet =
+        std::ranges::any_of(below, [](const Ground& ground) { return !ground.drawn.empty(); });
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        // What one alone has drawn is known by where it lies.
                                        return showOn(node, outputs, std::move(its),
@@ -383,7 +520,9 @@ int Intersect::run() {
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
     const auto draw = [&](auto& outputs, auto& counts, DrawnSources& sources, std::vector<Ground>& grounds,
                           const std::vector<SurfaceInWorld>& others, const std::vector<Ground>& cutters,
-                          const EnclosingSheets& sheets) {
+                          const EnclosingSheets& sheets, UncutFaces& uncut) {
+        const auto wereLeftWhole = UncutFaces::leftWhole(outputs);
+        if (grounds.size() > 1) leaveOutTouched(grounds, uncut, outputs);
         DrawnSources now;
         for (const SurfaceInWorld& other : others) now.emplace_back(DagNodeInstance(other.node));
         const std::vector<bool> areNew = MO_follow_sources(now, sources, counts, outputs);
@@ -391,18 +530,25 @@ int Intersect::run() {
         ofCutters.windows = windowsOf(others, sheets, sources.size());
         ofCutters.ways = waysThrough(cutters, ofCutters.windows);
         ofCutters.joint = kWide * tolerance;
+        AmongCutters amongCutters(cutters, !sheets.sheets.empty() && doEnclose(others, sheets));
         ofCutters.isInside = [&](const Dag_node* surface) {
             const auto its =
                 std::ranges::find(grounds, surface, [](const Ground& each) { return each.its.node; });
-            return its == grounds.end() ? std::nullopt : liesBehind(*its, cutters);
+            return its == grounds.end() ? std::nullopt : amongCutters(*its).isBehind;
         };
+        ofCutters.areBodies = areBodies;
         CurvesByNode drawn = drawnOn(grounds, ofCutters);
-        return MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing);
+        if (!MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing)) return false;
+        if (grounds.size() > 1)
+            uncut.follow(facesOfBody(grounds, amongCutters, outputs), wereLeftWhole,
+                         {outputs, counts, sources.size()},
+                         [&] { return bodiesAmong(grounds, kWide * tolerance); });
+        return true;
     };
-    if (!draw(onTarget, targetCounts, cutTarget, below, cutters, above, firstSheets)) return 1;
+    if (!draw(onTarget, targetCounts, cutTarget, below, cutters, above, firstSheets, uncutTarget)) return 1;
     if (!isOnBoth || plane)
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
-    else if (!draw(onFirst, firstCounts, cutFirst, above, targets, below, targetSheets))
+    else if (!draw(onFirst, firstCounts, cutFirst, above, targets, below, targetSheets, uncutFirst))
         return 1;
-    return areAllMet ? 0 : 1;
+    return areAllMet && isAnyMet ? 0 : 1;
 }
