@@ -125,3 +125,15 @@ std::vector<size_t> MS_sheets_in_rings(std::span<const zq_face* const> sheets, d
     }
     return firsts;
 }
+
+std::vector<size_t> MS_sheets_together(std::span<const zq_face* const> sheets, double together) {
+    std::vector<size_t> firsts(sheets.size());
+    const JoinedSheets joined(sheets, together);
+    for (const auto& shell : joined.shells) {
+        size_t first = SIZE_MAX;
+        zq_for_ring(shell->first,
+                    [&](const zq_face* face) { first = std::min(first, joined.numbers.at(face)); });
+        zq_for_ring(shell->first, [&](const zq_face* face) { firsts[joined.numbers.at(face)] = first; });
+    }
+    return firsts;
+}

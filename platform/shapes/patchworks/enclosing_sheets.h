@@ -14,3 +14,6 @@ std::vector<bool> MS_sheets_facing_inwards(std::span<const zq_face* const> sheet
 /// For each sheet the first of those that it closes something with, edge to edge, as the walls of a box do, or a pipe and its
 /// lids. Its own number where it doesn't.
 std::vector<size_t> MS_sheets_in_rings(std::span<const zq_face* const> sheets, double together);
+
+/// For each sheet the first of those that it hangs together with.
+std::vector<size_t> MS_sheets_together(std::span<const zq_face* const> sheets, double together);

@@ -5,8 +5,10 @@
 #include <map>
 #include <numeric>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
+#include "bodies/patchworks.h"
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "commands/surfaces/shapes_below.h"
@@ -158,37 +160,111 @@ std::vector<size_t> windowsOf(const std::vector<SurfaceInWorld>& cutters, const 
     return windows;
 }
 
-/// Whether all that there is of a surface lies behind the cutters, next to which it is. Nothing where some of it does.
-std::optional<bool> liesBehind(const Ground& ground, const std::vector<Ground>& cutters) {
+/// Whether all that there is of a surface lies behind the cutters, next to which it is. Nothing where some of it does, or it lies in one of them.
+struct Beside {
     std::optional<bool> isBehind;
-    for (const ZqOwnedFaces& faces : facesInWorld(ground)) {
+    size_t cutter = 0;  ///< the next one
+};
+
+class AmongCutters {
+ public:
+    explicit AmongCutters(const std::vector<Ground>& cutters) : m_cutters(cutters), m_faces(cutters.size()) {}
+
+    Beside operator()(const Ground& ground) {
         constexpr int kSteps = 5;
-        const nurbs::Region region(faces.get());
-        const zq_surface& its = *faces->surface;
-        for (int i = 0; i < kSteps * kSteps; ++i) {
-            const double u = std::lerp(its.u.start(), its.u.end(), (i % kSteps + 0.43) / kSteps),
-                         v = std::lerp(its.v.start(), its.v.end(), (i / kSteps + 0.57) / kSteps);
-            if (!region.empty() && !region.contains(u, v, 0)) continue;
-            const Point place = nurbs::pointAt(its, u, v);
-            double least = HUGE_VAL, height = 0;
-            for (const Ground& cutter : cutters) {
-                const zq_surface& other = *cutter.its.surface;
-                double at[2];
-                if (zq_cls_pt_srf(&other, place.data(), at) != 1) continue;
-                const Vector way = place - nurbs::pointAt(other, at[0], at[1]);
-                const double far = way.length(), above = dot(way, nurbs::normalAt(other, at[0], at[1])) *
-                                                         (cutter.isTurned ? -1 : 1);
-                // Where two are equally near, at an edge, the one that is seen more from the front tells.
-                if (far < least - ZQ_tol_dist ||
-                    (far < least + ZQ_tol_dist && std::abs(above) > std::abs(height)))
-                    least = std::min(far, least), height = above;
+        Beside beside;
+        for (const ZqOwnedFaces& faces : facesInWorld(ground)) {
+            const nurbs::Region region(faces.get());
+            const zq_surface& its = *faces->surface;
+            for (int i = 0; i < kSteps * kSteps; ++i) {
+                const double u = std::lerp(its.u.start(), its.u.end(), (i % kSteps + 0.43) / kSteps),
+                             v = std::lerp(its.v.start(), its.v.end(), (i / kSteps + 0.57) / kSteps);
+                if (!region.empty() && !region.contains(u, v, 0)) continue;
+                const double height = heightOf(nurbs::pointAt(its, u, v), beside.cutter);
+                const bool isHereBehind = height < 0;
+                if (std::abs(height) < ZQ_tol_dist || beside.isBehind.value_or(isHereBehind) != isHereBehind)
+                    return {};
+                beside.isBehind = isHereBehind;
             }
-            const bool isHereBehind = height < 0;
-            if (height == 0 || isBehind.value_or(isHereBehind) != isHereBehind) return std::nullopt;
-            isBehind = isHereBehind;
         }
+        return beside;
     }
-    return isBehind;
+
+ private:
+    /// Above the next cutter, which is likely to be the same as last time.
+    double heightOf(const Point& place, size_t& next) {
+        zq_mmbox there;
+        std::copy_n(place.data(), 3, there.min), std::copy_n(place.data(), 3, there.max);
+        double least = HUGE_VAL, height = 0;
+        const auto look = [&](size_t number) {
+            const Ground& cutter = m_cutters[number];
+            const double reach = least + ZQ_tol_dist;
+            double at[2];
+            if (zq_box_Xld2(zq_box(cutter.its.surface.get()), &there, 3) > reach * reach) return;
+            if (!closestOn(number, place, at)) return;
+            const zq_surface& its = *cutter.its.surface;
+            const Vector way = place - nurbs::pointAt(its, at[0], at[1]);
+            const double far = way.length(),
+                         above = dot(way, nurbs::normalAt(its, at[0], at[1])) * (cutter.isTurned ? -1 : 1);
+            // Where two are equally near, at an edge, the one that is seen more from the front tells.
+            if (far < least - ZQ_tol_dist ||
+                (far < least + ZQ_tol_dist && std::abs(above) > std::abs(height)))
+                least = std::min(far, least), height = above, next = number;
+        };
+        if (!m_cutters.empty()) look(next);
+        for (size_t number = 0; number < m_cutters.size(); ++number) look(number);
+        return height;
+    }
+    bool closestOn(size_t number, const Point& place, double* at) {
+        const Ground& cutter = m_cutters[number];
+        if (zq_cls_pt_srf(cutter.its.surface.get(), place.data(), at) != 1) return false;
+        if (!cutter.faces) return true;
+        std::vector<ZqOwnedFaces>& faces = m_faces[number];
+        if (faces.empty()) faces = facesInWorld(cutter);
+        double least = HUGE_VAL;
+        for (const ZqOwnedFaces& face : faces) {
+            double uv[2];
+            if (zq_cls_pt_face(face.get(), place.data(), uv) != 1) continue;
+            const double far = distance(place, nurbs::pointAt(*face->surface, uv[0], uv[1]));
+            if (far < least) least = far, at[0] = uv[0], at[1] = uv[1];
+        }
+        return least < HUGE_VAL;
+    }
+
+    const std::vector<Ground>& m_cutters;
+    std::vector<std::vector<ZqOwnedFaces>> m_faces;  ///< in the world, of those that somebody has asked about
+};
+
+/// Patchworks are trimmed as one, and see to that themselves.
+std::vector<FaceOfBody> facesOfBody(const std::vector<Ground>& grounds, const std::vector<Ground>& cutters,
+                                    const DrawnCurves& drawn) {
+    std::unordered_set<const Dag_node*> areMet;
+    for (const MO_Curve_on_Surface* line : drawn) areMet.insert(line->surfaceNode);
+    std::vector<FaceOfBody> faces;
+    AmongCutters amongCutters(cutters);
+    for (const Ground& ground : grounds) {
+        const bool isAsked = !areMet.contains(ground.its.node) &&
+                             !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
+        const Beside beside = isAsked ? amongCutters(ground) : Beside();
+        faces.push_back({ground.its.node, beside.isBehind, beside.cutter});
+    }
+    return faces;
+}
+
+/// For each surface the first of those that it hangs together with.
+std::vector<size_t> bodiesAmong(const std::vector<Ground>& surfaces, double together) {
+    std::vector<ZqOwnedFaces> owned;
+    std::vector<const zq_face*> faces;
+    std::vector<size_t> numbers, bodies;
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        for (ZqOwnedFaces& face : facesInWorld(surfaces[i])) {
+            faces.push_back(owned.emplace_back(std::move(face)).get());
+            numbers.push_back(i);
+        }
+    const std::vector<size_t> firsts = MS_sheets_together(faces, together);
+    for (size_t face = 0; face < faces.size(); ++face)
+        if (bodies.size() == numbers[face]) bodies.push_back(numbers[firsts[face]]);
+    return bodies;
 }
 
 CurvesByNode drawnOn(std::vector<Ground>& grounds, DrawnOnEach& ofInputs) {
@@ -273,6 +349,7 @@ void Intersect::forget(const void* record) {
     CommandOf::forget(record);
     for (EnclosingSheets* const its : {&firstSheets, &targetSheets}) its->forget(record);
     toolStages.forget(record);
+    uncutTarget.forget(record), uncutFirst.forget(record);
 }
 
 SourceOfCurve Intersect::sourcesOfCurves() const {
@@ -298,6 +375,12 @@ int Intersect::run() {
     };
     if (!plane && isGroup(above, first)) turnTogether(above, firstSheets, onTarget, tolerance);
     if (isOnBoth && isGroup(below, target)) turnTogether(below, targetSheets, onFirst, tolerance);
+    const auto encloses = [](const std::vector<SurfaceInWorld>& surfaces, const EnclosingSheets& sheets) {
+        const std::vector<size_t> windows = windowsOf(surfaces, sheets, surfaces.size());
+        return std::ranges::find(windows, DrawnOnEach::kNoWindow) == windows.end();
+    };
+    const bool areBodies = !plane && isOnBoth && isGroup(above, first) && isGroup(below, target) &&
+                           encloses(cutters, firstSheets) && encloses(targets, targetSheets);
     const bool areTurned = isFirstTurned != isTargetTurned;
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
                              const std::vector<Ground>& others, const Ground& other) {
@@ -335,6 +418,8 @@ int Intersect::run() {
                         addPart(part, others, b, below, a);
             }
         }
+    const bool isAnyMet =
+        std::ranges::any_of(below, [](const Ground& ground) { return !ground.drawn.empty(); });
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        // What one alone has drawn is known by where it lies.
                                        return showOn(node, outputs, std::move(its),
@@ -343,25 +428,32 @@ int Intersect::run() {
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
     const auto draw = [&](auto& outputs, auto& counts, DrawnSources& sources, std::vector<Ground>& grounds,
                           const std::vector<SurfaceInWorld>& others, const std::vector<Ground>& cutters,
-                          const EnclosingSheets& sheets) {
+                          const EnclosingSheets& sheets, UncutFaces& uncut) {
+        const auto wereLeftWhole = UncutFaces::leftWhole(outputs);
         DrawnSources now;
         for (const SurfaceInWorld& other : others) now.emplace_back(DagNodeInstance(other.node));
         const std::vector<bool> areNew = MO_follow_sources(now, sources, counts, outputs);
         DrawnOnEach ofCutters{counts, sources.size(), areNew};
         ofCutters.windows = windowsOf(others, sheets, sources.size());
         ofCutters.joint = kWide * tolerance;
-        ofCutters.isInside = [&](const Dag_node* surface) {
+        ofCutters.isInside = [&, amongCutters =
+                                     std::make_shared<AmongCutters>(cutters)](const Dag_node* surface) {
             const auto its =
                 std::ranges::find(grounds, surface, [](const Ground& each) { return each.its.node; });
-            return its == grounds.end() ? std::nullopt : liesBehind(*its, cutters);
+            return its == grounds.end() ? std::nullopt : (*amongCutters)(*its).isBehind;
         };
+        ofCutters.areBodies = areBodies;
         CurvesByNode drawn = drawnOn(grounds, ofCutters);
-        return MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing);
+        if (!MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing)) return false;
+        if (grounds.size() > 1)
+            uncut.follow(facesOfBody(grounds, cutters, outputs), wereLeftWhole, outputs, counts,
+                         sources.size(), [&] { return bodiesAmong(grounds, kWide * tolerance); });
+        return true;
     };
-    if (!draw(onTarget, targetCounts, cutTarget, below, cutters, above, firstSheets)) return 1;
+    if (!draw(onTarget, targetCounts, cutTarget, below, cutters, above, firstSheets, uncutTarget)) return 1;
     if (!isOnBoth || plane)
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
-    else if (!draw(onFirst, firstCounts, cutFirst, above, targets, below, targetSheets))
+    else if (!draw(onFirst, firstCounts, cutFirst, above, targets, below, targetSheets, uncutFirst))
         return 1;
-    return areAllMet ? 0 : 1;
+    return areAllMet && isAnyMet ? 0 : 1;
 }

@@ -9,6 +9,7 @@
 #include "commands/hand.h"
 #include "commands/trim/counted_stages.h"
 #include "commands/trim/tool_stages.h"
+#include "commands/trim/uncut_faces.h"
 #include "commands/turned_grounds.h"
 
 /// What lies below a group encloses something together, however each sheet was drawn. Which side of it that is on is told when a command meets
@@ -59,6 +60,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
     EnclosingSheets firstSheets, targetSheets;
     std::optional<Input<VO_Displayable*>> plane;  ///< without end
     ToolStages toolStages;
+    UncutFaces uncutTarget, uncutFirst;
 
     template <class Io>
     void fields(Io& io) {
@@ -79,6 +81,8 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
         io("cutTarget", cutTarget, NotCopied, Since(5));
         io("cutFirst", cutFirst, NotCopied, Since(5));
         io("toolStages", toolStages, NotCopied, Since(6));
+        io("uncutTarget", uncutTarget, NotCopied, Since(7));
+        io("uncutFirst", uncutFirst, NotCopied, Since(7));
     }
     void read(ioReadContext& io) override;
     int validate() const override;

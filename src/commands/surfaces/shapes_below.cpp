@@ -169,6 +169,35 @@ void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
         }
 }
 
+/// All of the surface lay beside what cut it, and others of that cut it now. The trims go on along these.
+void comeBackAsOthers(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
+    const auto windowOf = [&](size_t input) {
+        const bool isWindow = !ofInputs.windows.empty() && ofInputs.windows[input] != DrawnOnEach::kNoWindow;
+        return isWindow ? ofInputs.windows[input] : input;
+    };
+    std::unordered_set<size_t> there;
+    forEachDrawn(drawn, [&](size_t input, const MO_Curve_on_Surface* curve) {
+        if (!DAG_is_curve_waiting(curve)) there.insert(windowOf(input));
+    });
+    forEachDrawn(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
+        if (!DAG_is_ground_inside(curve) || !there.contains(windowOf(input))) return;
+        DAG_let_curve_wait(curve, false);
+        DAG_let_curve_leave_trims(curve);
+    });
+}
+
+/// The bodies don't meet any more, and it is known of all surfaces that were cut whether they lie in the other one.
+bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& ofInputs) {
+    const auto isCut = [](const DrawnOnOne* its) {
+        return std::ranges::any_of(its->curves,
+                                   [](const auto& curve) { return MO_cos_is_trim_boundary(curve); });
+    };
+    return ofInputs.areBodies && std::ranges::any_of(drawn, isCut) &&
+           std::ranges::all_of(drawn, [&](const DrawnOnOne* its) {
+               return ofInputs.isInside(its->curves[0]->surfaceNode).has_value();
+           });
+}
+
 }  // namespace
 
 bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves,
@@ -231,10 +260,11 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);
         if (areKnown) goOnAsPieces(own, pieces);
+        comeBackAsOthers(own, ofInputs);
         add(own);
         std::ranges::move(MO_name_inputs(own.curves, own.counts), std::back_inserter(drawn));
     }
-    if (shown.empty()) {
+    if (shown.empty() && !doAllLieBeside(inOrder, ofInputs)) {
         MO_let_stay_behind(outputs);
         return false;
     }

@@ -18,13 +18,6 @@ using qxLinear::Point;
 
 namespace {
 
-/// What users have cut off along a line.
-struct Part {
-    TrimSide side;
-    bool isInside;  ///< it lies behind the sheet
-    auto operator<=>(const Part&) const = default;
-};
-
 struct Line {
     MO_Curve_on_Surface* curve;
     size_t sheet;
@@ -53,8 +46,11 @@ class Course {
     std::vector<Point> m_ends;
 };
 
-/// Of one sheet on one face. Two where users have cut off what lies on both sides, or by turns.
-void addParts(const MO_Curve_on_Surface* curve, std::set<Part>& parts) {
+}  // namespace
+
+void MO_add_parts_cut_off(const MO_Curve_on_Surface* curve,
+                          const std::unordered_set<const MO_Curve_on_Surface*>& lines,
+                          std::set<CutPart>& parts) {
     const Trim_info* const trims = DAG_get_trim_face(curve->surfaceNode);
     if (!MO_cos_is_trim_boundary(curve) || !trims || curve->trimStage >= trims->stages.size()) return;
     const TrimStage& stage = *trims->stages[curve->trimStage];
@@ -62,11 +58,9 @@ void addParts(const MO_Curve_on_Surface* curve, std::set<Part>& parts) {
     for (const trim_selector& pick : stage.picks)
         for (const trim_selector::Edge& edge : pick.edges)
             if (const std::optional<bool> isInside = MO_trim_lies_inside(edge);
-                isInside && edge.curve == curve)
+                isInside && lines.contains(edge.curve))
                 parts.insert({stage.side, *isInside});
 }
-
-}  // namespace
 
 void FurtherFaces::know(const MO_Curve_on_Surface* curve, size_t sheet) {
     m_known.emplace(curve->surfaceNode, sheet);
@@ -74,11 +68,11 @@ void FurtherFaces::know(const MO_Curve_on_Surface* curve, size_t sheet) {
 
 void FurtherFaces::cut(const std::vector<std::pair<MO_Curve_on_Surface*, size_t>>& drawn) const {
     std::vector<Line> lines;
-    std::map<Face, std::set<Part>> parts;
+    std::map<Face, std::set<CutPart>> parts;
     for (const auto& [curve, sheet] : drawn) {
         const bool isFurther =
             !m_known.contains({curve->surfaceNode, sheet}) && !MO_cos_is_trim_boundary(curve);
-        if (!isFurther) addParts(curve, parts[{curve->surfaceNode, sheet}]);
+        if (!isFurther) MO_add_parts_cut_off(curve, {curve}, parts[{curve->surfaceNode, sheet}]);
         if (!DAG_is_curve_waiting(curve) && MO_cos_inside(curve) != CosInside::Unknown)
             lines.push_back({curve, sheet, isFurther});
     }
@@ -91,8 +85,8 @@ void FurtherFaces::cut(const std::vector<std::pair<MO_Curve_on_Surface*, size_t>
                (its.endsOn(other, m_joint) || other.endsOn(its, m_joint));
     };
     // A face beside it that users have left whole speaks against it.
-    const auto partBeside = [&](const Line& line) -> std::optional<Part> {
-        std::set<Part> all;
+    const auto partBeside = [&](const Line& line) -> std::optional<CutPart> {
+        std::set<CutPart> all;
         for (const Line& other : lines) {
             const auto its = parts.find({other.curve->surfaceNode, other.sheet});
             if (its == parts.end() || !doMeet(line, other)) continue;
@@ -107,14 +101,14 @@ void FurtherFaces::cut(const std::vector<std::pair<MO_Curve_on_Surface*, size_t>
         for (const Line& line : lines) {
             const Face face{line.curve->surfaceNode, line.sheet};
             if (parts.contains(face)) continue;
-            if (const std::optional<Part> part = partBeside(line))
+            if (const std::optional<CutPart> part = partBeside(line))
                 parts[face] = {*part}, further.insert(face);
         }
     }
     if (further.empty()) return;
     MO_cmd_current()->object->declare();  // picks ask who draws the curves
     for (const Face& face : further) {
-        const Part part = *parts[face].begin();
+        const CutPart part = *parts[face].begin();
         std::vector<trim_selector> picks;
         for (const Line& line : lines)
             if (Face(line.curve->surfaceNode, line.sheet) == face)

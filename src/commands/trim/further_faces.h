@@ -1,10 +1,25 @@
 // Sheets and planes that part bodies. Who cuts a body along one means all of its faces: also those that the sheet comes to later.
 #pragma once
 #include <set>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "commands/command.h"
+#include "geometry/trims/trim_records.h"
+
+/// What users have cut off along a line.
+struct CutPart {
+    TrimSide side;
+    bool isInside;  ///< it lies behind the sheet
+    auto operator<=>(const CutPart&) const = default;
+    /// Else what lies before it
+    bool isInsideGone() const { return isInside == (side == TrimSide::Discard); }
+};
+/// With the stage that the line bounds, along those of `lines`. Two where users have cut off what lies on both sides, or by turns.
+void MO_add_parts_cut_off(const MO_Curve_on_Surface* line,
+                          const std::unordered_set<const MO_Curve_on_Surface*>& lines,
+                          std::set<CutPart>& parts);
 
 class FurtherFaces {
  public:

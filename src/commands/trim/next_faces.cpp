@@ -70,8 +70,17 @@ void MO_pass_to_next_faces(const zq_surface& ground, const UvCurves& now, const 
 
     const nurbs::UvDomain domain(ground);
     std::vector<std::optional<size_t>> nextOf(standing.size());
+    const auto isTaken = [&](size_t next) { return std::ranges::find(nextOf, next) != nextOf.end(); };
     for (size_t i = 0; i < standing.size(); ++i) {
         const MO_Curve_on_Surface* const its = standing[i];
+        if (!isDrawn(inputOf[i]) && MO_cos_is_trim_boundary(its) && DAG_is_ground_inside(its)) {
+            // All of the ground lay beside the tool: whatever of that comes first goes on as it.
+            const auto next = std::ranges::find_if(come, [&](size_t next) {
+                return windows[inputs[next]] == windows[inputOf[i]] && !isTaken(next);
+            });
+            if (next != come.end()) nextOf[i] = *next;
+            continue;
+        }
         if (isDrawn(inputOf[i]) || !MO_cos_is_trim_boundary(its) || DAG_is_curve_waiting(its) ||
             !runsAcross(*its->spline, domain))
             continue;

@@ -1,0 +1,171 @@
+#include "commands/trim/uncut_faces.h"
+
+#include <algorithm>
+#include <numeric>
+#include <set>
+#include <unordered_map>
+#include <utility>
+
+#include "commands/commands.h"
+#include "commands/fillets/parted_edges.h"
+#include "commands/trim/counted_stages.h"
+#include "commands/trim/further_faces.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/selectors.h"
+#include "geometry/trims/trim_curves.h"
+#include "nurbs/build.h"
+#include "scene/flags.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+using DrawnLines = std::vector<Output<MO_Curve_on_Surface*>>;
+
+namespace {
+
+std::pair<double, double> middleOf(const zq_surface& surface) {
+    return {std::midpoint(surface.u.start(), surface.u.end()),
+            std::midpoint(surface.v.start(), surface.v.end())};
+}
+
+bool isLeftWhole(const MO_Curve_on_Surface* line) {
+    return !DAG_is_curve_waiting(line) && !MO_cos_is_trim_boundary(line) && !MO_runs_along_border(line);
+}
+
+/// Which side of the other body users have cut off one, all along. Nothing where they have left a face whole, or have done both.
+std::optional<CutPart> partCutOff(const std::vector<const MO_Curve_on_Surface*>& lines) {
+    std::set<CutPart> parts;
+    std::set<std::pair<const Dag_node*, uint32_t>> stages;
+    // One that has come instead of another is known to the stage by that.
+    const std::unordered_set<const MO_Curve_on_Surface*> all(lines.begin(), lines.end());
+    for (const MO_Curve_on_Surface* line : lines) {
+        if (isLeftWhole(line)) return std::nullopt;
+        if (MO_cos_is_trim_boundary(line) && stages.emplace(line->surfaceNode, line->trimStage).second)
+            MO_add_parts_cut_off(line, all, parts);
+    }
+    const auto isAsFirst = [&](const CutPart& part) {
+        return part.isInsideGone() == parts.begin()->isInsideGone();
+    };
+    return !parts.empty() && std::ranges::all_of(parts, isAsFirst) ? std::optional(*parts.begin())
+                                                                   : std::nullopt;
+}
+
+/// A stage that takes all of the surface or nothing, by where that lies, and is cut once the line is drawn. It is its user's, like those of the other
+/// faces.
+void trimBesideLine(MO_Curve_on_Surface* line, const CutPart& part, bool isSurfaceInside) {
+    Dag_node* const surface = line->surfaceNode;
+    MO_record_trim_selectors_from_faces(surface);
+    const int stage = DAG_get_trim_face_list(surface) + 1;
+    DAG_let_curve_join_trim(line, uint32_t(stage - 1));
+    DAG_let_curve_lie_beside(line, isSurfaceInside);
+    line->flags |= COS_USERS_TRIM;
+    const auto [u, v] = middleOf(*DAG_get_zq_surface(surface));
+    TrimReplay replay(surface);
+    replay.replace(stage, {part.side, {{u, v, {MO_trim_edge_beside(line, part.isInside)}}}});
+    replay.cutTo(stage);
+    replay.install();
+    MO_trim_cmd_ensure(surface, true);
+}
+
+MO_Curve_on_Surface* newLineBeside(const FaceOfBody& face, const CutPart& part) {
+    const zq_surface& ground = *DAG_get_zq_surface(face.node);
+    const double u = middleOf(ground).first;
+    zq_spline* const across = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+    for (const int i : {0, 1}) {
+        across->cv(i)[0] = u, across->cv(i)[1] = i == 0 ? ground.v.start() : ground.v.end();
+        across->cv(i)[2] = 0;
+    }
+    MO_Curve_on_Surface* const line = DAG_create_curve_on_surface(face.node, across);
+    if (!line) return nullptr;
+    line->ownerKey = MO_cmd_current();
+    MO_cos_set_sides(line, {CosInside::Left});
+    const int before = DAG_get_trim_face_list(face.node);
+    trimBesideLine(line, part, *face.isInside);
+    MO_window_has_come(face.node, DAG_get_trim_face_list(face.node) - before, {}, MO_cmd_current());
+    return line;
+}
+
+}  // namespace
+
+std::unordered_set<const Dag_node*> UncutFaces::leftWhole(const DrawnLines& drawn) {
+    std::unordered_set<const Dag_node*> faces;
+    bool isAnyCut = false;
+    for (const MO_Curve_on_Surface* line : drawn) {
+        if (!line || !line->surfaceNode) continue;
+        isAnyCut |= MO_cos_is_trim_boundary(line);
+        if (isLeftWhole(line)) faces.insert(line->surfaceNode);
+    }
+    if (!isAnyCut) faces.clear();
+    return faces;
+}
+
+void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
+                        const std::unordered_set<const Dag_node*>& wereLeftWhole, DrawnLines& drawn,
+                        std::vector<int32_t>& counts, size_t inputCount,
+                        const std::function<std::vector<size_t>()>& bodies) {
+    std::unordered_map<const Dag_node*, std::vector<const MO_Curve_on_Surface*>> lines;
+    for (const MO_Curve_on_Surface* line : drawn) lines[line->surfaceNode].push_back(line);
+    std::unordered_map<const Dag_node*, bool> before;
+    for (const Dag_node* face : inside) before.emplace(face, true);
+    for (const Dag_node* face : outside) before.emplace(face, false);
+    std::unordered_set<const Dag_node*> areSpared(spared.begin(), spared.end());
+    const auto spare = [&](Dag_node* face) {
+        if (areSpared.insert(face).second) spared.push_back(face);
+    };
+
+    std::vector<size_t> moved;
+    for (size_t i = 0; i < faces.size(); ++i) {
+        const auto& [face, isInside, cutter] = faces[i];
+        const auto former = before.find(face);
+        const bool isMet = lines.contains(face);
+        if (!isMet && wereLeftWhole.contains(face)) spare(face);
+        if (former != before.end() && (isMet || isInside.value_or(former->second) != former->second))
+            moved.push_back(i);
+    }
+    if (!moved.empty() && counts.size() == lines.size() * inputCount) {
+        const std::vector<size_t> bodyOf = bodies();
+        std::unordered_map<size_t, std::vector<const MO_Curve_on_Surface*>> linesOfBodies;
+        std::unordered_map<size_t, bool> areAnyHidden;
+        for (size_t i = 0; i < faces.size(); ++i)
+            if (const auto its = lines.find(faces[i].node); its != lines.end()) {
+                auto& all = linesOfBodies[bodyOf[i]];
+                all.insert(all.end(), its->second.begin(), its->second.end());
+                if (!before.contains(faces[i].node))
+                    areAnyHidden[bodyOf[i]] |= DAG_get_disp_invisible(faces[i].node);
+            }
+        for (const size_t i : moved) {
+            const FaceOfBody& face = faces[i];
+            const std::optional<CutPart> part = partCutOff(linesOfBodies[bodyOf[i]]);
+            if (!part || areSpared.contains(face.node)) continue;
+            const bool wasGone = before.at(face.node) == part->isInsideGone();
+            const bool isHidden = DAG_get_disp_invisible(face.node);
+            if (wasGone && !isHidden) {
+                spare(face.node);
+                continue;
+            }
+            if (wasGone != isHidden || (isHidden && areAnyHidden[bodyOf[i]])) continue;
+            if (isHidden) DAG_set_disp_invisible(face.node, false);
+            if (lines.contains(face.node)) continue;
+            if (MO_Curve_on_Surface* const line = newLineBeside(face, *part)) {
+                drawn.emplace_back(line);
+                counts.resize(counts.size() + inputCount);
+                counts[counts.size() - inputCount + face.cutter] = 1;
+                lines[face.node].push_back(line);
+            }
+        }
+    }
+
+    std::vector<Dag_node*> nowInside, nowOutside;
+    for (const auto& [face, isInside, cutter] : faces) {
+        const auto former = before.find(face);
+        if (lines.contains(face) || (!isInside && former == before.end())) continue;
+        (isInside.value_or(former != before.end() && former->second) ? nowInside : nowOutside)
+            .push_back(face);
+    }
+    inside = std::move(nowInside), outside = std::move(nowOutside);
+}
+
+void UncutFaces::forget(const void* record) {
+    for (std::vector<Dag_node*>* const its : {&inside, &outside, &spared}) std::erase(*its, record);
+}
