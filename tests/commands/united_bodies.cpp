@@ -131,6 +131,45 @@ TEST_F(UnitedBodies, LoseWhatLiesInTheOther) {
     }
 }
 
+/// A box that stands in a block is pushed into it, and through it: its top and its sole come to lie in there, or come out.
+TEST_F(UnitedBodies, LoseFacesThatWereNeverCut) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{40, 20, 30}, {60, 40, 50}};
+    for (const bool isBoss : {true, false}) {
+        SCOPED_TRACE(isBoss ? "boss" : "pocket");
+        Dag_node *const drawn = draw(block), *const other = draw(box);
+        meet(other, drawn);
+        cut(drawn, box), cut(other, block, isBoss);
+        const auto expect = [&](const Point& by) {
+            const double common = block.common(box.moved(by));
+            EXPECT_NEAR(volume(), isBoss ? 240000 + 8000 - common : 240000 - common, 0.1)
+                << by[0] << " " << by[1] << " " << by[2];
+        };
+        std::vector<Point> places{{0, 0, -5},   {0, 0, -40}, {0, 0, 0},   {0, 0, -45},
+                                  {50, 0, -15}, {0, 0, 0},   {50, 0, -5}, {0, 0, 0}};
+        if (isBoss) places.insert(places.begin() + 1, {0, 0, -15});  // wholly inside
+        for (const Point& by : places) edit([&] { moveTo(other, by); }), expect(by);
+        for (size_t i = places.size() - 1; i > 0; --i) undo(), expect(places[i - 1]);
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// Its sole was left where nobody sees it.
+TEST_F(UnitedBodies, KeepFacesThatUsersHaveLeft) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, boss{{40, 20, 30}, {60, 40, 50}};
+    Dag_node *const drawn = draw(block), *const other = draw(boss);
+    constexpr int kSole = 4, kTop = 5;
+    const std::vector<Dag_node*> walls = childrenOf(other);
+    meet(other, drawn);
+    cut(drawn, boss), cut(other, block);
+    DAG_set_disp_invisible(walls[kSole], false);
+    for (const double by : {-40., 0.}) {
+        edit([&] { moveTo(other, {0, 0, by}); });
+        EXPECT_FALSE(DAG_is_trimmed_away(walls[kSole])) << by;
+        EXPECT_EQ(DAG_is_trimmed_away(walls[kTop]), by != 0) << by;
+    }
+}
+
 /// A round one with lids that were turned about their middle. Seen from there both sides of these are alike, however all of it stands.
 TEST_F(UnitedBodies, KnowTheInsideOfTheirLids) {
     constexpr double kRadius = 10;
@@ -413,6 +452,22 @@ TEST_F(UnitedBodies, LoseTheHolesOfDrillsThatGo) {
         });
         lookAgain();
         EXPECT_NEAR(volume(), 120000 - (count - 1) * M_PI * 9 * 20, 1) << count;
+    }
+}
+
+/// The sheet passes plain walls of a square bore at once.
+TEST_F(BossesOnAPlate, LoseWallsOfBoresBeyondTheSheet) {
+    const Box bore{{20, 20, -5}, {40, 40, 25}};
+    plate = draw(kPlate);
+    Dag_node *const walls = draw(bore, false), *const all = make("all"), *const sheet = drawSheet();
+    meet(walls, plate);
+    cut(plate, bore), cut(walls, kPlate, false);
+    for (Dag_node* const each : {plate, walls}) DAG_group_general(all, each, true, true);
+    halve(
+        all, [&](const Point& at) { return std::max(kPlate(at), -bore(at)); }, sheet, 50);
+    for (const double x : {30., 45., 10., 50., 15., 60.}) {
+        edit([&] { moveTo(sheet, {x, 0, 0}); });
+        EXPECT_NEAR(volume(), 20 * (60 * x - 20 * std::clamp(x - 20, 0., 20.)), 1) << x;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "commands/surfaces/intersect.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -168,29 +169,51 @@ struct Beside {
 
 class AmongCutters {
  public:
-    explicit AmongCutters(const std::vector<Ground>& cutters) : m_cutters(cutters), m_faces(cutters.size()) {}
+    /// `doEnclose`: what is behind them lies between them.
+    AmongCutters(const std::vector<Ground>& cutters, bool doEnclose)
+        : m_cutters(cutters), m_faces(cutters.size()) {
+        zq_set_box_init(&m_around, 3);
+        if (doEnclose)
+            for (const Ground& each : cutters)
+                zq_box_box_join(&m_around, zq_box(each.its.surface.get()), &m_around, 3);
+    }
 
     Beside operator()(const Ground& ground) {
-        constexpr int kSteps = 5;
+        const zq_mmbox& there = *zq_box(ground.its.surface.get());
+        if (zq_q_box_valid(&m_around, 3) && !zq_box_box_meet(&there, &m_around, 3)) {
+            const auto next = std::ranges::min_element(m_cutters, {}, [&](const Ground& cutter) {
+                return zq_box_Xld2(zq_box(cutter.its.surface.get()), &there, 3);
+            });
+            return {false, size_t(next - m_cutters.begin())};
+        }
         Beside beside;
-        for (const ZqOwnedFaces& faces : facesInWorld(ground)) {
-            const nurbs::Region region(faces.get());
-            const zq_surface& its = *faces->surface;
-            for (int i = 0; i < kSteps * kSteps; ++i) {
-                const double u = std::lerp(its.u.start(), its.u.end(), (i % kSteps + 0.43) / kSteps),
-                             v = std::lerp(its.v.start(), its.v.end(), (i / kSteps + 0.57) / kSteps);
-                if (!region.empty() && !region.contains(u, v, 0)) continue;
-                const double height = heightOf(nurbs::pointAt(its, u, v), beside.cutter);
+        for (const ZqOwnedFaces& faces : facesInWorld(ground))
+            for (const Point& place : placesOn(*faces)) {
+                const double height = heightOf(place, beside.cutter);
                 const bool isHereBehind = height < 0;
                 if (std::abs(height) < ZQ_tol_dist || beside.isBehind.value_or(isHereBehind) != isHereBehind)
                     return {};
                 beside.isBehind = isHereBehind;
             }
-        }
         return beside;
     }
 
  private:
+    /// A few, and more where the face lies between these.
+    static std::vector<Point> placesOn(const zq_face& face) {
+        const nurbs::Region region(&face);
+        const zq_surface& its = *face.surface;
+        std::vector<Point> places;
+        for (const int steps : {3, 8}) {
+            for (int i = 0; i < steps * steps; ++i) {
+                const double u = std::lerp(its.u.start(), its.u.end(), (i % steps + 0.43) / steps),
+                             v = std::lerp(its.v.start(), its.v.end(), (i / steps + 0.57) / steps);
+                if (region.empty() || region.contains(u, v, 0)) places.push_back(nurbs::pointAt(its, u, v));
+            }
+            if (!places.empty()) break;
+        }
+        return places;
+    }
     /// Above the next cutter, which is likely to be the same as last time.
     double heightOf(const Point& place, size_t& next) {
         zq_mmbox there;
@@ -232,16 +255,42 @@ class AmongCutters {
     }
 
     const std::vector<Ground>& m_cutters;
+    zq_mmbox m_around;  ///< none where there may be something behind them anywhere
     std::vector<std::vector<ZqOwnedFaces>> m_faces;  ///< in the world, of those that somebody has asked about
 };
 
+/// Others meet it all along its sides, and nowhere else.
+bool isOnlyTouched(const Ground& ground) {
+    constexpr double kNear = 1e-4;  // of the domain
+    const nurbs::UvDomain domain(*ground.its.surface);
+    const auto isOnSide = [&](const UvCurve& line) {
+        const zq_mmbox& box = *zq_box(line.spline.get());
+        return std::ranges::any_of(std::array{0, 1}, [&](int d) {
+            const double near = kNear * domain.size(d);
+            return !domain.closes(d) &&
+                   (box.max[d] < domain.start(d) + near || box.min[d] > domain.end(d) - near);
+        });
+    };
+    return !ground.drawn.empty() && std::ranges::all_of(ground.drawn, isOnSide);
+}
+
+/// A face that has gone with the others, or may do so, isn't met by what only touches it.
+void leaveOutTouched(std::vector<Ground>& grounds, const UncutFaces& uncut, const DrawnCurves& drawn) {
+    std::unordered_set<const Dag_node*> areCut(uncut.inside.begin(), uncut.inside.end());
+    areCut.insert(uncut.outside.begin(), uncut.outside.end());
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
+    for (Ground& ground : grounds)
+        if (areCut.contains(ground.its.node) && isOnlyTouched(ground))
+            ground.drawn.clear(), ground.cutters.clear();
+}
+
 /// Patchworks are trimmed as one, and see to that themselves.
-std::vector<FaceOfBody> facesOfBody(const std::vector<Ground>& grounds, const std::vector<Ground>& cutters,
+std::vector<FaceOfBody> facesOfBody(const std::vector<Ground>& grounds, AmongCutters& amongCutters,
                                     const DrawnCurves& drawn) {
     std::unordered_set<const Dag_node*> areMet;
     for (const MO_Curve_on_Surface* line : drawn) areMet.insert(line->surfaceNode);
     std::vector<FaceOfBody> faces;
-    AmongCutters amongCutters(cutters);
     for (const Ground& ground : grounds) {
         const bool isAsked = !areMet.contains(ground.its.node) &&
                              !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
@@ -375,12 +424,12 @@ int Intersect::run() {
     };
     if (!plane && isGroup(above, first)) turnTogether(above, firstSheets, onTarget, tolerance);
     if (isOnBoth && isGroup(below, target)) turnTogether(below, targetSheets, onFirst, tolerance);
-    const auto encloses = [](const std::vector<SurfaceInWorld>& surfaces, const EnclosingSheets& sheets) {
+    const auto doEnclose = [](const std::vector<SurfaceInWorld>& surfaces, const EnclosingSheets& sheets) {
         const std::vector<size_t> windows = windowsOf(surfaces, sheets, surfaces.size());
         return std::ranges::find(windows, DrawnOnEach::kNoWindow) == windows.end();
     };
     const bool areBodies = !plane && isOnBoth && isGroup(above, first) && isGroup(below, target) &&
-                           encloses(cutters, firstSheets) && encloses(targets, targetSheets);
+                           doEnclose(cutters, firstSheets) && doEnclose(targets, targetSheets);
     const bool areTurned = isFirstTurned != isTargetTurned;
     const auto addPart = [=](const CurveStretch& part, const zq_spline& curve, Ground& ground,
                              const std::vector<Ground>& others, const Ground& other) {
@@ -430,23 +479,24 @@ int Intersect::run() {
                           const std::vector<SurfaceInWorld>& others, const std::vector<Ground>& cutters,
                           const EnclosingSheets& sheets, UncutFaces& uncut) {
         const auto wereLeftWhole = UncutFaces::leftWhole(outputs);
+        if (grounds.size() > 1) leaveOutTouched(grounds, uncut, outputs);
         DrawnSources now;
         for (const SurfaceInWorld& other : others) now.emplace_back(DagNodeInstance(other.node));
         const std::vector<bool> areNew = MO_follow_sources(now, sources, counts, outputs);
         DrawnOnEach ofCutters{counts, sources.size(), areNew};
         ofCutters.windows = windowsOf(others, sheets, sources.size());
         ofCutters.joint = kWide * tolerance;
-        ofCutters.isInside = [&, amongCutters =
-                                     std::make_shared<AmongCutters>(cutters)](const Dag_node* surface) {
+        AmongCutters amongCutters(cutters, !sheets.sheets.empty() && doEnclose(others, sheets));
+        ofCutters.isInside = [&](const Dag_node* surface) {
             const auto its =
                 std::ranges::find(grounds, surface, [](const Ground& each) { return each.its.node; });
-            return its == grounds.end() ? std::nullopt : (*amongCutters)(*its).isBehind;
+            return its == grounds.end() ? std::nullopt : amongCutters(*its).isBehind;
         };
         ofCutters.areBodies = areBodies;
         CurvesByNode drawn = drawnOn(grounds, ofCutters);
         if (!MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing)) return false;
         if (grounds.size() > 1)
-            uncut.follow(facesOfBody(grounds, cutters, outputs), wereLeftWhole, outputs, counts,
+            uncut.follow(facesOfBody(grounds, amongCutters, outputs), wereLeftWhole, outputs, counts,
                          sources.size(), [&] { return bodiesAmong(grounds, kWide * tolerance); });
         return true;
     };

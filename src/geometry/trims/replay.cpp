@@ -185,6 +185,24 @@ static bool liesAsPicked(const trim_selector& pick) {
     return !pick.asPicked || std::ranges::all_of(pick.asPicked->edges, isKnown);
 }
 
+/// All runs as it did by then. Another one may have come to run where one of them did, and enclose what lies on its other side.
+static bool areInsidesAsPicked(const Dag_node* surface, const TrimStage& its, size_t stages) {
+    std::vector<DrawnFor> drawn;
+    const auto isInsideThere = [&](const trim_selector::Edge& edge) {
+        const MO_Curve_on_Surface* const curve = edge.curve;
+        if (edge.ranges.empty() || edge.course.inside == CosInside::Unknown) return true;
+        if (curve && curve->surfaceNode == surface && !DAG_is_curve_waiting(curve) &&
+            MO_cos_inside(curve) == edge.course.inside)
+            return true;
+        if (drawn.empty()) drawn = MO_drawn_for_trims(surface, stages);
+        return std::ranges::any_of(
+            drawn, [&](const DrawnFor& each) { return MO_runs_where(edge.course, *each.curve); });
+    };
+    return std::ranges::all_of(its.picks, [&](const trim_selector& pick) {
+        return !pick.asPicked || std::ranges::all_of(pick.asPicked->edges, isInsideThere);
+    });
+}
+
 /// The first stage that was cut while something it was picked among lay elsewhere, and all of that is back. Behind all where there is none.
 static int firstToPickAgain(const Dag_node* surface,
                             const std::vector<std::shared_ptr<const TrimStage>>& stages) {
@@ -194,7 +212,8 @@ static int firstToPickAgain(const Dag_node* surface,
         if (!its.asPicked || its.asPicked->among == 0 || std::ranges::all_of(its.picks, liesAsPicked))
             continue;
         if (drawings.empty()) drawings = MO_trim_drawings(surface, stages.size());
-        if (drawings[i + 1] == its.asPicked->among) return static_cast<int>(i) + 1;
+        if (drawings[i + 1] == its.asPicked->among && areInsidesAsPicked(surface, its, stages.size()))
+            return static_cast<int>(i) + 1;
     }
     return INT_MAX;
 }
@@ -437,7 +456,8 @@ bool TrimReplay::isAsPicked(int stage) {
     if (!m_areAsPicked[stage]) {
         int before = stage - 1;
         while (before > 0 && !isCut(*record->stages[before - 1])) --before;
-        m_areAsPicked[stage] = m_drawings[stage] == its.asPicked->among ||
+        m_areAsPicked[stage] = (m_drawings[stage] == its.asPicked->among &&
+                                areInsidesAsPicked(m_surface, its, record->stages.size())) ||
                                (runsAsPicked(stage) && (before == 0 || isAsPicked(before)));
     }
     return *m_areAsPicked[stage];
@@ -618,6 +638,15 @@ bool TrimReplay::cutAgain(int stage) {
     }
     if (!areSomeMeant) return done(false);
     const auto staying = static_cast<size_t>(std::ranges::count(isPicked, picksStay));
+    // The line of a sheet may run where earlier trims have taken all, and what they have left lies on its other side.
+    const auto isLine = [](const MO_Curve_on_Surface* curve) {
+        return MO_cos_inside(curve) != CosInside::Unknown && !MO_trim_course(*curve).isClosed();
+    };
+    if (staying == 0 && !picksStay && cut.curves.empty() && std::ranges::all_of(idle, isLine)) {
+        std::ranges::move(itsRoles, std::back_inserter(roles));
+        setFaces(nullptr);
+        return done(true);
+    }
     if (staying == 0 || (staying == cut.regions.size() && idle.empty())) return done(false);
 
     for (size_t i = 0; i < its.picks.size(); ++i) {
