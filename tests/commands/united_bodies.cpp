@@ -494,4 +494,68 @@ TEST_F(BossesOnAPlate, AreCutWithTheirBoresWhereASheetComesToThem) {
     }
 }
 
+/// The sheet's lines over the plate, the bore's wall and a corner meet nearly in one place. What they leave there is no face of its own.
+TEST_F(BossesOnAPlate, AreClosedWhereALeaningSheetCrossesTheRimOfABore) {
+    constexpr double kRadius = 8;
+    const double from[] = {30, 30, -5}, to[] = {30, 30, 25};
+    const Solid inBore = [](const Point& at) { return std::hypot(at[0] - 30, at[1] - 30) - kRadius; };
+    for (const auto& [degrees, x] :
+         {std::pair(10., 35.), {30., 27.5}, {45., 37.5}, {60., 40.}, {80., 80.}, {80., 85.}}) {
+        SCOPED_TRACE(testing::Message() << degrees << " at " << x);
+        plate = draw(kPlate);
+        Dag_node *const bore = draw(zq_srf_cyl(from, to, kRadius)), *const all = make("all");
+        meet(bore, plate);
+        cut(plate, inBore), cut(bore, kPlate, false);
+        for (Dag_node* const each : {plate, bore}) DAG_group_general(all, each, true, true);
+
+        const double s = std::sin(degrees * M_PI / 180), c = std::cos(degrees * M_PI / 180);
+        const double low[] = {x - 200 * s, -70, 10 - 200 * c}, along[] = {low[0], 130, low[2]},
+                     up[] = {x + 200 * s, -70, 10 + 200 * c};
+        Dag_node* const sheet = draw(zq_srf_pln(low, along, up));
+        meet(sheet, all);
+        const auto edgeAt = [=, middle = x](double z) { return middle + (z - 10) * s / c; };
+        for (Dag_node* const part : childrenOf(all))
+            cut(
+                part, [=](const Point& at) { return at[0] - edgeAt(at[2]); }, false);
+        cut(
+            sheet, [=](const Point& at) { return std::max(kPlate(at), -inBore(at)); }, false);
+
+        constexpr int kSlices = 4000;
+        double wanted = 0;
+        for (int i = 0; i < kSlices; ++i) {
+            const double edge = std::clamp(edgeAt(20 * (i + 0.5) / kSlices), 0., 100.),
+                         far = std::clamp(30 - edge, -kRadius, kRadius);
+            const double gone =
+                kRadius * kRadius * std::acos(far / kRadius) - far * std::sqrt(kRadius * kRadius - far * far);
+            wanted += 20 * (60 * edge - gone) / kSlices;
+        }
+        EXPECT_NEAR(volume(), wanted, 1e-4 * wanted + 1);
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// The rims of the bore begin at the ball's seam, and so does one half of the line that the sheet draws.
+TEST_F(UnitedBodies, AreHalvedAlongTheirSeams) {
+    const double middle[] = {0, 0, 0}, from[] = {-3, 0, -40}, to[] = {-3, 0, 40};
+    Dag_node *const ball = draw(zq_srf_sph(middle, 30)), *const bore = draw(zq_srf_cyl(from, to, 8)),
+                    *const all = make("all");
+    const Solid inBall = [](const Point&at) { return std::hypot(at[0], at[1], at[2]) - 30; },
+                inBore = [](const Point&at) { return std::hypot(at[0] + 3, at[1]) - 8; };
+    meet(bore, ball);
+    cut(ball, inBore), cut(bore, inBall, false);
+    const double whole = volume();
+    for (Dag_node* const each : {ball, bore}) DAG_group_general(all, each, true, true);
+    const double corner[] = {-100, 0, -100}, along[] = {100, 0, -100}, up[] = {-100, 0, 100};
+    Dag_node* const sheet = draw(zq_srf_pln(corner, along, up));
+    meet(sheet, all);
+    for (Dag_node* const part : {ball, bore})
+        cut(
+            part, [](const Point& at) { return at[1]; }, false);
+    cut(
+        sheet, [=](const Point& at) { return std::max(inBall(at), -inBore(at)); }, false);
+    EXPECT_GT(whole, 0);
+    EXPECT_NEAR(volume(), whole / 2, 1);
+}
+
 }  // namespace

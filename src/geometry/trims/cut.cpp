@@ -83,8 +83,10 @@ TrimCut::TrimCut(const Dag_node* surface, const zq_face* faces,
     m_near = std::min(ZQ_tol_knot, 1e-8 * std::min(domain[2] - domain[0], domain[3] - domain[1]));
     regions = MO_uv_regions(faces ? faces : whole.get(), splines, gap * size);
     const double near = 2 * MO_world_to_local_length(surface, get_trim_crv_fit_tolerance());
+    constexpr double kCrumb = 3e-4;  // of the surface
+    const double crumb = std::min(gap, kCrumb) * size;
     const auto slivers = std::ranges::stable_partition(
-        regions, [=](const UvRegion& region) { return !isSliver(region, near); });
+        regions, [=](const UvRegion& region) { return !isCrumb(region, crumb) && !isSliver(region, near); });
     m_slivers.assign(std::move_iterator(slivers.begin()), std::move_iterator(slivers.end()));
     regions.erase(slivers.begin(), slivers.end());
     m_stretches.resize(curves.size());

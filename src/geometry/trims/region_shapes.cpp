@@ -90,8 +90,9 @@ bool isNarrow(const UvRegion& region, double near) {
     return width <= std::min(near, kNarrow * length);
 }
 
-/// All of it lies within that distance.
-bool isCrumb(const UvRegion& region, double near) {
+}  // namespace
+
+bool isCrumb(const UvRegion& region, double most) {
     constexpr int kSteps = 4;
     double length = 0;  // round it
     const auto addLength = [&](const zq_spline* piece) {
@@ -104,7 +105,7 @@ bool isCrumb(const UvRegion& region, double near) {
             if (i > 0) length += distance(before, at);
             before = at;
         }
-        return length > 2 * near;
+        return length > most;
     };
     return !zq_find_in_ring(region.get(), [&](const zq_face* face) {
         return zq_find_in_ring(face->outer, [&](const zq_boundary* boundary) {
@@ -115,13 +116,9 @@ bool isCrumb(const UvRegion& region, double near) {
     });
 }
 
-}  // namespace
-
 bool isSliver(const UvRegion& region, double near) {
     constexpr int kFewBoundaries = 8;
-    if (boundariesOf(region) >= kFewBoundaries) return false;  // what has many holes is none
-    if (isCrumb(region, near)) return true;
-    if (isWide(region)) return false;
+    if (boundariesOf(region) >= kFewBoundaries || isWide(region)) return false;
     return isNarrow(region, near) || !zq_find_in_ring(region.get(), [](const zq_face* face) {
                double u, v;
                return findAnyInside(face, u, v);
