@@ -718,4 +718,72 @@ TEST_F(UnitedBodies, AreHalvedAlongTheirSeams) {
     EXPECT_NEAR(volume(), whole / 2, 1);
 }
 
+/// It comes to the bottom of a pocket alone, and no line of it leads there from the faces that were cut.
+TEST_F(BossesOnAPlate, AreCutWithTheirPocketsWhereALeaningSheetComesToThem) {
+    constexpr double kRadius = 8, kFloor = 12;
+    const double floor[] = {30, 30, kFloor}, above[] = {30, 30, 25}, rim[] = {30 + kRadius, 30, kFloor};
+    const Solid inPocket = [](const Point& at) {
+        return std::max(std::hypot(at[0] - 30, at[1] - 30) - kRadius, kFloor - at[2]);
+    };
+    const ZqOwned<zq_spline> ray(zq_bs_line_2pt(floor, rim));
+    plate = draw(kPlate);
+    Dag_node *const wall = draw(zq_srf_cyl(floor, above, kRadius)),
+                    *const ground = draw(zq_srf_rev_fit(ray.get(), floor, above)), *const all = make("all");
+    meet(wall, plate);
+    cut(plate, inPocket), cut(wall, kPlate, false);
+    for (Dag_node* const each : {plate, wall, ground}) DAG_group_general(all, each, true, true);
+
+    const auto edgeAt = [](double x, double z) { return x + 2 * (z - 10); };
+    const double low[] = {-130, -70, -90}, along[] = {-130, 130, -90}, up[] = {270, -70, 110};
+    Dag_node* const sheet = draw(zq_srf_pln(low, along, up));  // through x = 70 at half height
+    meet(sheet, all);
+    for (Dag_node* const part : {plate, wall, ground})
+        cut(
+            part, [=](const Point& at) { return at[0] - edgeAt(70, at[2]); }, false);
+    cut(
+        sheet, [=](const Point& at) { return std::max(kPlate(at), -inPocket(at)); }, false);
+    for (const double by : {0., -40., 0.}) {
+        edit([&] { moveTo(sheet, {by, 0, 0}); });
+        constexpr int kSlices = 4000;
+        double wanted = 0;
+        for (int i = 0; i < kSlices; ++i) {
+            const double z = 20 * (i + 0.5) / kSlices, edge = edgeAt(70 + by, z),
+                         far = std::clamp(30 - edge, -kRadius, kRadius);
+            const double gone =
+                kRadius * kRadius * std::acos(far / kRadius) - far * std::sqrt(kRadius * kRadius - far * far);
+            wanted += 20 * (60 * std::clamp(edge, 0., 100.) - (z > kFloor ? gone : 0)) / kSlices;
+        }
+        EXPECT_NEAR(volume(), wanted, 1e-4 * wanted + 1) << by;
+    }
+}
+
+/// The sheet leaves the rim of a tray, which is so narrow that few places lie on it.
+TEST_F(UnitedBodies, HaveAllOfTheirRimWhereASheetLeavesIt) {
+    const Outline outside = rectangle(0, 0, 100, 60, 0), inside = rectangle(3, 3, 97, 57, 3);
+    face({outside}), walls(outside, 30);
+    face({inside}), walls(inside, 27);
+    face({lifted(outside, 30), lifted(inside, 27)});
+    Dag_node* const tray = make("tray");
+    for (Dag_node* const each : std::vector(faces)) DAG_group_general(tray, each, true, true);
+    const double corner[] = {-200, -10, -230}, along[] = {300, -10, 270}, aside[] = {-200, 70, -230};
+    Dag_node* const sheet = draw(zq_srf_pln(corner, along, aside));
+    meet(sheet, tray);
+    cut(
+        tray, [](const Point& at) { return at[0] - 30 - at[2]; }, false);  // to the right of it
+    const Box all{{0, 0, 0}, {100, 60, 30}}, hollow{{3, 3, 3}, {97, 57, 40}};
+    cut(
+        sheet, [=](const Point& at) { return std::max(all(at), -hollow(at)); }, false);
+    for (const double by : {0., 55., 0.}) {
+        edit([&] { moveTo(sheet, {by, 0, 0}); });
+        constexpr int kSlices = 3000;
+        double wanted = 0;
+        for (int i = 0; i < kSlices; ++i) {
+            const double z = 30 * (i + 0.5) / kSlices, edge = 30 + by + z;
+            wanted +=
+                30 * (60 * std::min(edge, 100.) - (z > 3 ? 54 * (std::min(edge, 97.) - 3) : 0)) / kSlices;
+        }
+        EXPECT_NEAR(volume(), wanted, 1e-4 * wanted + 1) << by;
+    }
+}
+
 }  // namespace

@@ -251,8 +251,11 @@ class AmongCutters {
                              v = std::lerp(its.v.start(), its.v.end(), (i / steps + 0.57) / steps);
                 if (region.empty() || region.contains(u, v, 0)) places.push_back(nurbs::pointAt(its, u, v));
             }
-            if (!places.empty()) break;
+            if (!places.empty()) return places;
         }
+        // The rim of a tray lies between all of them.
+        if (double u, v; zq_uv_f_act(&face, &u, &v, 100 * ZQ_tol_knot))
+            places.push_back(nurbs::pointAt(its, u, v));
         return places;
     }
     /// Above the next cutter, which is likely to be the same as last time.
@@ -531,18 +534,29 @@ int Intersect::run() {
         ofCutters.ways = waysThrough(cutters, ofCutters.windows);
         ofCutters.joint = kWide * tolerance;
         AmongCutters amongCutters(cutters, !sheets.sheets.empty() && doEnclose(others, sheets));
+        const auto groundOf = [&](const Dag_node* surface) {
+            return std::ranges::find(grounds, surface, [](const Ground& each) { return each.its.node; });
+        };
         ofCutters.isInside = [&](const Dag_node* surface) {
-            const auto its =
-                std::ranges::find(grounds, surface, [](const Ground& each) { return each.its.node; });
+            const auto its = groundOf(surface);
             return its == grounds.end() ? std::nullopt : amongCutters(*its).isBehind;
+        };
+        std::vector<size_t> known;
+        const auto bodies = [&] {
+            if (known.empty()) known = bodiesAmong(grounds, kWide * tolerance);
+            return known;
+        };
+        ofCutters.areOneBody = [&](const Dag_node* a, const Dag_node* b) {
+            const auto first = groundOf(a), second = groundOf(b);
+            return first != grounds.end() && second != grounds.end() &&
+                   bodies()[first - grounds.begin()] == bodies()[second - grounds.begin()];
         };
         ofCutters.areBodies = areBodies;
         CurvesByNode drawn = drawnOn(grounds, ofCutters);
         if (!MO_draw_on_each(outputs, std::move(drawn), ofCutters, drawing)) return false;
         if (grounds.size() > 1)
             uncut.follow(facesOfBody(grounds, amongCutters, outputs), wereLeftWhole,
-                         {outputs, counts, sources.size()},
-                         [&] { return bodiesAmong(grounds, kWide * tolerance); });
+                         {outputs, counts, sources.size()}, bodies);
         return true;
     };
     if (!draw(onTarget, targetCounts, cutTarget, below, cutters, above, firstSheets, uncutTarget)) return 1;

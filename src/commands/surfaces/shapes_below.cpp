@@ -222,7 +222,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
         addWindows(*inOrder[i], ofInputs, windows);
     }
-    FurtherFaces further(ofInputs.joint);
+    FurtherFaces further(ofInputs.joint, ofInputs.areOneBody);
     const auto isSheet = [&](size_t input) {
         return ofInputs.joint > 0 && ofInputs.windows[input] == DrawnOnEach::kNoWindow;
     };

@@ -56,6 +56,8 @@ struct DrawnOnEach {
     std::vector<qxLinear::Vector> ways = {};
     /// Whether all of a surface that nothing is drawn on any more lies in what cut it. Nothing where that can't be told.
     std::function<std::optional<bool>(const Dag_node* surface)> isInside = {};
+    /// Whether two of the surfaces hang together.
+    std::function<bool(const Dag_node*, const Dag_node*)> areOneBody = {};
     /// Bodies: where they don't meet at all, either lies in the other one or beside it. Else nobody knows what has become of a cut then.
     bool areBodies = false;
 };

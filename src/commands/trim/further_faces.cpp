@@ -84,27 +84,44 @@ void FurtherFaces::cut(const std::vector<std::pair<MO_Curve_on_Surface*, size_t>
         return a.sheet == b.sheet && a.curve->surfaceNode != b.curve->surfaceNode &&
                (its.endsOn(other, m_joint) || other.endsOn(its, m_joint));
     };
-    // A face beside it that users have left whole speaks against it.
-    const auto partBeside = [&](const Line& line) -> std::optional<CutPart> {
+    // A face that users have left whole speaks against it.
+    const auto common = [](const std::vector<const std::set<CutPart>*>& ofFaces) -> std::optional<CutPart> {
         std::set<CutPart> all;
-        for (const Line& other : lines) {
-            const auto its = parts.find({other.curve->surfaceNode, other.sheet});
-            if (its == parts.end() || !doMeet(line, other)) continue;
-            if (its->second.empty()) return std::nullopt;
-            all.insert(its->second.begin(), its->second.end());
+        for (const std::set<CutPart>* const its : ofFaces) {
+            if (its->empty()) return std::nullopt;
+            all.insert(its->begin(), its->end());
         }
         return all.size() == 1 ? std::optional(*all.begin()) : std::nullopt;
     };
+    const auto partBeside = [&](const Line& line) {
+        std::vector<const std::set<CutPart>*> beside;
+        for (const Line& other : lines)
+            if (const auto its = parts.find({other.curve->surfaceNode, other.sheet});
+                its != parts.end() && doMeet(line, other))
+                beside.push_back(&its->second);
+        return common(beside);
+    };
+    const auto partOfBody = [&](const Line& line) {
+        std::vector<const std::set<CutPart>*> its;
+        for (const auto& [face, part] : parts)
+            if (face.second == line.sheet && m_areOneBody(face.first, line.curve->surfaceNode))
+                its.push_back(&part);
+        return common(its);
+    };
     std::set<Face> further;
-    for (size_t before = SIZE_MAX; before != further.size();) {
-        before = further.size();
-        for (const Line& line : lines) {
-            const Face face{line.curve->surfaceNode, line.sheet};
-            if (parts.contains(face)) continue;
-            if (const std::optional<CutPart> part = partBeside(line))
-                parts[face] = {*part}, further.insert(face);
+    const auto goOn = [&](const auto& partFor) {
+        for (size_t before = SIZE_MAX; before != further.size();) {
+            before = further.size();
+            for (const Line& line : lines) {
+                const Face face{line.curve->surfaceNode, line.sheet};
+                if (parts.contains(face)) continue;
+                if (const std::optional<CutPart> part = partFor(line))
+                    parts[face] = {*part}, further.insert(face);
+            }
         }
-    }
+    };
+    goOn(partBeside);
+    if (m_areOneBody) goOn(partOfBody);
     if (further.empty()) return;
     MO_cmd_current()->object->declare();  // picks ask who draws the curves
     for (const Face& face : further) {
