@@ -12,6 +12,8 @@
 #include "commands/history.h"
 #include "commands/new_parameters.h"
 #include "commands/registry.h"
+#include "construction/blends/blend_curves.h"
+#include "construction/blends/blend_moves.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
@@ -95,13 +97,19 @@ double sizeOf(Shape& shape) {
     return zq_v_dist(box.min, box.max, 3);
 }
 
+/// What the result goes by, and where that stands itself.
+struct Lead {
+    DagNodeInstance first;
+    AffineMatrix toWorld;
+    bool mayTurnBack = true;  ///< the result runs on as it did, whichever way its maker has it run
+};
+
 template <class Shape>
-bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, Shape& made) {
-    const DagNodeInstance first = MO_cmd_first_input(command);
+bool takeAlong(const Lead& lead, Dag_node* result, const Shape* shown, Shape& made) {
+    const auto& [first, toWorld, mayTurnBack] = lead;
     if (!first.isValid() || first.node() == result || !nurbs::isSound(shown) || !nurbs::isSound(&made))
         return false;
-    const AffineMatrix input = MO_drawn_to_world(first),
-                       toWorld = MO_cmd_place_of_result(command, result).worldMatrix();
+    const AffineMatrix input = MO_drawn_to_world(first);
     const auto back = toWorld.inverse(), toDrawn = MO_drawn_to_own(result).inverse();
     if (!back || !toDrawn) return false;
     const auto* const former = DAG_record_on<Stand>(result, HL_FORMER_STAND);
@@ -126,7 +134,7 @@ bool takeAlong(const MO_Command& command, Dag_node* result, const Shape* shown, 
         const AffineMatrix drawn = since.toInput * input * *back, step = *toDrawnThen * drawn;
         PlacesOver now(made);
         // Where nothing has moved, the kind means what it does.
-        const bool runsOn = isOtherHand || turnsOrMirrors(step);
+        const bool runsOn = mayTurnBack && (isOtherHand || turnsOrMirrors(step));
         if (runsOn && MO_cmd_turn_back(result, since.places.turnsTo(now, &step), made))
             now = PlacesOver(made);
         if (!hasTaken(step, since.places, now)) return false;
@@ -160,7 +168,8 @@ const MO_Command* MO_cmd_maker(const Dag_node* result) {
     const auto readers = MO_cmd_users(result, NodeUse::Read);
     for (const MO_Command* maker : MO_cmd_users(result, NodeUse::Made))
         if (!(maker->row.traits & (kIsNoHistory | kEndsWhenResultIsTrimmed)) &&
-            std::ranges::find(readers, maker) == readers.end())
+            (std::ranges::find(readers, maker) == readers.end() ||
+             dynamic_cast<const WatchesResults*>(maker->object.get())))
             return maker;
     return nullptr;
 }
@@ -178,7 +187,8 @@ DagNodeInstance MO_cmd_leader(const DagNodeInstance& node, int* commands) {
     int count = 0;
     for (; leader.isValid() && count < kLongest; ++count) {
         const MO_Command* const maker = MO_cmd_maker(leader.node());
-        const DagNodeInstance first = maker ? MO_cmd_first_input(*maker) : DagNodeInstance();
+        const DagNodeInstance first =
+            maker ? MO_cmd_first_input(*maker) : MO_blend_leader(MO_blend_curve_of_node(leader.node()));
         if (!first.isValid()) break;
         leader = first;
     }
@@ -209,11 +219,23 @@ bool MO_cmd_comes_in_other_hand(const MO_Command& command, const Dag_node* resul
     return first.isValid() && first.node() != result && wasMadeInMirror(result) != first.isMirrored();
 }
 
+static Lead leadOf(const MO_Command& command, Dag_node* result) {
+    return {MO_cmd_first_input(command), MO_cmd_place_of_result(command, result).worldMatrix()};
+}
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made) {
-    return takeAlong(command, result, DAG_get_zq_surface(result), made);
+    return takeAlong(leadOf(command, result), result, DAG_get_zq_surface(result), made);
 }
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& made) {
-    return takeAlong<zq_spline>(command, result, DAG_get_zq_spline(result), made);
+    return takeAlong<zq_spline>(leadOf(command, result), result, DAG_get_zq_spline(result), made);
+}
+
+void MO_cmd_note_place(const DagNodeInstance& ground, Dag_node* blend) {
+    if (ground.isValid()) notePlace(blend, DagNodeInstance(blend).worldMatrix(), MO_drawn_to_world(ground));
+}
+/// It runs from its first point to the last one, wherever these are.
+bool MO_cmd_take_along(const DagNodeInstance& ground, Dag_node* blend, zq_spline& made) {
+    const Lead lead{ground, DagNodeInstance(blend).worldMatrix(), false};
+    return takeAlong<zq_spline>(lead, blend, DAG_get_zq_spline(blend), made);
 }
 
 // ---- Who changes results in place

@@ -34,11 +34,17 @@ class ChangesResults {
     ~ChangesResults() = default;
 };
 
+/// A command that also reads what it makes, to see what users have done with that. It is its own all the same.
+class WatchesResults {
+ protected:
+    ~WatchesResults() = default;
+};
+
 /// Who has made all of it, and hasn't changed a thing of the user's. Null where nobody has.
 const MO_Command* MO_cmd_maker(const Dag_node* result);
 /// The first input that is a node, or lies on one: results go by that.
 DagNodeInstance MO_cmd_first_input(const MO_Command& command);
-/// What a result goes by in the end, behind so many commands. The node itself where nobody has made it.
+/// What a result goes by in the end, behind so many commands and blend curves. The node itself where nobody has made it.
 DagNodeInstance MO_cmd_leader(const DagNodeInstance& node, int* commands = nullptr);
 /// From now on, this is how the result lies to the command's first input.
 void MO_cmd_note_place(const MO_Command& command, Dag_node* result);
@@ -58,3 +64,8 @@ void MO_cmd_let_change_again(Dag_node* result, const qxLinear::AffineMatrix& dra
 /// The shape is going to take the place of the result's, in its own space. True where it was turned or mirrored with the first input.
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made);
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& made);
+
+// The same for a blend curve, which goes by what its points lie on
+
+void MO_cmd_note_place(const DagNodeInstance& ground, Dag_node* blend);
+bool MO_cmd_take_along(const DagNodeInstance& ground, Dag_node* blend, zq_spline& made);

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "commands/moved_results.h"
 
 /// A stretch of the reference, by shares of its parameters: it stays where it is when that gets another shape.
 struct FitSegment {
@@ -24,7 +25,7 @@ struct FitSegment {
     }
 };
 
-struct FitCurves final : CommandOf<FitCurves> {
+struct FitCurves final : CommandOf<FitCurves>, WatchesResults {
     static constexpr int kNumber = 63;
 
     Input<MoContact> reference;

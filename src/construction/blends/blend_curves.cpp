@@ -35,7 +35,7 @@ MO_Blend_Curve_Pt::MO_Blend_Curve_Pt(MO_Blend_Curve* owner, qx::Reference<qxDMD:
     place->changed.connect(&links.client, [this](qxDMD::Point*) {
         if (!isListed) return;
         if (!VO_undo_is_active()) noteInNode();
-        declare();
+        if (declare() && !VO_undo_is_active()) MO_blend_note_place(*curve);
         announceChange(this);
     });
 }
@@ -44,17 +44,18 @@ MO_Blend_Curve_Pt::~MO_Blend_Curve_Pt() {
     qxHearthBase::undoForget(this);
 }
 
-void MO_Blend_Curve_Pt::declare() {
+bool MO_Blend_Curve_Pt::declare() {
     const qx::Reference<qxDMD::PointBase> base = isListed ? place->base() : nullptr;
     const auto* ground = dynamic_cast<const GroundedPoint*>(base.get());
     const DagNodeInstance instance = ground ? ground->instance() : DagNodeInstance();
-    if (base == links.base && instance.node() == links.node) return;
+    if (base == links.base && instance.node() == links.node) return false;
     links.base = base, links.node = instance.node();
     links.all.clear();
     MO_history_changed();
-    if (!ground) return;
+    if (!ground) return true;
     ground->addLinks(links.all, *curve, DependenceLink::Reads);
     ground->addLinks(links.all, *curve, DependenceLink::Watches);
+    return true;
 }
 
 void announceChange(MO_Blend_Curve* curve) {

@@ -65,8 +65,8 @@ struct MO_Blend_Curve_Pt : qx::ReferenceCount {
 
     bool isListed = false;  ///< it is one of the curve's
     size_t number = 0;      ///< which one, from 0
-    /// Tells the curve what it lies on.
-    void declare();
+    /// Tells the curve what it lies on. False where that is the same thing as before.
+    bool declare();
     void noteInNode();
     void noteWayInNode();
     /// Goes to the end that it keeps to.

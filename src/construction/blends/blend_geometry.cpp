@@ -5,6 +5,7 @@
 
 #include "base/rounding.h"
 #include "construction/blends/blend_grounds.h"
+#include "construction/blends/blend_moves.h"
 #include "construction/blends/blend_planes.h"
 #include "construction/points/points_on_nodes.h"
 #include "geometry/transforms.h"
@@ -268,7 +269,8 @@ void MO_Blend_Curve::run() {
         MO_transform_zq_spline(fromWorld, spline.get());
         DAG_prepare_zq_spline(spline.get());
         const zq_spline* current = DAG_get_zq_spline(node);
-        if (!current || !areSame(*current, *spline)) DAG_replace_zq_spline(node, spline.release());
+        const bool isMoved = MO_blend_go_along(*this, *spline);
+        if (!current || isMoved || !areSame(*current, *spline)) DAG_replace_zq_spline(node, spline.release());
     } else {
         Dag_node* made = DAG_new_spline_node(spline.release(), "blend");
         setUpDisplay(made);
@@ -278,6 +280,7 @@ void MO_Blend_Curve::run() {
             for (const Pivot pivot : {Pivot::Rotate, Pivot::Scale})
                 pivot_set_position(made, pivot, Point());  // in the plane
         for (const auto& point : std::vector(points)) point->noteInNode(), point->noteWayInNode();
+        MO_blend_note_place(*this);
     }
     riders.follow();
 }

@@ -1,12 +1,15 @@
 #include "construction/blends/blend_moves.h"
 
+#include <algorithm>
 #include <set>
 #include <utility>
 #include <vector>
 
 #include "application/undo.h"
+#include "commands/moved_results.h"
 #include "construction/blends/blend_curves.h"
 #include "construction/points/points_in_space.h"
+#include "construction/points/points_on_nodes.h"
 #include "events/events.h"
 #include "geometry/edits/node_transforms.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -81,6 +84,34 @@ void onReplay(int, bool) {
 }
 
 }  // namespace
+
+static DagNodeInstance firstGround(const MO_Blend_Curve& curve) {
+    for (const PointReference& point : curve.points) {
+        const qx::Reference<qxDMD::PointBase> base = point->place->base();
+        if (const auto* ground = dynamic_cast<const qxDMD::GroundedPoint*>(base.get()))
+            return ground->instance();
+    }
+    return {};
+}
+
+DagNodeInstance MO_blend_leader(const MO_Blend_Curve* curve) {
+    if (!curve || curve->plane) return {};
+    const bool hasFree = std::ranges::any_of(curve->points, [](const PointReference& point) {
+        return point->kind == MO_Blend_Curve_Pt::InDirection || !MO_blend_point_is_attached(point.get());
+    });
+    return hasFree ? DagNodeInstance() : firstGround(*curve);
+}
+
+void MO_blend_note_place(const MO_Blend_Curve& curve) {
+    if (curve.node) MO_cmd_note_place(firstGround(curve), curve.node);
+}
+
+bool MO_blend_go_along(const MO_Blend_Curve& curve, zq_spline& made) {
+    const DagNodeInstance leader = MO_blend_leader(&curve);
+    if (leader.isValid()) return MO_cmd_take_along(leader, curve.node, made);
+    MO_blend_note_place(curve);
+    return false;
+}
 
 void MO_blend_follow_node(Dag_node* node) {
     const qxHearthBase::RecordsStay stay;

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "construction/blends/blend_moves.h"
 #include "display/entities/displayables.h"
 #include "files/native/history/dependents.h"
 #include "files/native/history/points.h"
@@ -36,7 +37,8 @@ void readCurve(hpfReadInterface& read) {
     curve->plane = read.io.lookAtReference<VO_Displayable>();
     if (curve->plane && curve->plane->kind() != DISP_PLANE) curve->plane = nullptr;
     if (!MO_blend_curve_install(curve.get())) return read.io.invalidPacket();
-    if (isStale) curve->touch();
+    if (isStale) return curve->touch();
+    MO_blend_note_place(*curve);  // older files don't tell
 }
 const hpfPacketKind curves("qx.ht.cmd.blendCurve", readCurve);
 
