@@ -547,6 +547,8 @@ int Intersect::run() {
             return known;
         };
         ofCutters.areOneBody = [&](const Dag_node* a, const Dag_node* b) {
+            if (qxDMD::MultiSurfacePatch::isMultiSurfacePatch(a))
+                return false;  // patchworks are trimmed as one
             const auto first = groundOf(a), second = groundOf(b);
             return first != grounds.end() && second != grounds.end() &&
                    bodies()[first - grounds.begin()] == bodies()[second - grounds.begin()];
