@@ -1,0 +1,240 @@
+#include "commands/surfaces/met_surfaces.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <unordered_set>
+#include <utility>
+
+#include "bodies/patchworks.h"
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/uv_domain.h"
+#include "scene/shapes/surface_curves.h"
+#include "shapes/faces.h"
+#include "shapes/patchworks/enclosing_sheets.h"
+#include "shapes/regions/project.h"
+#include "shapes/regions/uv_clip.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
+                                            bool areSidesAsSeen, ToolStages& stages,
+                                            const DrawnCurves& drawn) {
+    const bool areCutAlong = std::ranges::any_of(drawn, [](const auto& curve) {
+        return curve.value && (curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE));
+    });
+    std::vector<MetSurface> all;
+    for (const SurfaceInWorld& its : surfaces) {
+        const bool isMirrored = its.node && its.isMirrored != areSidesAsSeen;
+        all.push_back(
+            {its, its.node ? stages.facesOf(its.node, areCutAlong) : nullptr, areTurned != isMirrored});
+    }
+    return all;
+}
+
+std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& ground) {
+    std::vector<ZqOwnedFaces> faces;
+    zq_surface* const surface = ground.its.surface.get();
+    zq_for_ring(ground.faces.get(), [&](const zq_face* face) {
+        faces.emplace_back(zq_face_copy(face));
+        TR_setFaceSurface(faces.back().get(), surface);
+        TR_forget_space_curves(faces.back().get());
+    });
+    if (faces.empty()) faces.emplace_back(zq_face_srf(surface));
+    return faces;
+}
+
+/// Along a stretch on it. Those of a cone lie on a circle about its axis, as if it was a cylinder.
+void MO_note_normals(MetSurface& its, const zq_spline& line, const CurveStretch& stretch) {
+    const zq_surface& cutter = *its.its.surface;
+    constexpr int kPlaces = 8;
+    Vector lean;
+    if (nurbs::UvDomain(cutter).closesAnywhere())
+        for (int i = 0; i < kPlaces * kPlaces; ++i)
+            lean += nurbs::normalAt(
+                        cutter, std::lerp(cutter.u.start(), cutter.u.end(), (i % kPlaces + 0.5) / kPlaces),
+                        std::lerp(cutter.v.start(), cutter.v.end(), (i / kPlaces + 0.5) / kPlaces)) /
+                    (kPlaces * kPlaces);
+    for (int i = 0; i < kPlaces; ++i) {
+        const Point uv = nurbs::pointAt(line, std::lerp(stretch.from, stretch.to, (i + 0.5) / kPlaces));
+        its.normals.push_back(nurbs::normalAt(cutter, uv[0], uv[1]) - lean);
+    }
+}
+
+/// Walls stand round it.
+std::vector<Vector> MO_ways_through(const std::vector<MetSurface>& cutters,
+                                    const std::vector<size_t>& windows) {
+    std::vector<Vector> ways(windows.size());
+    for (size_t window = 0; window < windows.size(); ++window) {
+        std::vector<Vector> normals;
+        for (size_t i = 0; i < cutters.size(); ++i)
+            if (windows[i] == window)
+                for (const Vector& its : cutters[i].normals) normals.push_back(its), normals.push_back(-its);
+        std::vector<const double*> ends;
+        for (const Vector& its : normals) ends.push_back(its.data());
+        Vector way;
+        constexpr double kAside = 0.3;
+        const auto isRound = [&](const Vector& its) { return std::abs(dot(its, way)) < kAside; };
+        if (zq_plane_pts(ends.data(), int(ends.size()), nullptr, way.data()) == 0 &&
+            std::ranges::all_of(normals, isRound))
+            ways[window] = way;
+    }
+    return ways;
+}
+
+AmongCutters::AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose)
+    : m_cutters(cutters), m_faces(cutters.size()) {
+    zq_set_box_init(&m_around, 3);
+    if (doEnclose)
+        for (const MetSurface& each : cutters)
+            zq_box_box_join(&m_around, zq_box(each.its.surface.get()), &m_around, 3);
+}
+
+namespace {
+
+/// A few, and more where the face lies between these.
+std::vector<Point> placesOn(const zq_face& face) {
+    const nurbs::Region region(&face);
+    const zq_surface& its = *face.surface;
+    std::vector<Point> places;
+    for (const int steps : {3, 8}) {
+        for (int i = 0; i < steps * steps; ++i) {
+            const double u = std::lerp(its.u.start(), its.u.end(), (i % steps + 0.43) / steps),
+                         v = std::lerp(its.v.start(), its.v.end(), (i / steps + 0.57) / steps);
+            if (region.empty() || region.contains(u, v, 0)) places.push_back(nurbs::pointAt(its, u, v));
+        }
+        if (!places.empty()) return places;
+    }
+    // The rim of a tray lies between all of them.
+    if (double u, v; zq_uv_f_act(&face, &u, &v, 100 * ZQ_tol_knot))
+        places.push_back(nurbs::pointAt(its, u, v));
+    return places;
+}
+
+}  // namespace
+
+AmongCutters::Place AmongCutters::operator()(const MetSurface& ground) {
+    const zq_mmbox& there = *zq_box(ground.its.surface.get());
+    if (zq_q_box_valid(&m_around, 3) && !zq_box_box_meet(&there, &m_around, 3)) {
+        const auto next = std::ranges::min_element(m_cutters, {}, [&](const MetSurface& cutter) {
+            return zq_box_Xld2(zq_box(cutter.its.surface.get()), &there, 3);
+        });
+        return {false, size_t(next - m_cutters.begin())};
+    }
+    Place beside;
+    for (const ZqOwnedFaces& faces : MO_faces_in_world(ground))
+        for (const Point& place : placesOn(*faces)) {
+            const double height = heightOf(place, beside.cutter);
+            const bool isHereBehind = height < 0;
+            if (std::abs(height) < ZQ_tol_dist || beside.isBehind.value_or(isHereBehind) != isHereBehind)
+                return {};
+            beside.isBehind = isHereBehind;
+        }
+    return beside;
+}
+
+/// Above the next cutter, which is likely to be the same as last time.
+double AmongCutters::heightOf(const Point& place, size_t& next) {
+    zq_mmbox there;
+    std::copy_n(place.data(), 3, there.min), std::copy_n(place.data(), 3, there.max);
+    double least = HUGE_VAL, height = 0;
+    const auto look = [&](size_t number) {
+        const MetSurface& cutter = m_cutters[number];
+        const double reach = least + ZQ_tol_dist;
+        double at[2];
+        if (zq_box_Xld2(zq_box(cutter.its.surface.get()), &there, 3) > reach * reach) return;
+        if (!closestOn(number, place, at)) return;
+        const zq_surface& its = *cutter.its.surface;
+        const Vector way = place - nurbs::pointAt(its, at[0], at[1]);
+        const double far = way.length(),
+                     above = dot(way, nurbs::normalAt(its, at[0], at[1])) * (cutter.isTurned ? -1 : 1);
+        // Where two are equally near, at an edge, the one that is seen more from the front tells.
+        if (far < least - ZQ_tol_dist || (far < least + ZQ_tol_dist && std::abs(above) > std::abs(height)))
+            least = std::min(far, least), height = above, next = number;
+    };
+    if (!m_cutters.empty()) look(next);
+    for (size_t number = 0; number < m_cutters.size(); ++number) look(number);
+    return height;
+}
+
+bool AmongCutters::closestOn(size_t number, const Point& place, double* at) {
+    const MetSurface& cutter = m_cutters[number];
+    if (zq_cls_pt_srf(cutter.its.surface.get(), place.data(), at) != 1) return false;
+    if (!cutter.faces) return true;
+    std::vector<ZqOwnedFaces>& faces = m_faces[number];
+    if (faces.empty()) faces = MO_faces_in_world(cutter);
+    double least = HUGE_VAL;
+    for (const ZqOwnedFaces& face : faces) {
+        double uv[2];
+        if (zq_cls_pt_face(face.get(), place.data(), uv) != 1) continue;
+        const double far = distance(place, nurbs::pointAt(*face->surface, uv[0], uv[1]));
+        if (far < least) least = far, at[0] = uv[0], at[1] = uv[1];
+    }
+    return least < HUGE_VAL;
+}
+
+namespace {
+
+/// Others meet it all along its sides, and nowhere else.
+bool isOnlyTouched(const MetSurface& ground) {
+    constexpr double kNear = 1e-4;  // of the domain
+    const nurbs::UvDomain domain(*ground.its.surface);
+    const auto isOnSide = [&](const UvCurve& line) {
+        const zq_mmbox& box = *zq_box(line.spline.get());
+        return std::ranges::any_of(std::array{0, 1}, [&](int d) {
+            const double near = kNear * domain.size(d);
+            return !domain.closes(d) &&
+                   (box.max[d] < domain.start(d) + near || box.min[d] > domain.end(d) - near);
+        });
+    };
+    return !ground.drawn.empty() && std::ranges::all_of(ground.drawn, isOnSide);
+}
+
+}  // namespace
+
+void MO_leave_out_touched(std::vector<MetSurface>& grounds, const UncutFaces& uncut,
+                          const DrawnCurves& drawn) {
+    std::unordered_set<const Dag_node*> areCut(uncut.inside.begin(), uncut.inside.end());
+    areCut.insert(uncut.outside.begin(), uncut.outside.end());
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (line && MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
+    for (MetSurface& ground : grounds)
+        if (areCut.contains(ground.its.node) && isOnlyTouched(ground))
+            ground.drawn.clear(), ground.cutters.clear();
+}
+
+std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& grounds, AmongCutters& amongCutters,
+                                         const DrawnCurves& drawn) {
+    std::unordered_set<const Dag_node*> areMet;
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (line) areMet.insert(line->surfaceNode);
+    std::vector<FaceOfBody> faces;
+    for (const MetSurface& ground : grounds) {
+        const bool isAsked = !areMet.contains(ground.its.node) &&
+                             !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
+        const AmongCutters::Place beside = isAsked ? amongCutters(ground) : AmongCutters::Place();
+        faces.push_back({ground.its.node, beside.isBehind, beside.cutter});
+    }
+    return faces;
+}
+
+std::vector<size_t> MO_bodies_among(const std::vector<MetSurface>& surfaces, double together) {
+    std::vector<ZqOwnedFaces> owned;
+    std::vector<const zq_face*> faces;
+    std::vector<size_t> numbers, bodies;
+    for (size_t i = 0; i < surfaces.size(); ++i)
+        for (ZqOwnedFaces& face : MO_faces_in_world(surfaces[i])) {
+            faces.push_back(owned.emplace_back(std::move(face)).get());
+            numbers.push_back(i);
+        }
+    const std::vector<size_t> firsts = MS_sheets_together(faces, together);
+    for (size_t face = 0; face < faces.size(); ++face)
+        if (bodies.size() == numbers[face]) bodies.push_back(numbers[firsts[face]]);
+    return bodies;
+}

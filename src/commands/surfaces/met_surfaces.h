@@ -1,0 +1,70 @@
+// Surfaces that meet others: what is drawn on each, how it went through these, and where those lie that nothing meets.
+#pragma once
+#include <cstddef>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "base/linear/points.h"
+#include "commands/inputs.h"
+#include "commands/surfaces/shapes_below.h"
+#include "commands/trim/tool_stages.h"
+#include "commands/trim/uncut_faces.h"
+#include "nurbs/build.h"
+#include "nurbs/faces/faces.h"
+
+struct CurveStretch;
+
+using DrawnCurves = std::vector<Output<MO_Curve_on_Surface*>>;
+
+struct MetSurface {
+    const SurfaceInWorld& its;
+    std::shared_ptr<const zq_face> faces;
+    bool isTurned;  ///< the side that counts as the one behind it is that of its normals
+    bool isAlone = true;
+    UvCurves drawn = {};
+    std::vector<size_t> cutters = {};            ///< of each curve, the number
+    std::vector<qxLinear::Vector> normals = {};  ///< where others have met it
+};
+/// `drawn`: on the others
+std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
+                                            bool areSidesAsSeen, ToolStages& stages,
+                                            const DrawnCurves& drawn);
+std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface);
+
+/// Another one has met it there.
+void MO_note_normals(MetSurface& cutter, const zq_spline& line, const CurveStretch& stretch);
+/// In which direction each window goes through what it cuts. Of each cutter, `windows` has the number of its own.
+std::vector<qxLinear::Vector> MO_ways_through(const std::vector<MetSurface>& cutters,
+                                              const std::vector<size_t>& windows);
+
+/// Tells where surfaces lie that aren't cut. Many may ask: thousands of drills have lids.
+class AmongCutters {
+ public:
+    struct Place {
+        std::optional<bool>
+            isBehind;       ///< all that there is of it; nothing where some of it is, or it lies in a cutter
+        size_t cutter = 0;  ///< the next one
+    };
+
+    /// `doEnclose`: what is behind them lies between them.
+    AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose);
+    Place operator()(const MetSurface& surface);
+
+ private:
+    double heightOf(const qxLinear::Point& place, size_t& next);
+    bool closestOn(size_t number, const qxLinear::Point& place, double* at);
+
+    const std::vector<MetSurface>& m_cutters;
+    zq_mmbox m_around;  ///< none where there may be something behind them anywhere
+    std::vector<std::vector<ZqOwnedFaces>> m_faces;  ///< in the world, of those that somebody has asked about
+};
+
+/// A face that has gone with the others of its body, or may do so, isn't met by what only touches it.
+void MO_leave_out_touched(std::vector<MetSurface>& surfaces, const UncutFaces& uncut,
+                          const DrawnCurves& drawn);
+/// Patchworks are trimmed as one, and see to that themselves.
+std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& surfaces, AmongCutters& amongCutters,
+                                         const DrawnCurves& drawn);
+/// For each surface the first of those that it hangs together with.
+std::vector<size_t> MO_bodies_among(const std::vector<MetSurface>& surfaces, double together);
