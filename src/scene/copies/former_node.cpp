@@ -158,8 +158,8 @@ void DAG_continue_as(std::span<const FormerWithHeir> all) {
         givePlace(*former, heir, nodes);
         nodes[former->record->uuid] = heir;  // the next one may have stood beside it
     }
-    for (const auto& [former, heir] :
-         all | std::views::reverse) {         // groups go by the layers of what lies in them
+    // Groups go by the layers of what lies in them.
+    for (const auto& [former, heir] : all | std::views::reverse) {
         former->record->layer = heir->layer;  // by its number there may be another one by now
         copyLooks(former->record.get(), heir);
         qxDMD::DagNodeMetadata::copyTo(former->record.get(), heir);
