@@ -44,6 +44,7 @@ class WindowsOnPlates {
     void tellReaders(Dag_node* plate, int added, const std::shared_ptr<const TrimStage>& stage) const;
     const Former* formerOf(const DrawnWindows& its) const;
     bool areAllCutOut() const;
+    bool areIslandsLeft() const;
     std::vector<trim_selector> picksAs(const TrimStage& stage, const DrawnWindows& there,
                                        const Windows& arrived) const;
 
