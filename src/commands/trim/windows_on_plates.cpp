@@ -115,8 +115,8 @@ SparedCurves WindowsOnPlates::spared() const {
     return spared;
 }
 
-/// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to. A plate that was deleted
-/// meanwhile has no surface.
+/// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to. A plate
+/// that was deleted meanwhile has no surface.
 void WindowsOnPlates::forgetPieces() {
     std::map<std::pair<size_t, const Dag_node*>, std::vector<MO_Curve_on_Surface*>> whole;
     Windows cutOut;

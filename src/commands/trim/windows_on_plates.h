@@ -1,5 +1,5 @@
-// Windows that one command draws on several surfaces, as on the plates of a group. Who cuts one out means it wherever it goes: also on a plate
-// that it has never come to.
+// Windows that one command draws on several surfaces, as on the plates of a group. Who cuts one out means it wherever it goes:
+// also on a plate that it has never come to.
 #pragma once
 #include <memory>
 #include <span>
