@@ -1146,15 +1146,30 @@ TEST_F(Alignments, PairsComeBackWithWhatIsPutBack) {
     onSurface.partners[0].at = AlignPartner::At::End;
     onSurface.position = onSurface.tangent = onSurface.curvature = ALIGN_BOTH;
     ASSERT_EQ(MO_cmd_execute(onSurface.command()), 0);
-    const std::vector<double> curves[] = {first->spline->cvs, second->spline->cvs};
-    for (const double by : {0.1, -0.1, 0.2, -0.2}) {
-        zq_spline* const pulled = zq_copy(first->spline);
-        pulled->cv(0)[1] += by;
-        DAG_replace_curve_on_surface(first, pulled);
-        MSG_send_update();
-    }
-    for (size_t i = 0; i < curves[0].size(); ++i) EXPECT_NEAR(first->spline->cvs[i], curves[0][i], 1e-12);
-    for (size_t i = 0; i < curves[1].size(); ++i) EXPECT_NEAR(second->spline->cvs[i], curves[1][i], 1e-12);
+    const auto pullEach = [](auto shape, auto other, auto put) {
+        const std::vector<double> before[] = {shape()->cvs, other()->cvs};
+        for (int point = 0; point < shape()->cvCount(); ++point)
+            for (const double by : {0.1, 0.2}) {
+                const ZqOwned<zq_spline> kept(zq_copy(shape()));
+                zq_spline* const pulled = zq_copy(shape());
+                pulled->cv(point)[1] += by;
+                for (zq_spline* const its : {pulled, zq_copy(kept.get())}) put(its), MSG_send_update();
+                for (size_t i = 0; i < before[0].size(); ++i)
+                    EXPECT_NEAR(shape()->cvs[i], before[0][i], 1e-9) << point;
+                for (size_t i = 0; i < before[1].size(); ++i)
+                    EXPECT_NEAR(other()->cvs[i], before[1][i], 1e-9) << point;
+            }
+    };
+    pullEach([&] { return first->spline; }, [&] { return second->spline; },
+             [&](zq_spline* its) { DAG_replace_curve_on_surface(first, its); });
+
+    Dag_node *const low = line({0, 0, 0}, {10, 0, 0}), *const high = line({11, 2, 0}, {20, 8, 0});
+    AlignPair& inSpace = pairOf(MoContact(DagNodeInstance(low)), MoContact(DagNodeInstance(high)));
+    inSpace.partners[0].at = AlignPartner::At::End;
+    inSpace.position = inSpace.tangent = inSpace.curvature = ALIGN_BOTH;
+    ASSERT_EQ(MO_cmd_execute(inSpace.command()), 0);
+    pullEach([&] { return DAG_get_zq_spline(low); }, [&] { return DAG_get_zq_spline(high); },
+             [&](zq_spline* its) { DAG_replace_zq_spline(low, its); });
 
     zq_surface* const ring = zq_bld_srf_Bez(3, 3, 7, 0);
     for (int j = 0; j <= 7; ++j)
@@ -1168,10 +1183,23 @@ TEST_F(Alignments, PairsComeBackWithWhatIsPutBack) {
         AlignPair& edges = pairOf(edge(tube, false), edge(tube, true));
         edges.position = position, edges.tangent = ALIGN_BOTH, edges.curvature = ALIGN_NONE;
         ASSERT_EQ(MO_cmd_execute(edges.command()), 0);
-        const auto shape = DAG_get_zq_surface(tube)->cvs;
-        for (const double by : {1., -1., 2., -2.}) moveVertex(tube, 1, 3, by);
-        for (size_t i = 0; i < shape.size(); ++i)
-            EXPECT_NEAR(DAG_get_zq_surface(tube)->cvs[i], shape[i], 1e-9);
+        const auto places = [&] {
+            std::vector<qxLinear::Point> all(100);
+            for (int k = 0; k < 100; ++k)
+                zq_eval_srf_0(k % 10 / 9., k / 10 / 9., DAG_get_zq_surface(tube), all[k].data());
+            return all;
+        };
+        const std::vector<qxLinear::Point> before = places();
+        for (const int row : {0, 1, 3, 7})
+            for (const double by : {1., 2.}) {
+                ZqOwned<zq_surface> kept(zq_srf_copy(DAG_get_zq_surface(tube)));
+                moveVertex(tube, 1, row, by);
+                DAG_replace_zq_surface(tube, kept.release());
+                MSG_send_update();
+                const std::vector<qxLinear::Point> now = places();
+                for (size_t k = 0; k < now.size(); ++k)
+                    EXPECT_LT(distance(now[k], before[k]), 1e-6) << position << ' ' << row << ' ' << by;
+            }
         MO_cmd_undo(edges.command());
         MO_cmd_delete(edges.command());
     }

@@ -164,7 +164,7 @@ TEST_F(HolesOfArrays, HaveTheIslandsOfCopiedTexts) {
     ASSERT_EQ(install(std::move(thrown)).results.size(), 4u);
     const std::pair<double, double> picked[] = {{0.13, 0.3}, {0.13, 0.5}};
     edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, picked)); });
-    for (const int count : {3, 2}) {
+    for (const int count : {3, 2, 3, 4}) {
         edit([&] {
             setCount<GridArray>(count);
             MSG_send_update();

@@ -399,4 +399,55 @@ TEST(Scans, AreMetInTheCornersOfSurfaces) {
     }
 }
 
+/// Four flat starts on a scan that they can't all reach: each is near its points, or says that it isn't.
+TEST(Scans, TellWhichSurfacesStayOff) {
+    constexpr double kTolerance = 0.1, kSize = 1000;
+    constexpr int kPoints = 100;
+    struct Ground {
+        const char* name;
+        double (*height)(double x, double y);  // in tenths of its size
+    };
+    const Ground grounds[] = {
+        {"hill",
+         [](double x, double y) { return 20 * std::exp(-(std::pow(x - 5, 2) + std::pow(y - 5, 2)) / 6); }},
+        {"step", [](double x, double y) { return 12 * std::tanh(x + y - 10); }},
+        {"waves", [](double x, double y) { return 5 * std::sin(x + y * y / 10); }},
+    };
+    for (const auto& [name, height] : grounds)
+        for (const double noise : {0., kTolerance / 2}) {
+            std::mt19937 random(1);
+            std::normal_distribution<double> off;
+            std::vector<Point> points;
+            for (int i = 0; i <= kPoints; ++i)
+                for (int j = 0; j <= kPoints; ++j) {
+                    const double x = 10. * i / kPoints, y = 10. * j / kPoints;
+                    points.emplace_back(kSize / 10 * x, kSize / 10 * y, height(x, y) + noise * off(random));
+                }
+            std::vector<ZqOwned<zq_surface>> starts;
+            std::vector<zq_surface*> all;
+            for (const double x : {0., kSize / 2})
+                for (const double y : {0., kSize / 2}) {
+                    const double corner[] = {x, y, 0}, along[] = {x + kSize / 2, y, 0},
+                                 across[] = {x, y + kSize / 2, 0};
+                    all.push_back(starts.emplace_back(zq_srf_pln(corner, along, across)).get());
+                    zq_srf_up_mu_mv(all.back(), 3, 3);
+                }
+            const auto fits = MS_fit_all_to_scan(all, points, {.tolerance = kTolerance});
+            for (size_t number = 0; number < all.size(); ++number) {
+                SCOPED_TRACE(testing::Message() << name << ", noise " << noise << ", surface " << number);
+                ASSERT_TRUE(fits[number]);
+                if (fits[number]->deviation > kTolerance) continue;
+                const zq_surface& its = *all[number];
+                for (int i = 0; i <= 900; ++i) {
+                    const Point at = nurbs::pointAt(its, std::lerp(its.u.start(), its.u.end(), i % 30 / 29.),
+                                                    std::lerp(its.v.start(), its.v.end(), i / 30 / 30.));
+                    constexpr double kBetweenPoints = 1.5;
+                    ASSERT_NEAR(at[2], height(at[0] * 10 / kSize, at[1] * 10 / kSize),
+                                kBetweenPoints * kTolerance)
+                        << at[0] << ' ' << at[1];
+                }
+            }
+        }
+}
+
 }  // namespace

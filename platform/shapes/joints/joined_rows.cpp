@@ -155,6 +155,14 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
     return pulled.empty() ? TakenEdits::Vertices : TakenEdits::Legs;
 }
 
+bool hasEdgeMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge) {
+    if (!hasSameKnots(joined, now)) return false;
+    const EdgeRows rows(now, edge);
+    for (int i = 0; i < rows.along().cvCount(); ++i)
+        if (hasMoved(joined, now, rows.point(0, i))) return true;
+    return false;
+}
+
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints) {
     if (!hasSameKnots(joined, free)) return;
     const int count = free.u.cvCount() * free.v.cvCount();

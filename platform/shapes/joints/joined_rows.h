@@ -33,6 +33,9 @@ enum class TakenEdits {
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
                          std::span<const JoinedRows> joints);
 
+/// Whether users have pulled the edge itself. Not where the shape has other knots.
+bool hasEdgeMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge);
+
 /// The rows beside the edges keep to the last bit what no joint has moved.
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints);
 

@@ -14,6 +14,7 @@
 #include "shapes/patchworks/edges_that_met.h"
 #include "shapes/scans/scan_pull.h"
 #include "shapes/scans/scan_skins.h"
+#include "shapes/scans/scan_windows.h"
 #include "shapes/surfaces.h"
 
 using qxLinear::Point;
@@ -167,35 +168,24 @@ std::optional<ScanFit> fitToScan(zq_surface& surface, std::span<const Point> poi
     return fit;
 }
 
-/// A fit takes points for strays that the surface has left, and so doesn't miss them. But no few neighbours are strays, most of them: what
-/// counts is the middle one, as far as noise can't explain it.
-double farFromNeighbours(const zq_surface& surface, std::span<const Point> own, double noise) {
+/// A fit takes points for strays that the surface has left, and so doesn't miss them. Here all of its own points count.
+double offItsPoints(const zq_surface& surface, std::span<const Point> own, const ScanFitTask& task) {
     const nurbs::SurfaceSearch search(&surface);
     if (!search.isUsable()) return 0;
-    const std::vector<ScanPoint> points =
-        pointsOver(surface, search, own, [](double, double) { return false; });
-    constexpr double kNeighbours = 12, kMiddle = 0.67,
-                     kSure = 4;  // in deviations, of all heights and of a middle one
-    const int side = std::clamp(int(std::sqrt(double(points.size()) / kNeighbours)), 1, 100);
-    const auto placeIn = [=](const zq_surface::Direction& d, double t) {
-        return qx::wholeWithin((t - d.start()) / (d.end() - d.start()) * side, 0, side - 1);
+    const auto shareOf = [](const zq_surface::Direction& d, double t) {
+        return (t - d.start()) / (d.end() - d.start());
     };
-    std::vector<std::vector<double>> heights(size_t(side) * side);
     const double beyond = 1e-3 * MS_hull_size(surface);
-    for (const ScanPoint& point : points) {
-        qxLinear::Vector normal = nurbs::normalAt(surface, point.u, point.v);
-        normal.normalize();
-        const double height = std::abs(dot(normal, point.at - nurbs::pointAt(surface, point.u, point.v)));
+    std::vector<ScanHeight> heights;
+    for (const ScanPoint& point : pointsOver(surface, search, own, [](double, double) { return false; })) {
+        const qxLinear::Normal normal(nurbs::normalAt(surface, point.u, point.v));
+        const double height = dot(normal, point.at - nurbs::pointAt(surface, point.u, point.v));
         if (std::sqrt(std::max(0., point.height * point.height - height * height)) > beyond) continue;
-        heights[size_t(placeIn(surface.v, point.v)) * side + placeIn(surface.u, point.u)].push_back(height);
+        heights.push_back({shareOf(surface.u, point.u), shareOf(surface.v, point.v),
+                           task.along ? height / std::abs(dot(normal, *task.along)) : height});
     }
     double most = 0;
-    for (std::vector<double>& each : heights) {
-        if (2 * double(each.size()) < kNeighbours) continue;
-        const auto middle = each.begin() + ptrdiff_t(each.size() / 2);
-        std::nth_element(each.begin(), middle, each.end());
-        most = std::max(most, *middle - (kMiddle + kSure / std::sqrt(double(each.size()))) * noise);
-    }
+    for (const ScanOff& off : scanOffs(std::move(heights))) most = std::max(most, off.much);
     return most;
 }
 
@@ -219,10 +209,14 @@ std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* con
                 task.along ? task.along->data() : nullptr, [&](size_t i, std::span<const JointTask> joints) {
                     if (const auto settled = fit(i, joints)) fits[i] = settled;
                 });
-    for (size_t i = 0; i < surfaces.size(); ++i)
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        if (own[i].empty()) continue;
+        const double off = offItsPoints(*surfaces[i], own[i], task);
         if (fits[i])
-            fits[i]->deviation =
-                std::max(fits[i]->deviation, farFromNeighbours(*surfaces[i], own[i], fits[i]->noise));
+            fits[i]->deviation = std::max(fits[i]->deviation, off);
+        else if (off > task.tolerance)
+            fits[i] = {.deviation = off};
+    }
     return fits;
 }
 

@@ -23,8 +23,8 @@ struct ScanFit {
 };
 
 /// Each surface goes from where it is to the points. Those beyond its edges don't count, nor do strays, and of several layers the
-/// farther ones. Where faces trim it, only they are pulled. Nothing, and no change, where too few lie near it. Edges that met go on
-/// meeting, with a common tangent plane where they had one.
+/// farther ones. Where faces trim it, only they are pulled. Nothing, and no change, where too few lie near it. One that doesn't come to its
+/// points stays where it is, and tells how far off that is. Edges that met go on meeting, with a common tangent plane where they had one.
 std::vector<std::optional<ScanFit>> MS_fit_all_to_scan(std::span<zq_surface* const> surfaces,
                                                        std::span<const qxLinear::Point> points,
                                                        const ScanFitTask& task,

@@ -14,6 +14,7 @@
 #include "nurbs/fitting/pull.h"
 #include "nurbs/numbers/median.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/scans/scan_windows.h"
 #include "shapes/surfaces.h"
 
 using qxLinear::Point;
@@ -70,9 +71,8 @@ class ScanPull {
             constexpr double kSettled = 0.01;
             if (m_rms > (1 - kSettled) * before) break;
             before = m_rms;
-            // Between an outline's sides the surface would creep along itself from round to round, as long as it has few knots, and in
-            // a tube beyond its ends.
-            if (!pull(m_isStiff ? 1 : m_hasOutline ? 0.1 : 0.01)) return false;
+            // It would creep along itself from round to round, as long as it has few knots, and in a tube beyond its ends.
+            if (!pull(m_isStiff ? 1 : 0.1)) return false;
         }
         place();
         return weigh();
@@ -81,6 +81,11 @@ class ScanPull {
     bool begin() { return pull(1); }
 
     double noise() const { return m_noise; }
+    /// Joints, and places between the points, need what it leaves of the tolerance.
+    double aim() const {
+        constexpr double kAim = 0.7;
+        return m_hasOutline ? m_tolerance : kAim * m_tolerance;
+    }
     std::vector<ScanPoint>& points() { return m_points; }
 
     /// How far the means of a span's parts are off beyond what noise explains, at most. Spans where that is too much get a
@@ -89,7 +94,7 @@ class ScanPull {
 
  private:
     double misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) const;
-    std::vector<double> misfitAtEnds(double sure) const;
+    std::vector<double> misfitInWindows() const;
     int spanOf(const zq_surface::Direction& d, double t) const {
         return nurbs::findSpan(d.knots.data(), d.degree, d.spans, t);
     }
@@ -305,29 +310,6 @@ double usualNoise2(std::span<const HeightsInPart> parts) {
     return *quarter;
 }
 
-/// A point in a corner of the surface, or at one of its edges, seen from there.
-struct HeightAtEnd {
-    double x, y, height, weight;
-};
-/// How far the surface is off there, as far as noise can't explain it: it may bend away from its last points.
-double sureHeightAtEnd(std::span<const HeightAtEnd> points, double sure) {
-    constexpr int kTerms = 6;
-    if (points.size() < 2 * kTerms) return 0;
-    Eigen::Matrix<double, kTerms, kTerms> normal = normal.Zero();
-    Eigen::Vector<double, kTerms> right = right.Zero();
-    double squares = 0;
-    for (const auto& [x, y, height, weight] : points) {
-        const Eigen::Vector<double, kTerms> terms{1, x, y, x * x, x * y, y * y};
-        normal += weight * terms * terms.transpose(), right += weight * height * terms;
-        squares += weight * height * height;
-    }
-    const Eigen::FullPivLU<Eigen::Matrix<double, kTerms, kTerms>> solver(normal);
-    if (!solver.isInvertible()) return 0;
-    const Eigen::Vector<double, kTerms> bend = solver.solve(right), atEnd = solver.solve(bend.Unit(0));
-    const double noise2 = std::max(0., squares - right.dot(bend)) / double(points.size() - kTerms);
-    return std::abs(bend[0]) - sure * std::sqrt(noise2 * atEnd[0]);
-}
-
 /// How much the means of columns (0) and rows (1) are off.
 std::array<double, 2> changesOf(const SpanHeights& block) {
     HeightsInPart sums[2][kMostParts];
@@ -397,37 +379,22 @@ double ScanPull::misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) 
     return worst;
 }
 
-/// A surface is off most where it ends, beyond the middle of its last parts: for each span. On an outline its noise tells where that is.
-std::vector<double> ScanPull::misfitAtEnds(double sure) const {
+/// In each span, as far as the windows tell that lie there. On an outline its noise tells where the surface ends.
+std::vector<double> ScanPull::misfitInWindows() const {
     const zq_surface::Direction &u = m_surface.u, &v = m_surface.v;
     std::vector<double> worst(size_t(u.spans) * v.spans);
     if (m_hasOutline) return worst;
-    constexpr double kEnough = 25;  // points in each part
-    const int parts =
-        std::clamp(int(std::sqrt(double(m_points.size()) / kEnough / double(worst.size()))), 2, kMostParts);
-    struct Place {
-        int side;  ///< -1 where the surface starts, 1 where it ends
-        int part;
-        double beside;  ///< from its end, or its middle, in parts
+    const auto shareOf = [](const zq_surface::Direction& d, double t) {
+        return (t - d.start()) / (d.end() - d.start());
     };
-    const auto placeIn = [=, this](const zq_surface::Direction& d, double t) {
-        const int span = spanOf(d, t);
-        const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span],
-                     at = (t - from) / (to - from) * parts;
-        const int part = qx::wholeWithin(at, 0, parts - 1),
-                  side = int(span + 1 == d.spans && part + 1 == parts) - int(span == 0 && part == 0);
-        return Place{side, part, at - part - 0.5 - side / 2.};
-    };
-    std::map<std::array<size_t, 3>, std::vector<HeightAtEnd>> ends;
-    for (const ScanPoint& point : m_points) {
-        if (!(point.weight > 0)) continue;
-        const Place x = placeIn(u, point.u), y = placeIn(v, point.v);
-        if (x.side || y.side)
-            ends[{blockOf(point), size_t(x.part), size_t(y.part)}].push_back(
-                {x.beside, y.beside, point.height, point.weight});
+    std::vector<ScanHeight> heights;
+    for (const ScanPoint& point : m_points)
+        heights.push_back({shareOf(u, point.u), shareOf(v, point.v), point.height, point.weight});
+    for (const ScanOff& off : scanOffs(std::move(heights))) {
+        const double atU = std::lerp(u.start(), u.end(), off.x), atV = std::lerp(v.start(), v.end(), off.y);
+        double& most = worst[size_t(spanOf(v, atV)) * u.spans + spanOf(u, atU)];
+        most = std::max(most, off.much);
     }
-    for (const auto& [place, points] : ends)
-        worst[place[0]] = std::max(worst[place[0]], sureHeightAtEnd(points, sure));
     return worst;
 }
 
@@ -453,12 +420,12 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
         usualNoise2({blocks.front().front().data(), blocks.size() * kMostParts * kMostParts});
     // So many deviations of a mean none of so many parts is off by chance.
     const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * parts * parts));
-    const std::vector<double> atEnds = misfitAtEnds(sure);
+    const std::vector<double> inWindows = misfitInWindows();
     std::vector<char> isCut[2] = {std::vector<char>(countU), std::vector<char>(countV)};
     double worst = 0;
     bool canTell = false;
     for (size_t number = 0; number < blocks.size(); ++number) {
-        double most = atEnds[number];
+        double most = inWindows[number];
         for (int j = 0; j < parts; ++j)
             for (int i = 0; i < parts; ++i) {
                 const HeightsInPart& part = blocks[number][j][i];
@@ -494,8 +461,8 @@ std::optional<ScanFit> settle(ScanPull& pull, zq_surface& surface, const ScanFit
     for (int i = 0, inVain = 0;; ++i) {
         if (!pull.run(rounds)) return {};
         std::vector<double> knots[2];
-        const ScanFit fit{pull.noise(), pull.misfit(task.tolerance, knots)};
-        if (fit.deviation <= task.tolerance) return fit;
+        const ScanFit fit{pull.noise(), pull.misfit(pull.aim(), knots)};
+        if (fit.deviation <= pull.aim()) return fit;
         constexpr double kGain = 0.8;
         constexpr int kMostInVain = 2;
         if (hasJoints && best && fit.deviation > kGain * best->deviation) {

@@ -187,6 +187,10 @@ bool RefitSurfaces::showCopy(Refitted& its, ZqOwned<zq_surface> fitted, ZqOwnedF
     return show(its.copy, std::move(fitted), std::move(trims), kRefitName);
 }
 
+static bool staysOff(const std::vector<std::optional<ScanFit>>& fits, double tolerance) {
+    return std::ranges::any_of(fits, [=](const auto& fit) { return fit && fit->deviation > tolerance; });
+}
+
 int RefitSurfaces::run() {
     std::vector<DagNodeInstance> inputs = {mesh.node.place()};
     for (const Refitted& its : surfaces) inputs.push_back(its.surface.place());
@@ -212,7 +216,7 @@ int RefitSurfaces::run() {
     }
     const auto fits =
         MS_fit_all_to_scan(all, points, {.tolerance = tolerance, .along = way.value(wayPicked)}, faces);
-    if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return 1;
+    if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return NothingNear;
 
     std::vector<Dag_node*> behindCopies;
     std::vector<Output<Dag_node*>> leaving;
@@ -230,7 +234,7 @@ int RefitSurfaces::run() {
     }
     keepFirst(0, leaving);
     hide(std::move(behindCopies));
-    return 0;
+    return staysOff(fits, tolerance) ? StaysOff : 0;
 }
 
 // ---- Surfaces near points
@@ -289,8 +293,7 @@ int FitScan::run() {
     if (std::ranges::none_of(fits, [](const auto& fit) { return fit.has_value(); })) return NothingNear;
     for (size_t i = 0; i < shapes.size(); ++i) show(*outputs[i], shapes[i].release(), "fitscan");
     if (corners.empty()) MO_put_away(betweenCorners);
-    const auto staysOff = [&](const auto& fit) { return fit && fit->deviation > tolerance; };
-    return std::ranges::any_of(fits, staysOff) ? StaysOff : 0;
+    return staysOff(fits, tolerance) ? StaysOff : 0;
 }
 
 ZqOwned<zq_surface> FitScan::sheetBetweenCorners() const {

@@ -59,6 +59,10 @@ struct ScanWay {
 /// Surfaces lie down on a mesh, with their trims. Edges that met go on meeting.
 struct RefitSurfaces final : LedByGroups<CommandOf<RefitSurfaces>> {
     static constexpr int kNumber = 81;
+    enum Status : int {
+        NothingNear = 1,
+        StaysOff = 3  ///< a surface, by more than the tolerance; all are shown all the same
+    };
 
     struct Refitted {
         Input<Dag_node*> surface;

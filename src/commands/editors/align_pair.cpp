@@ -35,23 +35,6 @@ const CommandRow row(AlignPair::kNumber, kPlainCommand, makeCommand<AlignPair>);
 
 using Spline = ZqOwned<zq_spline>;
 
-/// As it stands in the world, whichever way the contact runs.
-Spline worldCurve(const MoContact& contact) {
-    if (!contact.isFreeCurve())
-        return Spline(contact.xyzCurve(true) ? zq_copy(contact.xyzCurve(true)) : nullptr);
-    const zq_spline* own = DAG_get_spline_n(contact.node(), contact.contact().curveNumber);
-    if (!own || own->spans < 1) return nullptr;
-    Spline curve(zq_copy(own));
-    double toWorld[4][4];
-    contact.instance().worldMatrixArray(toWorld);
-    zq_transform(curve.get(), toWorld);
-    return curve;
-}
-
-bool isSameCurve(const zq_spline& a, const zq_spline& b) {
-    return a.knots == b.knots && a.cvs == b.cvs;
-}
-
 // What a command may have changed, as it is now
 const zq_spline* shapeOf(const Reshaped<zq_spline>& its) {
     return DAG_get_zq_spline(its.whose);
@@ -87,17 +70,6 @@ void putSheet(OwnShape<zq_spline>& shape, const zq_surface& sheet) {
     Spline curve = curveOf(sheet);
     if (shape->dim < 3) zq_bs_dim_down(curve.get(), shape->dim);
     shape = std::move(curve);
-}
-
-double placeOf(const zq_spline& curve, const AlignPartner& partner) {
-    switch (partner.at) {
-        case AlignPartner::At::Start:
-            return curve.start();
-        case AlignPartner::At::End:
-            return curve.end();
-        default:
-            return std::lerp(curve.start(), curve.end(), partner.share);
-    }
 }
 
 /// The legs beside an edge keep their lengths, wherever it has gone.
@@ -246,7 +218,7 @@ std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
     if (movesWholes(positionAsked())) return rows;
     const double share = isCurve ? 0.5 : partner ? 1 - blend : blend;
     constexpr double kLeast = 0.1;  // else the edge would go far for a joint that hardly follows it
-    if (position == ALIGN_BOTH && share > kLeast && !isOneShape()) rows.edgeFollows = 1 / share;
+    if (position == ALIGN_BOTH && share > kLeast) rows.edgeFollows = 1 / share;
     const zq_surface* const surface = isCurve ? nullptr : DAG_get_zq_surface(contact.node());
     rows.ledRows = surface ? rowsLed(*surface, constantV) : 0;
     return rows;
@@ -297,8 +269,13 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts) {
         if (isIts[i] && moves(i))
             if (const auto own = rowsOf(i)) rows.push_back(*own);
     if (!before || !after || rows.empty()) return TakenEdits::Shape;
+    // Two edges of one shape lie on each other: users pull either of them, or both.
+    const auto joined = asSheet(*after), now = asSheet(*its.before);
+    const auto isPulled = [&](const JoinedRows& joint) { return hasEdgeMoved(*joined, *now, joint.edge); };
+    if (rows.size() > 1 && std::ranges::all_of(rows, isPulled))
+        for (JoinedRows& joint : rows) joint.edgeFollows = std::min(joint.edgeFollows, 1.);
     const auto free = asSheet(*before);
-    const TakenEdits edits = takeOverEdits(*free, *asSheet(*after), *asSheet(*its.before), rows);
+    const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows);
     if (edits != TakenEdits::Shape) putSheet(its.before, *free);
     return edits;
 }
@@ -361,6 +338,7 @@ int AlignPair::run() {
     curves.giveBackUnless(hasChanged), surfaces.giveBackUnless(hasChanged),
         onSurfaces.giveBackUnless(hasChanged);
 
+    arePulled = {};
     std::vector<std::function<bool(bool)>> endings;
     eachMoving([&](auto& its, std::array<bool, 2> isIts) {
         using Own = std::remove_reference_t<decltype(its.before)>;
@@ -368,6 +346,7 @@ int AlignPair::run() {
         if (!shown) return;
         const TakenEdits edits = takeOver(its, isIts);
         if (edits != TakenEdits::Shape) its.put(copyOf(its.before.get()));
+        for (const int i : {0, 1}) arePulled[i] |= isIts[i] && edits == TakenEdits::Legs;
         for (const int end : {0, 1, 2, 3})
             if (edits >= TakenEdits::Legs && isIts[end / 2])
                 formerTangents[end] = appliedTangents[end], formerBulges[end] = appliedBulges[end];
@@ -403,63 +382,6 @@ int AlignPair::join() {
     rebuildFirst();
     if (areOnOneSurface()) return joinOnSurface();
     return first->isFreeCurve() ? joinCurves() : joinBoundaries();
-}
-
-/// One end or place after the other: position, tangent, curvature.
-int AlignPair::bringTogether(zq_spline& a, zq_spline& b) {
-    const double ta = placeOf(a, partners[0]), tb = placeOf(b, partners[1]);
-    const int position = positionAsked();
-    const auto factor = [&](int i) { return partners[i].tangents[0] / appliedTangents[2 * i]; };
-    const auto bulge = [&](int i) { return partners[i].bulges[0] - appliedBulges[2 * i]; };
-    int status = MO_align_crv_C0(&a, ta, &b, tb, position);
-    if (status == ALIGN_DONE) status = MO_align_crv_G1(&a, ta, &b, tb, tangent, factor(0), factor(1));
-    if (status == ALIGN_DONE) status = MO_align_crv_G2(&a, ta, &b, tb, curvature, bulge(0), bulge(1));
-    if (status == ALIGN_TOO_FEW_POINTS) status = ALIGN_DONE;  // it has no curvature to bend
-    if (status != ALIGN_DONE) return status;
-    for (const int i : {0, 1}) {
-        if (tangent != ALIGN_NONE) appliedTangents[2 * i] = partners[i].tangents[0];
-        if (curvature != ALIGN_NONE) appliedBulges[2 * i] = partners[i].bulges[0];
-        const bool isOwnCurve = areOnOneSurface() || (i ? *second : *first).isFreeCurve();
-        if (partners[i].knots > 0 && isOwnCurve) zq_bs_add_kn(i ? tb : ta, partners[i].knots, i ? &b : &a);
-    }
-    return ALIGN_DONE;
-}
-
-int AlignPair::joinCurves() {
-    const MoContact* const contacts[] = {&*first, &*second};
-    Spline curves[] = {worldCurve(*first), worldCurve(*second)};
-    if (!curves[0] || !curves[1]) return ALIGN_NO_CURVE;
-    const Spline before[] = {Spline(zq_copy(curves[0].get())), Spline(zq_copy(curves[1].get()))};
-    if (const int status = bringTogether(*curves[0], *curves[1])) return status;
-    int status = ALIGN_DONE;
-    for (const int i : {0, 1}) {
-        if (isSameCurve(*curves[i], *before[i])) continue;
-        const JoinedRows end{{false, partners[i].at == AlignPartner::At::End}, orderAsked()};
-        if (partners[i].at != AlignPartner::At::Inside && runsBack(*sheetOf(*curves[i]), end) &&
-            !runsBack(*sheetOf(*before[i]), end))
-            status |= NotSmooth;
-        if (!contacts[i]->isFreeCurve()) {
-            status |= i ? SecondCannotMove : FirstCannotMove;
-            continue;
-        }
-        double toNode[4][4];
-        contacts[i]->instance().inverseWorldMatrixArray(toNode);
-        zq_transform(curves[i].get(), toNode);
-        MO_reshape_curve(contacts[i]->node(), contacts[i]->contact().curveNumber, *curves[i]);
-    }
-    return status;
-}
-
-/// In the parameters of the surface that both lie on.
-int AlignPair::joinOnSurface() {
-    MO_Curve_on_Surface* const curves[] = {first->contact().curve, second->contact().curve};
-    if (curves[0] == curves[1]) return ALIGN_NO_CURVE;
-    Spline now[] = {Spline(zq_copy(curves[0]->spline)), Spline(zq_copy(curves[1]->spline))};
-    if (const int status = bringTogether(*now[0], *now[1])) return status;
-    for (const int i : {0, 1})
-        if (!isSameCurve(*now[i], *curves[i]->spline))
-            DAG_replace_curve_on_surface(curves[i], now[i].release(), MO_cos_sides(curves[i]));
-    return ALIGN_DONE;
 }
 
 /// Makes tangents as long, or bulges as large, as is asked.

@@ -126,7 +126,10 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     bool leaveElderJoints(Dag_node* node, const zq_surface& before);
     void stretch(MoContact (&contacts)[2], JointOrder order);
     int bringTogether(zq_spline& a, zq_spline& b);
+    void passPulled(zq_spline& a, double ta, zq_spline& b, double tb, JointOrder order);
     void findDirection();
     void rebuildFirst();
+
+    std::array<bool, 2> arePulled = {};  ///< whose legs users have pulled since the last run
 };
 extern template class CommandOf<AlignPair>;

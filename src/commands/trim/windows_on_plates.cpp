@@ -15,6 +15,8 @@
 #include "geometry/trims/cut.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
+#include "nurbs/boxes.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -54,6 +56,36 @@ bool hasLeftUnknown(const MO_Curve_on_Surface* curve) {
     return !picks.empty() && std::ranges::none_of(picks, isKnown);
 }
 
+bool encloses(const Dag_node* plate, const DrawnWindows& window, const MO_Curve_on_Surface& other) {
+    zq_mmbox box;
+    zq_set_box_init(&box, 2);
+    std::vector<MO_Curve_on_Surface*> curves;
+    for (const DrawnWindow& its : window) {
+        curves.push_back(its.curve);
+        zq_box_box_join(&box, zq_box(its.curve->spline), &box, 2);
+    }
+    if (!zq_box_Xin(zq_box(other.spline), &box, 2)) return false;
+    const TrimCut cut(plate, nullptr, curves);
+    double uv[4] = {};
+    zq_eval_bs_0(other.spline->start(), other.spline, uv);
+    const std::optional<size_t> region = cut.regionAt(uv[0], uv[1]);
+    const std::vector<size_t> inside = cut.regionsInside(0);
+    return region && std::ranges::find(inside, *region) != inside.end();
+}
+
+/// Without those that lie within others, but for what is within these again.
+void leaveIslands(const Dag_node* plate, std::vector<const DrawnWindows*>& windows) {
+    const std::vector<const DrawnWindows*> all = windows;
+    std::erase_if(windows, [&](const DrawnWindows* its) {
+        return std::ranges::count_if(all,
+                                     [=](const DrawnWindows* other) {
+                                         return other != its && encloses(plate, *other, *(*its)[0].curve);
+                                     }) %
+                   2 !=
+               0;
+    });
+}
+
 }  // namespace
 
 WindowsOnPlates::WindowsOnPlates(const DrawnWindows& drawn) {
@@ -83,8 +115,8 @@ SparedCurves WindowsOnPlates::spared() const {
     return spared;
 }
 
-/// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to. A plate that was deleted
-/// meanwhile has no surface.
+/// While the pieces of a window are moved one after the other, the first ones enclose nothing where they have come to. A plate
+/// that was deleted meanwhile has no surface.
 void WindowsOnPlates::forgetPieces() {
     std::map<std::pair<size_t, const Dag_node*>, std::vector<MO_Curve_on_Surface*>> whole;
     Windows cutOut;
@@ -129,6 +161,20 @@ bool WindowsOnPlates::areAllCutOut() const {
     }
     return !known.empty() &&
            std::ranges::all_of(known, [&](const auto* curve) { return cutOut.contains(curve); });
+}
+
+/// What lies within some of the windows has stayed, as in the middle of a "0".
+bool WindowsOnPlates::areIslandsLeft() const {
+    std::unordered_set<const TrimStage*> stages;
+    std::unordered_set<const MO_Curve_on_Surface*> around, within;
+    for (const Former& its : m_former) {
+        if (!its.stage || !stages.insert(its.stage.get()).second) continue;
+        for (const trim_selector& pick : its.stage->picks)
+            for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges)
+                if (const std::optional<bool> isInside = MO_trim_lies_inside(edge))
+                    (*isInside ? within : around).insert(edge.curve);
+    }
+    return std::ranges::any_of(around, [&](const auto* curve) { return !within.contains(curve); });
 }
 
 /// Each lies on the same sides of these windows.
@@ -194,7 +240,7 @@ void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
     for (const auto& [plate, windows] : plates) {
         const auto before = m_there.find(plate);
         std::map<std::shared_ptr<const TrimStage>, Windows> arrived;
-        std::vector<trim_selector> further;
+        std::vector<const DrawnWindows*> furtherWindows;
         DrawnWindows windowsThere;
         for (const auto& [window, its] : windows) {
             std::ranges::copy(its, std::back_inserter(windowsThere));
@@ -206,11 +252,16 @@ void WindowsOnPlates::cutOut(const DrawnWindows& drawn) const {
             if (const Former* const former = formerOf(its)) {
                 if (former->stage) arrived[former->stage].insert(window);
             } else if (its[0].isNew && areAllCutOut()) {
-                trim_selector& inside = further.emplace_back();
-                for (const DrawnWindow& each : its)
-                    if (MO_cos_inside(each.curve) != CosInside::Unknown)
-                        inside.edges.push_back(MO_trim_edge_beside(each.curve, true));
+                furtherWindows.push_back(&its);
             }
+        }
+        if (furtherWindows.size() > 1 && areIslandsLeft()) leaveIslands(plate, furtherWindows);
+        std::vector<trim_selector> further;
+        for (const DrawnWindows* const its : furtherWindows) {
+            trim_selector& inside = further.emplace_back();
+            for (const DrawnWindow& each : *its)
+                if (MO_cos_inside(each.curve) != CosInside::Unknown)
+                    inside.edges.push_back(MO_trim_edge_beside(each.curve, true));
         }
         if (!arrived.empty() || !further.empty())
             MO_cmd_current()->object->declare();  // picks ask who draws the curves

@@ -1,5 +1,5 @@
-// Windows that one command draws on several surfaces, as on the plates of a group. Who cuts one out means it wherever it goes: also on a plate
-// that it has never come to.
+// Windows that one command draws on several surfaces, as on the plates of a group. Who cuts one out means it wherever it goes:
+// also on a plate that it has never come to.
 #pragma once
 #include <memory>
 #include <span>
@@ -44,6 +44,7 @@ class WindowsOnPlates {
     void tellReaders(Dag_node* plate, int added, const std::shared_ptr<const TrimStage>& stage) const;
     const Former* formerOf(const DrawnWindows& its) const;
     bool areAllCutOut() const;
+    bool areIslandsLeft() const;
     std::vector<trim_selector> picksAs(const TrimStage& stage, const DrawnWindows& there,
                                        const Windows& arrived) const;
 
