@@ -154,8 +154,9 @@ TEST_F(UnitedBodies, LoseFacesThatWereNeverCut) {
             EXPECT_NEAR(volume(), isBoss ? 240000 + 8000 - common : 240000 - common, 0.1)
                 << by[0] << " " << by[1] << " " << by[2];
         };
-        std::vector<Point> places{{0, 0, -5},   {0, 0, -40}, {0, 0, 0},   {0, 0, -45},
-                                  {50, 0, -15}, {0, 0, 0},   {50, 0, -5}, {0, 0, 0}};
+        // From the top right to the bottom it is cut where it was before, on the other side.
+        std::vector<Point> places{{0, 0, -5},  {0, 0, -40},  {0, 0, 0}, {0, 0, -40}, {0, 0, 0},
+                                  {0, 0, -45}, {50, 0, -15}, {0, 0, 0}, {50, 0, -5}, {0, 0, 0}};
         if (isBoss) places.insert(places.begin() + 1, {0, 0, -15});  // wholly inside
         for (const Point& by : places) edit([&] { moveTo(other, by); }), expect(by);
         for (size_t i = places.size() - 1; i > 0; --i) undo(), expect(places[i - 1]);
