@@ -550,9 +550,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
                    parts.sides[its].areOnWallOf(parts.sides[i]);
         });
         if (onItsWall != grown.standing.end()) return outputs[*onItsWall].value;
-        const bool isMeant = !ofInputs || (heir != outputs.end() && areOfOneInput(i, *heir)) ||
-                             (!isPatch && ofInputs->isNew(ofInputs->inputs[i]) && bounds(trimmedAlong) &&
-                              MO_does_trim_mean_others(trimmedAlong));
+        const bool isMeant =
+            !ofInputs || (heir != outputs.end() && areOfOneInput(i, *heir)) ||
+            (!isPatch && ofInputs->isNew(ofInputs->inputs[i]) && bounds(trimmedAlong) &&
+             (MO_does_trim_mean_others(trimmedAlong) || MO_is_outside_cut_off(trimmedAlong)));
         return isMeant ? trimmedAlong : nullptr;
     };
     Line open, come;
