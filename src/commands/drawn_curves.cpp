@@ -466,7 +466,6 @@ bool DrawnOfInputs::areEdgesPicked(size_t input, const MO_Command& reader,
 
 void DrawnOfInputs::letWait(CurveOutputs& outputs) {
     for (const auto& [input, curve] : waiting) {
-        DAG_let_curve_leave_trims(curve);
         ++counts[input];
         const auto behind = std::accumulate(counts.begin(), counts.begin() + ptrdiff_t(input) + 1, 0);
         outputs.insert(outputs.begin() + behind - 1, curve);

@@ -550,9 +550,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
                    parts.sides[its].areOnWallOf(parts.sides[i]);
         });
         if (onItsWall != grown.standing.end()) return outputs[*onItsWall].value;
-        const bool isMeant = !ofInputs || (heir != outputs.end() && areOfOneInput(i, *heir)) ||
-                             (!isPatch && ofInputs->isNew(ofInputs->inputs[i]) && bounds(trimmedAlong) &&
-                              MO_does_trim_mean_others(trimmedAlong));
+        const bool isMeant =
+            !ofInputs || (heir != outputs.end() && areOfOneInput(i, *heir)) ||
+            (!isPatch && ofInputs->isNew(ofInputs->inputs[i]) && bounds(trimmedAlong) &&
+             (MO_does_trim_mean_others(trimmedAlong) || MO_is_outside_cut_off(trimmedAlong)));
         return isMeant ? trimmedAlong : nullptr;
     };
     Line open, come;
@@ -588,6 +589,10 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     takePartWhereTheyMeet(surface, outputs, std::move(open));
     for (const auto& output : outputs)
         DAG_let_curve_wait(output, false), DAG_let_curve_stay_behind(output, false);
+    // What goes from here closes nothing with those that come, though these may lie where it lay.
+    for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);
+    if (ofInputs)
+        for (const auto& [input, curve] : ofInputs->waiting) DAG_let_curve_leave_trims(curve);
     MO_close_windows(surface, outputs);
     if (ofInputs) {
         ofInputs->counts.assign(ofInputs->inputCount, 0);
@@ -603,7 +608,6 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         std::vector<int32_t> unknown;
         goOnAlongParts(surface, {parts.lines, unknown, 0}, outputs, grown, [](const auto&) { return false; });
     }
-    for (const auto& curve : waiting) DAG_let_curve_leave_trims(curve);
     outputs.insert(outputs.end(), waiting.begin(), waiting.end());
     if (isNewBound) MO_trim_cmd_ensure(surface);
     if (!left.empty())

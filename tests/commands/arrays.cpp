@@ -901,6 +901,26 @@ TEST_F(Arrays, OfAHiddenOriginalShowAllCopies) {
     for (const Dag_node* copy : array.copies) EXPECT_FALSE(DAG_get_disp_invisible(copy));
 }
 
+/// Bosses in a row have a sole each, which users have hidden on all of them, and a lid, which is hidden on one.
+TEST_F(Arrays, HideOnFurtherCopiesWhatIsHiddenOnAll) {
+    Dag_node* const boss = show(DAG_new_node("boss"));
+    for (const char* const name : {"sole", "lid"}) show(DAG_new_surface_node(newSurface(2), name), boss);
+    auto made = std::make_unique<GridArray>();
+    made->sources = {boss}, made->count[0] = 3;
+    GridArray& array = install(std::move(made));
+    for (const Dag_node* copy : array.copies) DAG_set_disp_invisible(DAG_get_first_child(copy), true);
+    DAG_set_disp_invisible(DAG_get_next(DAG_get_first_child(array.copies[1])), true);
+    const int32_t more[] = {5, 1};
+    change<GridArray, GridPlaces>(&array, &GridPlaces::count, more);
+    MSG_send_update();
+    ASSERT_EQ(array.copies.size(), 4u);
+    for (const size_t further : {2, 3}) {
+        const Dag_node* const sole = DAG_get_first_child(array.copies[further]);
+        EXPECT_TRUE(DAG_get_disp_invisible(sole)) << further;
+        EXPECT_FALSE(DAG_get_disp_invisible(DAG_get_next(sole))) << further;
+    }
+}
+
 /// They wait where others go on from them, as does each that comes before one of those.
 TEST_F(Arrays, KeepCopiesThatAreBuiltOn) {
     const double corners[][3] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};

@@ -106,11 +106,24 @@ class UnitedBodies : public WithBodies {
         MSG_send_update();
     }
     /// 0 where there is a gap, or something else left.
-    double volume() const {
-        std::vector<Dag_node*> shown;
+    double volume() const { return volumeOf(shellsOf(shown())); }
+    /// Of bodies that lie apart
+    double volumes() const {
+        double sum = 0;
+        for (ZqOwned<zq_shell>& shell : shellsOf(shown())) {
+            std::vector<ZqOwned<zq_shell>> body;
+            body.push_back(std::move(shell));
+            sum += volumeOf(body);
+        }
+        return sum;
+    }
+
+ private:
+    std::vector<Dag_node*> shown() const {
+        std::vector<Dag_node*> all;
         for (Dag_node* face : faces)
-            if (!DAG_get_disp_invisible(face) && !DAG_is_trimmed_away(face)) shown.push_back(face);
-        return volumeOf(shellsOf(shown));
+            if (!DAG_get_disp_invisible(face) && !DAG_is_trimmed_away(face)) all.push_back(face);
+        return all;
     }
 };
 
@@ -127,6 +140,21 @@ TEST_F(UnitedBodies, HaveAHoleWhereverTheToolGoesThrough) {
     }
     for (int i = 0; i < 4; ++i) undo();
     EXPECT_NEAR(volume(), 120000 - block.common(tool.moved({45, 0, 0})), 0.1);
+}
+
+/// Two plates in a group: the tool goes through one, through both, and through the other one.
+TEST_F(UnitedBodies, HaveAHoleInEachPlateThatTheToolComesTo) {
+    const Box plate{{0, 0, 0}, {50, 60, 20}}, next{{60, 0, 0}, {110, 60, 20}},
+        tool{{20, 20, -5}, {40, 40, 25}};
+    Dag_node *const plates = draw(plate), *const walls = draw(tool, false);
+    for (Dag_node* const face : childrenOf(draw(next))) DAG_insert_below(plates, face);
+    meet(walls, plates);
+    cut(plates, tool), cut(walls, plate, false);
+    for (const double by : {25., 50., 27., 0., 23.}) {
+        edit([&] { moveTo(walls, {by, 0, 0}); });
+        const Box now = tool.moved({by, 0, 0});
+        EXPECT_NEAR(volumes(), 120000 - plate.common(now) - next.common(now), 0.1) << by;
+    }
 }
 
 /// A box stands over the edge of a plate. Moved in, its sole lies inside, and nothing is left of it there; below the plate it is whole.
@@ -154,8 +182,9 @@ TEST_F(UnitedBodies, LoseFacesThatWereNeverCut) {
             EXPECT_NEAR(volume(), isBoss ? 240000 + 8000 - common : 240000 - common, 0.1)
                 << by[0] << " " << by[1] << " " << by[2];
         };
-        std::vector<Point> places{{0, 0, -5},   {0, 0, -40}, {0, 0, 0},   {0, 0, -45},
-                                  {50, 0, -15}, {0, 0, 0},   {50, 0, -5}, {0, 0, 0}};
+        // From the top right to the bottom it is cut where it was before, on the other side.
+        std::vector<Point> places{{0, 0, -5},  {0, 0, -40},  {0, 0, 0}, {0, 0, -40}, {0, 0, 0},
+                                  {0, 0, -45}, {50, 0, -15}, {0, 0, 0}, {50, 0, -5}, {0, 0, 0}};
         if (isBoss) places.insert(places.begin() + 1, {0, 0, -15});  // wholly inside
         for (const Point& by : places) edit([&] { moveTo(other, by); }), expect(by);
         for (size_t i = places.size() - 1; i > 0; --i) undo(), expect(places[i - 1]);

@@ -10,6 +10,7 @@
 
 #include "base/rounding.h"
 #include "commands/commands.h"
+#include "commands/construction/hidden_on_copies.h"
 #include "commands/moved_results.h"
 #include "commands/registry.h"
 #include "commands/standing_results.h"
@@ -238,6 +239,16 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
             Dag_node* const node = groupAlong(copy.path, name);
             its->second = {node, DagNodeInstance(node).inverseWorldMatrix()};
         }
+    std::vector<HiddenOnCopies> hidden;  // of each source, once there are further copies
+    const auto hideAsOnOthers = [&](size_t number) {
+        if (hidden.empty()) {
+            hidden.resize(sources.size());
+            for (size_t i = 0; i < inWorld.size(); ++i)
+                if (i != number && copies[i] && !DAG_is_deleted(copies[i]))
+                    hidden[i % sources.size()].note(copies[i]);
+        }
+        hidden[number % sources.size()].applyTo(copies[number]);
+    };
     for (size_t i = 0; i < inWorld.size(); ++i) {
         Dag_node* const source = sources[i % sources.size()];
         ArrayCopy& copy = copies[i];
@@ -262,6 +273,7 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         // A pattern that users have hidden since leads on with copies that they see.
         const ArrayCopy& first = copies[i % sources.size()];
         if (first && &first != &copy && !DAG_get_disp_invisible(first)) DAG_set_disp_invisible(made, false);
+        hideAsOnOthers(i);
     }
     return 0;
 }

@@ -188,6 +188,18 @@ void comeBackAsOthers(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
     });
 }
 
+/// A body that has come to a face beside others, as the second plate to the wall of a drill, cuts it like these.
+std::vector<bool> newOn(const DrawnOnOne& face, const DrawnOnEach& ofInputs) {
+    std::vector<bool> areNew = ofInputs.areNew;
+    if (!ofInputs.areBodies || ofInputs.windows.empty() || areNew.size() != face.counts.size()) return areNew;
+    std::unordered_set<size_t> known;
+    for (size_t input = 0; input < face.counts.size(); ++input)
+        if (face.counts[input] > 0) known.insert(ofInputs.windows[input]);
+    for (size_t input = 0; input < areNew.size(); ++input)
+        areNew[input] = areNew[input] || !known.contains(ofInputs.windows[input]);
+    return areNew;
+}
+
 /// The bodies don't meet any more, and it is known of all surfaces that were cut whether they lie in the other one.
 bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& ofInputs) {
     const auto isCut = [](const DrawnOnOne* its) {
@@ -256,7 +268,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (areKnown)
             MO_pass_to_next_faces(*DAG_get_zq_surface(curves[i].first), curves[i].second, ofInputs.inputs[i],
                                   ofInputs.windows, own.curves, own.counts);
-        DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, ofInputs.areNew};
+        DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, newOn(own, ofInputs)};
         known.courses = ofInputs.courses, known.spared = &spared;
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};

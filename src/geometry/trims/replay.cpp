@@ -54,6 +54,8 @@ bool boundsTrim(uint32_t flags) {
 uint64_t courseOf(const MO_Curve_on_Surface* curve) {
     uint64_t course = MO_is_left_behind(curve) ? 2 : 1;
     if (const auto isInside = DAG_is_ground_inside(curve)) course = *isInside ? 3 : 4;
+    // Where one of them ran another one may run now that encloses what lies on its other side.
+    if (MO_cos_inside(curve) == CosInside::Right) course = MO_mixed(course, 1);
     if (const zq_spline* const spline = curve->spline)
         for (const auto* numbers : {&spline->knots, &spline->cvs})
             for (const double number : *numbers) course = MO_mixed(course, std::bit_cast<uint64_t>(number));

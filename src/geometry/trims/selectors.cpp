@@ -357,6 +357,22 @@ bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve) {
     return stage && std::ranges::none_of(stage->picks, &trim_selector::sparesOthers);
 }
 
+bool MO_is_outside_cut_off(const MO_Curve_on_Surface* curve) {
+    const TrimStage* const stage =
+        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    const auto isOutside = [](const trim_selector& pick) {
+        bool isAny = false;
+        for (const trim_selector::Edge& edge : pick.edges)
+            if (const std::optional<bool> isInside = MO_trim_lies_inside(edge)) {
+                if (*isInside) return false;
+                isAny = true;
+            }
+        return isAny;
+    };
+    return stage && stage->side == TrimSide::Discard && !stage->picks.empty() &&
+           std::ranges::all_of(stage->picks, isOutside);
+}
+
 bool MO_has_left_trim(const MO_Curve_on_Surface* curve) {
     const TrimStage* const stage =
         MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);

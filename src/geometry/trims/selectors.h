@@ -43,6 +43,8 @@ void MO_trim_pick_among(trim_selector& selector, const std::vector<MO_Curve_on_S
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
 /// All was picked that its command enclosed: what that draws from further inputs is meant, too.
 bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve);
+/// The trim along it has cut off all that lies outside: nothing but what its drawer encloses is left.
+bool MO_is_outside_cut_off(const MO_Curve_on_Surface* curve);
 /// The same as the first for one that bounds nothing by now.
 bool MO_has_left_trim(const MO_Curve_on_Surface* curve);
 

@@ -1,0 +1,17 @@
+// What users have hidden on the copies of an array, as the soles of bosses that stand on a plate.
+#pragma once
+#include <optional>
+#include <vector>
+
+struct Dag_node;
+
+/// Copies of one source have the same nodes below them. Where all agree whether one of these is hidden, it is so on further copies as well.
+class HiddenOnCopies {
+ public:
+    void note(Dag_node* copy);
+    void applyTo(Dag_node* further) const;
+
+ private:
+    std::vector<std::optional<bool>> m_areHidden;  ///< in the order of a walk; nothing where they differ
+    bool m_isAnyNoted = false;
+};
