@@ -472,6 +472,49 @@ TEST_F(Alignments, HoldOnWhatIsKeptSymmetric) {
         }
 }
 
+/// What symmetry makes of a joint's rows is no edit of users: these have their own vertices back once the joint needs fewer.
+TEST_F(Alignments, GiveBackRowsOfWhatIsKeptSymmetric) {
+    const double origin[] = {0, 0, 0}, normal[] = {0, 1, 0};
+    ASSERT_TRUE(LY_set_symmetry_plane(0, origin, normal));
+    Dag_node* const master = sheet(-7, 7, 0);
+    zq_surface* const crown = zq_srf_copy(DAG_get_zq_surface(master));
+    for (int i = 0; i <= 5; ++i)
+        for (int j = 0; j <= 5; ++j) crown->cv(i, j)[0] += 10, crown->cv(i, j)[2] = -std::pow(j - 2.5, 2);
+    DAG_replace_zq_surface(master, crown);
+    for (const bool isWhole : {false, true}) {
+        const auto joinedAt = [&](JointOrder order) {
+            Dag_node* const slave = sheet(isWhole ? -7 : 0.5, 7, 0.3);
+            if (isWhole) {
+                auto made = std::make_unique<ObjectSymmetric>();
+                made->setNode(DagNodeInstance(slave));
+                MO_Command* const symmetric = MO_cmd_add(ObjectSymmetric::kNumber, std::move(made));
+                EXPECT_TRUE(MO_cmd_install(symmetric));
+                EXPECT_EQ(MO_cmd_execute(symmetric), 0);
+            } else {
+                EXPECT_EQ(MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(slave), 0)), 0);
+            }
+            auto made = std::make_unique<Align>();
+            made->setSlave(DagNodeInstance(slave), 1);
+            made->setMasters(0, {MoContact(DagNodeInstance(master), MO_CmdContact::AtU, 0)});
+            made->sides[0].order = order, made->sides[0].from = isWhole ? 0 : 0.5;
+            Align& align = install(std::move(made));
+            EXPECT_EQ(MO_cmd_execute(align.command()), Done);
+            MSG_send_update();
+            return std::pair(slave, align.command());
+        };
+        const auto [wanted, other] = joinedAt(JointOrder::Tangent);
+        const auto [slave, align] = joinedAt(JointOrder::Change);
+        MO_cmd_edit(align, [](BaseCommand& object) {
+            static_cast<Align&>(object).sides[0].order = JointOrder::Tangent;
+            return true;
+        });
+        MSG_send_update();
+        const auto &its = DAG_get_zq_surface(slave)->cvs, &theirs = DAG_get_zq_surface(wanted)->cvs;
+        ASSERT_EQ(its.size(), theirs.size());
+        for (size_t i = 0; i < its.size(); ++i) EXPECT_NEAR(its[i], theirs[i], 1e-3) << isWhole << i;
+    }
+}
+
 /// Half a roof needs one row of its own to stand upright in the middle.
 TEST_F(Alignments, KeepTheirRowsWhereTheMiddleStandsUpright) {
     const double origin[] = {0, 0, 0}, normal[] = {0, 1, 0};

@@ -75,6 +75,19 @@ static bool isSymmetry(const MO_Command& command) {
     return command.row.number == ObjectSymmetric::kNumber || command.row.number == SymmetricAlign::kNumber;
 }
 
+const zq_surface* MO_sheet_kept_symmetric(const DagNodeInstance& whose) {
+    const MO_Command* last = nullptr;
+    for (const MO_Command* each : MO_cmd_users(whose.node(), NodeUse::Made))
+        if (isSymmetry(*each) && (!last || each->age() > last->age())) last = each;
+    if (!last) return nullptr;
+    if (const auto* const half = dynamic_cast<const SymmetricAlign*>(last->object.get())) {
+        const StoodUpright* const its = half->changed.find(whose);
+        return its ? its->after.get() : nullptr;
+    }
+    const Mirrored* const its = static_cast<const ObjectSymmetric&>(*last->object).changed.find(whose);
+    return its ? its->mirrored.get() : nullptr;
+}
+
 void MO_come_before_symmetry(const MO_Command& command) {
     if (isSymmetry(command)) return;
     for (const MO_CmdReference* target = command.targets; target; target = target->next) {

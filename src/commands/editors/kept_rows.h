@@ -6,6 +6,7 @@
 
 #include "shapes/joints/joined_rows.h"
 
+class DagNodeInstance;
 struct Dag_node;
 struct MO_Command;
 
@@ -45,6 +46,9 @@ class ElderJoints {
 };
 
 bool MO_is_joint_met(const zq_surface& inWorld, const JointTask& joint, const JointDeviation& tolerances);
+
+/// The sheet of a curve or surface as the command that keeps it, or its edge, symmetric has left it. Null without one.
+const zq_surface* MO_sheet_kept_symmetric(const DagNodeInstance& whose);
 
 /// Call it before the command runs. Whoever edits a shape in place comes before the commands that keep it or its edges symmetric,
 /// whenever he came to it: they go along.
