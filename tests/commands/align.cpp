@@ -110,6 +110,11 @@ class Alignments : public Scene {
         DAG_replace_zq_surface(node, shape);
         MSG_send_update();
     }
+    static void setOrder(Align& align, JointOrder order) { align.sides[0].order = order; }
+    static void setOrder(AlignPair& pair, JointOrder order) {
+        pair.tangent = order >= JointOrder::Tangent ? ALIGN_FIRST : ALIGN_NONE;
+        pair.curvature = order >= JointOrder::Curvature ? ALIGN_FIRST : ALIGN_NONE;
+    }
     static double height(Dag_node* node, int i, int j) {
         const zq_surface& s = *DAG_get_zq_surface(node);
         return s.cv(i, j)[2] / s.weight(i, j);
@@ -481,7 +486,11 @@ TEST_F(Alignments, GiveBackRowsOfWhatIsKeptSymmetric) {
     for (int i = 0; i <= 5; ++i)
         for (int j = 0; j <= 5; ++j) crown->cv(i, j)[0] += 10, crown->cv(i, j)[2] = -std::pow(j - 2.5, 2);
     DAG_replace_zq_surface(master, crown);
-    for (const bool isWhole : {false, true}) {
+    struct Case {
+        bool isWhole, isPair;
+    };
+    for (const auto [isWhole, isPair] : {Case{false, false}, {true, false}, {false, true}, {true, true}}) {
+        SCOPED_TRACE(testing::Message() << isWhole << isPair);
         const auto joinedAt = [&](JointOrder order) {
             Dag_node* const slave = sheet(isWhole ? -7 : 0.5, 7, 0.3);
             if (isWhole) {
@@ -493,25 +502,34 @@ TEST_F(Alignments, GiveBackRowsOfWhatIsKeptSymmetric) {
             } else {
                 EXPECT_EQ(MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(slave), 0)), 0);
             }
-            auto made = std::make_unique<Align>();
-            made->setSlave(DagNodeInstance(slave), 1);
-            made->setMasters(0, {MoContact(DagNodeInstance(master), MO_CmdContact::AtU, 0)});
-            made->sides[0].order = order, made->sides[0].from = isWhole ? 0 : 0.5;
-            Align& align = install(std::move(made));
-            EXPECT_EQ(MO_cmd_execute(align.command()), Done);
+            const MoContact theirs(DagNodeInstance(master), MO_CmdContact::AtU, 0, {isWhole ? 0 : 0.5, 1});
+            MO_Command* joint = nullptr;
+            if (isPair) {
+                auto made = std::make_unique<AlignPair>();
+                made->first = MoContact(DagNodeInstance(slave), MO_CmdContact::AtU, 1);
+                made->second = theirs, setOrder(*made, order);
+                joint = MO_cmd_add(AlignPair::kNumber, std::move(made));
+                EXPECT_TRUE(MO_cmd_install(joint));
+            } else {
+                auto made = std::make_unique<Align>();
+                made->setSlave(DagNodeInstance(slave), 1), made->setMasters(0, {theirs});
+                setOrder(*made, order), joint = install(std::move(made)).command();
+            }
+            EXPECT_EQ(MO_cmd_execute(joint), 0);
             MSG_send_update();
-            return std::pair(slave, align.command());
+            return std::pair(slave, joint);
         };
         const auto [wanted, other] = joinedAt(JointOrder::Tangent);
-        const auto [slave, align] = joinedAt(JointOrder::Change);
-        MO_cmd_edit(align, [](BaseCommand& object) {
-            static_cast<Align&>(object).sides[0].order = JointOrder::Tangent;
+        const auto [slave, joint] = joinedAt(JointOrder::Curvature);
+        MO_cmd_edit(joint, [&](BaseCommand& object) {
+            isPair ? setOrder(static_cast<AlignPair&>(object), JointOrder::Tangent)
+                   : setOrder(static_cast<Align&>(object), JointOrder::Tangent);
             return true;
         });
         MSG_send_update();
         const auto &its = DAG_get_zq_surface(slave)->cvs, &theirs = DAG_get_zq_surface(wanted)->cvs;
         ASSERT_EQ(its.size(), theirs.size());
-        for (size_t i = 0; i < its.size(); ++i) EXPECT_NEAR(its[i], theirs[i], 1e-3) << isWhole << i;
+        for (size_t i = 0; i < its.size(); ++i) EXPECT_NEAR(its[i], theirs[i], 1e-3) << i;
     }
 }
 

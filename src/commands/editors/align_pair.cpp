@@ -297,8 +297,11 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts) {
         if (isIts[i] && moves(i))
             if (const auto own = rowsOf(i)) rows.push_back(*own);
     if (!before || !after || rows.empty()) return TakenEdits::Shape;
-    const auto free = asSheet(*before);
-    const TakenEdits edits = takeOverEdits(*free, *asSheet(*after), *asSheet(*its.before), rows);
+    const auto free = asSheet(*before), joined = asSheet(*after), now = asSheet(*its.before);
+    if constexpr (std::same_as<decltype(its.whose), Dag_node*>)
+        if (const zq_surface* const symmetric = MO_sheet_kept_symmetric(DagNodeInstance(its.whose)))
+            forgetEditsOfOthers(*now, *symmetric, *joined, *free, rows);
+    const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows);
     if (edits != TakenEdits::Shape) putSheet(its.before, *free);
     return edits;
 }
