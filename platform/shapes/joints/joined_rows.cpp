@@ -155,8 +155,8 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
     return pulled.empty() ? TakenEdits::Vertices : TakenEdits::Legs;
 }
 
-void forgetEditsOfOthers(zq_surface& now, const zq_surface& left, const zq_surface& joined,
-                         const zq_surface& free, std::span<const JoinedRows> joints) {
+void forgetEditsOfOther(zq_surface& now, const zq_surface& left, double most, const zq_surface& joined,
+                        const zq_surface& free, std::span<const JoinedRows> joints) {
     if (!hasSameKnots(now, left) || !hasSameKnots(now, joined)) return;
     const bool isComparable = hasSameKnots(free, joined);
     const int count = now.u.cvCount() * now.v.cvCount();
@@ -164,7 +164,8 @@ void forgetEditsOfOthers(zq_surface& now, const zq_surface& left, const zq_surfa
         // A joint of higher order may have had more rows.
         const bool isOfJoint =
             isJoined(now, point, joints) || (isComparable && hasMoved(free, joined, point));
-        if (isOfJoint && !hasMoved(now, left, point)) copyPoint(now, joined, point);
+        if (!isOfJoint || hasMoved(now, left, point)) continue;
+        if ((placeOf(now, point) - placeOf(joined, point)).norm() <= most) copyPoint(now, joined, point);
     }
 }
 

@@ -33,10 +33,10 @@ enum class TakenEdits {
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
                          std::span<const JoinedRows> joints);
 
-/// Other commands may have gone on from the joints' vertices, which is no edit of users. Those that are still as `left` by them are as
-/// `joined` again.
-void forgetEditsOfOthers(zq_surface& now, const zq_surface& left, const zq_surface& joined,
-                         const zq_surface& free, std::span<const JoinedRows> joints);
+/// Another command may have gone on from the joints' vertices, which is no edit of users. Those that are still as `left` by it, and no
+/// farther off than `most`, are as `joined` again.
+void forgetEditsOfOther(zq_surface& now, const zq_surface& left, double most, const zq_surface& joined,
+                        const zq_surface& free, std::span<const JoinedRows> joints);
 
 /// The rows beside the edges keep to the last bit what no joint has moved.
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints);

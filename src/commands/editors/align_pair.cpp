@@ -299,8 +299,7 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts) {
     if (!before || !after || rows.empty()) return TakenEdits::Shape;
     const auto free = asSheet(*before), joined = asSheet(*after), now = asSheet(*its.before);
     if constexpr (std::same_as<decltype(its.whose), Dag_node*>)
-        if (const zq_surface* const symmetric = MO_sheet_kept_symmetric(DagNodeInstance(its.whose)))
-            forgetEditsOfOthers(*now, *symmetric, *joined, *free, rows);
+        MO_forget_symmetry(DagNodeInstance(its.whose), *now, *joined, *free, rows);
     const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows);
     if (edits != TakenEdits::Shape) putSheet(its.before, *free);
     return edits;

@@ -47,8 +47,10 @@ class ElderJoints {
 
 bool MO_is_joint_met(const zq_surface& inWorld, const JointTask& joint, const JointDeviation& tolerances);
 
-/// The sheet of a curve or surface as the command that keeps it, or its edge, symmetric has left it. Null without one.
-const zq_surface* MO_sheet_kept_symmetric(const DagNodeInstance& whose);
+/// Before the sheet of a curve or surface as it is `now` tells what users have done since it was `joined`: what symmetry has made of the
+/// joints' rows is no edit of theirs.
+void MO_forget_symmetry(const DagNodeInstance& whose, zq_surface& now, const zq_surface& joined,
+                        const zq_surface& free, std::span<const JoinedRows> rows);
 
 /// Call it before the command runs. Whoever edits a shape in place comes before the commands that keep it or its edges symmetric,
 /// whenever he came to it: they go along.
