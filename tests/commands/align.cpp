@@ -530,6 +530,13 @@ TEST_F(Alignments, GiveBackRowsOfWhatIsKeptSymmetric) {
         const auto &its = DAG_get_zq_surface(slave)->cvs, &theirs = DAG_get_zq_surface(wanted)->cvs;
         ASSERT_EQ(its.size(), theirs.size());
         for (size_t i = 0; i < its.size(); ++i) EXPECT_NEAR(its[i], theirs[i], 1e-3) << i;
+
+        moveVertex(slave, 4, 4, 0.5);  // the other half of a whole one gets that, too
+        const auto pulled = DAG_get_zq_surface(slave)->cvs;
+        MO_cmd_execute(joint);
+        MSG_send_update();
+        for (size_t i = 0; i < pulled.size(); ++i)
+            EXPECT_NEAR(DAG_get_zq_surface(slave)->cvs[i], pulled[i], 1e-3) << i;
     }
 }
 
