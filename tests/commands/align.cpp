@@ -110,6 +110,11 @@ class Alignments : public Scene {
         DAG_replace_zq_surface(node, shape);
         MSG_send_update();
     }
+    static void setOrder(Align& align, JointOrder order) { align.sides[0].order = order; }
+    static void setOrder(AlignPair& pair, JointOrder order) {
+        pair.tangent = order >= JointOrder::Tangent ? ALIGN_FIRST : ALIGN_NONE;
+        pair.curvature = order >= JointOrder::Curvature ? ALIGN_FIRST : ALIGN_NONE;
+    }
     static double height(Dag_node* node, int i, int j) {
         const zq_surface& s = *DAG_get_zq_surface(node);
         return s.cv(i, j)[2] / s.weight(i, j);
@@ -470,6 +475,69 @@ TEST_F(Alignments, HoldOnWhatIsKeptSymmetric) {
             }
             for (Dag_node* const node : {roof, left, right}) DAG_delete_node(node);
         }
+}
+
+/// What symmetry makes of a joint's rows is no edit of users: these have their own vertices back once the joint needs fewer.
+TEST_F(Alignments, GiveBackRowsOfWhatIsKeptSymmetric) {
+    const double origin[] = {0, 0, 0}, normal[] = {0, 1, 0};
+    ASSERT_TRUE(LY_set_symmetry_plane(0, origin, normal));
+    Dag_node* const master = sheet(-7, 7, 0);
+    zq_surface* const crown = zq_srf_copy(DAG_get_zq_surface(master));
+    for (int i = 0; i <= 5; ++i)
+        for (int j = 0; j <= 5; ++j) crown->cv(i, j)[0] += 10, crown->cv(i, j)[2] = -std::pow(j - 2.5, 2);
+    DAG_replace_zq_surface(master, crown);
+    struct Case {
+        bool isWhole, isPair;
+    };
+    for (const auto [isWhole, isPair] : {Case{false, false}, {true, false}, {false, true}, {true, true}}) {
+        SCOPED_TRACE(testing::Message() << isWhole << isPair);
+        const auto joinedAt = [&](JointOrder order) {
+            Dag_node* const slave = sheet(isWhole ? -7 : 0.5, 7, 0.3);
+            if (isWhole) {
+                auto made = std::make_unique<ObjectSymmetric>();
+                made->setNode(DagNodeInstance(slave));
+                MO_Command* const symmetric = MO_cmd_add(ObjectSymmetric::kNumber, std::move(made));
+                EXPECT_TRUE(MO_cmd_install(symmetric));
+                EXPECT_EQ(MO_cmd_execute(symmetric), 0);
+            } else {
+                EXPECT_EQ(MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(slave), 0)), 0);
+            }
+            const MoContact theirs(DagNodeInstance(master), MO_CmdContact::AtU, 0, {isWhole ? 0 : 0.5, 1});
+            MO_Command* joint = nullptr;
+            if (isPair) {
+                auto made = std::make_unique<AlignPair>();
+                made->first = MoContact(DagNodeInstance(slave), MO_CmdContact::AtU, 1);
+                made->second = theirs, setOrder(*made, order);
+                joint = MO_cmd_add(AlignPair::kNumber, std::move(made));
+                EXPECT_TRUE(MO_cmd_install(joint));
+            } else {
+                auto made = std::make_unique<Align>();
+                made->setSlave(DagNodeInstance(slave), 1), made->setMasters(0, {theirs});
+                setOrder(*made, order), joint = install(std::move(made)).command();
+            }
+            EXPECT_EQ(MO_cmd_execute(joint), 0);
+            MSG_send_update();
+            return std::pair(slave, joint);
+        };
+        const auto [wanted, other] = joinedAt(JointOrder::Tangent);
+        const auto [slave, joint] = joinedAt(JointOrder::Curvature);
+        MO_cmd_edit(joint, [&](BaseCommand& object) {
+            isPair ? setOrder(static_cast<AlignPair&>(object), JointOrder::Tangent)
+                   : setOrder(static_cast<Align&>(object), JointOrder::Tangent);
+            return true;
+        });
+        MSG_send_update();
+        const auto &its = DAG_get_zq_surface(slave)->cvs, &theirs = DAG_get_zq_surface(wanted)->cvs;
+        ASSERT_EQ(its.size(), theirs.size());
+        for (size_t i = 0; i < its.size(); ++i) EXPECT_NEAR(its[i], theirs[i], 1e-3) << i;
+
+        moveVertex(slave, 4, 4, 0.5);  // the other half of a whole one gets that, too
+        const auto pulled = DAG_get_zq_surface(slave)->cvs;
+        MO_cmd_execute(joint);
+        MSG_send_update();
+        for (size_t i = 0; i < pulled.size(); ++i)
+            EXPECT_NEAR(DAG_get_zq_surface(slave)->cvs[i], pulled[i], 1e-3) << i;
+    }
 }
 
 /// Half a roof needs one row of its own to stand upright in the middle.

@@ -163,6 +163,20 @@ bool hasEdgeMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge e
     return false;
 }
 
+void forgetEditsOfOther(zq_surface& now, const zq_surface& left, double most, const zq_surface& joined,
+                        const zq_surface& free, std::span<const JoinedRows> joints) {
+    if (!hasSameKnots(now, left) || !hasSameKnots(now, joined)) return;
+    const bool isComparable = hasSameKnots(free, joined);
+    const int count = now.u.cvCount() * now.v.cvCount();
+    for (int point = 0; point < count; ++point) {
+        // A joint of higher order may have had more rows.
+        const bool isOfJoint =
+            isJoined(now, point, joints) || (isComparable && hasMoved(free, joined, point));
+        if (!isOfJoint || hasMoved(now, left, point)) continue;
+        if ((placeOf(now, point) - placeOf(joined, point)).norm() <= most) copyPoint(now, joined, point);
+    }
+}
+
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints) {
     if (!hasSameKnots(joined, free)) return;
     const int count = free.u.cvCount() * free.v.cvCount();

@@ -36,6 +36,11 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
 /// Whether users have pulled the edge itself. Not where the shape has other knots.
 bool hasEdgeMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge);
 
+/// Another command may have gone on from the joints' vertices, which is no edit of users. Those that are still as `left` by it, and no
+/// farther off than `most`, are as `joined` again.
+void forgetEditsOfOther(zq_surface& now, const zq_surface& left, double most, const zq_surface& joined,
+                        const zq_surface& free, std::span<const JoinedRows> joints);
+
 /// The rows beside the edges keep to the last bit what no joint has moved.
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints);
 

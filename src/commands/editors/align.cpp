@@ -98,6 +98,7 @@ Aligned& AlignOf<Kind>::takeOver() {
         shapes.original = shapes.free = shapes.joined = copyOf(*now);
         return shapes;
     }
+    MO_forget_symmetry(*slave, *now, *shapes.joined, *shapes.free, joinedRows());
     const bool isRebuilt = !hasSameSpans(*now, *shapes.joined);
     ZqOwned<zq_surface> free(zq_srf_copy(shapes.free.get()));
     if (takeOverEdits(*free, *shapes.joined, *now, joinedRows()) == TakenEdits::None) return shapes;

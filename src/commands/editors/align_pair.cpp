@@ -269,12 +269,13 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts) {
         if (isIts[i] && moves(i))
             if (const auto own = rowsOf(i)) rows.push_back(*own);
     if (!before || !after || rows.empty()) return TakenEdits::Shape;
+    const auto free = asSheet(*before), joined = asSheet(*after), now = asSheet(*its.before);
+    if constexpr (std::same_as<decltype(its.whose), Dag_node*>)
+        MO_forget_symmetry(DagNodeInstance(its.whose), *now, *joined, *free, rows);
     // Two edges of one shape lie on each other: users pull either of them, or both.
-    const auto joined = asSheet(*after), now = asSheet(*its.before);
     const auto isPulled = [&](const JoinedRows& joint) { return hasEdgeMoved(*joined, *now, joint.edge); };
     if (rows.size() > 1 && std::ranges::all_of(rows, isPulled))
         for (JoinedRows& joint : rows) joint.edgeFollows = std::min(joint.edgeFollows, 1.);
-    const auto free = asSheet(*before);
     const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows);
     if (edits != TakenEdits::Shape) putSheet(its.before, *free);
     return edits;

@@ -459,7 +459,7 @@ int AlignOf<Kind>::run() {
     zq_transform(shape.get(), back);
     keepFreeRows(*shape, *shapes.free, rows);
     if (!elders.empty()) giveBackRows(*shape, *MO_sheet_of(*slave), elders);
-    if (!isUnchanged(*shape, *shapes.joined)) MO_show_sheet(*slave, *shape);
+    if (!isUnchanged(*shape, *MO_sheet_of(*slave))) MO_show_sheet(*slave, *shape);
     shapes.joined = OwnShape<zq_surface>(MO_sheet_of(*slave));
     drawProjected(goals);
     const auto foldsBack = [&](const JoinedRows& joint) {

@@ -75,6 +75,23 @@ static bool isSymmetry(const MO_Command& command) {
     return command.row.number == ObjectSymmetric::kNumber || command.row.number == SymmetricAlign::kNumber;
 }
 
+void MO_forget_symmetry(const DagNodeInstance& whose, zq_surface& now, const zq_surface& joined,
+                        const zq_surface& free, std::span<const JoinedRows> rows) {
+    const MO_Command* last = nullptr;
+    for (const MO_Command* each : MO_cmd_users(whose.node(), NodeUse::Made))
+        if (isSymmetry(*each) && (!last || each->age() > last->age())) last = each;
+    if (!last) return;
+    if (const auto* const half = dynamic_cast<const SymmetricAlign*>(last->object.get())) {
+        const StoodUpright* const its = half->changed.find(whose);
+        if (its && its->after) forgetEditsOfOther(now, *its->after, HUGE_VAL, joined, free, rows);
+        return;
+    }
+    // Joints are symmetric but for their last digits. What lies farther off is what a user has done to the other half.
+    constexpr double kLastDigits = 1e-3;
+    const Mirrored* const its = static_cast<const ObjectSymmetric&>(*last->object).changed.find(whose);
+    if (its && its->mirrored) forgetEditsOfOther(now, *its->mirrored, kLastDigits, joined, free, rows);
+}
+
 void MO_come_before_symmetry(const MO_Command& command) {
     if (isSymmetry(command)) return;
     for (const MO_CmdReference* target = command.targets; target; target = target->next) {

@@ -6,6 +6,7 @@
 
 #include "shapes/joints/joined_rows.h"
 
+class DagNodeInstance;
 struct Dag_node;
 struct MO_Command;
 
@@ -45,6 +46,11 @@ class ElderJoints {
 };
 
 bool MO_is_joint_met(const zq_surface& inWorld, const JointTask& joint, const JointDeviation& tolerances);
+
+/// Before the sheet of a curve or surface as it is `now` tells what users have done since it was `joined`: what symmetry has made of the
+/// joints' rows is no edit of theirs.
+void MO_forget_symmetry(const DagNodeInstance& whose, zq_surface& now, const zq_surface& joined,
+                        const zq_surface& free, std::span<const JoinedRows> rows);
 
 /// Call it before the command runs. Whoever edits a shape in place comes before the commands that keep it or its edges symmetric,
 /// whenever he came to it: they go along.
