@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
+#include <unordered_set>
 #include <utility>
 
 #include "geometry/trims/cut.h"
@@ -37,6 +38,15 @@ static std::vector<const zq_boundary*> holesOf(const TrimFaces& stencil) {
     return holes;
 }
 
+/// A command has drawn one more since, that no pick knows: `cutAgain` tells what lies within it.
+static bool haveCome(const std::vector<MO_Curve_on_Surface*>& curves,
+                     const std::vector<trim_selector>& picks) {
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    for (const trim_selector& pick : picks)
+        for (const trim_selector::Edge& edge : pick.edges) known.insert(edge.curve);
+    return !std::ranges::all_of(curves, [&](const auto* curve) { return known.contains(curve); });
+}
+
 /// The stages from this one on that discard what their curves enclose, each in a place of its own.
 std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) const {
     constexpr double kMargin = 0.005;  // lest one reaches for its neighbour to close a gap: rings have none
@@ -63,7 +73,8 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
                                 return DAG_is_ground_inside(curve).has_value();
                             });
         if (next.curves.empty() != isStencil || next.value.picks.empty() != isStencil ||
-            next.value.side != TrimSide::Discard || isOpen || !std::ranges::all_of(next.value.picks, isKnown))
+            next.value.side != TrimSide::Discard || isOpen ||
+            !std::ranges::all_of(next.value.picks, isKnown) || haveCome(next.curves, next.value.picks))
             break;
         zq_set_box_init(&next.box, 2);
         if (isStencil) {
