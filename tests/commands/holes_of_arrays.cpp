@@ -100,6 +100,8 @@ TEST_F(HolesOfArrays, AreAsManyAsTheirCopies) {
     for (const Kind& kind : kinds)
         for (const bool isThrown : {true, false})
             for (const std::vector<Step>& story : stories) {
+                // With two further windows, the first stages are cut together where they can be.
+                const int cutBehind = (&story - stories + isThrown) % 2 * 2;
                 SCOPED_TRACE(testing::Message()
                              << kind.name << ", thrown " << isThrown << ", story " << &story - stories);
                 TearDown(), SetUp();
@@ -124,6 +126,14 @@ TEST_F(HolesOfArrays, AreAsManyAsTheirCopies) {
                     install(std::move(made));
                 }
                 edit([&] { ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, kind.places())); });
+                for (int i = 0; i < cutBehind; ++i) {
+                    const double centre[] = {0.04, 0.96 - 0.05 * i, 0}, normal[] = {0, 0, 1};
+                    DAG_create_curve_on_surface(panel, zq_bs_cir_CrN(centre, 0.02, normal));
+                    const std::pair middle(centre[0], centre[1]);
+                    edit([&] {
+                        ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&middle, 1}));
+                    });
+                }
                 VO_Universe* read = nullptr;
                 for (const auto& [count, x, isStored] : story) {
                     edit([&, count = count, x = x] {
@@ -139,7 +149,7 @@ TEST_F(HolesOfArrays, AreAsManyAsTheirCopies) {
                     }
                     const size_t wanted = kind.places().size();
                     if (wanted == 0) continue;  // the last holes stay
-                    EXPECT_NEAR((kSize * kSize - areaOf(ground())) / kHole, double(wanted), 0.01)
+                    EXPECT_NEAR((kSize * kSize - areaOf(ground())) / kHole, double(wanted + cutBehind), 0.01)
                         << count << " copies, ground at " << x;
                 }
                 qxUndo::getInstalledManager()->clear();

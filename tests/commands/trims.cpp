@@ -504,7 +504,8 @@ TEST_F(Holes, LeaveOtherEdgesToThoseWhoReadThem) {
 /// Also where others have cut the surface since.
 TEST_F(Holes, ComeWithFurtherCurvesOfTheirCommand) {
     const Hole hole = cut(-3, 0, 1);
-    for (const double y : {-3., 3.}) {
+    double left = 100 - M_PI;
+    for (const double y : {-3., 0., 3.}) {
         const Dag_node* const ring = draw(0, y, 0.5).ring;
         edit([&] {
             MO_cmd_edit(hole.project.command(), [&](BaseCommand& object) {
@@ -514,9 +515,9 @@ TEST_F(Holes, ComeWithFurtherCurvesOfTheirCommand) {
             });
             MSG_send_update();
         });
-        EXPECT_NEAR(area(), 100 - (y < 0 ? 1.25 : 2.5) * M_PI, 1e-2) << y;
+        EXPECT_NEAR(area(), left -= 0.25 * M_PI, 1e-2) << y;
         cut(3, y, 1);
-        EXPECT_NEAR(area(), 100 - (y < 0 ? 2.25 : 3.5) * M_PI, 1e-2) << y;
+        EXPECT_NEAR(area(), left -= M_PI, 1e-2) << y;
     }
 }
 

@@ -1,6 +1,7 @@
 // Windows whose pieces are drawn by commands of their own: who throws two half rings onto a panel, one after the other, has one for each.
 #include "commands/fillets/draft.h"
 #include "commands/surfaces/intersect.h"
+#include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "edited_inputs.h"
 #include "geometry/trims/stages.h"
@@ -219,6 +220,37 @@ TEST_F(WindowsInPieces, MayHaveASideInCommon) {
         EXPECT_NEAR(area(), kWidth * kHeight - 4 * k * k, 1e-3);
         cut(1 + 2 * k);
         EXPECT_NEAR(area(), kWidth * kHeight - 8 * k * k, 1e-3);
+    }
+}
+
+/// It comes apart while they are moved one after the other, and what others have made of it goes on from the whole.
+TEST_F(WindowsInPieces, KeepTheirWall) {
+    lay(false);
+    const std::vector<Dag_node*> window = piecesOf(Ring);
+    auto thrown = std::make_unique<Project>();
+    for (Dag_node* piece : window) moveTo(piece, 1, 1), thrown->curves.emplace_back(on(piece));
+    thrown->surface = ground;
+    const Project& drawn = install(std::move(thrown));
+    auto made = std::make_unique<Draft>();
+    for (const auto& curve : drawn.results)
+        made->curves.emplace_back(MoContact(DagNodeInstance(ground), curve.value));
+    made->height.add(0, 0.1);
+    const Draft& draft = install(std::move(made));
+    ASSERT_EQ(draft.walls.size(), 1u);
+    auto beside = std::make_unique<Offset>();
+    beside->surfaces.emplace_back(draft.walls[0].value), beside->distance = 0.01;
+    const Offset& offset = install(std::move(beside));
+    for (const Place& place : {Place(3, 1), Place(1, 1.5), Place(1.1, 1.5), Place(3, 0.5)}) {
+        moveAll(window, place, true);
+        EXPECT_EQ(draft.walls.size(), 1u);
+        const zq_surface& its = *DAG_get_zq_surface(offset.results().at(0));
+        qxLinear::Vector middle;
+        for (int i = 0; i < 8; ++i) {
+            const auto [x, y, z] = at(its, its.u.start(), std::lerp(its.v.start(), its.v.end(), i / 8.));
+            EXPECT_NEAR(std::hypot(x - place.first, y - place.second), kHalf, 0.02);
+            middle += qxLinear::Vector(x - place.first, y - place.second, 0) / 8;
+        }
+        EXPECT_LT(middle.length(), 0.02);  // else it is a part of it
     }
 }
 

@@ -4,9 +4,11 @@
 #include <cmath>
 #include <iterator>
 #include <numbers>
+#include <utility>
 
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
+#include "commands/trim/absent.h"
 
 namespace {
 
@@ -82,6 +84,20 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
            (!isDoubleSided || isOneSurface || add(made[1], 0, -1));
 }
 
+/// A window's pieces may be moved one by one: its wall comes apart, and is one again. It is the one that others are built on, wherever that part
+/// of it was last.
+void Draft::leaveJoined(size_t made) {
+    if (std::exchange(m_lastCount, curves.size()) != curves.size()) return;
+    const auto stands = [](Dag_node* wall) { return command_fields::isInScene(wall) && !MO_is_absent(wall); };
+    size_t standing = static_cast<size_t>(std::ranges::count_if(walls, stands)), staying = walls.size();
+    for (size_t i = walls.size(); i-- > 0 && standing > made;)
+        if (stands(walls[i]) && !MO_is_built_on(walls[i])) {
+            std::rotate(walls.begin() + ptrdiff_t(i), walls.begin() + ptrdiff_t(i) + 1, walls.end());
+            --standing, --staying;
+        }
+    keepFirst(staying, walls);
+}
+
 int Draft::run() {
     if (!MoMultiContact(curves).isComplete()) return IsIncomplete;
     std::optional<PickedSide> target;
@@ -98,6 +114,7 @@ int Draft::run() {
         areAsAsked &= control.form(wall.surface, within) && !wall.isRough;
         std::ranges::move(control.parts(std::move(wall.surface)), std::back_inserter(parts));
     }
+    leaveJoined(parts.size());
     showAll(walls, std::move(parts), "draft");
     gather(group, {walls.begin(), walls.end()}, "draft_group");
     return areAsAsked ? 0 : HasTooManySpans;

@@ -75,8 +75,10 @@ struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
 
  private:
     qxLinear::Vector outerSide() const;
+    void leaveJoined(size_t made);
     /// Along one chain, on one side and then on the other.
     bool build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
                const FaceSide* target, std::vector<SheetAlong> (&made)[2]);
+    size_t m_lastCount = 0;  ///< of the curves that the last run went along
 };
 extern template class CommandOf<Draft>;

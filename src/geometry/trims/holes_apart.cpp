@@ -3,10 +3,13 @@
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
+#include <unordered_set>
 #include <utility>
 
 #include "geometry/trims/cut.h"
+#include "geometry/trims/left_behind.h"
 #include "geometry/trims/replay.h"
+#include "geometry/trims/selectors.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -37,6 +40,20 @@ static std::vector<const zq_boundary*> holesOf(const TrimFaces& stencil) {
     return holes;
 }
 
+/// Nothing has happened to what it is cut along since it was picked, but that some has moved. `cutAgain` knows of all else: of curves that have
+/// come or lie elsewhere, and of regions that lay beside others by then.
+static bool hasOnlyMoved(const std::vector<trim_selector>& picks,
+                         const std::vector<MO_Curve_on_Surface*>& curves) {
+    std::unordered_set<const MO_Curve_on_Surface*> known;
+    for (const trim_selector& pick : picks) {
+        if (pick.edges.empty() || !MO_lies_as_picked(pick) || MO_is_trim_window_open(pick)) return false;
+        for (const trim_selector::Edge& edge : pick.edges) known.insert(edge.curve);
+    }
+    return std::ranges::all_of(curves, [&](const MO_Curve_on_Surface* curve) {
+        return known.contains(curve) && !DAG_is_ground_inside(curve) && !MO_is_left_behind(curve);
+    });
+}
+
 /// The stages from this one on that discard what their curves enclose, each in a place of its own.
 std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) const {
     constexpr double kMargin = 0.005;  // lest one reaches for its neighbour to close a gap: rings have none
@@ -56,14 +73,9 @@ std::vector<TrimReplay::HoleStage> TrimReplay::holesFrom(int stage, int last) co
     std::vector<HoleStage> stages;
     for (; stage <= last; ++stage) {
         HoleStage next{stage, *record->stages[stage - 1], std::move(curves[stage]), {}};
-        const auto isKnown = [](const trim_selector& pick) { return !pick.edges.empty(); };
         const bool isStencil = next.value.isStencil;
-        const bool isOpen = std::ranges::any_of(next.value.picks, MO_is_trim_window_open) ||
-                            std::ranges::any_of(next.curves, [](const MO_Curve_on_Surface* curve) {
-                                return DAG_is_ground_inside(curve).has_value();
-                            });
         if (next.curves.empty() != isStencil || next.value.picks.empty() != isStencil ||
-            next.value.side != TrimSide::Discard || isOpen || !std::ranges::all_of(next.value.picks, isKnown))
+            next.value.side != TrimSide::Discard || !hasOnlyMoved(next.value.picks, next.curves))
             break;
         zq_set_box_init(&next.box, 2);
         if (isStencil) {

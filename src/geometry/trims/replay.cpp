@@ -174,19 +174,6 @@ std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface) {
     return next;
 }
 
-/// It lies beside the same stretches as when it was picked, and these lay there.
-static bool liesAsPicked(const trim_selector& pick) {
-    const auto isSame = [](const TrimEdgeRange& a, const TrimEdgeRange& b) {
-        return a.low == b.low && a.high == b.high && a.increasing == b.increasing;
-    };
-    const auto isKnown = [&](const trim_selector::Edge& first) {
-        const auto its = std::ranges::find(pick.edges, first.curve, &trim_selector::Edge::curve);
-        return its != pick.edges.end() && its->course.start == first.course.start &&
-               its->course.end == first.course.end && std::ranges::equal(its->ranges, first.ranges, isSame);
-    };
-    return !pick.asPicked || std::ranges::all_of(pick.asPicked->edges, isKnown);
-}
-
 /// All runs as it did by then. Another one may have come to run where one of them did, and enclose what lies on its other side.
 static bool areInsidesAsPicked(const Dag_node* surface, const TrimStage& its, size_t stages) {
     std::vector<DrawnFor> drawn;
@@ -211,7 +198,7 @@ static int firstToPickAgain(const Dag_node* surface,
     std::vector<uint64_t> drawings;
     for (size_t i = 0; i < stages.size(); ++i) {
         const TrimStage& its = *stages[i];
-        if (!its.asPicked || its.asPicked->among == 0 || std::ranges::all_of(its.picks, liesAsPicked))
+        if (!its.asPicked || its.asPicked->among == 0 || std::ranges::all_of(its.picks, MO_lies_as_picked))
             continue;
         if (drawings.empty()) drawings = MO_trim_drawings(surface, stages.size());
         if (drawings[i + 1] == its.asPicked->among && areInsidesAsPicked(surface, its, stages.size()))

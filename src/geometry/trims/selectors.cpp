@@ -340,6 +340,18 @@ void MO_trim_pick_among(trim_selector& selector, const std::vector<MO_Curve_on_S
             selector.edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
 }
 
+bool MO_lies_as_picked(const trim_selector& pick) {
+    const auto isSame = [](const TrimEdgeRange& a, const TrimEdgeRange& b) {
+        return a.low == b.low && a.high == b.high && a.increasing == b.increasing;
+    };
+    const auto isKnown = [&](const trim_selector::Edge& first) {
+        const auto its = std::ranges::find(pick.edges, first.curve, &trim_selector::Edge::curve);
+        return its != pick.edges.end() && its->course.start == first.course.start &&
+               its->course.end == first.course.end && std::ranges::equal(its->ranges, first.ranges, isSame);
+    };
+    return !pick.asPicked || std::ranges::all_of(pick.asPicked->edges, isKnown);
+}
+
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve) {
     const TrimStage* const stage =
         MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);

@@ -39,6 +39,8 @@ void MO_trim_leave_other_walls(trim_selector& selector);
 /// drawing.
 void MO_trim_pick_among(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& idle);
 
+/// It lies beside the same stretches as when it was picked, and these lay there.
+bool MO_lies_as_picked(const trim_selector& pick);
 /// A region that was picked lies beside the curve: it isn't only one of those that were drawn with others.
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
 /// All was picked that its command enclosed: what that draws from further inputs is meant, too.
