@@ -1,0 +1,10 @@
+// Appearances of nodes that become nodes of their own.
+#pragma once
+#include <unordered_map>
+
+struct Dag_node;
+
+/// What was picked below this group, an instance or the one that reflects a leaf, is there as copies now: who reads it goes over to them, with
+/// the same places on them. The group may no longer be an instance. Commands that draw on what was copied stay with the originals.
+void MO_cmd_go_over_to_copies(const Dag_node* group,
+                              const std::unordered_map<const Dag_node*, Dag_node*>& copies);
