@@ -62,7 +62,10 @@ bool drawsOnCopied(const MO_Command& command, const Copies& copies) {
 void MO_cmd_go_over_to_copies(const Dag_node* group, const Copies& copies) {
     const CommandsInUse inUse;
     for (MO_Command* command : MO_cmd_users(group, NodeUse::Read)) {
-        if (drawsOnCopied(*command, copies)) continue;
+        if (drawsOnCopied(*command, copies)) {
+            MO_cmd_delete(command);
+            continue;
+        }
         std::vector<CommandThing> inputs;
         for (const MO_CmdReference* its = command->constructors; its; its = its->next) {
             const Dag_path* const path = its->isPart ? nullptr : its->path();

@@ -500,7 +500,7 @@ void MO_transform_node_geometry(const AffineMatrix& matrix, Dag_node* node) {
     MSG_send_dag_apply_transform(node, ProjMatrix(matrix).array());
 }
 
-Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
+Dag_node* MO_symm_create_geometry(Dag_node* leaf, bool replacesReflection) {
     const Dag_node* left = MO_symm_wrapper(leaf);
     const Dag_node* right = DAG_get_left_symmetric(left) ? left->nextInstance : nullptr;
     if (!DAG_get_right_symmetric(right)) return nullptr;
@@ -516,7 +516,7 @@ Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
     }
     if (!DAG_is_deleted(copy)) MO_bake_matrix(reflection, copy);
     if (DAG_is_deleted(copy)) return nullptr;
-    sceneAsks.goOverToCopies(right, {{leaf, copy}});
+    if (replacesReflection) sceneAsks.goOverToCopies(right, {{leaf, copy}});
     // A reflected surface shows its outer side by a mark. As an object of its own it has it by its parameters.
     if (DAG_get_surface_orientation(copy) != isTurned && mo_srf_node_reverse_dir(copy, UvChange::Swap))
         DAG_flip_surface_orientation(copy);
