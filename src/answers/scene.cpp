@@ -10,6 +10,7 @@
 #include "animation/skeletons/solving.h"
 #include "api/core/records/deleted_records.h"
 #include "application/redraw.h"
+#include "commands/copied_inputs.h"
 #include "commands/fillets/fillet.h"
 #include "commands/history.h"
 #include "commands/moved_results.h"
@@ -75,6 +76,7 @@ constinit const SceneAsks sceneAsks = {
     .curvesFromTrimEdges = MO_cos_rebuild_from_trims,
     .isCurveInUse = MO_cmd_cos_in_use,
     .hasHistory = mo_history_exists,
+    .goOverToCopies = MO_cmd_go_over_to_copies,
     .keepAsMade = MO_cmd_keep_as_made,
     .setFilletRadius = MO_arc_set_history_radius,
 

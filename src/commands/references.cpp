@@ -76,7 +76,9 @@ bool CommandThing::operator==(const CommandThing& other) const {
     if (curve || other.curve) return curve == other.curve;
     if (cage || other.cage) return cage == other.cage;
     const auto isOnFreeCurve = [](const CommandThing& t) { return t.contact && t.contact->isFreeCurve(); };
-    if (isOnFreeCurve(*this) || isOnFreeCurve(other)) return node == other.node;
+    if (isOnFreeCurve(*this) || isOnFreeCurve(other))
+        return node == other.node &&
+               (!contact || !other.contact || contact->instance() == other.contact->instance());
     if (contact || other.contact) return contact && other.contact && contact->sameRecord(other.contact.get());
     if (instance && other.instance && *instance != *other.instance) return false;
     return node == other.node && referenceGeometry == other.referenceGeometry &&

@@ -24,6 +24,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/chains/pieces.h"
 
 using qxLinear::AffineMatrix;
@@ -89,10 +90,11 @@ const MO_Command* makerOf(const Dag_node* result) {
 /// Lies in the source as the result does in what the command has made of that.
 Dag_node* counterpartIn(Dag_node* source, const MO_Command& maker, const Dag_node* result) {
     if (!source || !result || MO_cmd_is_target(&maker, result, false)) return source;
-    const Dag_node* const around = DAG_get_parent(result);
-    Dag_node* its = DAG_get_first_child(counterpartIn(source, maker, around));
-    for (const Dag_node* each = DAG_get_first_child(around); its && each != result; each = DAG_get_next(each))
-        its = DAG_get_next(its);
+    const Dag_node* const around = MO_symm_parent(result);
+    Dag_node* its = MO_symm_first_child(counterpartIn(source, maker, around));
+    for (const Dag_node* each = MO_symm_first_child(around); its && each != result;
+         each = MO_symm_next_sibling(each))
+        its = MO_symm_next_sibling(its);
     return its;
 }
 

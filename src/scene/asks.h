@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <unordered_map>
 #include <vector>
 
 #include "base/question.h"
@@ -69,6 +70,9 @@ struct SceneAsks {
     Question<bool(const MO_Curve_on_Surface* cos)> isCurveInUse;
     /// The node shows a blend curve, or a command made it or something below it.
     Question<bool(const Dag_node* node)> hasHistory;
+    /// An appearance below this group has become copies: what was built on it goes on with those.
+    Question<void(const Dag_node* group, const std::unordered_map<const Dag_node*, Dag_node*>& copies)>
+        goOverToCopies;
     /// What the node shows is about to get another shape. A command that has made it wants to know what it was.
     Question<void(Dag_node* node)> keepAsMade;
     /// An arc that a fillet made gets its radius there. Nothing for others; false, with no change, where the corner has no room for it.

@@ -236,9 +236,11 @@ void prune(Dag_node* node, DagRange range) {
     if (node) runCommand<PruneCommand>(DagRun(node, range), false);
 }
 
+/// Leaves that are shown reflected have no others.
 bool hasInstancesBelow(Dag_node* node) {
     bool found = false;
-    DAG_for_each_below(node, [&](Dag_node* below) { found = found || DAG_is_instanced(below); });
+    DAG_for_each_below(
+        node, [&](Dag_node* below) { found |= DAG_is_instanced(below) && !DAG_get_symmetric(below); });
     return found;
 }
 

@@ -34,11 +34,13 @@
 #include "scene/described/attribute_edits.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
+#include "scene/layers/layers.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/same.h"
 #include "universe/universe.h"
 #include "with_commands.h"
@@ -165,6 +167,26 @@ TEST_F(Arrays, RingsOfAResultGoAlongWithTheGroupOfItsInputs) {
         moveGroup(to);
         EXPECT_LT(distance(corner(), before * to), 1e-6);
     }
+}
+
+/// Else what is built on a copy would lose its history with the first move.
+TEST_F(Arrays, OfReflectedGroupsKeepTheirCopies) {
+    LY_set_symmetric_of(LY_create(true), true);
+    Dag_node *const vent = show(DAG_new_node("vent")), *const outline = circle(2, 8);
+    DAG_group_general(vent, outline, true, true);
+    auto made = std::make_unique<GridArray>();
+    made->sources = {vent}, made->count[0] = 3;
+    const GridArray& array = install(std::move(made));
+    const auto copiedOutline = [&] { return MO_symm_first_child(array.copies.at(1)); };
+    Dag_node* const before = copiedOutline();
+    const Point start = startOf(before);
+    place(vent, {1, 0, 0});
+    ASSERT_EQ(copiedOutline(), before);
+    EXPECT_LT(distance(startOf(before), start + Vector(1, 0, 0)), 1e-9);
+    DAG_replace_zq_spline(outline, newSpline());
+    MSG_send_update();
+    ASSERT_EQ(copiedOutline(), before);
+    EXPECT_TRUE(MO_is_same_shape(*DAG_get_zq_spline(before), *DAG_get_zq_spline(outline)));
 }
 
 TEST_F(Arrays, FollowTheirOriginalAndItsPlace) {

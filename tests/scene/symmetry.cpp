@@ -106,6 +106,24 @@ TEST_F(Symmetry, AMovedLeafLeavesNoPairBehind) {
     EXPECT_EQ(dumpScene(), before);
 }
 
+/// Its leaves make up for that, as leaves outside of groups do.
+TEST_F(Symmetry, AGroupOfReflectedLeavesStaysWhereItIs) {
+    MO_symm_refresh_layers();
+    Dag_node* const other = make("other");
+    DagTransform transform;
+    transform.translation[0] = 7, transform.translation[1] = 3, transform.rotation[2] = 30;
+    DAG_transform_set(other, transform);
+    const auto placeOf = [](const Dag_node* halfPair) {
+        return Point(DAG_get_zq_spline(DAG_get_first_child(halfPair))->cv(1)) *
+               MO_global_affine(halfPair, true);
+    };
+    const Dag_node *const left = leaves[0]->parent, *const right = left->nextInstance;
+    const Point places[] = {placeOf(left), placeOf(right)};
+    DAG_group_general(other, group, true, true);
+    EXPECT_LT(distance(placeOf(left), places[0]), 1e-9);
+    EXPECT_LT(distance(placeOf(right), places[1]), 1e-9);
+}
+
 TEST_F(Symmetry, CopiesOfReflectedLeavesLeaveTheOthersAlone) {
     MO_symm_refresh_layers();
     const Dag_node* pair = leaves[0]->parent;

@@ -159,10 +159,12 @@ bool passCalmly(zq_spline& spline, const zq_cpl& points, bool leavesBreak) {
     return true;
 }
 
-/// The last knot inside that is there more than once.
+/// The last knot inside that is there more than once. Behind one at the end there would be nothing left.
 double lastBreak(const zq_spline& spline) {
     for (int i = spline.degree + spline.spans - 2; i > spline.degree; --i)
-        if (spline.knots[i] - spline.knots[i - 1] <= ZQ_tol_knot) return spline.knots[i];
+        if (spline.knots[i] - spline.knots[i - 1] <= ZQ_tol_knot &&
+            spline.end() - spline.knots[i] > ZQ_tol_knot)
+            return spline.knots[i];
     return spline.start();
 }
 

@@ -35,6 +35,7 @@
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/trim_edits.h"
+#include "scene/symmetry/symmetry_view.h"
 #include "shapes/faces.h"
 #include "shapes/same.h"
 #include "universe/universe.h"
@@ -229,9 +230,9 @@ bool MO_copy_follow(const Dag_node* original, Dag_node* copy) {
     }
     if (DAG_get_type(original) != DAG_GROUP) return followContents(original, copy, before);
     if (geometryAsks.followBody(original, copy)) return true;
-    const Dag_node* from = DAG_get_first_child(original);
-    Dag_node* to = DAG_get_first_child(copy);
-    for (; from && to; from = DAG_get_next(from), to = DAG_get_next(to)) {
+    const Dag_node* from = MO_symm_first_child(original);  // either may lie on a layer that reflects it
+    Dag_node* to = MO_symm_first_child(copy);
+    for (; from && to; from = MO_symm_next_sibling(from), to = MO_symm_next_sibling(to)) {
         if (!from->prevInstance != !to->prevInstance) return false;
         if (DAG_transform_get(from) != DAG_transform_get(to)) {
             DAG_copy_transform(from, to);

@@ -22,6 +22,7 @@
 #include "meshes/polyset.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
+#include "scene/asks.h"
 #include "scene/contents.h"
 #include "scene/contents_swap.h"
 #include "scene/copies/copies.h"
@@ -440,6 +441,8 @@ AffineMatrix stepInside(Dag_node* node, const AffineMatrix& step) {
 
 /// What the node holds has moved already.
 void moveNodeContents(Dag_node* node, const AffineMatrix& step) {
+    if (DAG_get_symmetric(node))
+        return;  // the leaf in the pair has made up for it, and its reflection follows
     const uint32_t type = DAG_get_type(node);
     const bool holdsGeometry = DAG_kind(node).isGeometry;
     if (type == DAG_IK_HANDLE) return;
@@ -463,7 +466,7 @@ void moveNodeContents(Dag_node* node, const AffineMatrix& step) {
 /// Everything in the space that the node lies in is to move by `step`.
 void moveContents(Dag_node* top, const AffineMatrix& step) {
     const auto within = [](Dag_node* group, const AffineMatrix& around) -> std::optional<AffineMatrix> {
-        if (DAG_is_instanced(group)) return {};
+        if (DAG_is_instanced(group) && !DAG_get_left_symmetric(group)) return {};
         return stepInside(group, around);
     };
     contentsFirst(top, step, within, moveNodeContents);
@@ -497,7 +500,7 @@ void MO_transform_node_geometry(const AffineMatrix& matrix, Dag_node* node) {
     MSG_send_dag_apply_transform(node, ProjMatrix(matrix).array());
 }
 
-Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
+Dag_node* MO_symm_create_geometry(Dag_node* leaf, bool replacesReflection) {
     const Dag_node* left = MO_symm_wrapper(leaf);
     const Dag_node* right = DAG_get_left_symmetric(left) ? left->nextInstance : nullptr;
     if (!DAG_get_right_symmetric(right)) return nullptr;
@@ -513,6 +516,7 @@ Dag_node* MO_symm_create_geometry(Dag_node* leaf) {
     }
     if (!DAG_is_deleted(copy)) MO_bake_matrix(reflection, copy);
     if (DAG_is_deleted(copy)) return nullptr;
+    if (replacesReflection) sceneAsks.goOverToCopies(right, {{leaf, copy}});
     // A reflected surface shows its outer side by a mark. As an object of its own it has it by its parameters.
     if (DAG_get_surface_orientation(copy) != isTurned && mo_srf_node_reverse_dir(copy, UvChange::Swap))
         DAG_flip_surface_orientation(copy);

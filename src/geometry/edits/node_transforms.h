@@ -29,5 +29,5 @@ bool MO_takes_over_transforms();
 void MO_reparent_keep_world_placement(Dag_node* oldParent, Dag_node* newParent, Dag_node* node);
 
 /// A copy of a leaf where its reflection is shown (see scene/symmetry/symmetry.h), at the top level. Null for a leaf that isn't
-/// reflected.
-Dag_node* MO_symm_create_geometry(Dag_node* leaf);
+/// reflected. What was built on a reflection that it replaces goes on with it.
+Dag_node* MO_symm_create_geometry(Dag_node* leaf, bool replacesReflection = false);

@@ -116,7 +116,7 @@ int MO_symm_make_real_all() {
             continue;
         }
         Dag_node* group = MO_symm_parent(leaf);
-        if (Dag_node* copy = MO_symm_create_geometry(leaf)) copies.push_back({copy, group});
+        if (Dag_node* copy = MO_symm_create_geometry(leaf, true)) copies.push_back({copy, group});
     }
     endSymmetry();
     for (const auto& [body, reflection] : bodies)

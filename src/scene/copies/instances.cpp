@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "events/events.h"
+#include "scene/asks.h"
 #include "scene/copies/clone_map.h"
 #include "scene/copies/copies.h"
 #include "scene/flags.h"
@@ -135,6 +136,7 @@ namespace {
 void giveOwnChildren(Dag_node* instance) {
     dag_copy_registry_acquire();  // with what others keep with the nodes
     Dag_node* copy = DAG_copy_node(instance);
+    const qxDMD::AttributeCloneMap::Nodes copies = qxDMD::getAttributeCloneMap()->nodeMap();
     qxDMD::endAttributeCloneMap();
     if (!copy) return;
     dag_undo_rearranging();
@@ -142,6 +144,7 @@ void giveOwnChildren(Dag_node* instance) {
     DAG_prune_node(instance);  // which leaves the contents to the others
     DAG_insert_beside(before, instance);
     DAG_insert_below_list(instance, DAG_get_first_child(copy));
+    sceneAsks.goOverToCopies(instance, copies);
     DAG_delete_node(copy);
 }
 

@@ -523,7 +523,8 @@ static std::vector<const VO_Displayable*> bySupports(const DisplayableList& list
         while (!open.empty()) {
             const VO_Displayable* next = open.back();
             if (seen.insert(next).second)
-                for (const DISP_Support& support : next->supports) open.push_back(support.on);
+                for (const DISP_Support& support : next->supports)
+                    if (support.on) open.push_back(support.on);  // else it has just been deleted
             if (open.back() != next) continue;
             open.pop_back();
             if (done.insert(next).second) sorted.push_back(next);
@@ -548,7 +549,7 @@ void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
     std::unordered_set<const VO_Displayable*> whole;
     for (const VO_Displayable* each : all) {
         const auto hasSupport = [&](const DISP_Support& support) {
-            return whole.contains(support.on) || each->canDoWithout(*support.on);
+            return support.on && (whole.contains(support.on) || each->canDoWithout(*support.on));
         };
         if (canBeStored(*each) && std::ranges::all_of(each->supports, hasSupport)) whole.insert(each);
     }
