@@ -32,6 +32,7 @@ struct FittedFunction {
     /// Where given, the spline also leaves its corners as the function does: each side alone would leave a smooth one by an angle.
     SlopeBeside slopeBeside = nullptr;
     int degree = 3;
+    bool isSameBackwards = false;  ///< the spline of the function run backwards is this one run backwards
     bool mayLeap = false;  ///< then the spline goes over in next to no time; else there is none
 };
 

@@ -98,54 +98,105 @@ bool isPolynomial(const zq_spline& curve) {
     return true;
 }
 
-/// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
-/// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet. A ring that is
-/// drawn with a slit, as wide as the gap at most, closes. Where its bend leaps at its beginning it is fitted from elsewhere on.
-Spline asQuintic(const zq_spline& curve, double tolerance, double gap, const OnNeighbour& settle) {
-    constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
-    const EvenSpeed speed(curve, kEven);
-    if (!(speed.length() > 0)) return Spline(zq_bs_copy(&curve));
-    nurbs::FittedFunction function;
-    function.periodic = runsOnAtItsEnd(curve, gap);
-    Vector slit;
-    if (function.periodic && curve.form != ZQ_FORM_PERIODIC)
-        slit = derivativesAt(curve, curve.start())[0] - derivativesAt(curve, curve.end())[0];
-    const auto place = [&](double t, double share, double* out) {
-        if (zq_eval_bs_0(t, &curve, out) != 0) return false;
-        for (int c = 0; c < 3; ++c) out[c] += (share - 0.5) * slit[c];
-        return settle(out);
-    };
-    function.degree = 5;
-    const bool beginsElsewhere = function.periodic && bendLeapsAtItsEnd(curve);
-    /// `parameterAt` tells the curve's parameter at a share of it.
-    const auto fitted = [&](std::vector<double> joints, const std::function<double(double)>& parameterAt) {
-        const double first = beginsElsewhere ? middleOfLongest(joints) : 0;
-        if (beginsElsewhere) joints.push_back(0);
-        for (double& joint : joints) joint -= joint < first ? first - 1 : first;
-        function.joints = std::move(joints);
-        function.value = [&, first](double share, double* out) {
-            share += share + first > 1 ? first - 1 : first;
-            return place(parameterAt(share), share, out);
-        };
-        constexpr int kMostSpans = 400;
-        return nurbs::fitFunction(function, tolerance, kMostSpans);
-    };
-    std::vector<double> joints;
-    for (const double way : speed.joints()) joints.push_back(way / speed.length());
-    constexpr int kFarMore = 2, kFew = 8;
-    auto quintic =
-        fitted(std::move(joints), [&](double share) { return speed.parameterAt(share * speed.length()); });
-    if (isPolynomial(curve) && (!quintic || quintic->spans > kFew)) {
-        joints.clear();
-        for (const Crossing& its : breaksOf(curve)) joints.push_back(its.share);
-        auto drawn = fitted(std::move(joints),
-                            [&](double share) { return std::lerp(curve.start(), curve.end(), share); });
-        if (drawn && (!quintic || kFarMore * drawn->spans <= quintic->spans)) quintic = std::move(drawn);
+/// A curve of the network, by shares of it. A ring that is drawn with a slit, as wide as the gap at most, closes.
+class Drawn {
+ public:
+    Drawn(const Source& source, double tolerance, double gap)
+        : m_curve(*source.curve), m_speed(m_curve, kEven), m_settle(source, gap) {
+        fit(tolerance, gap);
     }
-    return Spline(quintic ? nurbs::asSpline(std::move(*quintic), function.periodic) : zq_bs_copy(&curve));
-}
 
-std::shared_ptr<const zq_spline> lightened(Spline curve, double tolerance) {
+    /// It is a quintic, and goes from 0 to 1. A ring goes on beyond its seam.
+    Spline quintic;
+    bool at(double share, double* out) const {
+        if (!m_isFollowed) return zq_eval_bs_0(share, quintic.get(), out) == 0;
+        return placeAt(share - std::floor(share - (share == 1)), out);
+    }
+
+ private:
+    static constexpr double kEven = 1e-8;  ///< what is left of its waves would take knots to follow
+
+    bool placeAt(double share, double* out) const {
+        share += share + m_first > 1 ? m_first - 1 : m_first;
+        const double t = m_hasEvenSpeed ? m_speed.parameterAt(share * m_speed.length())
+                                        : std::lerp(m_curve.start(), m_curve.end(), share);
+        if (zq_eval_bs_0(t, &m_curve, out) != 0) return false;
+        for (int c = 0; c < 3; ++c) out[c] += (share - 0.5) * m_slit[c];
+        return m_settle(out);
+    }
+
+    /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
+    /// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet. Where a
+    /// ring's bend leaps at its beginning it is fitted from elsewhere on.
+    void fit(double tolerance, double gap) {
+        quintic.reset(zq_bs_copy(&m_curve));
+        if (!(m_speed.length() > 0)) return;
+        nurbs::FittedFunction function;
+        function.periodic = runsOnAtItsEnd(m_curve, gap);
+        if (function.periodic && m_curve.form != ZQ_FORM_PERIODIC)
+            m_slit = derivativesAt(m_curve, m_curve.start())[0] - derivativesAt(m_curve, m_curve.end())[0];
+        function.degree = 5;
+        function.value = [this](double share, double* out) { return placeAt(share, out); };
+        const bool beginsElsewhere = function.periodic && bendLeapsAtItsEnd(m_curve);
+        const auto fitted = [&](std::vector<double> joints) {
+            m_first = beginsElsewhere ? middleOfLongest(joints) : 0;
+            if (beginsElsewhere) joints.push_back(0);
+            for (double& joint : joints) joint -= joint < m_first ? m_first - 1 : m_first;
+            function.joints = std::move(joints);
+            constexpr int kMostSpans = 400;
+            return nurbs::fitFunction(function, tolerance, kMostSpans);
+        };
+        std::vector<double> joints;
+        for (const double way : m_speed.joints()) joints.push_back(way / m_speed.length());
+        constexpr int kFarMore = 2, kFew = 8;
+        auto found = fitted(std::move(joints));
+        if (isPolynomial(m_curve) && (!found || found->spans > kFew)) {
+            const double first = m_first;
+            joints.clear();
+            for (const Crossing& its : breaksOf(m_curve)) joints.push_back(its.share);
+            m_hasEvenSpeed = false;
+            auto drawn = fitted(std::move(joints));
+            if (drawn && (!found || kFarMore * drawn->spans <= found->spans))
+                found = std::move(drawn);
+            else
+                m_hasEvenSpeed = true, m_first = first;
+        }
+        if (!found) return;
+        quintic.reset(nurbs::asSpline(std::move(*found), function.periodic));
+        m_isFollowed = true;
+    }
+
+    const zq_spline& m_curve;
+    const EvenSpeed m_speed;
+    const OnNeighbour m_settle;
+    Vector m_slit;
+    double m_first = 0;  ///< where on the curve the quintic begins
+    bool m_hasEvenSpeed = true, m_isFollowed = false;
+};
+
+using Place = std::function<bool(double t, double* out)>;
+
+/// With few spans: the same ones whichever way the curve runs, so that both sides of a symmetric drawing are alike. `place` may know
+/// better than the curve where it lies.
+std::shared_ptr<const zq_spline> lightened(Spline curve, double tolerance, const Place& place = nullptr) {
+    nurbs::FittedFunction function;
+    function.value = place ? place : [&](double t, double* out) { return zq_eval_bs_0(t, curve.get(), out) == 0; };
+    function.from = curve->start(), function.to = curve->end();
+    function.degree = 5, function.isSameBackwards = true;
+    for (const Crossing& its : breaksOf(*curve))
+        function.joints.push_back(std::lerp(function.from, function.to, its.share));
+    Vector ways[2];
+    for (const bool atEnd : {false, true}) {
+        constexpr double kStep = 1e-3, kFactors[] = {-25. / 12, 4, -3, 4. / 3, -1. / 4};
+        const double step = (atEnd ? -kStep : kStep) * (function.to - function.from);
+        for (int i = 0; i < 5; ++i) {
+            Vector at;
+            if (function.value((atEnd ? function.to : function.from) + i * step, at.data())) ways[atEnd] += kFactors[i] / step * at;
+        }
+    }
+    function.startDerivative = ways[0].data(), function.endDerivative = ways[1].data();
+    if (auto light = nurbs::fitFunction(function, tolerance, 2 * curve->spans))
+        curve.reset(nurbs::asSpline(std::move(*light)));
     for (int degree = 5; degree <= 7; ++degree) {
         Spline light;
         if (fitEvenly(*curve, degree, 1, light) <= tolerance)
@@ -190,6 +241,7 @@ class Places {
 struct Break {
     double t;
     int vertex;
+    double onDrawn = 0;  ///< where the drawn curve is cut, though its quintic is at a knot beside that
 };
 
 /// So many control points that it can pass all its crossings.
@@ -203,12 +255,14 @@ void makeRoom(zq_spline& curve, size_t crossings) {
     }
 }
 
-/// Moves the curve as a whole until it passes its crossings exactly: one control point alone would kink it. A ring stays one.
-void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& graph) {
+/// Moves the quintic as a whole until it passes its crossings exactly: one control point alone would kink it. A ring stays one. Answers how
+/// the drawn curve moves.
+Spline passThrough(Drawn& drawn, const std::vector<Break>& breaks, const Graph& graph) {
+    Spline& curve = drawn.quintic;
     const bool isRing = curve->form == ZQ_FORM_PERIODIC;
     const int count = isRing ? curve->spans : curve->cvCount(), held = static_cast<int>(breaks.size());
     Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + held, count + held),
-                    wanted = Eigen::MatrixXd::Zero(count + held, 3);
+                    wanted = Eigen::MatrixXd::Zero(count + held, 6);  // of the quintic, and of the drawn curve
     constexpr double kStay = 1e-6;
     for (int i = 0; i < count; ++i) equations(i, i) = kStay;
     const double second[] = {1, -2, 1};  // the moves' second differences stay even
@@ -217,20 +271,24 @@ void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& g
             for (int y = 0; y < 3; ++y) equations((i + x) % count, (i + y) % count) += second[x] * second[y];
     for (int k = 0; k < held; ++k) {
         const int span = nurbs::findSpan(curve->knots.data(), curve->degree, curve->spans, breaks[k].t);
-        double basis[nurbs::kMaxDegree + 1], P[3];
+        double basis[nurbs::kMaxDegree + 1];
         nurbs::basisValues(curve->knots.data(), curve->degree, span, breaks[k].t, basis);
-        zq_eval_bs_0(breaks[k].t, curve.get(), P);
         for (int i = 0; i <= curve->degree; ++i) {
             const int point = (span + i) % count;
             equations(count + k, point) += basis[i], equations(point, count + k) += basis[i];
         }
-        const Vector off = graph.vertices[breaks[k].vertex].at - Point(P);
-        for (int c = 0; c < 3; ++c) wanted(count + k, c) = off[c];
+        const Point& at = graph.vertices[breaks[k].vertex].at;
+        Point places[2];
+        zq_eval_bs_0(breaks[k].t, curve.get(), places[0].data()), drawn.at(breaks[k].onDrawn, places[1].data());
+        for (int c = 0; c < 6; ++c) wanted(count + k, c) = at[c % 3] - places[c / 3][c % 3];
     }
     const Eigen::MatrixXd moves = equations.partialPivLu().solve(wanted);
+    Spline drawnMoves(zq_bs_copy(curve.get()));
     for (int i = 0; i < curve->cvCount(); ++i)
-        for (int c = 0; c < 3; ++c) curve->cv(i)[c] += moves(i % count, c);
+        for (int c = 0; c < 3; ++c)
+            curve->cv(i)[c] += moves(i % count, c), drawnMoves->cv(i)[c] = moves(i % count, 3 + c);
     zq_boxdel(curve.get());
+    return drawnMoves;
 }
 
 /// A knot right beside a cut leaves a sliver of a span there, which would spoil the derivatives.
@@ -249,12 +307,14 @@ void dropSlivers(zq_spline& piece, double tolerance) {
 }
 
 /// The pieces between its crossings, through which it goes then.
-std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Graph& graph, double tolerance) {
+std::vector<Edge> cutCurve(Drawn& drawn, std::vector<Break>& breaks, const Graph& graph, double tolerance) {
+    Spline& curve = drawn.quintic;
     const bool isClosed = curve->form == ZQ_FORM_PERIODIC;
     const double period = curve->end() - curve->start();
     makeRoom(*curve, breaks.size());
     constexpr double kNear = 1e-6;  // a sliver of a span beside a cut would spoil the derivatives
     for (Break& its : breaks) {
+        its.onDrawn = its.t;
         const double knot = nurbs::snapToKnot(curve->knots, its.t, kNear * period);
         if (isClosed || (knot > curve->start() && knot < curve->end())) its.t = knot;
     }
@@ -264,17 +324,25 @@ std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Grap
         breaks.pop_back();  // a crossing on the seam is found on both sides of it
     std::vector<Edge> pieces;
     if (breaks.size() < 2) return pieces;
-    passThrough(curve, breaks, graph);
+    const Spline moves = passThrough(drawn, breaks, graph);
     for (size_t k = 0; k + !isClosed < breaks.size(); ++k) {
         const Break &from = breaks[k], &to = breaks[(k + 1) % breaks.size()];
         if (from.vertex == to.vertex) continue;
         Spline piece(MC_bs_segment(from.t, to.t, curve.get()));
         if (!piece || piece->spans < 1) continue;
+        const double length = (to.t > from.t ? 0 : period) + to.onDrawn - from.onDrawn;
+        const auto place = [&](double share, double* out) {
+            double t = from.onDrawn + share * length, move[3];
+            if (t > curve->end()) t -= period;
+            if (!drawn.at(t, out) || zq_eval_bs_0(t, moves.get(), move) != 0) return false;
+            for (int c = 0; c < 3; ++c) out[c] += move[c];
+            return true;
+        };
         dropSlivers(*piece, tolerance);
         zq_bs_chv_ln01(piece.get());
         Edge& edge = pieces.emplace_back();
         edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
-        edge.curve = lightened(std::move(piece), tolerance);
+        edge.curve = lightened(std::move(piece), tolerance, place);
         edge.from = (from.t - curve->start()) / period, edge.to = (to.t - curve->start()) / period;
         if (edge.to <= edge.from) edge.to += 1;
     }
@@ -548,14 +616,14 @@ struct Meeting {
     int a, b;
     std::vector<zq_ccxd> hits;
 };
-std::vector<Meeting> meetingsOf(const std::vector<Spline>& curves, double gap) {
+std::vector<Meeting> meetingsOf(const std::vector<const zq_spline*>& curves, double gap) {
     std::vector<qx::Box> boxes;
     std::vector<ZqOwned<zq_curve>> wholes;
-    for (const Spline& curve : curves) {
-        wholes.emplace_back(zq_crv_bs(zq_bs_copy(curve.get())));
+    for (const zq_spline* curve : curves) {
+        wholes.emplace_back(zq_crv_bs(zq_bs_copy(curve)));
         zq_box(wholes.back().get());  // kept there: threads only read it
         zq_mmbox box;
-        zq_box_get(curve.get(), &box);
+        zq_box_get(curve, &box);
         boxes.emplace_back(Point(box.min[0] - gap, box.min[1] - gap, box.min[2] - gap),
                            Point(box.max[0] + gap, box.max[1] + gap, box.max[2] + gap));
     }
@@ -614,7 +682,7 @@ void settleOnTouch(zq_ccxd& hit, const zq_spline& a, const zq_spline& b, double 
 }
 
 /// Of each curve, where it passes a crossing.
-std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Graph& graph, double gap) {
+std::vector<std::vector<Break>> breaksOf(const std::vector<const zq_spline*>& curves, Graph& graph, double gap) {
     Places places(graph, 2 * gap);
     std::vector<std::vector<Break>> breaks(curves.size());
     const auto note = [&](int curve, double t, int vertex) {
@@ -655,6 +723,53 @@ std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Grap
     return breaks;
 }
 
+/// Quintics cross nearly where the drawn curves do. Where these do, both sides of a symmetric drawing are alike.
+void settleCrossings(const std::vector<std::unique_ptr<Drawn>>& drawn, std::vector<std::vector<Break>>& breaks, Graph& graph, double gap) {
+    struct Passing {
+        const Drawn* curve;
+        Break* its;
+    };
+    std::vector<std::vector<Passing>> passing(graph.vertices.size());
+    for (size_t i = 0; i < breaks.size(); ++i)
+        for (Break& its : breaks[i]) passing[its.vertex].push_back({drawn[i].get(), &its});
+    for (size_t v = 0; v < passing.size(); ++v) {
+        const std::vector<Passing>& all = passing[v];
+        std::vector<double> places;
+        for (const Passing& one : all) places.push_back(one.its->t);
+        Eigen::Vector3d at;
+        constexpr int kSteps = 3;
+        bool isClear = !all.empty();
+        for (int step = 0; step < kSteps && isClear; ++step) {
+            Eigen::Matrix3d across = Eigen::Matrix3d::Zero();
+            Eigen::Vector3d sum = Eigen::Vector3d::Zero();
+            std::vector<std::pair<Eigen::Vector3d, Eigen::Vector3d>> here;
+            for (size_t i = 0; i < all.size(); ++i) {
+                const Vector way = derivativesAt(*all[i].curve->quintic, places[i])[1];
+                const Eigen::Vector3d along = Eigen::Vector3d(way[0], way[1], way[2]);
+                Eigen::Vector3d place;
+                isClear &= all[i].curve->at(places[i], place.data()) && along.norm() > 0;
+                here.emplace_back(place, along);
+                const Eigen::Matrix3d its = Eigen::Matrix3d::Identity() - along * along.transpose() / along.squaredNorm();
+                across += its, sum += its * place;
+            }
+            constexpr double kClear = 1e-3;
+            isClear &= across.determinant() > kClear;
+            if (!isClear) break;
+            at = across.inverse() * sum;
+            for (size_t i = 0; i < all.size(); ++i) {
+                const auto& [place, along] = here[i];
+                const zq_spline& curve = *all[i].curve->quintic;
+                const double t = places[i] + (at - place).dot(along) / along.squaredNorm();
+                places[i] = curve.form == ZQ_FORM_PERIODIC ? t - std::floor(t) : std::clamp(t, curve.start(), curve.end());
+            }
+        }
+        Point& vertex = graph.vertices[v].at;
+        if (!isClear || distance(Point(at.data()), vertex) > gap) continue;
+        vertex = Point(at.data());
+        for (size_t i = 0; i < all.size(); ++i) all[i].its->t = places[i];
+    }
+}
+
 /// Whether a curve would swing out far beyond its crossings to pass both.
 bool isTooSteep(const zq_spline& curve, const Break& from, const Break& to, const Graph& graph) {
     constexpr double kSteep = 0.2;
@@ -666,7 +781,7 @@ bool isTooSteep(const zq_spline& curve, const Break& from, const Break& to, cons
 }
 
 /// Curves that run beside each other meet in some places and miss each other right behind them. Such crossings are one.
-void joinCloseCrossings(const std::vector<Spline>& curves, std::vector<std::vector<Break>>& breaks,
+void joinCloseCrossings(const std::vector<const zq_spline*>& curves, std::vector<std::vector<Break>>& breaks,
                         const Graph& graph) {
     for (std::vector<Break>& its : breaks) std::ranges::sort(its, {}, &Break::t);
     for (bool hasJoined = true; hasJoined;) {
@@ -702,12 +817,15 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     const std::vector<Source>& sources = smooth.sources;
     std::vector<double> fine;
     for (const Source& its : sources) fine.push_back(exactGap(gap, *its.curve) / 10);
-    std::vector<Spline> curves(sources.size());
+    std::vector<std::unique_ptr<Drawn>> drawn(sources.size());
     qxUtil::parallelFor(sources.size(), 1, [&](size_t i) {
-        curves[i] = asQuintic(*sources[i].curve, fine[i], gap, OnNeighbour(sources[i], gap));
+        drawn[i] = std::make_unique<Drawn>(sources[i], fine[i], gap);
     });
+    std::vector<const zq_spline*> curves;
+    for (const auto& its : drawn) curves.push_back(its->quintic.get());
     std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
     joinCloseCrossings(curves, breaks, graph);
+    settleCrossings(drawn, breaks, graph, gap);
     for (size_t i = 0; i < curves.size(); ++i)
         for (const Break& its : breaks[i]) {
             const double share = (its.t - curves[i]->start()) / (curves[i]->end() - curves[i]->start());
@@ -721,11 +839,11 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
         for (const Break& its : breaks[i])
             if (sources[i].neighbour && !isOnSurface[its.vertex])
                 isOnSurface[its.vertex] =
-                    zq_eval_bs_0(its.t, curves[i].get(), graph.vertices[its.vertex].at.data()) == 0;
+                    drawn[i]->at(its.t, graph.vertices[its.vertex].at.data());
 
     std::vector<std::vector<Edge>> pieces(curves.size());
     qxUtil::parallelFor(curves.size(), 1,
-                        [&](size_t i) { pieces[i] = cutCurve(curves[i], breaks[i], graph, fine[i]); });
+                        [&](size_t i) { pieces[i] = cutCurve(*drawn[i], breaks[i], graph, fine[i]); });
     std::vector<std::vector<int>> at(graph.vertices.size());
     for (size_t i = 0; i < curves.size(); ++i)
         for (Edge& edge : pieces[i]) {
