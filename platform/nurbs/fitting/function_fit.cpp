@@ -224,8 +224,8 @@ class FunctionSearch {
         std::vector<double> places, sums{0.0};
 
         double at(double place) const {
-            const size_t i =
-                std::clamp<size_t>(std::ranges::upper_bound(places, place) - places.begin(), 1, places.size() - 1);
+            const size_t i = std::clamp<size_t>(std::ranges::upper_bound(places, place) - places.begin(), 1,
+                                                places.size() - 1);
             return std::lerp(sums[i - 1], sums[i], (place - places[i - 1]) / (places[i] - places[i - 1]));
         }
     };

@@ -33,7 +33,7 @@ struct FittedFunction {
     SlopeBeside slopeBeside = nullptr;
     int degree = 3;
     bool isSameBackwards = false;  ///< the spline of the function run backwards is this one run backwards
-    bool mayLeap = false;  ///< then the spline goes over in next to no time; else there is none
+    bool mayLeap = false;          ///< then the spline goes over in next to no time; else there is none
 };
 
 /// The knots between two parameters that leave room for a corner, or a jump of the second derivative.

@@ -23,7 +23,7 @@
 #include "nurbs/numbers/basis.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
-#include "shapes/networks/even_curves.h"
+#include "shapes/networks/drawn_curve.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Point;
@@ -35,175 +35,6 @@ namespace {
 using Spline = ZqOwned<zq_spline>;
 constexpr double kStraight = 0.99;  ///< the cosine up to which curves go on into each other
 constexpr double kSame = 1e-3;      ///< parameters nearer than this are one crossing
-
-bool isClosed(const zq_spline& curve, double tolerance) {
-    double start[3], end[3];
-    return zq_eval_bs_0(curve.start(), &curve, start) == 0 && zq_eval_bs_0(curve.end(), &curve, end) == 0 &&
-           distance(Point(start), Point(end)) <= tolerance;
-}
-bool runsOnAtItsEnd(const zq_spline& curve, double tolerance) {
-    double P[3], start[3], end[3];
-    constexpr double kCosine = 1 - 1e-8;
-    return curve.form == ZQ_FORM_PERIODIC ||
-           (isClosed(curve, tolerance) && zq_eval1_0tk(curve.start(), &curve, 1, P, start) == 0 &&
-            zq_eval1_0tk(curve.end(), &curve, -1, P, end) == 0 &&
-            dot(Vector(start), Vector(end)) > kCosine * Vector(start).length() * Vector(end).length());
-}
-
-/// Curves on surfaces may be off by the gap. Small faces between them would leave their neighbours at an angle: there they get closer.
-class OnNeighbour {
- public:
-    OnNeighbour(const Source& source, double gap) : m_neighbour(source.neighbour), m_gap(gap) {
-        if (source.neighbour && exactGap(gap, *source.curve) < gap) m_search.emplace(source.neighbour);
-    }
-    bool operator()(double* place) const {
-        nurbs::SurfacePoint nearest;
-        if (m_search && m_search->closest(place, nearest) && nearest.distance <= m_gap)
-            zq_eval_srf_0(nearest.u, nearest.v, m_neighbour, place);
-        return true;
-    }
-
- private:
-    const zq_surface* m_neighbour;
-    std::optional<nurbs::SurfaceSearch> m_search;
-    double m_gap;
-};
-
-/// As where a ring begins with a line that ends an arc.
-bool bendLeapsAtItsEnd(const zq_spline& curve) {
-    constexpr double kLeap = 0.3;
-    Vector bends[2];
-    for (const int end : {0, 1}) {
-        const auto d = derivativesAt(curve, end ? curve.end() : curve.start());
-        bends[end] = cross(d[1], d[2]) / std::pow(d[1].length(), 3);
-    }
-    return (bends[0] - bends[1]).length() > kLeap * (bends[0].length() + bends[1].length());
-}
-/// Of the stretches between these places from 0 to 1.
-double middleOfLongest(std::vector<double> joints) {
-    joints.push_back(1);
-    double middle = 0, longest = 0, before = 0;
-    for (const double joint : joints) {
-        if (joint - before > longest) longest = joint - before, middle = (before + joint) / 2;
-        before = joint;
-    }
-    return middle;
-}
-
-/// Curves of the scene have weights, but hardly ever different ones.
-bool isPolynomial(const zq_spline& curve) {
-    constexpr double kNothing = 1e-12;
-    for (int i = 1; i < curve.cvCount(); ++i)
-        if (std::abs(curve.weight(i) - curve.weight(0)) > kNothing * curve.weight(0)) return false;
-    return true;
-}
-
-/// A curve of the network, by shares of it. A ring that is drawn with a slit, as wide as the gap at most, closes.
-class Drawn {
- public:
-    Drawn(const Source& source, double tolerance, double gap)
-        : m_curve(*source.curve), m_speed(m_curve, kEven), m_settle(source, gap) {
-        fit(tolerance, gap);
-    }
-
-    /// It is a quintic, and goes from 0 to 1. A ring goes on beyond its seam.
-    Spline quintic;
-    bool at(double share, double* out) const {
-        if (!m_isFollowed) return zq_eval_bs_0(share, quintic.get(), out) == 0;
-        return placeAt(share - std::floor(share - (share == 1)), out);
-    }
-
- private:
-    static constexpr double kEven = 1e-8;  ///< what is left of its waves would take knots to follow
-
-    bool placeAt(double share, double* out) const {
-        share += share + m_first > 1 ? m_first - 1 : m_first;
-        const double t = m_hasEvenSpeed ? m_speed.parameterAt(share * m_speed.length())
-                                        : std::lerp(m_curve.start(), m_curve.end(), share);
-        if (zq_eval_bs_0(t, &m_curve, out) != 0) return false;
-        for (int c = 0; c < 3; ++c) out[c] += (share - 0.5) * m_slit[c];
-        return m_settle(out);
-    }
-
-    /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
-    /// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet. Where a
-    /// ring's bend leaps at its beginning it is fitted from elsewhere on.
-    void fit(double tolerance, double gap) {
-        quintic.reset(zq_bs_copy(&m_curve));
-        if (!(m_speed.length() > 0)) return;
-        nurbs::FittedFunction function;
-        function.periodic = runsOnAtItsEnd(m_curve, gap);
-        if (function.periodic && m_curve.form != ZQ_FORM_PERIODIC)
-            m_slit = derivativesAt(m_curve, m_curve.start())[0] - derivativesAt(m_curve, m_curve.end())[0];
-        function.degree = 5;
-        function.value = [this](double share, double* out) { return placeAt(share, out); };
-        const bool beginsElsewhere = function.periodic && bendLeapsAtItsEnd(m_curve);
-        const auto fitted = [&](std::vector<double> joints) {
-            m_first = beginsElsewhere ? middleOfLongest(joints) : 0;
-            if (beginsElsewhere) joints.push_back(0);
-            for (double& joint : joints) joint -= joint < m_first ? m_first - 1 : m_first;
-            function.joints = std::move(joints);
-            constexpr int kMostSpans = 400;
-            return nurbs::fitFunction(function, tolerance, kMostSpans);
-        };
-        std::vector<double> joints;
-        for (const double way : m_speed.joints()) joints.push_back(way / m_speed.length());
-        constexpr int kFarMore = 2, kFew = 8;
-        auto found = fitted(std::move(joints));
-        if (isPolynomial(m_curve) && (!found || found->spans > kFew)) {
-            const double first = m_first;
-            joints.clear();
-            for (const Crossing& its : breaksOf(m_curve)) joints.push_back(its.share);
-            m_hasEvenSpeed = false;
-            auto drawn = fitted(std::move(joints));
-            if (drawn && (!found || kFarMore * drawn->spans <= found->spans))
-                found = std::move(drawn);
-            else
-                m_hasEvenSpeed = true, m_first = first;
-        }
-        if (!found) return;
-        quintic.reset(nurbs::asSpline(std::move(*found), function.periodic));
-        m_isFollowed = true;
-    }
-
-    const zq_spline& m_curve;
-    const EvenSpeed m_speed;
-    const OnNeighbour m_settle;
-    Vector m_slit;
-    double m_first = 0;  ///< where on the curve the quintic begins
-    bool m_hasEvenSpeed = true, m_isFollowed = false;
-};
-
-using Place = std::function<bool(double t, double* out)>;
-
-/// With few spans: the same ones whichever way the curve runs, so that both sides of a symmetric drawing are alike. `place` may know
-/// better than the curve where it lies.
-std::shared_ptr<const zq_spline> lightened(Spline curve, double tolerance, const Place& place = nullptr) {
-    nurbs::FittedFunction function;
-    function.value = place ? place : [&](double t, double* out) { return zq_eval_bs_0(t, curve.get(), out) == 0; };
-    function.from = curve->start(), function.to = curve->end();
-    function.degree = 5, function.isSameBackwards = true;
-    for (const Crossing& its : breaksOf(*curve))
-        function.joints.push_back(std::lerp(function.from, function.to, its.share));
-    Vector ways[2];
-    for (const bool atEnd : {false, true}) {
-        constexpr double kStep = 1e-3, kFactors[] = {-25. / 12, 4, -3, 4. / 3, -1. / 4};
-        const double step = (atEnd ? -kStep : kStep) * (function.to - function.from);
-        for (int i = 0; i < 5; ++i) {
-            Vector at;
-            if (function.value((atEnd ? function.to : function.from) + i * step, at.data())) ways[atEnd] += kFactors[i] / step * at;
-        }
-    }
-    function.startDerivative = ways[0].data(), function.endDerivative = ways[1].data();
-    if (auto light = nurbs::fitFunction(function, tolerance, 2 * curve->spans))
-        curve.reset(nurbs::asSpline(std::move(*light)));
-    for (int degree = 5; degree <= 7; ++degree) {
-        Spline light;
-        if (fitEvenly(*curve, degree, 1, light) <= tolerance)
-            return std::shared_ptr<const zq_spline>(light.release(), ZqDelete());
-    }
-    return std::shared_ptr<const zq_spline>(curve.release(), ZqDelete());
-}
 
 /// Points that lie as near as the tolerance are one.
 class Places {
@@ -257,12 +88,13 @@ void makeRoom(zq_spline& curve, size_t crossings) {
 
 /// Moves the quintic as a whole until it passes its crossings exactly: one control point alone would kink it. A ring stays one. Answers how
 /// the drawn curve moves.
-Spline passThrough(Drawn& drawn, const std::vector<Break>& breaks, const Graph& graph) {
+Spline passThrough(DrawnCurve& drawn, const std::vector<Break>& breaks, const Graph& graph) {
     Spline& curve = drawn.quintic;
     const bool isRing = curve->form == ZQ_FORM_PERIODIC;
     const int count = isRing ? curve->spans : curve->cvCount(), held = static_cast<int>(breaks.size());
     Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + held, count + held),
-                    wanted = Eigen::MatrixXd::Zero(count + held, 6);  // of the quintic, and of the drawn curve
+                    wanted =
+                        Eigen::MatrixXd::Zero(count + held, 6);  // of the quintic, and of the drawn curve
     constexpr double kStay = 1e-6;
     for (int i = 0; i < count; ++i) equations(i, i) = kStay;
     const double second[] = {1, -2, 1};  // the moves' second differences stay even
@@ -279,7 +111,8 @@ Spline passThrough(Drawn& drawn, const std::vector<Break>& breaks, const Graph& 
         }
         const Point& at = graph.vertices[breaks[k].vertex].at;
         Point places[2];
-        zq_eval_bs_0(breaks[k].t, curve.get(), places[0].data()), drawn.at(breaks[k].onDrawn, places[1].data());
+        zq_eval_bs_0(breaks[k].t, curve.get(), places[0].data()),
+            drawn.at(breaks[k].onDrawn, places[1].data());
         for (int c = 0; c < 6; ++c) wanted(count + k, c) = at[c % 3] - places[c / 3][c % 3];
     }
     const Eigen::MatrixXd moves = equations.partialPivLu().solve(wanted);
@@ -307,7 +140,8 @@ void dropSlivers(zq_spline& piece, double tolerance) {
 }
 
 /// The pieces between its crossings, through which it goes then.
-std::vector<Edge> cutCurve(Drawn& drawn, std::vector<Break>& breaks, const Graph& graph, double tolerance) {
+std::vector<Edge> cutCurve(DrawnCurve& drawn, std::vector<Break>& breaks, const Graph& graph,
+                           double tolerance) {
     Spline& curve = drawn.quintic;
     const bool isClosed = curve->form == ZQ_FORM_PERIODIC;
     const double period = curve->end() - curve->start();
@@ -682,7 +516,8 @@ void settleOnTouch(zq_ccxd& hit, const zq_spline& a, const zq_spline& b, double 
 }
 
 /// Of each curve, where it passes a crossing.
-std::vector<std::vector<Break>> breaksOf(const std::vector<const zq_spline*>& curves, Graph& graph, double gap) {
+std::vector<std::vector<Break>> breaksOf(const std::vector<const zq_spline*>& curves, Graph& graph,
+                                         double gap) {
     Places places(graph, 2 * gap);
     std::vector<std::vector<Break>> breaks(curves.size());
     const auto note = [&](int curve, double t, int vertex) {
@@ -723,50 +558,57 @@ std::vector<std::vector<Break>> breaksOf(const std::vector<const zq_spline*>& cu
     return breaks;
 }
 
-/// Quintics cross nearly where the drawn curves do. Where these do, both sides of a symmetric drawing are alike.
-void settleCrossings(const std::vector<std::unique_ptr<Drawn>>& drawn, std::vector<std::vector<Break>>& breaks, Graph& graph, double gap) {
-    struct Passing {
-        const Drawn* curve;
-        Break* its;
-    };
+/// A curve at a crossing.
+struct Passing {
+    const DrawnCurve* curve;
+    Break* its;
+};
+/// Where drawn curves come nearest to each other, and on each of them; from places near that. Nothing where they all but touch.
+std::optional<Point> meetingPlace(const std::vector<Passing>& passing, std::vector<double>& on) {
+    constexpr int kSteps = 3;
+    constexpr double kClear = 1e-3;
+    Eigen::Vector3d middle;
+    for (int step = 0; step < kSteps; ++step) {
+        Eigen::Matrix3d across = Eigen::Matrix3d::Zero();
+        Eigen::Vector3d sum = Eigen::Vector3d::Zero();
+        std::vector<Eigen::Vector3d> places, ways;
+        for (size_t i = 0; i < passing.size(); ++i) {
+            const DrawnCurve& curve = *passing[i].curve;
+            ways.emplace_back(derivativesAt(*curve.quintic, on[i])[1].data());
+            if (!curve.at(on[i], places.emplace_back().data()) || !(ways[i].norm() > 0)) return std::nullopt;
+            const Eigen::Matrix3d its =
+                Eigen::Matrix3d::Identity() - ways[i] * ways[i].transpose() / ways[i].squaredNorm();
+            across += its, sum += its * places[i];
+        }
+        if (!(across.determinant() > kClear)) return std::nullopt;
+        middle = across.inverse() * sum;
+        for (size_t i = 0; i < passing.size(); ++i) {
+            const zq_spline& curve = *passing[i].curve->quintic;
+            const double t = on[i] + (middle - places[i]).dot(ways[i]) / ways[i].squaredNorm(),
+                         start = curve.start(), length = curve.end() - start;
+            on[i] = curve.form == ZQ_FORM_PERIODIC ? t - length * std::floor((t - start) / length)
+                                                   : std::clamp(t, start, start + length);
+        }
+    }
+    return Point(middle.data());
+}
+
+/// Quintics cross nearly where the drawn curves do, and faces would follow what they are off by.
+void settleCrossings(const std::vector<std::unique_ptr<DrawnCurve>>& drawn,
+                     std::vector<std::vector<Break>>& breaks, Graph& graph, double gap) {
     std::vector<std::vector<Passing>> passing(graph.vertices.size());
     for (size_t i = 0; i < breaks.size(); ++i)
         for (Break& its : breaks[i]) passing[its.vertex].push_back({drawn[i].get(), &its});
     for (size_t v = 0; v < passing.size(); ++v) {
-        const std::vector<Passing>& all = passing[v];
-        std::vector<double> places;
-        for (const Passing& one : all) places.push_back(one.its->t);
-        Eigen::Vector3d at;
-        constexpr int kSteps = 3;
-        bool isClear = !all.empty();
-        for (int step = 0; step < kSteps && isClear; ++step) {
-            Eigen::Matrix3d across = Eigen::Matrix3d::Zero();
-            Eigen::Vector3d sum = Eigen::Vector3d::Zero();
-            std::vector<std::pair<Eigen::Vector3d, Eigen::Vector3d>> here;
-            for (size_t i = 0; i < all.size(); ++i) {
-                const Vector way = derivativesAt(*all[i].curve->quintic, places[i])[1];
-                const Eigen::Vector3d along = Eigen::Vector3d(way[0], way[1], way[2]);
-                Eigen::Vector3d place;
-                isClear &= all[i].curve->at(places[i], place.data()) && along.norm() > 0;
-                here.emplace_back(place, along);
-                const Eigen::Matrix3d its = Eigen::Matrix3d::Identity() - along * along.transpose() / along.squaredNorm();
-                across += its, sum += its * place;
-            }
-            constexpr double kClear = 1e-3;
-            isClear &= across.determinant() > kClear;
-            if (!isClear) break;
-            at = across.inverse() * sum;
-            for (size_t i = 0; i < all.size(); ++i) {
-                const auto& [place, along] = here[i];
-                const zq_spline& curve = *all[i].curve->quintic;
-                const double t = places[i] + (at - place).dot(along) / along.squaredNorm();
-                places[i] = curve.form == ZQ_FORM_PERIODIC ? t - std::floor(t) : std::clamp(t, curve.start(), curve.end());
-            }
-        }
-        Point& vertex = graph.vertices[v].at;
-        if (!isClear || distance(Point(at.data()), vertex) > gap) continue;
-        vertex = Point(at.data());
-        for (size_t i = 0; i < all.size(); ++i) all[i].its->t = places[i];
+        Point& at = graph.vertices[v].at;
+        if (passing[v].size() == 1) passing[v][0].curve->at(passing[v][0].its->t, at.data());
+        if (passing[v].size() < 2) continue;
+        std::vector<double> on;
+        for (const Passing& one : passing[v]) on.push_back(one.its->t);
+        const std::optional<Point> middle = meetingPlace(passing[v], on);
+        if (!middle || distance(*middle, at) > gap) continue;
+        at = *middle;
+        for (size_t i = 0; i < on.size(); ++i) passing[v][i].its->t = on[i];
     }
 }
 
@@ -817,10 +659,9 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     const std::vector<Source>& sources = smooth.sources;
     std::vector<double> fine;
     for (const Source& its : sources) fine.push_back(exactGap(gap, *its.curve) / 10);
-    std::vector<std::unique_ptr<Drawn>> drawn(sources.size());
-    qxUtil::parallelFor(sources.size(), 1, [&](size_t i) {
-        drawn[i] = std::make_unique<Drawn>(sources[i], fine[i], gap);
-    });
+    std::vector<std::unique_ptr<DrawnCurve>> drawn(sources.size());
+    qxUtil::parallelFor(sources.size(), 1,
+                        [&](size_t i) { drawn[i] = std::make_unique<DrawnCurve>(sources[i], fine[i], gap); });
     std::vector<const zq_spline*> curves;
     for (const auto& its : drawn) curves.push_back(its->quintic.get());
     std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
@@ -838,8 +679,7 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     for (size_t i = 0; i < curves.size(); ++i)
         for (const Break& its : breaks[i])
             if (sources[i].neighbour && !isOnSurface[its.vertex])
-                isOnSurface[its.vertex] =
-                    drawn[i]->at(its.t, graph.vertices[its.vertex].at.data());
+                isOnSurface[its.vertex] = drawn[i]->at(its.t, graph.vertices[its.vertex].at.data());
 
     std::vector<std::vector<Edge>> pieces(curves.size());
     qxUtil::parallelFor(curves.size(), 1,

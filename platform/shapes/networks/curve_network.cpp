@@ -58,7 +58,8 @@ void settleKnots(zq_spline& curve, const zq_spline& opposite) {
         if (!(its > kSame && its < 1 - kSame)) continue;
         const auto first = std::ranges::lower_bound(knots, its - kSame),
                    last = std::ranges::upper_bound(knots, its + kSame);
-        if (first != last && *first == *std::prev(last) && last - first <= std::ranges::count(opposite.knots, its))
+        if (first != last && *first == *std::prev(last) &&
+            last - first <= std::ranges::count(opposite.knots, its))
             std::fill(first, last, its);
     }
 }
@@ -431,9 +432,10 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
 }
 
 struct Faults {
-    std::ptrdiff_t broken = 0;  ///< parts that are missing or fold back, and edges that leave their curves or the next part
-    std::ptrdiff_t kinks = 0;   ///< joints that aren't smooth,
-    double angle = 0;           ///< and the largest one there
+    std::ptrdiff_t broken =
+        0;  ///< parts that are missing or fold back, and edges that leave their curves or the next part
+    std::ptrdiff_t kinks = 0;  ///< joints that aren't smooth,
+    double angle = 0;          ///< and the largest one there
 
     std::ptrdiff_t count() const { return broken + kinks; }
     /// Many slight kinks are better than a few large ones.
