@@ -607,7 +607,11 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
         for (const double y : ribs) drawing.curve([&](double t) { return at(y, 2 * t); });
         for (const double angle : lines) drawing.curve([&](double t) { return at(2 * t - 1, angle); });
         std::vector<NetworkEdge> edges;
-        const auto made = MS_curve_network(drawing.network(), {}, nullptr, &edges);
+        int open = 0;
+        auto made = MS_curve_network(drawing.network(), {}, nullptr, &edges, &open);
+        EXPECT_EQ(open, 0);
+        std::erase_if(made,
+                      [](const NetworkFace& face) { return face.sides == 2; });  // short hulls have ends
         EXPECT_EQ(made.size(), (ribs.size() - 1) * lines.size());
         const double off = farthestOff(made, [&](const Point& p) {
             const double y = p[1] / span;
@@ -1175,7 +1179,18 @@ struct Lid {
     double corner, height, edge;  ///< lines reach their height so far from the outline
     double width = 150, depth = 100;
 };
-/// The outline was drawn as one curve, and two lines cross over it.
+/// Two lines that cross over it.
+void addBows(Drawing& drawing, const Lid& lid) {
+    const auto bow = [&](const Vector& way, double half) {
+        drawing.curve([&](double t) {
+            const double s = 1 - t,
+                         along = half * (t * t * t - s * s * s) + 3 * s * t * (half - lid.edge) * (t - s);
+            return Point() + along * way + Vector(0, 0, 3 * s * t * lid.height);
+        });
+    };
+    bow({1, 0, 0}, lid.width), bow({0, 1, 0}, lid.depth);
+}
+/// The outline was drawn as one curve.
 Drawing drawingOf(const Lid& lid) {
     const auto& [corner, height, edge, width, depth] = lid;
     Drawing drawing(Lies::Flat);
@@ -1186,14 +1201,7 @@ Drawing drawingOf(const Lid& lid) {
     drawing.path({{-width, y, 0}, {-width, -y, 0}}), drawing.exactArc(-x, -y, corner, 1, 1.5);
     drawing.path({{-x, -depth, 0}, {0, -depth, 0}});
     drawing.join(0);
-    const auto bow = [&](const Vector& way, double half) {
-        drawing.curve([&](double t) {
-            const double s = 1 - t,
-                         along = half * (t * t * t - s * s * s) + 3 * s * t * (half - lid.edge) * (t - s);
-            return Point() + along * way + Vector(0, 0, 3 * s * t * lid.height);
-        });
-    };
-    bow({1, 0, 0}, width), bow({0, 1, 0}, depth);
+    addBows(drawing, lid);
     return drawing;
 }
 
@@ -1228,6 +1236,33 @@ TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
         EXPECT_LT(farthestOff(faces, [top = 0.75 * lid.height](
                                          const Point& p) { return std::max(-p[2], p[2] - top); }),
                   0.05);
+    }
+}
+
+/// Over a steep edge faces follow the slightest difference between the sides of their outline a hundred times as far.
+TEST(DrawnNetworks, AreAsSymmetricAsTheirOutlines) {
+    struct Case {
+        double power;  ///< of a squircle
+        double begin;  ///< in quarters, from the middle of a side
+        int pieces;
+    };
+    const Lid lid{0, 30, 10};
+    for (const auto& [power, begin, pieces] :
+         {Case{4, 0, 1}, {4, 0.5, 1}, {4, 0.5, 4}, {6, 0.5, 1}, {2, 0, 4}}) {
+        SCOPED_TRACE(testing::Message() << power << " " << begin << " " << pieces);
+        Drawing drawing(Lies::Flat);
+        for (int piece = 0; piece < pieces; ++piece)
+            drawing.curve([&](double t) {
+                const double angle = pi / 2 * (begin + 4 * (piece + t) / pieces), x = std::cos(angle),
+                             y = std::sin(angle),
+                             size = std::pow(std::pow(x, power) + std::pow(y, power), -1 / power);
+                return Point(lid.width * size * x, lid.depth * size * y, 0);
+            });
+        addBows(drawing, lid);
+        const std::vector<NetworkFace> faces = MS_curve_network(
+            drawing.network(), {.gap = 0.01, .angle = pi / 1800, .curvature = 0.1, .mostSpans = 100});
+        EXPECT_EQ(faces.size(), 12U);
+        EXPECT_LT(awayFromMirrorImages(faces), 2e-3);
     }
 }
 

@@ -239,8 +239,9 @@ class FunctionSearch {
             const double error = awayFromPolynomial(from, sign * std::min(length, left));
             if (!(error < HUGE_VAL) || static_cast<int>(found.places.size()) > 8 * m_mostSpans + 8)
                 return std::nullopt;
-            constexpr double kStraight = 1e-6;
-            const double here = std::max(kStraight, std::pow(error / tolerance, 1.0 / (m_degree + 1)));
+            // Rounding alone would tell where knots lie on straight parts, and that isn't the same backwards.
+            const double straight = m_f.isSameBackwards ? 0.05 : 1e-6;
+            const double here = std::max(straight, std::pow(error / tolerance, 1.0 / (m_degree + 1)));
             // Where it takes several, there may be more to see.
             constexpr double kSeveral = 2;
             if (here >= kSeveral && length <= shortest() && !m_f.mayLeap &&
@@ -453,7 +454,7 @@ class FunctionSearch {
         const double most = std::pow(m_tolerance / unseen, 2);
         std::vector<double> there(m_size);
         const auto look = [&](int span, double t, const double* basis) {
-            if (errors[span] > most) return true;
+            if (errors[span] > most && !m_f.isSameBackwards) return true;  // it fails anyhow
             if (!valueAt(t, there.data())) return false;
             errors[span] = std::max(errors[span], error2(spline, span, basis, there.data()));
             return true;

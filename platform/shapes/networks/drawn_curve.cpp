@@ -90,39 +90,47 @@ DrawnCurve::DrawnCurve(const Source& source, double tolerance, double gap)
     : quintic(zq_bs_copy(source.curve)),
       m_place([curve = source.curve](double t, double* out) { return zq_eval_bs_0(t, curve, out) == 0; }) {
     const zq_spline& curve = *source.curve;
-    constexpr double kEven = 1e-8;  // sides that were drawn alike stay it, whatever their curves begin with
-    const auto speed = std::make_shared<const EvenSpeed>(curve, kEven);
-    if (!(speed->length() > 0)) return;
+    constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
+    const EvenSpeed speed(curve, kEven);
+    if (!(speed.length() > 0)) return;
     nurbs::FittedFunction function;
     function.periodic = runsOnAtItsEnd(curve, gap);
+    function.isSameBackwards = !function.periodic;
     Vector slit;
     if (function.periodic && curve.form != ZQ_FORM_PERIODIC)
         slit = derivativesAt(curve, curve.start())[0] - derivativesAt(curve, curve.end())[0];
     const auto settle = std::make_shared<const OnNeighbour>(source, gap);
     function.degree = 5;
     const bool beginsElsewhere = function.periodic && bendLeapsAtItsEnd(curve);
+    double first = 0;
     /// `parameterAt` tells the curve's parameter at a share of it.
+    const auto placeBy = [&](std::function<double(double)> parameterAt) -> PlaceAt {
+        return
+            [&curve, slit, settle, first, parameterAt = std::move(parameterAt)](double share, double* out) {
+                share += share + first > 1 ? first - 1 : first;
+                if (zq_eval_bs_0(parameterAt(share), &curve, out) != 0) return false;
+                for (int c = 0; c < 3; ++c) out[c] += (share - 0.5) * slit[c];
+                return (*settle)(out);
+            };
+    };
     const auto fitted = [&](std::vector<double> joints, std::function<double(double)> parameterAt) {
-        const double first = beginsElsewhere ? middleOfLongest(joints) : 0;
+        first = beginsElsewhere ? middleOfLongest(joints) : 0;
         if (beginsElsewhere) joints.push_back(0);
         for (double& joint : joints) joint -= joint < first ? first - 1 : first;
         function.joints = std::move(joints);
-        function.value = [&curve, slit, settle, first, parameterAt = std::move(parameterAt)](double share,
-                                                                                             double* out) {
-            share += share + first > 1 ? first - 1 : first;
-            if (zq_eval_bs_0(parameterAt(share), &curve, out) != 0) return false;
-            for (int c = 0; c < 3; ++c) out[c] += (share - 0.5) * slit[c];
-            return (*settle)(out);
-        };
+        function.value = placeBy(std::move(parameterAt));
         constexpr int kMostSpans = 400;
         return nurbs::fitFunction(function, tolerance, kMostSpans);
     };
     std::vector<double> joints;
-    for (const double way : speed->joints()) joints.push_back(way / speed->length());
+    for (const double way : speed.joints()) joints.push_back(way / speed.length());
     constexpr int kFarMore = 2, kFew = 8;
-    auto found = fitted(std::move(joints),
-                        [speed](double share) { return speed->parameterAt(share * speed->length()); });
-    PlaceAt place = function.value;
+    auto found =
+        fitted(std::move(joints), [&](double share) { return speed.parameterAt(share * speed.length()); });
+    // Sides that were drawn alike are so only if their places are, wherever their curves begin.
+    constexpr double kExact = 1e-8;
+    const auto exact = std::make_shared<const EvenSpeed>(curve, kExact);
+    PlaceAt place = placeBy([exact](double share) { return exact->parameterAt(share * exact->length()); });
     if (isPolynomial(curve) && (!found || found->spans > kFew)) {
         joints.clear();
         for (const Crossing& its : breaksOf(curve)) joints.push_back(its.share);
