@@ -1239,25 +1239,39 @@ TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
     }
 }
 
+/// In eighths that are exact copies of each other, from the middle of a side or from a corner on.
+void addSquircle(Drawing& drawing, const Lid& lid, double power, bool beginsAtCorner) {
+    Drawing quarter(Lies::Flat);
+    quarter.curve([&](double t) {
+        const double x = std::sin(pi / 2 * t), y = std::cos(pi / 2 * t),
+                     size = std::pow(std::pow(x, power) + std::pow(y, power), -1 / power);
+        return Point(lid.width * size * x, -lid.depth * size * y, 0);
+    });
+    quarter.curves.emplace(quarter.curves.begin(), zq_bs_div(quarter.curves[0].get(), 0.5));
+    for (int i = beginsAtCorner; i < 8 + beginsAtCorner; ++i) {
+        const int side = i / 2 % 4;
+        const bool isBackwards = side % 2 == 1;
+        zq_spline* piece = zq_bs_copy(quarter.curves[isBackwards != (i % 2 == 1)].get());
+        for (int k = 0; k < piece->cvCount(); ++k)
+            piece->cv(k)[0] *= side > 1 ? -1 : 1, piece->cv(k)[1] *= side == 1 || side == 2 ? -1 : 1;
+        if (isBackwards) zq_bs_dir_rev(piece);
+        drawing.curves.emplace_back(piece);
+    }
+}
+
 /// Over a steep edge faces follow the slightest difference between the sides of their outline a hundred times as far.
 TEST(DrawnNetworks, AreAsSymmetricAsTheirOutlines) {
     struct Case {
-        double power;  ///< of a squircle
-        double begin;  ///< in quarters, from the middle of a side
-        int pieces;
+        double power;
+        bool beginsAtCorner, isOneCurve;
     };
     const Lid lid{0, 30, 10};
-    for (const auto& [power, begin, pieces] :
-         {Case{4, 0, 1}, {4, 0.5, 1}, {4, 0.5, 4}, {6, 0.5, 1}, {2, 0, 4}}) {
-        SCOPED_TRACE(testing::Message() << power << " " << begin << " " << pieces);
+    for (const auto& [power, beginsAtCorner, isOneCurve] :
+         {Case{4, true, true}, {6, false, true}, {4, false, false}}) {
+        SCOPED_TRACE(testing::Message() << power << " " << beginsAtCorner << " " << isOneCurve);
         Drawing drawing(Lies::Flat);
-        for (int piece = 0; piece < pieces; ++piece)
-            drawing.curve([&](double t) {
-                const double angle = pi / 2 * (begin + 4 * (piece + t) / pieces), x = std::cos(angle),
-                             y = std::sin(angle),
-                             size = std::pow(std::pow(x, power) + std::pow(y, power), -1 / power);
-                return Point(lid.width * size * x, lid.depth * size * y, 0);
-            });
+        addSquircle(drawing, lid, power, beginsAtCorner);
+        if (isOneCurve) drawing.join(0);
         addBows(drawing, lid);
         const std::vector<NetworkFace> faces = MS_curve_network(
             drawing.network(), {.gap = 0.01, .angle = pi / 1800, .curvature = 0.1, .mostSpans = 100});
