@@ -37,17 +37,21 @@ double excess(const JointDeviation& left, const JointDeviation& most, JointOrder
 
 constexpr double kSameCorners = 0.9;  ///< finer edges may swing a little
 
+/// How long knots are tried that don't help yet.
+enum class Patience { AsWorthIt, Long };
+
 /// Adds knots until a surface can do what its joints ask.
 class Settling {
  public:
     Settling(zq_surface& surface, std::span<const JointTask> tasks, const JointDeviation& tolerances,
-             int maxSpans, bool isWhole, bool planarRows)
+             int maxSpans, bool isWhole, bool planarRows, Patience patience)
         : m_surface(surface),
           m_tasks(tasks),
           m_tolerances(tolerances),
           m_maxSpans(maxSpans),
           m_isWhole(isWhole),
-          m_planarRows(planarRows) {}
+          m_planarRows(planarRows),
+          m_patience(patience) {}
 
     JointAlignment run() {
         if (const JointAlignment now = asItIs(); now.reached) return now;
@@ -59,6 +63,7 @@ class Settling {
         // that takes long.
         const auto patience = [&](double off) {
             if (isLong()) return 1;
+            if (m_patience == Patience::Long) return 3;
             return m_all.size() == 1 ? 4 : off > std::pow(kNextOrder, 3) || m_isInDoubt ? 2 : 1;
         };
         double least = kInfinite;
@@ -100,6 +105,7 @@ class Settling {
     const JointDeviation m_tolerances;
     const int m_maxSpans;
     const bool m_isWhole, m_planarRows;
+    const Patience m_patience;
     bool m_lacksSpans = false, m_isInDoubt = false;
     double m_work = 0;                          ///< that the last try took
     std::vector<JointTask> m_all;               ///< with those of sides that are points
@@ -181,7 +187,7 @@ Surface Settling::moved() {
         const auto gapOf = [&](const zq_surface& s) {
             return largest(measureSpans(s, task, JointOrder::Position)).gap;
         };
-        const double enough = kEnough * m_tolerances.gap;
+        const double enough = kEnough * m_tolerances.gap, exact = kNear * m_tolerances.gap;
         if (!m_isWhole) {
             const int last = task.manner.takesAllRows
                                  ? nurbs::directionOf(*now, task.edge.constantV).cvCount() - 1
@@ -189,10 +195,11 @@ Surface Settling::moved() {
             fitEdge(*now, task, false, last, enough);
             continue;
         }
-        if (gapOf(*now) <= kNear * m_tolerances.gap) continue;
+        if (gapOf(*now) <= exact) continue;
         Surface even(zq_srf_copy(now.get()));
-        fitEdge(*now, task, false, 0, enough);
-        fitEdge(*even, task, true, 0, enough);
+        fitEdge(*now, task, false, 0, exact);
+        if (gapOf(*now) <= enough) continue;  // rounding would choose
+        fitEdge(*even, task, true, 0, exact);
         if (gapOf(*even) < 0.5 * gapOf(*now)) now = std::move(even);
     }
     m_work = solveJoints(*now, {m_all, m_tolerances, m_isWhole ? m_start.get() : nullptr, m_planarRows});
@@ -272,9 +279,9 @@ bool Settling::refine() {
 }
 
 JointAlignment settle(zq_surface& surface, std::span<const JointTask> tasks, const JointDeviation& tolerances,
-                      int maxSpans, bool isWhole, bool planarRows) {
+                      int maxSpans, bool isWhole, bool planarRows, Patience patience = Patience::AsWorthIt) {
     if (isUsable(surface, tasks) && !tasks.empty())
-        return Settling(surface, tasks, tolerances, maxSpans, isWhole, planarRows).run();
+        return Settling(surface, tasks, tolerances, maxSpans, isWhole, planarRows, patience).run();
     const JointDeviation none{kInfinite, kInfinite, kInfinite, kInfinite};
     return {false, none, std::vector<JointDeviation>(tasks.size(), none)};
 }
@@ -323,6 +330,14 @@ JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks
     JointAlignment next = settle(*smooth, tasks, loose, maxSpans, true, planarRows);
     if (!(next.left.angle < kGain * result.left.angle)) return result;
     next.reached = false;
+    // Some faces need a few more spans before any of them helps: then they have both.
+    if (next.left.curvature > tolerances.curvature && maxSpans > 0) {
+        Surface finer(zq_srf_copy(start.get()));
+        JointAlignment both = settle(*finer, tasks, tolerances, maxSpans, true, planarRows, Patience::Long);
+        if (both.left.gap <= tolerances.gap && both.left.angle <= tolerances.angle &&
+            both.left.curvature < next.left.curvature)
+            next = std::move(both), smooth = std::move(finer);
+    }
     zq_surface* better = smooth.release();
     zq_srf_transfer(&better, &surface);
     return next;

@@ -338,8 +338,13 @@ struct SmoothSources {
     void settle(Edge& edge, size_t source) const {
         const std::vector<Origin>& its = origins[source];
         std::optional<Edge> found;
-        for (const Origin& origin : its) {
-            const bool isAll = its.size() == 1;  // a ring's edges go on over its seam
+        const bool isAll = its.size() == 1;
+        std::vector<Origin> round = its;  // a ring's edges go on over its seam
+        for (Origin next : its) {
+            next.start += 1, next.end += 1;
+            if (!isAll) round.push_back(next);
+        }
+        for (const Origin& origin : round) {
             const double from = isAll ? edge.from : std::max(edge.from, origin.start),
                          to = isAll ? edge.to : std::min(edge.to, origin.end);
             if ((!isAll && to - from < kSame) || (found && found->source < origin.number)) continue;
@@ -383,13 +388,16 @@ struct SmoothSources {
     }
     void joinPieces(double gap) {
         const std::vector<End> next = partners(gap);
-        std::vector<char> isGone(sources.size());
-        for (End first = 0; first < next.size(); ++first) {
-            // Rings stay as they are drawn: they have no end to begin at.
-            if (next[first] != kNone || next[first ^ 1] == kNone || isGone[first / 2]) continue;
+        std::vector<char> isGone(sources.size()), isDone(sources.size());
+        std::vector<End> firsts;
+        for (End end = 0; end < next.size(); ++end)
+            if (next[end] == kNone) firsts.push_back(end);
+        for (End end = 0; end < next.size(); end += 2) firsts.push_back(end);  // what is left then are rings
+        for (const End first : firsts) {
+            if (isDone[first / 2] || next[first ^ 1] == kNone) continue;
             Spline whole;
             std::vector<Origin> its;
-            for (End start = first; start != kNone; start = next[start ^ 1]) {
+            for (End start = first; start != kNone && !isDone[start / 2]; start = next[start ^ 1]) {
                 const size_t i = start / 2;
                 const zq_spline& curve = *sources[i].curve;
                 Spline piece(MC_bs_segment(curve.start(), curve.end(), &curve));
@@ -399,7 +407,7 @@ struct SmoothSources {
                 origin.end = origin.start + EvenSpeed(*piece).length();
                 zq_bs_chv_ln(piece.get(), origin.start, origin.end);
                 its.push_back(origin);
-                isGone[i] = i != first / 2;
+                isGone[i] = i != first / 2, isDone[i] = true;
                 if (whole) {
                     Vertex& joint = joints.emplace_back();
                     joint.at = placeOf(start), joint.sources = {its.end()[-2].number, origin.number};
@@ -407,6 +415,10 @@ struct SmoothSources {
                 } else {
                     whole = std::move(piece);
                 }
+            }
+            if (next[first] != kNone) {
+                Vertex& joint = joints.emplace_back();
+                joint.at = placeOf(first), joint.sources = {its.back().number, its.front().number};
             }
             for (Origin& origin : its) origin.start /= whole->end(), origin.end /= whole->end();
             sources[first / 2].curve = parts.emplace_back(std::move(whole)).get();

@@ -136,7 +136,7 @@ bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
 }
 
 bool hasKink(const Graph& graph, int loop, const zq_surface& surface) {
-    constexpr int kLines = 8, kFewSteps = 12;
+    constexpr int kLines = 24, kFewSteps = 12;
     constexpr double kStretches[] = {0.003, 0.01, 0.03};  // of a line across the face
     constexpr double kKink = 0.35;                        // radians: by so much faces turn at a crease
     constexpr double kMuch = 2;  // a face between curves may be a little rounder than these
