@@ -1259,24 +1259,39 @@ void addSquircle(Drawing& drawing, const Lid& lid, double power, bool beginsAtCo
     }
 }
 
-/// Over a steep edge faces follow the slightest difference between the sides of their outline a hundred times as far.
+/// Over a steep edge faces follow the slightest difference between the sides of their outline a hundred times as far. On narrow ones
+/// reflections show where curvature leaps.
 TEST(DrawnNetworks, AreAsSymmetricAsTheirOutlines) {
     struct Case {
         double power;
-        bool beginsAtCorner, isOneCurve;
+        bool beginsAtCorner;
+        int pieces;
+        double height, edge;
     };
-    const Lid lid{0, 30, 10};
-    for (const auto& [power, beginsAtCorner, isOneCurve] :
-         {Case{4, true, true}, {6, false, true}, {4, false, false}}) {
-        SCOPED_TRACE(testing::Message() << power << " " << beginsAtCorner << " " << isOneCurve);
+    for (const auto& [power, beginsAtCorner, pieces, height, edge] : {Case{4, true, 1, 30, 10},
+                                                                      {6, false, 1, 30, 10},
+                                                                      {4, false, 8, 30, 10},
+                                                                      {4, false, 8, 10, 5},
+                                                                      {4, true, 4, 30, 5},
+                                                                      {2, false, 1, 30, 5}}) {
+        SCOPED_TRACE(testing::Message() << power << " " << beginsAtCorner << " " << pieces << " " << edge);
+        const Lid lid{0, height, edge};
         Drawing drawing(Lies::Flat);
         addSquircle(drawing, lid, power, beginsAtCorner);
-        if (isOneCurve) drawing.join(0);
+        for (int i = 0; pieces == 4 && i < pieces; ++i) {
+            zq_spline* next = drawing.curves[i + 1].release();
+            zq_bs_merge(drawing.curves[i].get(), &next);
+            drawing.curves.erase(drawing.curves.begin() + i + 1);
+        }
+        if (pieces == 1) drawing.join(0);
         addBows(drawing, lid);
+        std::vector<NetworkEdge> edges;
         const std::vector<NetworkFace> faces = MS_curve_network(
-            drawing.network(), {.gap = 0.01, .angle = pi / 1800, .curvature = 0.1, .mostSpans = 100});
+            drawing.network(), {.gap = 0.01, .angle = pi / 1800, .curvature = 0.1, .mostSpans = 100}, nullptr,
+            &edges);
         EXPECT_EQ(faces.size(), 12U);
         EXPECT_LT(awayFromMirrorImages(faces), 2e-3);
+        for (const NetworkEdge& its : edges) EXPECT_LT(its.isJoint ? its.left.curvature : 0, 0.3);
     }
 }
 
@@ -1302,7 +1317,7 @@ TEST(DrawnNetworks, StaySmoothAndAlikeOverEdgesOfLids) {
 
 /// By how much a surface turns at most within a distance.
 double sharpestTurn(const zq_surface& surface, double within) {
-    constexpr int kLines = 10, kSteps = 400;
+    constexpr int kLines = 40, kSteps = 400;
     double most = 0;
     for (const bool alongV : {false, true})
         for (int line = 0; line < kLines; ++line) {
