@@ -310,35 +310,66 @@ JointAlignment alignEdges(zq_surface& surface, std::span<const JointTask> tasks,
     return next;
 }
 
-JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks,
-                           const JointDeviation& tolerances, int maxSpans, bool planarRows) {
-    const Surface start(isUsable(surface, tasks) ? zq_srf_copy(&surface) : nullptr);
-    JointAlignment result = settle(surface, tasks, tolerances, maxSpans, true, planarRows);
-    const bool asksForBends =
-        std::ranges::any_of(tasks, [](const JointTask& task) { return task.order > JointOrder::Tangent; });
-    if (!start || !asksForBends || result.gaveUp || !(result.left.angle > tolerances.angle)) return result;
+namespace {
 
-    // Curvatures that contradict each other, as where round fillets meet, mustn't cost the tangent planes.
+/// What to ask for, and within which tolerances.
+struct Closing {
+    std::span<const JointTask> tasks;
+    const JointDeviation& tolerances;
+    int maxSpans;
+    bool planarRows;
+
+    JointAlignment settled(zq_surface& surface, const JointDeviation& within,
+                           Patience patience = Patience::AsWorthIt) const {
+        return settle(surface, tasks, within, maxSpans, true, planarRows, patience);
+    }
+};
+
+void take(Surface& better, zq_surface& surface) {
+    zq_surface* its = better.release();
+    zq_srf_transfer(&its, &surface);
+}
+
+/// Curvatures that contradict each other, as where round fillets meet, mustn't cost the tangent planes.
+void keepPlanes(const Closing& closing, const zq_surface& start, zq_surface& surface,
+                JointAlignment& result) {
     constexpr double kLoose = 1000, kGain = 0.5;
     const auto isLost = [&](const JointTask& task) {
         return kSameCorners * measureCorners(surface, task).angle > kGain * result.left.angle;
     };
-    if (std::ranges::any_of(tasks, isLost)) return result;
-    JointDeviation loose = tolerances;
+    if (std::ranges::any_of(closing.tasks, isLost)) return;
+    JointDeviation loose = closing.tolerances;
     loose.curvature *= kLoose, loose.change *= kLoose;
-    Surface smooth(zq_srf_copy(start.get()));
-    JointAlignment next = settle(*smooth, tasks, loose, maxSpans, true, planarRows);
-    if (!(next.left.angle < kGain * result.left.angle)) return result;
+    Surface smooth(zq_srf_copy(&start));
+    JointAlignment next = closing.settled(*smooth, loose);
+    if (!(next.left.angle < kGain * result.left.angle)) return;
     next.reached = false;
-    // Some faces need a few more spans before any of them helps: then they have both.
-    if (next.left.curvature > tolerances.curvature && maxSpans > 0) {
-        Surface finer(zq_srf_copy(start.get()));
-        JointAlignment both = settle(*finer, tasks, tolerances, maxSpans, true, planarRows, Patience::Long);
-        if (both.left.gap <= tolerances.gap && both.left.angle <= tolerances.angle &&
-            both.left.curvature < next.left.curvature)
-            next = std::move(both), smooth = std::move(finer);
-    }
-    zq_surface* better = smooth.release();
-    zq_srf_transfer(&better, &surface);
-    return next;
+    take(smooth, surface), result = std::move(next);
+}
+
+/// Some faces need a few more spans before any of them helps: then they have tangent planes and curvature.
+void tryLonger(const Closing& closing, const zq_surface& start, zq_surface& surface, JointAlignment& result) {
+    Surface finer(zq_srf_copy(&start));
+    JointAlignment next = closing.settled(*finer, closing.tolerances, Patience::Long);
+    if (next.left.gap <= closing.tolerances.gap && next.left.angle <= closing.tolerances.angle &&
+        next.left.curvature < result.left.curvature / 2)
+        take(finer, surface), result = std::move(next);
+}
+
+}  // namespace
+
+JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks,
+                           const JointDeviation& tolerances, int maxSpans, bool planarRows) {
+    const Surface start(isUsable(surface, tasks) ? zq_srf_copy(&surface) : nullptr);
+    const Closing closing{tasks, tolerances, maxSpans, planarRows};
+    JointAlignment result = closing.settled(surface, tolerances);
+    const bool asksForBends =
+        std::ranges::any_of(tasks, [](const JointTask& task) { return task.order > JointOrder::Tangent; });
+    if (!start || !asksForBends || result.gaveUp) return result;
+    if (result.left.angle > tolerances.angle) keepPlanes(closing, *start, surface, result);
+    constexpr double kMuch = 2;
+    if (maxSpans > 0 && result.left.angle <= tolerances.angle &&
+        result.left.curvature > kMuch * tolerances.curvature)
+        tryLonger(closing, *start, surface, result);
+    return result;
 }

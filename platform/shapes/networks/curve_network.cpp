@@ -565,6 +565,15 @@ void closeAnyway(Patches& patches, std::vector<Source> sources, const NetworkOpt
             face.left.angle = std::max(face.left.angle, angle);
 }
 
+/// More finely than while faces were chosen: what is left then has to be told.
+void tellKinks(const Graph& graph, std::vector<NetworkFace>& faces) {
+    constexpr int kLines = 24;
+    qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
+        NetworkFace& face = faces[i];
+        face.hasKink |= face.surface && hasKink(graph, face.number, *face.surface, kLines);
+    });
+}
+
 }  // namespace
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
@@ -581,6 +590,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     closeAnyway(patches, sources, options, numbers);
     Graph& divided = patches.graph;
     std::vector<NetworkFace>& faces = patches.faces;
+    tellKinks(divided, faces);
     turnAlike(divided, faces);
     if (options.sharesKnots) shareKnots(divided, faces);
     if (edges) *edges = measureEdges(divided, faces, numbers);
