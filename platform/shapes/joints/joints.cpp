@@ -367,7 +367,7 @@ JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks
         std::ranges::any_of(tasks, [](const JointTask& task) { return task.order > JointOrder::Tangent; });
     if (!start || !asksForBends || result.gaveUp) return result;
     if (result.left.angle > tolerances.angle) keepPlanes(closing, *start, surface, result);
-    constexpr double kMuch = 2;
+    constexpr double kMuch = 5;
     if (maxSpans > 0 && result.left.angle <= tolerances.angle &&
         result.left.curvature > kMuch * tolerances.curvature)
         tryLonger(closing, *start, surface, result);
