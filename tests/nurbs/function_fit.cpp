@@ -56,6 +56,24 @@ TEST(FunctionFit, SpansLieWhereTheFunctionBends) {
     }
 }
 
+/// So both sides of a symmetric drawing get the same spans, also where these are found in several rounds.
+TEST(FunctionFit, IsTheSameBackwards) {
+    const auto at = [](double t, double* out) {
+        out[0] = t, out[1] = std::exp(-200 * std::pow(t - 0.3, 2)),
+        out[2] = std::pow(std::max(t - 0.6, 0.), 3);  // as between a cubic's spans
+        return true;
+    };
+    nurbs::FittedFunction there, back;
+    there.value = at, back.value = [&](double t, double* out) { return at(1 - t, out); };
+    there.degree = back.degree = 5, there.isSameBackwards = back.isSameBackwards = true;
+    const std::optional<Polygon> one = nurbs::fitFunction(there, 1e-6),
+                                 other = nurbs::fitFunction(back, 1e-6);
+    ASSERT_TRUE(one && other);
+    ASSERT_EQ(one->spans, other->spans);
+    for (size_t i = 0; i < one->knots.size(); ++i)
+        EXPECT_NEAR(one->knots[i], 1 - other->knots[one->knots.size() - 1 - i], 1e-6);
+}
+
 /// As where a curve has a knot and crosses a line of its surface next to it. From steps that fit between them, the last digits look like
 /// corners.
 TEST(FunctionFit, JointsSideBySideMakeNoCorner) {

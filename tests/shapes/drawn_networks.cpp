@@ -607,7 +607,11 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
         for (const double y : ribs) drawing.curve([&](double t) { return at(y, 2 * t); });
         for (const double angle : lines) drawing.curve([&](double t) { return at(2 * t - 1, angle); });
         std::vector<NetworkEdge> edges;
-        const auto made = MS_curve_network(drawing.network(), {}, nullptr, &edges);
+        int open = 0;
+        auto made = MS_curve_network(drawing.network(), {}, nullptr, &edges, &open);
+        EXPECT_EQ(open, 0);
+        std::erase_if(made,
+                      [](const NetworkFace& face) { return face.sides == 2; });  // short hulls have ends
         EXPECT_EQ(made.size(), (ribs.size() - 1) * lines.size());
         const double off = farthestOff(made, [&](const Point& p) {
             const double y = p[1] / span;
@@ -1175,7 +1179,18 @@ struct Lid {
     double corner, height, edge;  ///< lines reach their height so far from the outline
     double width = 150, depth = 100;
 };
-/// The outline was drawn as one curve, and two lines cross over it.
+/// Two lines that cross over it.
+void addBows(Drawing& drawing, const Lid& lid) {
+    const auto bow = [&](const Vector& way, double half) {
+        drawing.curve([&](double t) {
+            const double s = 1 - t,
+                         along = half * (t * t * t - s * s * s) + 3 * s * t * (half - lid.edge) * (t - s);
+            return Point() + along * way + Vector(0, 0, 3 * s * t * lid.height);
+        });
+    };
+    bow({1, 0, 0}, lid.width), bow({0, 1, 0}, lid.depth);
+}
+/// The outline was drawn as one curve.
 Drawing drawingOf(const Lid& lid) {
     const auto& [corner, height, edge, width, depth] = lid;
     Drawing drawing(Lies::Flat);
@@ -1186,14 +1201,7 @@ Drawing drawingOf(const Lid& lid) {
     drawing.path({{-width, y, 0}, {-width, -y, 0}}), drawing.exactArc(-x, -y, corner, 1, 1.5);
     drawing.path({{-x, -depth, 0}, {0, -depth, 0}});
     drawing.join(0);
-    const auto bow = [&](const Vector& way, double half) {
-        drawing.curve([&](double t) {
-            const double s = 1 - t,
-                         along = half * (t * t * t - s * s * s) + 3 * s * t * (half - lid.edge) * (t - s);
-            return Point() + along * way + Vector(0, 0, 3 * s * t * lid.height);
-        });
-    };
-    bow({1, 0, 0}, width), bow({0, 1, 0}, depth);
+    addBows(drawing, lid);
     return drawing;
 }
 
@@ -1231,6 +1239,62 @@ TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
     }
 }
 
+/// In eighths that are exact copies of each other, from the middle of a side or from a corner on.
+void addSquircle(Drawing& drawing, const Lid& lid, double power, bool beginsAtCorner) {
+    Drawing quarter(Lies::Flat);
+    quarter.curve([&](double t) {
+        const double x = std::sin(pi / 2 * t), y = std::cos(pi / 2 * t),
+                     size = std::pow(std::pow(x, power) + std::pow(y, power), -1 / power);
+        return Point(lid.width * size * x, -lid.depth * size * y, 0);
+    });
+    quarter.curves.emplace(quarter.curves.begin(), zq_bs_div(quarter.curves[0].get(), 0.5));
+    for (int i = beginsAtCorner; i < 8 + beginsAtCorner; ++i) {
+        const int side = i / 2 % 4;
+        const bool isBackwards = side % 2 == 1;
+        zq_spline* piece = zq_bs_copy(quarter.curves[isBackwards != (i % 2 == 1)].get());
+        for (int k = 0; k < piece->cvCount(); ++k)
+            piece->cv(k)[0] *= side > 1 ? -1 : 1, piece->cv(k)[1] *= side == 1 || side == 2 ? -1 : 1;
+        if (isBackwards) zq_bs_dir_rev(piece);
+        drawing.curves.emplace_back(piece);
+    }
+}
+
+/// Over a steep edge faces follow the slightest difference between the sides of their outline a hundred times as far. On narrow ones
+/// reflections show where curvature leaps.
+TEST(DrawnNetworks, AreAsSymmetricAsTheirOutlines) {
+    struct Case {
+        double power;
+        bool beginsAtCorner;
+        int pieces;
+        double height, edge;
+    };
+    for (const auto& [power, beginsAtCorner, pieces, height, edge] : {Case{4, true, 1, 30, 10},
+                                                                      {6, false, 1, 30, 10},
+                                                                      {4, false, 8, 30, 10},
+                                                                      {4, false, 8, 10, 5},
+                                                                      {4, true, 4, 30, 5},
+                                                                      {2, false, 1, 30, 5}}) {
+        SCOPED_TRACE(testing::Message() << power << " " << beginsAtCorner << " " << pieces << " " << edge);
+        const Lid lid{0, height, edge};
+        Drawing drawing(Lies::Flat);
+        addSquircle(drawing, lid, power, beginsAtCorner);
+        for (int i = 0; pieces == 4 && i < pieces; ++i) {
+            zq_spline* next = drawing.curves[i + 1].release();
+            zq_bs_merge(drawing.curves[i].get(), &next);
+            drawing.curves.erase(drawing.curves.begin() + i + 1);
+        }
+        if (pieces == 1) drawing.join(0);
+        addBows(drawing, lid);
+        std::vector<NetworkEdge> edges;
+        const std::vector<NetworkFace> faces = MS_curve_network(
+            drawing.network(), {.gap = 0.01, .angle = pi / 1800, .curvature = 0.1, .mostSpans = 100}, nullptr,
+            &edges);
+        EXPECT_EQ(faces.size(), 12U);
+        EXPECT_LT(awayFromMirrorImages(faces), 2e-3);
+        for (const NetworkEdge& its : edges) EXPECT_LT(its.isJoint ? its.left.curvature : 0, 0.3);
+    }
+}
+
 /// With steep edges, or narrow ones beside their length.
 TEST(DrawnNetworks, StaySmoothAndAlikeOverEdgesOfLids) {
     constexpr double kAngle = pi / 1800;
@@ -1253,7 +1317,7 @@ TEST(DrawnNetworks, StaySmoothAndAlikeOverEdgesOfLids) {
 
 /// By how much a surface turns at most within a distance.
 double sharpestTurn(const zq_surface& surface, double within) {
-    constexpr int kLines = 10, kSteps = 400;
+    constexpr int kLines = 40, kSteps = 400;
     double most = 0;
     for (const bool alongV : {false, true})
         for (int line = 0; line < kLines; ++line) {

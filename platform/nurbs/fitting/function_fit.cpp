@@ -205,31 +205,67 @@ class FunctionSearch {
     bool follow(double to, double tolerance, std::vector<double>& knots) {
         // With fewer than one more than its degree a periodic spline meets its own end within a span.
         const int fewest = m_f.periodic ? 1 + m_degree / (static_cast<int>(m_breaks.size()) + 1) : 1;
-        const double longest = (to - knots.back()) / fewest;
-        // How many spans the function takes up to each place.
-        std::vector<double> places{knots.back()}, spans{0.0};
-        for (double length = longest; places.back() < to;) {
-            const double from = places.back(), left = to - from;
+        const double from = knots.back();
+        std::optional<SpansUpTo> spans = spansBetween(from, to, fewest, tolerance);
+        if (!spans) return false;
+        if (m_f.isSameBackwards) {
+            const std::optional<SpansUpTo> back = spansBetween(to, from, fewest, tolerance);
+            if (!back) return false;
+            spans = meanOf(*spans, *back);
+        }
+        const int count = std::max(fewest, static_cast<int>(std::ceil(spans->sums.back())));
+        if (count > 2 * m_mostSpans) return false;
+        addEvenly(spans->places.data(), spans->sums, count, knots);
+        return true;
+    }
+
+    /// How many spans the function takes up to each place.
+    struct SpansUpTo {
+        std::vector<double> places, sums{0.0};
+
+        double at(double place) const {
+            const size_t i = std::clamp<size_t>(std::ranges::upper_bound(places, place) - places.begin(), 1,
+                                                places.size() - 1);
+            return std::lerp(sums[i - 1], sums[i], (place - places[i - 1]) / (places[i] - places[i - 1]));
+        }
+    };
+    /// Also from a place to one before it. Nothing where the function has no value, or far too many are needed.
+    std::optional<SpansUpTo> spansBetween(double start, double end, int fewest, double tolerance) {
+        const double all = std::abs(end - start), longest = all / fewest, sign = end < start ? -1 : 1;
+        SpansUpTo found{{start}};
+        for (double length = longest; found.places.back() != end;) {
+            const double from = found.places.back(), left = std::abs(end - from);
             length = std::clamp(length, shortest(), longest);
-            const double error = awayFromPolynomial(from, std::min(length, left));
-            if (!(error < HUGE_VAL) || static_cast<int>(places.size()) > 8 * m_mostSpans + 8) return false;
-            constexpr double kStraight = 1e-6;
-            const double here = std::max(kStraight, std::pow(error / tolerance, 1.0 / (m_degree + 1)));
+            const double error = awayFromPolynomial(from, sign * std::min(length, left));
+            if (!(error < HUGE_VAL) || static_cast<int>(found.places.size()) > 8 * m_mostSpans + 8)
+                return std::nullopt;
+            // Rounding alone would tell where knots lie on straight parts, and that isn't the same backwards.
+            const double straight = m_f.isSameBackwards ? 0.05 : 1e-6;
+            const double here = std::max(straight, std::pow(error / tolerance, 1.0 / (m_degree + 1)));
             // Where it takes several, there may be more to see.
             constexpr double kSeveral = 2;
-            if (here >= kSeveral && length <= shortest() && !m_f.mayLeap && leaps(from, from + length))
-                return false;
+            if (here >= kSeveral && length <= shortest() && !m_f.mayLeap &&
+                leaps(std::min(from, from + sign * length), std::max(from, from + sign * length)))
+                return std::nullopt;
             if (here < kSeveral || length <= shortest()) {
                 // What rounding leaves is no span of its own.
-                places.push_back(left - length > shortest() ? from + length : to);
-                spans.push_back(spans.back() + here);
+                found.places.push_back(left - length > shortest() ? from + sign * length : end);
+                found.sums.push_back(found.sums.back() + here);
             }
             length = std::min(length, left) / std::clamp(here, 0.5, 20.0);
         }
-        const int count = std::max(fewest, static_cast<int>(std::ceil(spans.back())));
-        if (count > 2 * m_mostSpans) return false;
-        addEvenly(places.data(), spans, count, knots);
-        return true;
+        return found;
+    }
+    /// Of those found on the way there, and on the way back.
+    static SpansUpTo meanOf(const SpansUpTo& there, SpansUpTo back) {
+        std::ranges::reverse(back.places), std::ranges::reverse(back.sums);
+        const double all = back.sums.front();
+        for (double& sum : back.sums) sum = all - sum;
+        SpansUpTo mean;
+        std::ranges::set_union(there.places, back.places, std::back_inserter(mean.places));
+        mean.sums.clear();
+        for (const double place : mean.places) mean.sums.push_back((there.at(place) + back.at(place)) / 2);
+        return mean;
     }
 
     /// Adds the places where the sum reaches even parts of the whole, but for its ends.
@@ -406,8 +442,11 @@ class FunctionSearch {
 
         errors.assign(spline.spans, 0.0);
         value = m_values.data();
-        forPlaces(spline, steps, 0, [&](int span, double, const double* basis) {
-            errors[span] = std::max(errors[span], error2(spline, span, basis, value));
+        forPlaces(spline, steps, 0, [&](int span, double t, const double* basis) {
+            const double error = error2(spline, span, basis, value);
+            errors[span] = std::max(errors[span], error);
+            if (m_f.isSameBackwards && span > 0 && t == spline.knots[m_degree - 1 + span])
+                errors[span - 1] = std::max(errors[span - 1], error);
             value += m_size;
             return true;
         });
@@ -415,7 +454,7 @@ class FunctionSearch {
         const double most = std::pow(m_tolerance / unseen, 2);
         std::vector<double> there(m_size);
         const auto look = [&](int span, double t, const double* basis) {
-            if (errors[span] > most) return true;
+            if (errors[span] > most && !m_f.isSameBackwards) return true;  // it fails anyhow
             if (!valueAt(t, there.data())) return false;
             errors[span] = std::max(errors[span], error2(spline, span, basis, there.data()));
             return true;

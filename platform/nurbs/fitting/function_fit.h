@@ -32,7 +32,8 @@ struct FittedFunction {
     /// Where given, the spline also leaves its corners as the function does: each side alone would leave a smooth one by an angle.
     SlopeBeside slopeBeside = nullptr;
     int degree = 3;
-    bool mayLeap = false;  ///< then the spline goes over in next to no time; else there is none
+    bool isSameBackwards = false;  ///< the spline of the function run backwards is this one run backwards
+    bool mayLeap = false;          ///< then the spline goes over in next to no time; else there is none
 };
 
 /// The knots between two parameters that leave room for a corner, or a jump of the second derivative.

@@ -37,17 +37,21 @@ double excess(const JointDeviation& left, const JointDeviation& most, JointOrder
 
 constexpr double kSameCorners = 0.9;  ///< finer edges may swing a little
 
+/// How long knots are tried that don't help yet.
+enum class Patience { AsWorthIt, Long };
+
 /// Adds knots until a surface can do what its joints ask.
 class Settling {
  public:
     Settling(zq_surface& surface, std::span<const JointTask> tasks, const JointDeviation& tolerances,
-             int maxSpans, bool isWhole, bool planarRows)
+             int maxSpans, bool isWhole, bool planarRows, Patience patience)
         : m_surface(surface),
           m_tasks(tasks),
           m_tolerances(tolerances),
           m_maxSpans(maxSpans),
           m_isWhole(isWhole),
-          m_planarRows(planarRows) {}
+          m_planarRows(planarRows),
+          m_patience(patience) {}
 
     JointAlignment run() {
         if (const JointAlignment now = asItIs(); now.reached) return now;
@@ -59,6 +63,7 @@ class Settling {
         // that takes long.
         const auto patience = [&](double off) {
             if (isLong()) return 1;
+            if (m_patience == Patience::Long) return 3;
             return m_all.size() == 1 ? 4 : off > std::pow(kNextOrder, 3) || m_isInDoubt ? 2 : 1;
         };
         double least = kInfinite;
@@ -100,6 +105,7 @@ class Settling {
     const JointDeviation m_tolerances;
     const int m_maxSpans;
     const bool m_isWhole, m_planarRows;
+    const Patience m_patience;
     bool m_lacksSpans = false, m_isInDoubt = false;
     double m_work = 0;                          ///< that the last try took
     std::vector<JointTask> m_all;               ///< with those of sides that are points
@@ -181,7 +187,7 @@ Surface Settling::moved() {
         const auto gapOf = [&](const zq_surface& s) {
             return largest(measureSpans(s, task, JointOrder::Position)).gap;
         };
-        const double enough = kEnough * m_tolerances.gap;
+        const double enough = kEnough * m_tolerances.gap, exact = kNear * m_tolerances.gap;
         if (!m_isWhole) {
             const int last = task.manner.takesAllRows
                                  ? nurbs::directionOf(*now, task.edge.constantV).cvCount() - 1
@@ -189,10 +195,11 @@ Surface Settling::moved() {
             fitEdge(*now, task, false, last, enough);
             continue;
         }
-        if (gapOf(*now) <= kNear * m_tolerances.gap) continue;
+        if (gapOf(*now) <= exact) continue;
         Surface even(zq_srf_copy(now.get()));
-        fitEdge(*now, task, false, 0, enough);
-        fitEdge(*even, task, true, 0, enough);
+        fitEdge(*now, task, false, 0, exact);
+        if (gapOf(*now) <= enough) continue;  // rounding would choose
+        fitEdge(*even, task, true, 0, exact);
         if (gapOf(*even) < 0.5 * gapOf(*now)) now = std::move(even);
     }
     m_work = solveJoints(*now, {m_all, m_tolerances, m_isWhole ? m_start.get() : nullptr, m_planarRows});
@@ -272,9 +279,9 @@ bool Settling::refine() {
 }
 
 JointAlignment settle(zq_surface& surface, std::span<const JointTask> tasks, const JointDeviation& tolerances,
-                      int maxSpans, bool isWhole, bool planarRows) {
+                      int maxSpans, bool isWhole, bool planarRows, Patience patience = Patience::AsWorthIt) {
     if (isUsable(surface, tasks) && !tasks.empty())
-        return Settling(surface, tasks, tolerances, maxSpans, isWhole, planarRows).run();
+        return Settling(surface, tasks, tolerances, maxSpans, isWhole, planarRows, patience).run();
     const JointDeviation none{kInfinite, kInfinite, kInfinite, kInfinite};
     return {false, none, std::vector<JointDeviation>(tasks.size(), none)};
 }
@@ -303,27 +310,66 @@ JointAlignment alignEdges(zq_surface& surface, std::span<const JointTask> tasks,
     return next;
 }
 
-JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks,
-                           const JointDeviation& tolerances, int maxSpans, bool planarRows) {
-    const Surface start(isUsable(surface, tasks) ? zq_srf_copy(&surface) : nullptr);
-    JointAlignment result = settle(surface, tasks, tolerances, maxSpans, true, planarRows);
-    const bool asksForBends =
-        std::ranges::any_of(tasks, [](const JointTask& task) { return task.order > JointOrder::Tangent; });
-    if (!start || !asksForBends || result.gaveUp || !(result.left.angle > tolerances.angle)) return result;
+namespace {
 
-    // Curvatures that contradict each other, as where round fillets meet, mustn't cost the tangent planes.
+/// What to ask for, and within which tolerances.
+struct Closing {
+    std::span<const JointTask> tasks;
+    const JointDeviation& tolerances;
+    int maxSpans;
+    bool planarRows;
+
+    JointAlignment settled(zq_surface& surface, const JointDeviation& within,
+                           Patience patience = Patience::AsWorthIt) const {
+        return settle(surface, tasks, within, maxSpans, true, planarRows, patience);
+    }
+};
+
+void take(Surface& better, zq_surface& surface) {
+    zq_surface* its = better.release();
+    zq_srf_transfer(&its, &surface);
+}
+
+/// Curvatures that contradict each other, as where round fillets meet, mustn't cost the tangent planes.
+void keepPlanes(const Closing& closing, const zq_surface& start, zq_surface& surface,
+                JointAlignment& result) {
     constexpr double kLoose = 1000, kGain = 0.5;
     const auto isLost = [&](const JointTask& task) {
         return kSameCorners * measureCorners(surface, task).angle > kGain * result.left.angle;
     };
-    if (std::ranges::any_of(tasks, isLost)) return result;
-    JointDeviation loose = tolerances;
+    if (std::ranges::any_of(closing.tasks, isLost)) return;
+    JointDeviation loose = closing.tolerances;
     loose.curvature *= kLoose, loose.change *= kLoose;
-    Surface smooth(zq_srf_copy(start.get()));
-    JointAlignment next = settle(*smooth, tasks, loose, maxSpans, true, planarRows);
-    if (!(next.left.angle < kGain * result.left.angle)) return result;
+    Surface smooth(zq_srf_copy(&start));
+    JointAlignment next = closing.settled(*smooth, loose);
+    if (!(next.left.angle < kGain * result.left.angle)) return;
     next.reached = false;
-    zq_surface* better = smooth.release();
-    zq_srf_transfer(&better, &surface);
-    return next;
+    take(smooth, surface), result = std::move(next);
+}
+
+/// Some faces need a few more spans before any of them helps: then they have tangent planes and curvature.
+void tryLonger(const Closing& closing, const zq_surface& start, zq_surface& surface, JointAlignment& result) {
+    Surface finer(zq_srf_copy(&start));
+    JointAlignment next = closing.settled(*finer, closing.tolerances, Patience::Long);
+    if (next.left.gap <= closing.tolerances.gap && next.left.angle <= closing.tolerances.angle &&
+        next.left.curvature < result.left.curvature / 2)
+        take(finer, surface), result = std::move(next);
+}
+
+}  // namespace
+
+JointAlignment closeJoints(zq_surface& surface, std::span<const JointTask> tasks,
+                           const JointDeviation& tolerances, int maxSpans, bool planarRows) {
+    const Surface start(isUsable(surface, tasks) ? zq_srf_copy(&surface) : nullptr);
+    const Closing closing{tasks, tolerances, maxSpans, planarRows};
+    JointAlignment result = closing.settled(surface, tolerances);
+    const bool asksForBends =
+        std::ranges::any_of(tasks, [](const JointTask& task) { return task.order > JointOrder::Tangent; });
+    if (!start || !asksForBends || result.gaveUp) return result;
+    if (result.left.angle > tolerances.angle) keepPlanes(closing, *start, surface, result);
+    constexpr double kMuch = 5;
+    if (maxSpans > 0 && result.left.angle <= tolerances.angle &&
+        result.left.curvature > kMuch * tolerances.curvature)
+        tryLonger(closing, *start, surface, result);
+    return result;
 }

@@ -23,7 +23,7 @@
 #include "nurbs/numbers/basis.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
-#include "shapes/networks/even_curves.h"
+#include "shapes/networks/drawn_curve.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Point;
@@ -35,124 +35,6 @@ namespace {
 using Spline = ZqOwned<zq_spline>;
 constexpr double kStraight = 0.99;  ///< the cosine up to which curves go on into each other
 constexpr double kSame = 1e-3;      ///< parameters nearer than this are one crossing
-
-bool isClosed(const zq_spline& curve, double tolerance) {
-    double start[3], end[3];
-    return zq_eval_bs_0(curve.start(), &curve, start) == 0 && zq_eval_bs_0(curve.end(), &curve, end) == 0 &&
-           distance(Point(start), Point(end)) <= tolerance;
-}
-bool runsOnAtItsEnd(const zq_spline& curve, double tolerance) {
-    double P[3], start[3], end[3];
-    constexpr double kCosine = 1 - 1e-8;
-    return curve.form == ZQ_FORM_PERIODIC ||
-           (isClosed(curve, tolerance) && zq_eval1_0tk(curve.start(), &curve, 1, P, start) == 0 &&
-            zq_eval1_0tk(curve.end(), &curve, -1, P, end) == 0 &&
-            dot(Vector(start), Vector(end)) > kCosine * Vector(start).length() * Vector(end).length());
-}
-
-/// Curves on surfaces may be off by the gap. Small faces between them would leave their neighbours at an angle: there they get closer.
-class OnNeighbour {
- public:
-    OnNeighbour(const Source& source, double gap) : m_neighbour(source.neighbour), m_gap(gap) {
-        if (source.neighbour && exactGap(gap, *source.curve) < gap) m_search.emplace(source.neighbour);
-    }
-    bool operator()(double* place) const {
-        nurbs::SurfacePoint nearest;
-        if (m_search && m_search->closest(place, nearest) && nearest.distance <= m_gap)
-            zq_eval_srf_0(nearest.u, nearest.v, m_neighbour, place);
-        return true;
-    }
-
- private:
-    const zq_surface* m_neighbour;
-    std::optional<nurbs::SurfaceSearch> m_search;
-    double m_gap;
-};
-
-/// As where a ring begins with a line that ends an arc.
-bool bendLeapsAtItsEnd(const zq_spline& curve) {
-    constexpr double kLeap = 0.3;
-    Vector bends[2];
-    for (const int end : {0, 1}) {
-        const auto d = derivativesAt(curve, end ? curve.end() : curve.start());
-        bends[end] = cross(d[1], d[2]) / std::pow(d[1].length(), 3);
-    }
-    return (bends[0] - bends[1]).length() > kLeap * (bends[0].length() + bends[1].length());
-}
-/// Of the stretches between these places from 0 to 1.
-double middleOfLongest(std::vector<double> joints) {
-    joints.push_back(1);
-    double middle = 0, longest = 0, before = 0;
-    for (const double joint : joints) {
-        if (joint - before > longest) longest = joint - before, middle = (before + joint) / 2;
-        before = joint;
-    }
-    return middle;
-}
-
-/// Curves of the scene have weights, but hardly ever different ones.
-bool isPolynomial(const zq_spline& curve) {
-    constexpr double kNothing = 1e-12;
-    for (int i = 1; i < curve.cvCount(); ++i)
-        if (std::abs(curve.weight(i) - curve.weight(0)) > kNothing * curve.weight(0)) return false;
-    return true;
-}
-
-/// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
-/// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet. A ring that is
-/// drawn with a slit, as wide as the gap at most, closes. Where its bend leaps at its beginning it is fitted from elsewhere on.
-Spline asQuintic(const zq_spline& curve, double tolerance, double gap, const OnNeighbour& settle) {
-    constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
-    const EvenSpeed speed(curve, kEven);
-    if (!(speed.length() > 0)) return Spline(zq_bs_copy(&curve));
-    nurbs::FittedFunction function;
-    function.periodic = runsOnAtItsEnd(curve, gap);
-    Vector slit;
-    if (function.periodic && curve.form != ZQ_FORM_PERIODIC)
-        slit = derivativesAt(curve, curve.start())[0] - derivativesAt(curve, curve.end())[0];
-    const auto place = [&](double t, double share, double* out) {
-        if (zq_eval_bs_0(t, &curve, out) != 0) return false;
-        for (int c = 0; c < 3; ++c) out[c] += (share - 0.5) * slit[c];
-        return settle(out);
-    };
-    function.degree = 5;
-    const bool beginsElsewhere = function.periodic && bendLeapsAtItsEnd(curve);
-    /// `parameterAt` tells the curve's parameter at a share of it.
-    const auto fitted = [&](std::vector<double> joints, const std::function<double(double)>& parameterAt) {
-        const double first = beginsElsewhere ? middleOfLongest(joints) : 0;
-        if (beginsElsewhere) joints.push_back(0);
-        for (double& joint : joints) joint -= joint < first ? first - 1 : first;
-        function.joints = std::move(joints);
-        function.value = [&, first](double share, double* out) {
-            share += share + first > 1 ? first - 1 : first;
-            return place(parameterAt(share), share, out);
-        };
-        constexpr int kMostSpans = 400;
-        return nurbs::fitFunction(function, tolerance, kMostSpans);
-    };
-    std::vector<double> joints;
-    for (const double way : speed.joints()) joints.push_back(way / speed.length());
-    constexpr int kFarMore = 2, kFew = 8;
-    auto quintic =
-        fitted(std::move(joints), [&](double share) { return speed.parameterAt(share * speed.length()); });
-    if (isPolynomial(curve) && (!quintic || quintic->spans > kFew)) {
-        joints.clear();
-        for (const Crossing& its : breaksOf(curve)) joints.push_back(its.share);
-        auto drawn = fitted(std::move(joints),
-                            [&](double share) { return std::lerp(curve.start(), curve.end(), share); });
-        if (drawn && (!quintic || kFarMore * drawn->spans <= quintic->spans)) quintic = std::move(drawn);
-    }
-    return Spline(quintic ? nurbs::asSpline(std::move(*quintic), function.periodic) : zq_bs_copy(&curve));
-}
-
-std::shared_ptr<const zq_spline> lightened(Spline curve, double tolerance) {
-    for (int degree = 5; degree <= 7; ++degree) {
-        Spline light;
-        if (fitEvenly(*curve, degree, 1, light) <= tolerance)
-            return std::shared_ptr<const zq_spline>(light.release(), ZqDelete());
-    }
-    return std::shared_ptr<const zq_spline>(curve.release(), ZqDelete());
-}
 
 /// Points that lie as near as the tolerance are one.
 class Places {
@@ -190,6 +72,7 @@ class Places {
 struct Break {
     double t;
     int vertex;
+    double onDrawn = 0;  ///< where the drawn curve is cut, though its quintic is at a knot beside that
 };
 
 /// So many control points that it can pass all its crossings.
@@ -203,12 +86,15 @@ void makeRoom(zq_spline& curve, size_t crossings) {
     }
 }
 
-/// Moves the curve as a whole until it passes its crossings exactly: one control point alone would kink it. A ring stays one.
-void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& graph) {
+/// Moves the quintic as a whole until it passes its crossings exactly: one control point alone would kink it. A ring stays one. Answers how
+/// the drawn curve moves.
+Spline passThrough(DrawnCurve& drawn, const std::vector<Break>& breaks, const Graph& graph) {
+    Spline& curve = drawn.quintic;
     const bool isRing = curve->form == ZQ_FORM_PERIODIC;
     const int count = isRing ? curve->spans : curve->cvCount(), held = static_cast<int>(breaks.size());
     Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + held, count + held),
-                    wanted = Eigen::MatrixXd::Zero(count + held, 3);
+                    wanted =
+                        Eigen::MatrixXd::Zero(count + held, 6);  // of the quintic, and of the drawn curve
     constexpr double kStay = 1e-6;
     for (int i = 0; i < count; ++i) equations(i, i) = kStay;
     const double second[] = {1, -2, 1};  // the moves' second differences stay even
@@ -217,20 +103,25 @@ void passThrough(Spline& curve, const std::vector<Break>& breaks, const Graph& g
             for (int y = 0; y < 3; ++y) equations((i + x) % count, (i + y) % count) += second[x] * second[y];
     for (int k = 0; k < held; ++k) {
         const int span = nurbs::findSpan(curve->knots.data(), curve->degree, curve->spans, breaks[k].t);
-        double basis[nurbs::kMaxDegree + 1], P[3];
+        double basis[nurbs::kMaxDegree + 1];
         nurbs::basisValues(curve->knots.data(), curve->degree, span, breaks[k].t, basis);
-        zq_eval_bs_0(breaks[k].t, curve.get(), P);
         for (int i = 0; i <= curve->degree; ++i) {
             const int point = (span + i) % count;
             equations(count + k, point) += basis[i], equations(point, count + k) += basis[i];
         }
-        const Vector off = graph.vertices[breaks[k].vertex].at - Point(P);
-        for (int c = 0; c < 3; ++c) wanted(count + k, c) = off[c];
+        const Point& at = graph.vertices[breaks[k].vertex].at;
+        Point places[2];
+        zq_eval_bs_0(breaks[k].t, curve.get(), places[0].data()),
+            drawn.at(breaks[k].onDrawn, places[1].data());
+        for (int c = 0; c < 6; ++c) wanted(count + k, c) = at[c % 3] - places[c / 3][c % 3];
     }
     const Eigen::MatrixXd moves = equations.partialPivLu().solve(wanted);
+    Spline drawnMoves(zq_bs_copy(curve.get()));
     for (int i = 0; i < curve->cvCount(); ++i)
-        for (int c = 0; c < 3; ++c) curve->cv(i)[c] += moves(i % count, c);
+        for (int c = 0; c < 3; ++c)
+            curve->cv(i)[c] += moves(i % count, c), drawnMoves->cv(i)[c] = moves(i % count, 3 + c);
     zq_boxdel(curve.get());
+    return drawnMoves;
 }
 
 /// A knot right beside a cut leaves a sliver of a span there, which would spoil the derivatives.
@@ -249,12 +140,15 @@ void dropSlivers(zq_spline& piece, double tolerance) {
 }
 
 /// The pieces between its crossings, through which it goes then.
-std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Graph& graph, double tolerance) {
+std::vector<Edge> cutCurve(DrawnCurve& drawn, std::vector<Break>& breaks, const Graph& graph,
+                           double tolerance) {
+    Spline& curve = drawn.quintic;
     const bool isClosed = curve->form == ZQ_FORM_PERIODIC;
     const double period = curve->end() - curve->start();
     makeRoom(*curve, breaks.size());
     constexpr double kNear = 1e-6;  // a sliver of a span beside a cut would spoil the derivatives
     for (Break& its : breaks) {
+        its.onDrawn = its.t;
         const double knot = nurbs::snapToKnot(curve->knots, its.t, kNear * period);
         if (isClosed || (knot > curve->start() && knot < curve->end())) its.t = knot;
     }
@@ -264,17 +158,25 @@ std::vector<Edge> cutCurve(Spline& curve, std::vector<Break>& breaks, const Grap
         breaks.pop_back();  // a crossing on the seam is found on both sides of it
     std::vector<Edge> pieces;
     if (breaks.size() < 2) return pieces;
-    passThrough(curve, breaks, graph);
+    const Spline moves = passThrough(drawn, breaks, graph);
     for (size_t k = 0; k + !isClosed < breaks.size(); ++k) {
         const Break &from = breaks[k], &to = breaks[(k + 1) % breaks.size()];
         if (from.vertex == to.vertex) continue;
         Spline piece(MC_bs_segment(from.t, to.t, curve.get()));
         if (!piece || piece->spans < 1) continue;
+        const double length = (to.t > from.t ? 0 : period) + to.onDrawn - from.onDrawn;
+        const auto place = [&](double share, double* out) {
+            double t = from.onDrawn + share * length, move[3];
+            if (t > curve->end()) t -= period;
+            if (!drawn.at(t, out) || zq_eval_bs_0(t, moves.get(), move) != 0) return false;
+            for (int c = 0; c < 3; ++c) out[c] += move[c];
+            return true;
+        };
         dropSlivers(*piece, tolerance);
         zq_bs_chv_ln01(piece.get());
         Edge& edge = pieces.emplace_back();
         edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
-        edge.curve = lightened(std::move(piece), tolerance);
+        edge.curve = lightened(std::move(piece), tolerance, place);
         edge.from = (from.t - curve->start()) / period, edge.to = (to.t - curve->start()) / period;
         if (edge.to <= edge.from) edge.to += 1;
     }
@@ -436,8 +338,13 @@ struct SmoothSources {
     void settle(Edge& edge, size_t source) const {
         const std::vector<Origin>& its = origins[source];
         std::optional<Edge> found;
-        for (const Origin& origin : its) {
-            const bool isAll = its.size() == 1;  // a ring's edges go on over its seam
+        const bool isAll = its.size() == 1;
+        std::vector<Origin> round = its;  // a ring's edges go on over its seam
+        for (Origin next : its) {
+            next.start += 1, next.end += 1;
+            if (!isAll) round.push_back(next);
+        }
+        for (const Origin& origin : round) {
             const double from = isAll ? edge.from : std::max(edge.from, origin.start),
                          to = isAll ? edge.to : std::min(edge.to, origin.end);
             if ((!isAll && to - from < kSame) || (found && found->source < origin.number)) continue;
@@ -481,13 +388,16 @@ struct SmoothSources {
     }
     void joinPieces(double gap) {
         const std::vector<End> next = partners(gap);
-        std::vector<char> isGone(sources.size());
-        for (End first = 0; first < next.size(); ++first) {
-            // Rings stay as they are drawn: they have no end to begin at.
-            if (next[first] != kNone || next[first ^ 1] == kNone || isGone[first / 2]) continue;
+        std::vector<char> isGone(sources.size()), isDone(sources.size());
+        std::vector<End> firsts;
+        for (End end = 0; end < next.size(); ++end)
+            if (next[end] == kNone) firsts.push_back(end);
+        for (End end = 0; end < next.size(); end += 2) firsts.push_back(end);  // what is left then are rings
+        for (const End first : firsts) {
+            if (isDone[first / 2] || next[first ^ 1] == kNone) continue;
             Spline whole;
             std::vector<Origin> its;
-            for (End start = first; start != kNone; start = next[start ^ 1]) {
+            for (End start = first; start != kNone && !isDone[start / 2]; start = next[start ^ 1]) {
                 const size_t i = start / 2;
                 const zq_spline& curve = *sources[i].curve;
                 Spline piece(MC_bs_segment(curve.start(), curve.end(), &curve));
@@ -497,7 +407,7 @@ struct SmoothSources {
                 origin.end = origin.start + EvenSpeed(*piece).length();
                 zq_bs_chv_ln(piece.get(), origin.start, origin.end);
                 its.push_back(origin);
-                isGone[i] = i != first / 2;
+                isGone[i] = i != first / 2, isDone[i] = true;
                 if (whole) {
                     Vertex& joint = joints.emplace_back();
                     joint.at = placeOf(start), joint.sources = {its.end()[-2].number, origin.number};
@@ -505,6 +415,10 @@ struct SmoothSources {
                 } else {
                     whole = std::move(piece);
                 }
+            }
+            if (next[first] != kNone) {
+                Vertex& joint = joints.emplace_back();
+                joint.at = placeOf(first), joint.sources = {its.back().number, its.front().number};
             }
             for (Origin& origin : its) origin.start /= whole->end(), origin.end /= whole->end();
             sources[first / 2].curve = parts.emplace_back(std::move(whole)).get();
@@ -548,14 +462,14 @@ struct Meeting {
     int a, b;
     std::vector<zq_ccxd> hits;
 };
-std::vector<Meeting> meetingsOf(const std::vector<Spline>& curves, double gap) {
+std::vector<Meeting> meetingsOf(const std::vector<const zq_spline*>& curves, double gap) {
     std::vector<qx::Box> boxes;
     std::vector<ZqOwned<zq_curve>> wholes;
-    for (const Spline& curve : curves) {
-        wholes.emplace_back(zq_crv_bs(zq_bs_copy(curve.get())));
+    for (const zq_spline* curve : curves) {
+        wholes.emplace_back(zq_crv_bs(zq_bs_copy(curve)));
         zq_box(wholes.back().get());  // kept there: threads only read it
         zq_mmbox box;
-        zq_box_get(curve.get(), &box);
+        zq_box_get(curve, &box);
         boxes.emplace_back(Point(box.min[0] - gap, box.min[1] - gap, box.min[2] - gap),
                            Point(box.max[0] + gap, box.max[1] + gap, box.max[2] + gap));
     }
@@ -614,7 +528,8 @@ void settleOnTouch(zq_ccxd& hit, const zq_spline& a, const zq_spline& b, double 
 }
 
 /// Of each curve, where it passes a crossing.
-std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Graph& graph, double gap) {
+std::vector<std::vector<Break>> breaksOf(const std::vector<const zq_spline*>& curves, Graph& graph,
+                                         double gap) {
     Places places(graph, 2 * gap);
     std::vector<std::vector<Break>> breaks(curves.size());
     const auto note = [&](int curve, double t, int vertex) {
@@ -655,6 +570,60 @@ std::vector<std::vector<Break>> breaksOf(const std::vector<Spline>& curves, Grap
     return breaks;
 }
 
+/// A curve at a crossing.
+struct Passing {
+    const DrawnCurve* curve;
+    Break* its;
+};
+/// Where drawn curves come nearest to each other, and on each of them; from places near that. Nothing where they all but touch.
+std::optional<Point> meetingPlace(const std::vector<Passing>& passing, std::vector<double>& on) {
+    constexpr int kSteps = 3;
+    constexpr double kClear = 1e-3;
+    Eigen::Vector3d middle;
+    for (int step = 0; step < kSteps; ++step) {
+        Eigen::Matrix3d across = Eigen::Matrix3d::Zero();
+        Eigen::Vector3d sum = Eigen::Vector3d::Zero();
+        std::vector<Eigen::Vector3d> places, ways;
+        for (size_t i = 0; i < passing.size(); ++i) {
+            const DrawnCurve& curve = *passing[i].curve;
+            ways.emplace_back(derivativesAt(*curve.quintic, on[i])[1].data());
+            if (!curve.at(on[i], places.emplace_back().data()) || !(ways[i].norm() > 0)) return std::nullopt;
+            const Eigen::Matrix3d its =
+                Eigen::Matrix3d::Identity() - ways[i] * ways[i].transpose() / ways[i].squaredNorm();
+            across += its, sum += its * places[i];
+        }
+        if (!(across.determinant() > kClear)) return std::nullopt;
+        middle = across.inverse() * sum;
+        for (size_t i = 0; i < passing.size(); ++i) {
+            const zq_spline& curve = *passing[i].curve->quintic;
+            const double t = on[i] + (middle - places[i]).dot(ways[i]) / ways[i].squaredNorm(),
+                         start = curve.start(), length = curve.end() - start;
+            on[i] = curve.form == ZQ_FORM_PERIODIC ? t - length * std::floor((t - start) / length)
+                                                   : std::clamp(t, start, start + length);
+        }
+    }
+    return Point(middle.data());
+}
+
+/// Quintics cross nearly where the drawn curves do, and faces would follow what they are off by.
+void settleCrossings(const std::vector<std::unique_ptr<DrawnCurve>>& drawn,
+                     std::vector<std::vector<Break>>& breaks, Graph& graph, double gap) {
+    std::vector<std::vector<Passing>> passing(graph.vertices.size());
+    for (size_t i = 0; i < breaks.size(); ++i)
+        for (Break& its : breaks[i]) passing[its.vertex].push_back({drawn[i].get(), &its});
+    for (size_t v = 0; v < passing.size(); ++v) {
+        Point& at = graph.vertices[v].at;
+        if (passing[v].size() == 1) passing[v][0].curve->at(passing[v][0].its->t, at.data());
+        if (passing[v].size() < 2) continue;
+        std::vector<double> on;
+        for (const Passing& one : passing[v]) on.push_back(one.its->t);
+        const std::optional<Point> middle = meetingPlace(passing[v], on);
+        if (!middle || distance(*middle, at) > gap) continue;
+        at = *middle;
+        for (size_t i = 0; i < on.size(); ++i) passing[v][i].its->t = on[i];
+    }
+}
+
 /// Whether a curve would swing out far beyond its crossings to pass both.
 bool isTooSteep(const zq_spline& curve, const Break& from, const Break& to, const Graph& graph) {
     constexpr double kSteep = 0.2;
@@ -666,7 +635,7 @@ bool isTooSteep(const zq_spline& curve, const Break& from, const Break& to, cons
 }
 
 /// Curves that run beside each other meet in some places and miss each other right behind them. Such crossings are one.
-void joinCloseCrossings(const std::vector<Spline>& curves, std::vector<std::vector<Break>>& breaks,
+void joinCloseCrossings(const std::vector<const zq_spline*>& curves, std::vector<std::vector<Break>>& breaks,
                         const Graph& graph) {
     for (std::vector<Break>& its : breaks) std::ranges::sort(its, {}, &Break::t);
     for (bool hasJoined = true; hasJoined;) {
@@ -702,12 +671,14 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     const std::vector<Source>& sources = smooth.sources;
     std::vector<double> fine;
     for (const Source& its : sources) fine.push_back(exactGap(gap, *its.curve) / 10);
-    std::vector<Spline> curves(sources.size());
-    qxUtil::parallelFor(sources.size(), 1, [&](size_t i) {
-        curves[i] = asQuintic(*sources[i].curve, fine[i], gap, OnNeighbour(sources[i], gap));
-    });
+    std::vector<std::unique_ptr<DrawnCurve>> drawn(sources.size());
+    qxUtil::parallelFor(sources.size(), 1,
+                        [&](size_t i) { drawn[i] = std::make_unique<DrawnCurve>(sources[i], fine[i], gap); });
+    std::vector<const zq_spline*> curves;
+    for (const auto& its : drawn) curves.push_back(its->quintic.get());
     std::vector<std::vector<Break>> breaks = breaksOf(curves, graph, gap);
     joinCloseCrossings(curves, breaks, graph);
+    settleCrossings(drawn, breaks, graph, gap);
     for (size_t i = 0; i < curves.size(); ++i)
         for (const Break& its : breaks[i]) {
             const double share = (its.t - curves[i]->start()) / (curves[i]->end() - curves[i]->start());
@@ -720,12 +691,11 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     for (size_t i = 0; i < curves.size(); ++i)
         for (const Break& its : breaks[i])
             if (sources[i].neighbour && !isOnSurface[its.vertex])
-                isOnSurface[its.vertex] =
-                    zq_eval_bs_0(its.t, curves[i].get(), graph.vertices[its.vertex].at.data()) == 0;
+                isOnSurface[its.vertex] = drawn[i]->at(its.t, graph.vertices[its.vertex].at.data());
 
     std::vector<std::vector<Edge>> pieces(curves.size());
     qxUtil::parallelFor(curves.size(), 1,
-                        [&](size_t i) { pieces[i] = cutCurve(curves[i], breaks[i], graph, fine[i]); });
+                        [&](size_t i) { pieces[i] = cutCurve(*drawn[i], breaks[i], graph, fine[i]); });
     std::vector<std::vector<int>> at(graph.vertices.size());
     for (size_t i = 0; i < curves.size(); ++i)
         for (Edge& edge : pieces[i]) {

@@ -49,7 +49,8 @@ void joinShortSpans(zq_spline& curve) {
     }
 }
 
-/// Knots of opposite sides that only the last digits of their lengths keep apart are one. Between two kinks the surface would run back.
+/// Knots of opposite sides that only the last digits of their lengths keep apart are one: at a kink, where that is. Between two kinks the
+/// surface would run back.
 void settleKnots(zq_spline& curve, const zq_spline& opposite) {
     constexpr double kSame = 1e-5;
     std::vector<double>& knots = curve.knots;
@@ -57,7 +58,9 @@ void settleKnots(zq_spline& curve, const zq_spline& opposite) {
         if (!(its > kSame && its < 1 - kSame)) continue;
         const auto first = std::ranges::lower_bound(knots, its - kSame),
                    last = std::ranges::upper_bound(knots, its + kSame);
-        if (first != last && *first == *std::prev(last)) std::fill(first, last, its);
+        if (first != last && *first == *std::prev(last) &&
+            last - first <= std::ranges::count(opposite.knots, its))
+            std::fill(first, last, its);
     }
 }
 
@@ -234,7 +237,10 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         if (sides[i].parts.empty() && curves[before]) curves[i] = pointBehind(*curves[before], before < 2);
     }
     if (std::ranges::any_of(curves, [](const auto& curve) { return !curve; })) return made;
-    for (const int i : {0, 1}) settleKnots(*curves[i], *curves[i + 2]);
+    const auto settleAll = [&] {
+        for (int i = 0; i < 4; ++i) settleKnots(*curves[i], *curves[(i + 2) % 4]);
+    };
+    settleAll();
     std::vector<Crossing> breaks[4];
     for (int i = 0; i < 4; ++i) {
         exact[i].reset(zq_bs_copy(curves[i].get()));
@@ -244,6 +250,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         if (face.sheet)  // joints add what they need
             zq_bs_rem_kn_red(curves[i].get(), exactGap(options.gap, *curves[i]) / 2);
     }
+    settleAll();
     for (int i = 0; i < 4; ++i) leaveKnotsBeside(*curves[i], *curves[(i + 2) % 4], 10 * options.gap);
     made.surface = surfaceBetween(curves, sides, graph, face, options);
     if (!made.surface) return made;
@@ -424,17 +431,34 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
     return {std::move(graph), std::move(faces), std::move(round)};
 }
 
-/// How often a part is missing, folds back, or leaves its curves or the next part.
-std::ptrdiff_t faultsOf(const Patches& patches, const NetworkOptions& options, std::span<const int> numbers) {
-    const auto edges = measureEdges(patches.graph, patches.faces, numbers);
-    return std::ssize(patches.graph.partsLost) +
-           std::ranges::count_if(
-               patches.faces,
-               [](const NetworkFace& face) { return !face.surface || face.foldsBack || face.hasKink; }) +
-           std::ranges::count_if(edges, [&](const NetworkEdge& edge) {
-               const bool isSmooth = edge.isJoint && !edge.isCrease;
-               return edge.left.gap > options.gap || (isSmooth && edge.left.angle > options.angle);
-           });
+struct Faults {
+    std::ptrdiff_t broken =
+        0;  ///< parts that are missing or fold back, and edges that leave their curves or the next part
+    std::ptrdiff_t kinks = 0;  ///< joints that aren't smooth,
+    double angle = 0;          ///< and the largest one there
+
+    std::ptrdiff_t count() const { return broken + kinks; }
+    /// Many slight kinks are better than a few large ones.
+    bool isLess(const Faults& other) const {
+        constexpr double kMuch = 4;
+        return count() < other.count() && (broken < other.broken || angle < kMuch * other.angle);
+    }
+};
+Faults faultsOf(const Patches& patches, const NetworkOptions& options, std::span<const int> numbers) {
+    Faults faults;
+    faults.broken = std::ssize(patches.graph.partsLost) +
+                    std::ranges::count_if(patches.faces, [](const NetworkFace& face) {
+                        return !face.surface || face.foldsBack || face.hasKink;
+                    });
+    for (const NetworkEdge& edge : measureEdges(patches.graph, patches.faces, numbers)) {
+        const double angle = edge.isJoint && !edge.isCrease ? edge.left.angle : 0;
+        if (edge.left.gap > options.gap)
+            ++faults.broken;
+        else if (angle > options.angle)
+            ++faults.kinks;
+        faults.angle = std::max(faults.angle, angle);
+    }
+    return faults;
 }
 
 /// Whether no face at all would be smooth beside any of its sides, as between flat neighbours that lean apart.
@@ -470,14 +494,14 @@ void layPoorFaces(Patches& patches, const Graph& before, const std::vector<std::
                   const NetworkOptions& options, std::span<const int> numbers) {
     constexpr std::ptrdiff_t kMany = 12, kManyEach = 4;
     const std::set<int> poor = poorFaces(patches, options, before);
-    const auto faults = poor.empty() ? 0 : faultsOf(patches, options, numbers);
-    const bool isTangle = faults > std::max(kMany, kManyEach * std::ssize(poor));
-    if (faults == 0 || isTangle) return;
+    const Faults faults = poor.empty() ? Faults() : faultsOf(patches, options, numbers);
+    const bool isTangle = faults.count() > std::max(kMany, kManyEach * std::ssize(poor));
+    if (faults.count() == 0 || isTangle) return;
     Graph graph = before;
     laySheets(graph, options.gap, poor);
     if (std::ranges::none_of(poor, [&](int face) { return graph.faces[face].sheet != nullptr; })) return;
     Patches laid = patchesOf(std::move(graph), loops, options);
-    if (faultsOf(laid, options, numbers) < faults) patches = std::move(laid);
+    if (faultsOf(laid, options, numbers).isLess(faults)) patches = std::move(laid);
 }
 
 Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions& options,
@@ -541,6 +565,15 @@ void closeAnyway(Patches& patches, std::vector<Source> sources, const NetworkOpt
             face.left.angle = std::max(face.left.angle, angle);
 }
 
+/// More finely than while faces were chosen: what is left then has to be told.
+void tellKinks(const Graph& graph, std::vector<NetworkFace>& faces) {
+    constexpr int kLines = 24;
+    qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
+        NetworkFace& face = faces[i];
+        face.hasKink |= face.surface && hasKink(graph, face.number, *face.surface, kLines);
+    });
+}
+
 }  // namespace
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
@@ -557,6 +590,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     closeAnyway(patches, sources, options, numbers);
     Graph& divided = patches.graph;
     std::vector<NetworkFace>& faces = patches.faces;
+    tellKinks(divided, faces);
     turnAlike(divided, faces);
     if (options.sharesKnots) shareKnots(divided, faces);
     if (edges) *edges = measureEdges(divided, faces, numbers);

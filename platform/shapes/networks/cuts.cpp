@@ -232,12 +232,14 @@ Cut acrossWaist(const Graph& graph, const Face& face) {
     constexpr int kPlaces = 16;
     constexpr double kEqual = 0.99;
     double best = 0.5, nearest = HUGE_VAL;
+    const auto look = [&](double share) {
+        const double away =
+            distance(pointAt(graph, face.sides[0], share), pointAt(graph, face.sides[1], share));
+        if (away < kEqual * nearest) nearest = away, best = share;
+    };
     for (int k = 0; k < kPlaces / 2 - 2; ++k)
-        for (const double share : {0.5 - double(k) / kPlaces, 0.5 + double(k) / kPlaces}) {
-            const double away =
-                distance(pointAt(graph, face.sides[0], share), pointAt(graph, face.sides[1], share));
-            if (away < kEqual * nearest) nearest = away, best = share;
-        }
+        for (const int sign : {-1, 1}) look(0.5 + double(sign * k) / kPlaces);
+    look(0);  // the halves may meet there, but a cut right beside it would leave no corners
     return {{0, best}, {1, best}};
 }
 

@@ -135,15 +135,15 @@ bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
     return false;
 }
 
-bool hasKink(const Graph& graph, int loop, const zq_surface& surface) {
-    constexpr int kLines = 8, kFewSteps = 12;
+bool hasKink(const Graph& graph, int loop, const zq_surface& surface, int lines) {
+    constexpr int kFewSteps = 12;
     constexpr double kStretches[] = {0.003, 0.01, 0.03};  // of a line across the face
     constexpr double kKink = 0.35;                        // radians: by so much faces turn at a crease
     constexpr double kMuch = 2;  // a face between curves may be a little rounder than these
     std::vector<Turning> drawn;
     for (const bool alongV : {false, true})
-        for (int k = 0; k < kLines; ++k) {
-            const double line = (k + 0.5) / kLines;
+        for (int k = 0; k < lines; ++k) {
+            const double line = (k + 0.5) / lines;
             // Most faces hardly turn: a few places tell that.
             if (turningAcross(surface, alongV, line, kFewSteps).largestStep() < kKink / 2) continue;
             const Turning its = turningAcross(surface, alongV, line, kTurningSteps);

@@ -7,8 +7,8 @@ namespace curvenet {
 /// Round a tight nose normals turn fast, too, but over a fold they leap: with `hasNose` that counts alone.
 bool foldsBack(const zq_surface& surface, double beside = 0.01, bool hasNose = false);
 /// Whether it turns sharply though no curve round its face does, whose number is `loop`: a joint may be smooth at its edge, and sharp just
-/// behind it.
-bool hasKink(const Graph& graph, int loop, const zq_surface& surface);
+/// behind it. Looks along so many lines each way: narrow kinks take more of them.
+bool hasKink(const Graph& graph, int loop, const zq_surface& surface, int lines = 8);
 /// Whether a surface straight between the four sides of a face would, as where one bulges far towards the others.
 bool wouldFold(const Graph& graph, const Face& face);
 
