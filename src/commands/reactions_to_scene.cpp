@@ -1,7 +1,6 @@
 // What commands do when things come and go, change their groups, are shown or hidden.
 #include "commands/reactions.h"
 
-#include <map>
 #include <set>
 #include <vector>
 
@@ -159,49 +158,7 @@ void endUnrecorded(const void* record, Keeps keeps) {
     qxHearthBase::undoForget(record);
 }
 
-/// The same input, below a group that paths don't name by themselves.
-CommandThing namedBelow(const CommandThing& input, Dag_node* group) {
-    const DagNodeInstance place(input.node, MO_dag_path_copy_append(input.path(), group));
-    CommandThing named = place;
-    if (const auto& its = input.contact)
-        named = MoContact(PickRecord{its->contact(), place, its->isReversed()}, its->trimStage());
-    named.isSameInput = true;
-    return named;
-}
-
-/// Paths name all instances but the first. Whoever was built on what that one shows ends with it, as with any other, unless all that he
-/// has to do with is shared: his inputs name it from here on.
-void nameFirstInstance(Dag_node* first) {
-    if (first->prevInstance || !first->nextInstance || DAG_get_symmetric(first) || VO_undo_is_active())
-        return;
-    const auto isBelow = [=](const CommandThing& thing) {
-        DagNodeInstance place(thing.curve ? thing.curve->surfaceNode : thing.node, thing.path());
-        while (place.isValid() && place.node() != first) place = place.parent();
-        return place.isValid();
-    };
-    const auto isElsewhere = [=](const MO_CmdReference& entry) {
-        return (entry.node || entry.curve) && !isBelow(entry);
-    };
-    const CommandsInUse inUse;
-    std::map<uint32_t, MO_Command*> readers;
-    DAG_for_each_below(first, [&](const Dag_node* each) {
-        for (MO_Command* command : MO_cmd_users(each, NodeUse::Read)) readers[command->serial] = command;
-    });
-    for (const auto& [serial, command] : readers) {
-        if (!anyEntry(command->constructors, isElsewhere) && !anyEntry(command->targets, isElsewhere))
-            continue;
-        std::vector<CommandThing> inputs;
-        for (const MO_CmdReference* entry = command->constructors; entry; entry = entry->next)
-            if (entry->node && !entry->isPart && isBelow(*entry)) inputs.push_back(*entry);
-        for (CommandThing& input : inputs) {
-            input.isSameInput = true;  // and no other part of its curve
-            MO_cmd_replace(command, input, namedBelow(input, first));
-        }
-    }
-}
-
 void onNodeDeleted(int, Dag_node* node) {
-    nameFirstInstance(node);
     endWithout("dag deleted", node, [=](BaseCommand& object) {
         if (!readsAsPart(*object.command(), node)) return object.onDagDeleted(node);
         MO_cmd_remove_constructor(object.command(), node);  // who reads what isn't there waits for it

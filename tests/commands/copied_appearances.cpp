@@ -79,38 +79,6 @@ TEST_F(CopiedAppearances, LeadOnWhatWasBuiltOnThem) {
     expectAt(a + 1, b + 1, "one ring again");
 }
 
-/// What was made of one that is deleted stays, as with other inputs. What lies in there with all that it is made of goes on.
-TEST_F(CopiedAppearances, EndWhatWasBuiltOnThemAlone) {
-    for (const int which : {0, 1}) {
-        SCOPED_TRACE(which);
-        TearDown(), SetUp();
-        Dag_node *const ground = sheet({-10, -10, 0}, {60, 0, 0}, {0, 20, 0}), *const ring = circle(2, 5);
-        Dag_node *const disc = sheet({-5, -5, 0}, {10, 0, 0}, {0, 10, 0}), *const first = group(ring);
-        DAG_insert_below(first, disc);
-        Dag_node* const wheels[] = {first, instance(first, 20)};
-        const auto project = [&](Dag_node* wheel, Dag_node* onto) -> const Project& {
-            auto made = std::make_unique<Project>();
-            made->curves = {MoContact(DagNodeInstance(std::array{wheel, ring}))}, made->surface = onto;
-            return install(std::move(made));
-        };
-        const Project &outside = project(wheels[which], ground), &inside = project(first, disc);
-        const MO_Command &ending = *outside.command(), &going = *inside.command();
-        const auto place = [&] { return startOf(DAG_get_curves_on_surface(ground)); };
-        const double before = place();
-        edit([&] {
-            DAG_delete_node(wheels[which]);
-            MSG_send_update();
-        });
-        EXPECT_TRUE(ending.isDeleted);
-        EXPECT_FALSE(going.isDeleted);
-        EXPECT_NEAR(place(), before, 1e-6);
-        undo();
-        push(ring, 1);
-        EXPECT_FALSE(ending.isDeleted);
-        EXPECT_NEAR(place(), before + 1, 1e-6);
-    }
-}
-
 /// What was drawn on all instances by way of the second one.
 TEST_F(CopiedAppearances, LeaveWhatWasDrawnOnThemWhereItIs) {
     Dag_node *const door = sheet({-10, -10, 0}, {60, 0, 0}, {0, 20, 0}), *const first = group(door);
