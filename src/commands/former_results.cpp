@@ -30,15 +30,25 @@ AffineMatrix inputToWorld(const MO_Command& command) {
     return first.isValid() ? MO_drawn_to_world(first) : AffineMatrix();
 }
 
-/// All that a command has made, in the order of its fields, without what it changes in place.
-std::vector<Dag_node*> resultsOf(const MO_Command& command) {
+/// In the order of the command's fields
+std::vector<Dag_node*> targetsOf(const MO_Command& command) {
+    std::vector<Dag_node*> nodes;
+    for (const MO_CmdReference* target = VO_ll_last(command.targets); target; target = target->prev)
+        if (target->node && !target->curve) nodes.push_back(target->node);
+    return nodes;
+}
+
+/// Without what the command changes in place
+std::vector<Dag_node*> madeAmong(std::vector<Dag_node*> targets, const MO_Command& command) {
     std::unordered_set<const Dag_node*> inputs;
     for (const MO_CmdReference* input = command.constructors; input; input = input->next)
         inputs.insert(input->node);
-    std::vector<Dag_node*> results;
-    for (const MO_CmdReference* target = VO_ll_last(command.targets); target; target = target->prev)
-        if (target->node && !target->curve && !inputs.contains(target->node)) results.push_back(target->node);
-    return results;
+    std::erase_if(targets, [&](const Dag_node* node) { return inputs.contains(node); });
+    return targets;
+}
+
+std::vector<Dag_node*> resultsOf(const MO_Command& command) {
+    return madeAmong(targetsOf(command), command);
 }
 
 class FormerResultsCommand final : public qxHearthBase::ModelCommand<FormerResultsCommand> {
@@ -63,9 +73,7 @@ class FormerResultsCommand final : public qxHearthBase::ModelCommand<FormerResul
 // ---- What goes
 
 ResultsOfRun::ResultsOfRun(MO_Command& command)
-    : m_command(command), m_outer(std::exchange(s_innermost, this)) {
-    for (const Dag_node* result : resultsOf(command)) m_standing.emplace(result, m_standing.size());
-}
+    : m_command(command), m_outer(std::exchange(s_innermost, this)), m_before(targetsOf(command)) {}
 
 void ResultsOfRun::comes(const Dag_node* result) {
     if (s_innermost) s_innermost->m_new.insert(result);
@@ -73,10 +81,16 @@ void ResultsOfRun::comes(const Dag_node* result) {
 
 void ResultsOfRun::goes(const Dag_node* result) {
     if (!s_innermost || !command_fields::isInScene(result)) return;
+    s_innermost->noteStanding();
     DAG_for_each_below(const_cast<Dag_node*>(result), [](const Dag_node* node) {
         s_innermost->m_new.erase(node);
         if (s_innermost->m_standing.contains(node)) s_innermost->keep(node);
     });
+}
+
+void ResultsOfRun::noteStanding() {
+    for (const Dag_node* result : madeAmong(std::exchange(m_before, {}), m_command))
+        m_standing.emplace(result, m_standing.size());
 }
 
 void ResultsOfRun::haveNames(int32_t list, const std::vector<Output<Dag_node*>>& results,

@@ -40,13 +40,16 @@ class ResultsOfRun {
     void giveBack();
 
  private:
+    /// Once the first of them goes: most runs take none away, and there may be thousands.
+    void noteStanding();
     void keep(const Dag_node* result);
     FormerResults formerOnes() const;
     std::vector<FormerWithHeir> heirsOf(const FormerResults& former) const;
 
     MO_Command& m_command;
     ResultsOfRun* const m_outer;
-    std::unordered_map<const Dag_node*, int32_t> m_standing;
+    std::vector<Dag_node*> m_before;  ///< what the command made and changed, until then
+    std::unordered_map<const Dag_node*, int32_t> m_standing;  ///< results of earlier runs
     std::unordered_set<const Dag_node*> m_new;
     std::unordered_map<const Dag_node*, ResultName> m_names;
     std::vector<std::shared_ptr<FormerResult>> m_gone;
