@@ -1297,7 +1297,8 @@ TEST_F(Alignments, PairsOfPlatesTakeEditsOfTheirLegs) {
         DAG_replace_zq_surface(slave, longer);
         MSG_send_update();
         expectJoined(slave, master, JointOrder::Curvature);
-        EXPECT_NEAR(DAG_get_zq_surface(slave)->cv(i, longer->v.cvCount() - 1)[1], 10, 1e-6);
+        const zq_surface& now = *DAG_get_zq_surface(slave);
+        EXPECT_NEAR(now.cv(i, now.v.cvCount() - 1)[1], 10, 1e-6);
     }
 }
 
