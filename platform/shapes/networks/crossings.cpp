@@ -92,9 +92,9 @@ Spline passThrough(DrawnCurve& drawn, const std::vector<Break>& breaks, const Gr
     Spline& curve = drawn.quintic;
     const bool isRing = curve->form == ZQ_FORM_PERIODIC;
     const int count = isRing ? curve->spans : curve->cvCount(), held = static_cast<int>(breaks.size());
-    Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + held, count + held),
-                    wanted =
-                        Eigen::MatrixXd::Zero(count + held, 6);  // of the quintic, and of the drawn curve
+    Eigen::MatrixXd equations = Eigen::MatrixXd::Zero(count + held, count + held);
+    // Of the quintic, and of the drawn curve
+    Eigen::MatrixXd wanted = Eigen::MatrixXd::Zero(count + held, 6);
     constexpr double kStay = 1e-6;
     for (int i = 0; i < count; ++i) equations(i, i) = kStay;
     const double second[] = {1, -2, 1};  // the moves' second differences stay even
@@ -111,8 +111,8 @@ Spline passThrough(DrawnCurve& drawn, const std::vector<Break>& breaks, const Gr
         }
         const Point& at = graph.vertices[breaks[k].vertex].at;
         Point places[2];
-        zq_eval_bs_0(breaks[k].t, curve.get(), places[0].data()),
-            drawn.at(breaks[k].onDrawn, places[1].data());
+        zq_eval_bs_0(breaks[k].t, curve.get(), places[0].data());
+        drawn.at(breaks[k].onDrawn, places[1].data());
         for (int c = 0; c < 6; ++c) wanted(count + k, c) = at[c % 3] - places[c / 3][c % 3];
     }
     const Eigen::MatrixXd moves = equations.partialPivLu().solve(wanted);

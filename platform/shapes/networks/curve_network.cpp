@@ -432,8 +432,8 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
 }
 
 struct Faults {
-    std::ptrdiff_t broken =
-        0;  ///< parts that are missing or fold back, and edges that leave their curves or the next part
+    /// Parts that are missing or fold back, and edges that leave their curves or the next part
+    std::ptrdiff_t broken = 0;
     std::ptrdiff_t kinks = 0;  ///< joints that aren't smooth,
     double angle = 0;          ///< and the largest one there
 

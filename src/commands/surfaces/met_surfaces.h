@@ -42,8 +42,8 @@ std::vector<qxLinear::Vector> MO_ways_through(const std::vector<MetSurface>& cut
 class AmongCutters {
  public:
     struct Place {
-        std::optional<bool>
-            isBehind;       ///< all that there is of it; nothing where some of it is, or it lies in a cutter
+        /// All that there is of it. Nothing where some of it is, or it lies in a cutter.
+        std::optional<bool> isBehind;
         size_t cutter = 0;  ///< the next one
     };
 

@@ -15,8 +15,8 @@ struct Output;
 /// One of the surfaces of a group that a command draws on.
 struct FaceOfBody {
     Dag_node* node;
-    std::optional<bool>
-        isInside;       ///< whether all of it lies in what cuts the others; told where nothing is drawn
+    /// Whether all of it lies in what cuts the others. Told where nothing is drawn.
+    std::optional<bool> isInside;
     size_t cutter = 0;  ///< the input that it lies next to
 };
 /// What a command has drawn on them. See `DrawnOnEach` for the counts.
