@@ -1,17 +1,17 @@
 #include "modelling/cage_match.h"
 
-#include <utility>
-
+using qxDGA::CageMatch;
 using qxDGD::SubdivControlCage;
 using qxGeom::kNone;
 
 namespace {
 
 /// Starts with a half-edge of each cage. Empty where they aren't built alike.
-std::vector<int32_t> matchFrom(const SubdivControlCage& cage, int32_t start, const SubdivControlCage& other,
-                               int32_t otherStart) {
-    std::vector<int32_t> vertices(size_t(cage.vertexEnd()), kNone), edges(size_t(cage.edgeEnd()), kNone),
-        takenBy(size_t(other.vertexEnd()), kNone);
+CageMatch matchFrom(const SubdivControlCage& cage, int32_t start, const SubdivControlCage& other,
+                    int32_t otherStart) {
+    CageMatch match{std::vector<int32_t>(size_t(cage.vertexEnd()), kNone), 0, 0};
+    std::vector<int32_t>& vertices = match.vertices;
+    std::vector<int32_t> edges(size_t(cage.edgeEnd()), kNone), takenBy(size_t(other.vertexEnd()), kNone);
     std::vector<std::pair<int32_t, int32_t>> open = {{start, otherStart}};
     int32_t faces = 0;
     while (!open.empty()) {
@@ -27,12 +27,13 @@ std::vector<int32_t> matchFrom(const SubdivControlCage& cage, int32_t start, con
             if (vertices[v] == kNone && takenBy[there] == kNone) vertices[v] = there, takenBy[there] = v;
             if (vertices[v] != there) return {};
             edges[e] = its;
+            match.otherCreases += (cage.edge(e) > 0) != (other.edge(its) > 0);
             if (cage.twin(e) == kNone) continue;
             if (other.twin(its) == kNone) return {};
             open.emplace_back(cage.twin(e), other.twin(its));
         }
     }
-    return faces == cage.faceCount() ? vertices : std::vector<int32_t>();
+    return faces == cage.faceCount() ? match : CageMatch();
 }
 
 }  // namespace
@@ -47,11 +48,11 @@ qxDGA::CageMatch qxDGA::matchCages(const SubdivControlCage& cage, std::span<cons
     CageMatch best;
     for (int32_t e = 0; e < other.edgeEnd() && start != kNone; ++e) {
         if (!other.hasEdge(e) || (isWhole && other.twin(e) != kNone)) continue;
-        CageMatch match{matchFrom(cage, start, other, e), 0};
+        CageMatch match = matchFrom(cage, start, other, e);
         for (size_t v = 0; v < match.vertices.size(); ++v)
             if (match.vertices[v] != kNone)
                 match.away2 += distance2(places[v], other.vertex(match.vertices[v]));
-        if (match && match.away2 < best.away2) best = std::move(match);
+        if (match && match.isBetterThan(best)) best = std::move(match);
     }
     return best;
 }

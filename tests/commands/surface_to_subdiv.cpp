@@ -68,6 +68,22 @@ class SurfacesToSubdiv : public Bodies {
         DAG_transform_set(node, moved);
         MSG_send_dag_modified(node);
     }
+    /// Of its surfaces from the nearest of those that it was made from, at most.
+    static double awayFromAll(const SurfaceToSubdiv& command) {
+        double most = 0;
+        Subdiv::get(command.body)->eachFace([&](const qxDMD::SubdivFace& face) {
+            const auto patch = MO_copy_world_surface(face.node);
+            double point[3], uv[2], least = HUGE_VAL;
+            zq_eval_srf_0(0.4, 0.4, patch.get(), point);
+            for (const DagNodeInstance& surface : command.surfaces) {
+                const zq_surface* const its = DAG_get_zq_surface(surface.node());
+                zq_cls_pt_srf(its, point, uv);
+                least = std::min(least, zq_pt_to_srf_error(its, point, uv));
+            }
+            most = std::max(most, least);
+        });
+        return most;
+    }
     /// Of the body's surfaces from a surface, at most.
     static double awayFrom(const Dag_node* sheet, const Dag_node* body) {
         double most = 0;
@@ -202,26 +218,37 @@ TEST_F(SurfacesToSubdiv, TheBodyStaysOnSurfacesWithOtherParameters) {
         panels.emplace_back(DagNodeInstance(node));
     }
     const SurfaceToSubdiv& command = install(panels);
-    const auto away = [&] {
-        double most = 0;
-        Subdiv::get(command.body)->eachFace([&](const qxDMD::SubdivFace& face) {
-            const auto patch = MO_copy_world_surface(face.node);
-            double point[3], uv[2], least = HUGE_VAL;
-            zq_eval_srf_0(0.4, 0.4, patch.get(), point);
-            for (const DagNodeInstance& panel : panels) {
-                const zq_surface* const its = DAG_get_zq_surface(panel.node());
-                zq_cls_pt_srf(its, point, uv);
-                least = std::min(least, zq_pt_to_srf_error(its, point, uv));
-            }
-            most = std::max(most, least);
-        });
-        return most;
-    };
-    EXPECT_LT(away(), command.tolerance);
+    EXPECT_LT(awayFromAll(command), command.tolerance);
     for (const DagNodeInstance& panel : panels) {
         edit([&] { mo_srf_node_reverse_dir(panel.node(), UvChange::Swap), MSG_send_update(); });
         EXPECT_EQ(command.command()->status, 0);
-        EXPECT_LT(away(), command.tolerance);
+        EXPECT_LT(awayFromAll(command), command.tolerance);
+    }
+}
+
+/// A panel that turns by much comes nearer to where another side of the body was.
+TEST_F(SurfacesToSubdiv, FoldsGoAlongWithPanelsThatTurn) {
+    const auto panelAt = [](double degrees) {
+        const double turn = qxLinear::toRadians(degrees), x = -90 * std::cos(turn), z = 90 * std::sin(turn);
+        const double fold[] = {0, 0, 0}, along[] = {0, 100, 0}, across[] = {x, 0, z};
+        return zq_srf_pln(fold, across, along);
+    };
+    const double corner[] = {-60, 0, 0}, fold[] = {0, 0, 0}, along[] = {-60, 100, 0};
+    std::vector<Input<DagNodeInstance>> panels;
+    for (zq_surface* const surface : {zq_srf_pln(corner, fold, along), panelAt(180)}) {
+        Dag_node* const node = DAG_new_surface_node(surface, "panel");
+        DAG_insert_beside(VO_getWorld(), node);
+        panels.emplace_back(DagNodeInstance(node));
+    }
+    const SurfaceToSubdiv& command = install(panels);
+    for (const double degrees : {90., -90., 130., 20., -130., 180., 60.}) {
+        edit([&] {
+            DAG_replace_zq_surface(panels[1]->node(), panelAt(degrees));
+            MSG_send_dag_modified_geometry(panels[1]->node());
+            MSG_send_update();
+        });
+        EXPECT_EQ(command.command()->status, 0) << degrees;
+        EXPECT_LT(awayFromAll(command), command.tolerance) << degrees;
     }
 }
 

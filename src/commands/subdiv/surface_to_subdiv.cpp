@@ -57,10 +57,15 @@ std::vector<int32_t*> SurfaceToSubdiv::stagesCounted(const Dag_node* surface) {
 bool SurfaceToSubdiv::follow(const qxDMD::SubdivRemapping& remapping) {
     if (remapping.body != body.value) return true;
     const std::vector<Point> before = made.vertices;
+    std::vector<int32_t> numbers(before.size());
     for (size_t v = 0; v < before.size(); ++v) {
         const auto [node, number] = remapping.find(remapping.vertices, int32_t(v));
-        if (node == body.value && size_t(number) < before.size()) made.vertices[number] = before[v];
+        const bool isThere = node == body.value && size_t(number) < before.size();
+        numbers[v] = isThere ? number : int32_t(v);
+        if (isThere) made.vertices[number] = before[v];
     }
+    if (made.folds)
+        for (int32_t& v : *made.folds) v = numbers[v];
     return true;
 }
 
@@ -87,15 +92,24 @@ AffineMatrix SurfaceToSubdiv::commonMove() const {
 /// `numbers`: the vertex of the made cage for each of the body's.
 void SurfaceToSubdiv::note(const Subdiv::Cage& now, std::span<const int32_t> numbers) {
     const AffineMatrix asDrawn = *MO_drawn_to_own(body).inverse();
-    made = {{}, MO_drawn_to_world(DagNodeInstance(body)), {}, tolerance, mostCells};
-    std::vector<char> isLeft(size_t(now.vertexEnd()), 1);
+    made = {{}, MO_drawn_to_world(DagNodeInstance(body)), {}, tolerance, mostCells, std::vector<int32_t>()};
+    std::vector<int32_t> own(size_t(now.vertexEnd()), qxGeom::kNone);
+    const auto add = [&](int32_t v) {
+        own[v] = int32_t(made.vertices.size());
+        made.vertices.push_back(now.vertex(v) * asDrawn);
+    };
     for (const int32_t v : numbers) {
-        if (v != qxGeom::kNone) isLeft[v] = 0;
-        made.vertices.push_back(v == qxGeom::kNone ? Point() : now.vertex(v) * asDrawn);
+        if (v == qxGeom::kNone)
+            made.vertices.emplace_back();
+        else
+            add(v);
     }
     now.eachVertex([&](int32_t v) {
-        if (isLeft[v]) made.vertices.push_back(now.vertex(v) * asDrawn);
+        if (own[v] == qxGeom::kNone) add(v);
     });
+    for (int32_t e = 0; e < now.edgeEnd(); ++e)
+        if (now.hasEdge(e) && now.edge(e) > 0 && now.from(e) < now.to(e))
+            made.folds->insert(made.folds->end(), {own[now.from(e)], own[now.to(e)]});
     for (const DagNodeInstance& surface : surfaces) made.surfaces.push_back(MO_drawn_to_world(surface));
 }
 
@@ -114,6 +128,9 @@ class FormerBody {
             [&](int32_t v) { m_before[v] = m_isKnown ? made.vertices[v] * toOwn : m_cage.vertex(v); });
         m_expected = m_before;
         for (Point& place : m_expected) place = place * move;
+        m_asMade = m_cage;
+        m_knowsFolds = m_isKnown && made.folds;
+        if (m_knowsFolds) putFolds(*made.folds);
     }
 
     struct Match : qxDGA::CageMatch {
@@ -122,27 +139,27 @@ class FormerBody {
     Match match(const Subdiv::Cage& now) const {
         // Users may have deleted some of its faces.
         if (now.vertexCount() != m_count) return {};
-        Subdiv::Cage turned = m_cage;
+        Subdiv::Cage turned = m_asMade;
         qxDGD::turnCageRound(turned);
-        const Match plain{qxDGA::matchCages(m_cage, m_expected, now)},
+        const Match plain{qxDGA::matchCages(m_asMade, m_expected, now)},
             other{qxDGA::matchCages(turned, m_expected, now), true};
-        return other.away2 < plain.away2 ? other : plain;
+        return other.isBetterThan(plain) ? other : plain;
     }
 
     /// Whether others have moved vertices, changed creases or deleted faces since.
     bool isEdited(const Match& match, const Subdiv::Cage& now) const {
         bool isIt = m_cage.faceCount() != now.faceCount();
         m_cage.eachVertex([&](int32_t v) { isIt = isIt || !isOwn(v, m_cage.vertex(v)); });
-        for (int32_t e = 0; e < m_cage.edgeEnd() && !isIt; ++e) {
-            if (!m_cage.hasEdge(e) || m_cage.twin(e) == qxGeom::kNone) continue;
-            const int32_t from = match.vertices[m_cage.from(e)], to = match.vertices[m_cage.to(e)];
-            isIt = !(m_cage.edge(e) == now.edge(now.find(from, to)));
-        }
+        for (int32_t e = 0; e < m_cage.edgeEnd() && !isIt; ++e)
+            isIt = isJoint(e) && !isOwnEdge(e, match, now);
         return isIt;
     }
 
-    /// It keeps its parts. Vertices that somebody has moved aside go along with the faces around them.
+    /// It keeps its parts, and has the folds that the surfaces have by now. Vertices that somebody has moved aside go along with the faces
+    /// around them.
     void take(const Match& match, const Subdiv::Cage& now) {
+        for (int32_t e = 0; e < m_cage.edgeEnd(); ++e)
+            if (isJoint(e) && isOwnEdge(e, match, now)) m_cage.editEdge(e) = edgeIn(now, match, e);
         if (match.isTurned) qxDGD::turnCageRound(m_cage);
         const std::vector<int32_t>& numbers = match.vertices;
         std::vector<AffineMatrix> turns(m_before.size());
@@ -170,11 +187,28 @@ class FormerBody {
     bool isOwn(int32_t v, const Point& place) const {
         return distance(place, m_before[v]) <= qx::kNothing * qxLinear::Vector(place).length();
     }
+    bool isJoint(int32_t e) const { return m_cage.hasEdge(e) && m_cage.twin(e) != qxGeom::kNone; }
+    const qxDGD::CageEdge& edgeIn(const Subdiv::Cage& now, const Match& match, int32_t e) const {
+        return now.edge(now.find(match.vertices[m_cage.from(e)], match.vertices[m_cage.to(e)]));
+    }
+    bool isOwnEdge(int32_t e, const Match& match, const Subdiv::Cage& now) const {
+        return m_cage.edge(e) == (m_knowsFolds ? m_asMade.edge(e) : edgeIn(now, match, e));
+    }
+    void putFolds(const std::vector<int32_t>& folds) {
+        for (int32_t e = 0; e < m_asMade.edgeEnd(); ++e)
+            if (m_asMade.hasEdge(e) && m_asMade.edge(e) > 0) m_asMade.editEdge(e) = {};
+        for (size_t i = 1; i < folds.size(); i += 2) {
+            const int32_t a = folds[i - 1], b = folds[i];
+            if (!m_asMade.hasVertex(a) || !m_asMade.hasVertex(b)) continue;
+            for (const int32_t e : {m_asMade.find(a, b), m_asMade.find(b, a)})
+                if (e != qxGeom::kNone) m_asMade.editEdge(e) = qxDGD::kSharp;
+        }
+    }
 
     Subdiv& m_body;
-    Subdiv::Cage m_cage;
+    Subdiv::Cage m_cage, m_asMade;  ///< the latter has the creases that were made
     const AffineMatrix m_move;
-    bool m_isKnown;                           ///< older files don't tell what was made
+    bool m_isKnown, m_knowsFolds;             ///< older files don't tell what was made
     int32_t m_count;                          ///< of vertices, before others have deleted some
     std::vector<Point> m_before, m_expected;  ///< what was made, and where it would be by now
 };

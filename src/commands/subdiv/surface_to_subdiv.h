@@ -1,6 +1,8 @@
 // Surfaces that join, trimmed or not, become one subdivision body, which follows them.
 #pragma once
+#include <optional>
 #include <span>
+#include <vector>
 
 #include "bodies/subdiv.h"
 #include "commands/command.h"
@@ -30,6 +32,8 @@ struct MadeCage {
     std::vector<qxLinear::AffineMatrix> surfaces;
     double tolerance = 0;
     int32_t mostCells = 0;
+    /// The vertices of each edge that was made sharp, one behind the other. Older files don't tell.
+    std::optional<std::vector<int32_t>> folds;
 
     bool operator==(const MadeCage&) const = default;
     template <class Io>
@@ -39,6 +43,7 @@ struct MadeCage {
         io("surfaces", surfaces);
         io("tolerance", tolerance);
         io("mostCells", mostCells);
+        io("folds", folds, Since(2));
     }
 };
 
