@@ -158,8 +158,10 @@ class FormerBody {
     /// It keeps its parts, and has the folds that the surfaces have by now. Vertices that somebody has moved aside go along with the faces
     /// around them.
     void take(const Match& match, const Subdiv::Cage& now) {
-        for (int32_t e = 0; e < m_cage.edgeEnd(); ++e)
-            if (isJoint(e) && isOwnEdge(e, match, now)) m_cage.editEdge(e) = edgeIn(now, match, e);
+        for (int32_t e = 0; e < m_cage.edgeEnd(); ++e) {
+            if (!isJoint(e) || !isOwnEdge(e, match, now)) continue;
+            if (const auto& its = edgeIn(now, match, e); !(m_cage.edge(e) == its)) m_cage.editEdge(e) = its;
+        }
         if (match.isTurned) qxDGD::turnCageRound(m_cage);
         const std::vector<int32_t>& numbers = match.vertices;
         std::vector<AffineMatrix> turns(m_before.size());
