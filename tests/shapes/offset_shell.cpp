@@ -215,6 +215,13 @@ std::vector<Body> bodies() {
         .add(plane({0, 0, 0}, {20, 0, 0}, {0, 10, 0}))
         .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 8}))
         .add(plane({10, 0, 0}, {20, 0, 0}, {10, 0, 8}));
+    all.push_back({"flanges on parts of an edge, one narrower above", 1, {}, {}});
+    all.back()
+        .add(plane({0, 0, 0}, {50, 0, 0}, {0, 20, 0}))
+        .add(plane({5, 0, 0}, {15, 0, 0}, {5, 0, 8}))
+        .add(plane({20, 0, 0}, {30, 0, 0}, {20, 4, 8}))
+        .add(plane({35, 0, 0}, {45, 0, 0}, {35, -4, 8}))
+        .add(sheet([](double u, double v) { return Point(5 + 2 * v + u * (10 - 4 * v), 20, 8 * v); }));
     all.push_back({"two panels whose ends slant", 1, {}, {}});
     all.back().add(plane({0, 0, 0}, {20, 0, 0}, {2, 10, 0})).add(plane({0, 0, 0}, {20, 0, 0}, {-3, -6, 8}));
     all.push_back({"large crowned panels whose ends slant", 100, {}, {}});

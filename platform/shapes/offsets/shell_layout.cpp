@@ -63,6 +63,15 @@ std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges
     return reaches;
 }
 
+std::vector<double> breaksOf(const EdgeStretch& stretch, const EdgeReach& reach) {
+    std::vector<double> shares;
+    for (const double t : stretch.curve.breaks()) {
+        const double share = (t - stretch.from) / (stretch.to - stretch.from);
+        if (share > reach.from && share < reach.to) shares.push_back(share);
+    }
+    return shares;
+}
+
 bool UvBox::include(const ShellLoop& loop, const std::vector<EdgeReach>& reaches, const OffsetEdges& edges) {
     constexpr int kPlaces = 16;
     for (size_t k = 0; k < reaches.size(); ++k)

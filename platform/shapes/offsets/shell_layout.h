@@ -25,6 +25,8 @@ struct EdgeReach {
     double lost = 0;
 };
 std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges);
+/// Shares within its reach at which it isn't smooth.
+std::vector<double> breaksOf(const EdgeStretch& stretch, const EdgeReach& reach);
 
 /// Part of a surface's parameters.
 struct UvBox {
