@@ -169,6 +169,19 @@ TEST_F(UnitedBodies, LoseWhatLiesInTheOther) {
     }
 }
 
+/// The box's walls draw its outline on the plate, though its sole lies there: all that users need is there, and the status says so.
+TEST_F(UnitedBodies, MayStandOnEachOther) {
+    const Box plate{{0, 0, 0}, {100, 60, 20}}, box{{0, 0, 20}, {20, 20, 50}};
+    for (const Point& by : {Point(40, 20, 0), {0, 20, 0}, {0, 0, 0}, {-10, 20, 0}}) {
+        Dag_node *const drawn = draw(plate), *const other = draw(box.moved(by));
+        meet(other, drawn);
+        cut(childrenOf(drawn)[5], box.moved(by + qxLinear::Vector(0, 0, -1)));
+        cut(childrenOf(other)[4], Box{plate.low, {100, 60, 21}});
+        EXPECT_NEAR(volume(), 120000 + 12000, 0.1) << by[0] << " " << by[1];
+        faces.clear();
+    }
+}
+
 /// A box that stands in a block is pushed into it, and through it: its top and its sole come to lie in there, or come out.
 TEST_F(UnitedBodies, LoseFacesThatWereNeverCut) {
     const Box block{{0, 0, 0}, {100, 60, 40}}, box{{40, 20, 30}, {60, 40, 50}};

@@ -25,9 +25,11 @@ ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surfa
 }
 
 bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tolerance, UvCurves& onA,
-                           UvCurves& onB) {
+                           UvCurves& onB, bool* lieTogether) {
     const auto meeting = zq_bld_ssxh(&a, &b, tolerance);
-    if (!meeting || zq_x_srf_srf_eps(meeting.get()) != ZQ_SECTION_DONE) return false;
+    const int status = meeting ? zq_x_srf_srf_eps(meeting.get()) : ZQ_SECTION_BAD_INPUT;
+    if (lieTogether) *lieTogether = status == ZQ_SECTION_COINCIDENT;
+    if (status != ZQ_SECTION_DONE) return false;
     for (const zq_xseg& segment : meeting->segments) {
         onA.push_back({ZqOwned<zq_spline>(MC_merge_to_single_bspline(segment.curve1))});
         onB.push_back({ZqOwned<zq_spline>(MC_merge_to_single_bspline(segment.curve2))});

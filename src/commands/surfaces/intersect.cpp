@@ -142,6 +142,8 @@ struct Side {
 struct MeetingOptions {
     double tolerance;
     bool isOnBoth, areTurned;
+    /// Where faces lie on each other, the walls beside them draw the outline of what they have in common.
+    bool haveWalls;
 };
 
 /// False where some of them can't be met.
@@ -170,8 +172,9 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
             for (const int axis : {0, 1, 2}) reach.min[axis] -= tolerance, reach.max[axis] += tolerance;
             if (a.its.node == b.its.node || !zq_box_box_meet(&reach, zq_box(&cutter), 3)) continue;
             UvCurves onA, onB;
-            if (!MO_intersect_surfaces(onto, cutter, tolerance, onA, onB)) {
-                areAllMet = false;
+            bool lieTogether;
+            if (!MO_intersect_surfaces(onto, cutter, tolerance, onA, onB, &lieTogether)) {
+                areAllMet = areAllMet && lieTogether && options.haveWalls;
                 continue;
             }
             for (size_t i = 0; i < onA.size(); ++i) {
@@ -336,8 +339,9 @@ int Intersect::run() {
     if (isOnBoth && below.isGroup(target)) turnTogether(below.surfaces, targetSheets, onFirst, tolerance);
     const bool areBodies = areGroups && above.doesEnclose() && below.doesEnclose();
 
-    const bool areAllMet =
-        meet(below.surfaces, above.surfaces, {tolerance, isOnBoth, isFirstTurned != isTargetTurned});
+    const bool haveWalls = isOnBoth ? areBodies : !plane && above.isGroup(first) && above.doesEnclose();
+    const bool areAllMet = meet(below.surfaces, above.surfaces,
+                                {tolerance, isOnBoth, isFirstTurned != isTargetTurned, haveWalls});
     const bool isAnyMet =
         std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.drawn.empty(); });
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
