@@ -371,6 +371,36 @@ TEST(OffsetShell, TellsWhatComesApart) {
     }
 }
 
+/// Over a square its four offsets meet in one point again, else two of them have a short ridge.
+TEST(OffsetShell, TellsWhereATipComesApart) {
+    for (const double width : {100., 80.}) {
+        const Point corners[] = {{0, 0, 0}, {100, 0, 0}, {100, width, 0}, {0, width, 0}},
+                    tip{50, width / 2, 40};
+        Body pyramid{"", 2, {}, {}};
+        for (const int i : {0, 1, 2, 3}) {
+            const Point* const points[] = {&corners[i], &corners[(i + 1) % 4], &tip};
+            std::vector<ZqOwned<zq_spline>> lines;
+            std::vector<const zq_spline*> outline;
+            for (const int k : {0, 1, 2}) {
+                lines.emplace_back(zq_bs_line_2pt(points[k]->data(), points[(k + 1) % 3]->data()));
+                outline.push_back(lines.back().get());
+            }
+            ZqOwnedFaces face = MO_new_planar_faces(outline);
+            Surface ground(zq_copy(face->surface));
+            pyramid.add(std::move(ground), std::move(face));
+        }
+        ShellOffset how;
+        how.distance = 2;
+        double most = 0;
+        const OffsetShell made = MS_offset_shell(pyramid.parts(), how);
+        for (const ShellPiece& piece : made.sides[0]) most = std::max(most, piece.made.deviation);
+        if (width == 100)
+            EXPECT_LT(most, 1e-3);
+        else
+            EXPECT_GT(most, 0.1);
+    }
+}
+
 /// One wall ends so near to the corner that the other one's offset reaches beyond its end. The floor between them is made.
 TEST(OffsetShell, WallsMayEndBeforeTheirCorner) {
     Body body{"", 0.5, {}, {}};

@@ -88,7 +88,42 @@ class Shell {
                 deviation = std::max(deviation, stretch.apart);
             if (m_loops[i].comesApart()) deviation = 2 * std::abs(distance);
         }
+        measureCorners(made, edges, reaches);
         return made;
+    }
+
+    /// Where more than three creases end, as at the tip of an oblong pyramid, the offsets needn't meet in one point again.
+    void measureCorners(std::vector<ShellPiece>& made, const OffsetEdges& edges,
+                        const ShellReaches& reaches) const {
+        struct Corner {
+            int piece;
+            Point before, at;
+        };
+        std::vector<Corner> corners;
+        for (size_t i = 0; i < m_loops.size(); ++i)
+            for (size_t k = 0; k < reaches[i].size(); ++k) {
+                const EdgeStretch &its = m_loops[i].stretches[k],
+                                  &next = m_loops[i].stretches[(k + 1) % reaches[i].size()];
+                if (its.kind != EdgeStretch::Sharp || next.kind != EdgeStretch::Sharp) continue;
+                Corner corner{its.piece, {}, {}};
+                double uv[2];
+                const zq_surface* const surface = made[its.piece].made.surface.get();
+                const auto there = surface ? edges.at(its, reaches[i][k].to) : std::nullopt;
+                if (there && its.curve.at(its.to, uv, corner.before.data()) &&
+                    zq_eval_srf_0((*there)[0], (*there)[1], surface, corner.at.data()) == 0)
+                    corners.push_back(corner);
+            }
+        std::ranges::sort(corners, {}, [](const Corner& corner) { return corner.before[0]; });
+        for (size_t i = 0; i < corners.size(); ++i)
+            for (size_t j = i; j > 0 && corners[i].before[0] - corners[j - 1].before[0] <= m_offset.gap;
+                 --j) {
+                const Corner &a = corners[i], &b = corners[j - 1];
+                const double apart = qxLinear::distance(a.at, b.at);
+                if (qxLinear::distance(a.before, b.before) > m_offset.gap || apart <= 2 * m_offset.tolerance)
+                    continue;
+                for (const int piece : {a.piece, b.piece})
+                    made[piece].made.deviation = std::max(made[piece].made.deviation, apart);
+            }
     }
 
     /// Its edges run elsewhere than the surface's, perhaps beyond its ends.
