@@ -374,18 +374,22 @@ void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, cons
         if (isInScene(each.patch)) DAG_replace_zq_surface(each.patch, each.surface.release());
 }
 
-/// Who reads what leaves the body goes on with what is there in its place.
+/// Who reads what leaves the body goes on with what is there in its place. Where nothing has stayed, this wears its look, too.
 static void letGiveWay(const Subdiv::Cage& before, const std::vector<SubdivFaceRef>& leaving,
-                       const Subdiv::Cage& after, const std::vector<FaceSlot>& slots) {
+                       const Subdiv::Cage& after, const std::vector<FaceSlot>& slots, bool hasNoneStayed) {
     const auto isRead = [](const SubdivFaceRef& face) {
         return std::ranges::any_of(
             face->patches, [](const Dag_node* patch) { return !MO_cmd_users(patch, NodeUse::Read).empty(); });
     };
-    if (std::ranges::none_of(leaving, isRead)) return;
+    if (!hasNoneStayed && std::ranges::none_of(leaving, isRead)) return;
     std::vector<SubdivFaceRef> coming;
     for (const FaceSlot& slot : slots)
         if (slot.face) coming.push_back(slot.face);
-    for (const PatchHeirs& its : findPatchHeirs(before, leaving, after, coming)) MO_patch_gives_way(its);
+    for (const PatchHeirs& its : findPatchHeirs(before, leaving, after, coming)) {
+        for (const PatchInCage& heir : its.heirs)
+            if (hasNoneStayed) FaceLooks::dress(heir.node, its.patch.node);
+        MO_patch_gives_way(its);
+    }
 }
 
 /// Those of the whole know its patches. One that is deleted later, without a body, couldn't tell them.
@@ -451,7 +455,9 @@ void SubdivLimitSurface::run() {
         if (m_body.getFace(f)) slots.push_back({f, nullptr});
     }
     looks.apply(cage);
-    letGiveWay(m_shown, leaving, cage, slots);
+    letGiveWay(
+        m_shown, leaving, cage, slots,
+        !changes.removed.empty() && int32_t(slots.size() - changes.removed.size()) == cage.faceCount());
     std::vector<const Dag_node*> gone;
     for (const SubdivFaceRef& face : leaving)
         gone.insert(gone.end(), face->patches.begin(), face->patches.end());

@@ -25,20 +25,22 @@ const Dag_node* wearerOf(const SubdivFace& face) {
 }
 
 void dress(const SubdivFace& face, const Dag_node* wearer) {
-    const AR_ObjectInfo* info = DAG_get_render_info(const_cast<Dag_node*>(wearer), false);
-    for (Dag_node* patch : face.patches) {
-        if (info) DAG_set_render_info(patch, sceneAsks.copyRenderInfo(info));
-        if (DAG_has_colour(wearer)) DAG_copy_colour(wearer, patch);
-    }
+    for (Dag_node* patch : face.patches) FaceLooks::dress(patch, wearer);
 }
 
 }  // namespace
+
+void FaceLooks::dress(Dag_node* patch, const Dag_node* wearer) {
+    const AR_ObjectInfo* const info = DAG_get_render_info(const_cast<Dag_node*>(wearer), false);
+    if (info) DAG_set_render_info(patch, sceneAsks.copyRenderInfo(info));
+    if (DAG_has_colour(wearer)) DAG_copy_colour(wearer, patch);
+}
 
 void FaceLooks::add(const SubdivFace& face, const SubdivFace* before) {
     if (!before)
         m_new.emplace(face.id, face);
     else if (const Dag_node* wearer = wearerOf(*before))
-        dress(face, wearer);
+        qxDMD::dress(face, wearer);
 }
 
 /// The most first. None where nobody has a look.
@@ -84,7 +86,7 @@ void FaceLooks::apply(const Subdiv::Cage& cage) {
     const auto isLikeIt = [&](const auto& its) { return lookAlike(first, its.second); };
     if (areAllAlike && std::ranges::all_of(known, isLikeIt))
         for (const int32_t id : waiting) known[id] = first;
-    for (const auto& [id, wearer] : known) dress(m_new.at(id), wearer);
+    for (const auto& [id, wearer] : known) qxDMD::dress(m_new.at(id), wearer);
 }
 
 }  // namespace qxDMD

@@ -17,6 +17,8 @@ class FaceLooks {
     /// got the same. `cage` is the one they belong to.
     void apply(const Subdiv::Cage& cage);
 
+    static void dress(Dag_node* patch, const Dag_node* wearer);
+
  private:
     struct Votes {
         const Dag_node* wearer;

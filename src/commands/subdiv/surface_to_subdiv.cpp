@@ -215,6 +215,21 @@ class FormerBody {
     std::vector<Point> m_before, m_expected;  ///< what was made, and where it would be by now
 };
 
+/// With faces whose numbers the other one doesn't have: nothing stays in its place, and who reads patches looks for those that have come there.
+Subdiv::Cage withOtherFaces(const Subdiv::Cage& cage, const Subdiv::Cage& former) {
+    Subdiv::Cage made;
+    cage.eachVertex([&](int32_t v) { made.restoreVertex(v, cage.vertex(v)); });
+    int32_t number = 0;
+    cage.eachFace([&](int32_t f) {
+        while (former.hasFace(number)) ++number;
+        std::vector<int32_t> sides;
+        cage.eachSide(f, [&](int32_t e) { sides.push_back(e); });
+        made.restoreFace(number++, cage.corners(f), sides, cage.face(f));
+        for (const int32_t e : sides) made.editEdge(e) = cage.edge(e);
+    });
+    return made;
+}
+
 }  // namespace
 
 /// The body keeps its parts where the surfaces need the same squares. One that others have edited does where as many as before are still
@@ -237,7 +252,7 @@ void SurfaceToSubdiv::takeAlong(Subdiv& old, qxDGA::FaceCage& found, const zq_fa
         if (its.away2 < match.away2 && former.isEdited(its, same.cage)) match = its, found = std::move(same);
     }
     if (!match) {
-        old.setControlCage(found.cage);
+        old.setControlCage(withOtherFaces(found.cage, old.getControlCage()));
         return noteNew();
     }
     former.take(match, found.cage);
