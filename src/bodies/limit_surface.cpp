@@ -381,7 +381,7 @@ static void letGiveWay(const Subdiv::Cage& before, const std::vector<SubdivFaceR
         return std::ranges::any_of(
             face->patches, [](const Dag_node* patch) { return !MO_cmd_users(patch, NodeUse::Read).empty(); });
     };
-    if (!hasNoneStayed && std::ranges::none_of(leaving, isRead)) return;
+    if (leaving.empty() || (!hasNoneStayed && std::ranges::none_of(leaving, isRead))) return;
     std::vector<SubdivFaceRef> coming;
     for (const FaceSlot& slot : slots)
         if (slot.face) coming.push_back(slot.face);
@@ -455,9 +455,7 @@ void SubdivLimitSurface::run() {
         if (m_body.getFace(f)) slots.push_back({f, nullptr});
     }
     looks.apply(cage);
-    letGiveWay(
-        m_shown, leaving, cage, slots,
-        !changes.removed.empty() && int32_t(slots.size() - changes.removed.size()) == cage.faceCount());
+    letGiveWay(m_shown, leaving, cage, slots, looks.areAllNew(cage));
     std::vector<const Dag_node*> gone;
     for (const SubdivFaceRef& face : leaving)
         gone.insert(gone.end(), face->patches.begin(), face->patches.end());

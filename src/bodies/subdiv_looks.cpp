@@ -63,7 +63,7 @@ std::vector<FaceLooks::Votes> FaceLooks::votesAround(const Subdiv::Cage& cage, i
 }
 
 void FaceLooks::apply(const Subdiv::Cage& cage) {
-    if (m_new.empty() || int32_t(m_new.size()) == cage.faceCount()) return;
+    if (m_new.empty() || areAllNew(cage)) return;
     std::vector<int32_t> waiting;
     for (const auto& [id, face] : m_new) waiting.push_back(id);
     Wearers known;

@@ -4,6 +4,7 @@
 #include "../bodies/bodies.h"
 #include "application/change.h"
 #include "commands/commands.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/subdiv/align.h"
 #include "commands/subdiv/symmetry.h"
 #include "geometry/edits/parameter_edits.h"
@@ -12,6 +13,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
+#include "scene/look/colour.h"
 #include "scene/look/render_info.h"
 #include "scene/places/transform.h"
 #include "scene/shapes/surface_curves.h"
@@ -342,6 +344,47 @@ TEST_F(SurfacesToSubdiv, WhatUsersHaveDoneStaysInItsPlace) {
     });
     expectSameParts();
     EXPECT_NEAR(middle()[1], 1.6 * middleBefore[1], 1);
+}
+
+/// Longer panels get more squares. Whoever reads the body's patches reads all that are there by then, and a wall keeps its colour.
+TEST_F(SurfacesToSubdiv, PatchesOfOtherSquaresTakeThePlaceOfThoseBefore) {
+    const std::vector<Input<DagNodeInstance>> panels = channel();
+    const SurfaceToSubdiv& command = install(panels);
+    const auto patches = [&](bool onlyRightWall) {
+        std::vector<Dag_node*> all;
+        Subdiv::get(command.body)->eachFace([&](const qxDMD::SubdivFace& face) {
+            double middle[3];
+            zq_eval_srf_0(0.5, 0.5, MO_copy_world_surface(face.node).get(), middle);
+            if (!onlyRightWall || middle[0] > 29.9) all.push_back(face.node);
+        });
+        return all;
+    };
+    for (Dag_node* const patch : patches(true)) DAG_set_colour_rgba(patch, 1, 0, 0, 1);
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    for (Dag_node* const patch : patches(false)) made->surfaces.emplace_back(DagNodeInstance(patch));
+    const SurfaceOffsetTool& shell = *made;
+    edit([&] {
+        MO_Command* record = MO_cmd_add(SurfaceOffsetTool::kNumber, std::move(made));
+        EXPECT_TRUE(MO_cmd_install(record));
+        EXPECT_EQ(MO_cmd_execute(record), 0);
+    });
+    for (const double scale : {3., 1.}) {
+        const size_t before = patches(false).size();
+        edit([&] {
+            for (const DagNodeInstance& panel : panels) {
+                DagTransform longer;
+                longer.scale[1] = scale;
+                DAG_transform_set(panel.node(), longer);
+                MSG_send_dag_modified(panel.node());
+            }
+            MSG_send_update();
+        });
+        ASSERT_NE(patches(false).size(), before);
+        EXPECT_EQ(shell.resultsOn(0).size(), patches(false).size());
+        const auto hasColour = [](const Dag_node* patch) { return DAG_has_colour(patch); };
+        EXPECT_TRUE(std::ranges::all_of(patches(true), hasColour));
+        EXPECT_EQ(std::ranges::count_if(patches(false), hasColour), std::ssize(patches(true)));
+    }
 }
 
 TEST_F(SurfacesToSubdiv, SymmetricBodiesStaySo) {
