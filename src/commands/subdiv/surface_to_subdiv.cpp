@@ -215,7 +215,7 @@ class FormerBody {
     std::vector<Point> m_before, m_expected;  ///< what was made, and where it would be by now
 };
 
-/// With faces whose numbers the other one doesn't have: nothing stays in its place, and who reads patches looks for those that have come there.
+/// With faces whose numbers the other one doesn't have: who reads patches then looks for those that have come to their places.
 Subdiv::Cage withOtherFaces(const Subdiv::Cage& cage, const Subdiv::Cage& former) {
     Subdiv::Cage made;
     cage.eachVertex([&](int32_t v) { made.restoreVertex(v, cage.vertex(v)); });
