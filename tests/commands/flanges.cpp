@@ -1007,18 +1007,18 @@ TEST_F(Flanges, TellOfCornersTooNarrowToRollRound) {
 TEST_F(Flanges, RollRoundWindowsOverAKnotOfTheirSurface) {
     const double usual = get_crv_fit_tolerance();
     set_crv_fit_tolerance(5e-4);
-    const double foot[] = {0, 0, 0}, top[] = {0, 0, 1};
+    const double foot[] = {0, 0, 0}, up[] = {0, 0, 1};
     for (const double height : {21., 22.5, 24., 24.5, 25.5}) {
         zq_spline* const profile = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN, 1);
         const double places[][2] = {{8, 0}, {9, 0.15}, {9.5, 0.5}, {7, 0.8}, {5.5, 1}};
         for (int i = 0; i < 5; ++i)
             profile->cv(i)[0] = places[i][0], profile->cv(i)[2] = height * places[i][1];
-        Dag_node* const belly =
-            DAG_new_surface_node(zq_srf_rev_fit(ZqOwned<zq_spline>(profile).get(), foot, top), "belly");
+        Dag_node* const belly = DAG_new_surface_node(
+            zq_srf_rev_seg_fit(ZqOwned<zq_spline>(profile).get(), foot, up, 0, 2 * M_PI), "belly");
         DAG_insert_below(VO_getWorld(), belly);
         zq_spline* const outline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 12, 0, ZQ_FORM_PERIODIC, 0);
-        const double corners[][2] = {{-0.4, 7}, {0.4, 7},   {1.2, 7},   {1.2, 7.8},   {1.2, 12.2}, {1.2, 13},
-                                     {0.4, 13}, {-0.4, 13}, {-1.2, 13}, {-1.2, 12.2}, {-1.2, 7.8}, {-1.2, 7}};
+        const double corners[][2] = {{-1.2, 7.8}, {-1.2, 7}, {-0.4, 7}, {0.4, 7},   {1.2, 7},   {1.2, 7.8},
+                                     {1.2, 12.2}, {1.2, 13}, {0.4, 13}, {-0.4, 13}, {-1.2, 13}, {-1.2, 12.2}};
         for (int i = 0; i < 15; ++i)
             outline->cv(i)[0] = corners[i % 12][0], outline->cv(i)[1] = -20,
             outline->cv(i)[2] = corners[i % 12][1];
