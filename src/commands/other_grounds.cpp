@@ -274,6 +274,8 @@ void cutOnNewGround(const Inheritances& all, Courses& courses) {
             trim_selector& its = picks.emplace_back();
             its.sparesIslands = pick.sparesIslands, its.sparesOthers = pick.sparesOthers;
             for (const trim_selector::Edge& edge : pick.edges) {
+                if (edge.ranges.empty() && !edge.curve->surfaceNode)
+                    continue;  // it was left whole, and has gone
                 const std::vector<MO_Curve_on_Surface*> there = heirsThere(edge.curve, all, ground, courses);
                 areAllThere &= !there.empty() && std::ranges::none_of(there, MO_cos_is_trim_boundary);
                 if (areAllThere) addEdgeBeside(edge, there, courses, its.edges);

@@ -550,9 +550,16 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
                    parts.sides[its].areOnWallOf(parts.sides[i]);
         });
         if (onItsWall != grown.standing.end()) return outputs[*onItsWall].value;
+        const bool isFurther = !isPatch && ofInputs && ofInputs->isNew(ofInputs->inputs[i]);
+        const auto meansItsWall = std::ranges::find_if(outputs, [&](const auto& output) {
+            const CosWall wall = parts.sides[i].wall;
+            return isFurther && bounds(output) && MO_cos_sides(output).wall == wall &&
+                   MO_does_trim_mean_others_in(wall, output);
+        });
+        if (meansItsWall != outputs.end()) return meansItsWall->value;
         const bool isMeant =
             !ofInputs || (heir != outputs.end() && areOfOneInput(i, *heir)) ||
-            (!isPatch && ofInputs->isNew(ofInputs->inputs[i]) && bounds(trimmedAlong) &&
+            (isFurther && bounds(trimmedAlong) &&
              (MO_does_trim_mean_others(trimmedAlong) || MO_is_outside_cut_off(trimmedAlong)));
         return isMeant ? trimmedAlong : nullptr;
     };

@@ -6,6 +6,7 @@
 
 #include "../shapes/drawn_curves.h"
 #include "application/change.h"
+#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
@@ -1000,6 +1001,40 @@ TEST_F(Flanges, TellOfCornersTooNarrowToRollRound) {
         MSG_send_update();
         EXPECT_EQ(rolled.command()->status, status) << share;
     }
+}
+
+/// A window in a kettle's belly, over the height where its profile has a knot. The outline has one right beside that, as near as it was fitted.
+TEST_F(Flanges, RollRoundWindowsOverAKnotOfTheirSurface) {
+    const double usual = get_crv_fit_tolerance();
+    set_crv_fit_tolerance(5e-4);
+    const double foot[] = {0, 0, 0}, up[] = {0, 0, 1};
+    for (const double height : {21., 22.5, 24., 24.5, 25.5}) {
+        zq_spline* const profile = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN, 1);
+        const double places[][2] = {{8, 0}, {9, 0.15}, {9.5, 0.5}, {7, 0.8}, {5.5, 1}};
+        for (int i = 0; i < 5; ++i)
+            profile->cv(i)[0] = places[i][0], profile->cv(i)[2] = height * places[i][1];
+        Dag_node* const belly = DAG_new_surface_node(
+            zq_srf_rev_seg_fit(ZqOwned<zq_spline>(profile).get(), foot, up, 0, 2 * M_PI), "belly");
+        DAG_insert_below(VO_getWorld(), belly);
+        zq_spline* const outline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 12, 0, ZQ_FORM_PERIODIC, 0);
+        const double corners[][2] = {{-1.2, 7.8}, {-1.2, 7}, {-0.4, 7}, {0.4, 7},   {1.2, 7},   {1.2, 7.8},
+                                     {1.2, 12.2}, {1.2, 13}, {0.4, 13}, {-0.4, 13}, {-1.2, 13}, {-1.2, 12.2}};
+        for (int i = 0; i < 15; ++i)
+            outline->cv(i)[0] = corners[i % 12][0], outline->cv(i)[1] = -20,
+            outline->cv(i)[2] = corners[i % 12][1];
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(add(outline))}, thrown->surface = belly, thrown->tolerance = 1e-3;
+        thrown->direction[1] = 1, thrown->direction[2] = 0;
+        const Project& window = install(std::move(thrown));
+        auto lip = std::make_unique<TubeFlange>();
+        for (const auto& ring : window.results) {
+            const MoContact edge(DagNodeInstance(belly), ring);
+            if (edge.middlePoint().value()[1] < 0) lip->edges.emplace_back(edge);
+        }
+        lip->radius.add(0, 0.15), lip->angle.add(0, 90), lip->length.add(0, 0.4);
+        EXPECT_TRUE(install(std::move(lip)).sheet.value) << height;
+    }
+    set_crv_fit_tolerance(usual);
 }
 
 /// In an opening, where it would run into itself: the roll is there, and the status tells.

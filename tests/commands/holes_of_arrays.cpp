@@ -7,9 +7,13 @@
 #include "commands/surfaces/project.h"
 #include "commands/trim/absent.h"
 #include "edited_inputs.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_records.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/surfaces/primitives.h"
 #include "patchwork_sheet.h"
 #include "scene/places/world_matrices.h"
 
@@ -184,6 +188,72 @@ TEST_F(HolesOfArrays, HaveTheIslandsOfCopiedTexts) {
                     [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-6); });
         EXPECT_NEAR(area, kSize * kSize - (count - 1) * M_PI * (0.16 - 0.04), 1e-3) << count;
     }
+}
+
+/// A row of them along the front of a case: the back stays whole. Now and then a new case takes the place of the former one.
+TEST_F(HolesOfArrays, LieInTheWallWhereTheFirstWerePicked) {
+    constexpr double kRadius = 3;
+    const auto newCase = [] {
+        const double from[] = {0, 0, 0}, to[] = {0, kSize, 0};
+        return commands_test::put(DAG_new_surface_node(zq_srf_cyl(from, to, kRadius), "case"));
+    };
+    Dag_node* its = newCase();
+    const double whole = areaOf(its);
+    Dag_node* const source = circle(0.2, 5);
+    moveTo(source, 0, 1);
+    auto row = std::make_unique<GridArray>();
+    row->sources = {source}, row->count[0] = 1, row->count[1] = 3, row->spacing[1] = 1;
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(source)}, thrown->groups = {install(std::move(row)).group.value};
+    thrown->surface = its, thrown->tolerance = 1e-4;
+    MO_Command* const throws = install(std::move(thrown)).command();
+    std::vector<std::pair<double, double>> picks;
+    for (const double y : {1., 2., 3.}) {
+        double uv[2];
+        const double place[] = {0, y, kRadius};
+        ASSERT_EQ(zq_cls_pt_srf(DAG_get_zq_surface(its), place, uv), 1);
+        picks.emplace_back(uv[0], uv[1]);
+    }
+    ASSERT_TRUE(mo_trim_node_with_picks(its, TrimSide::Discard, picks));
+    const double hole = (whole - areaOf(its)) / 3;
+    ASSERT_NEAR(hole, kHole, 1e-3);
+
+    // Those that weren't there when a case was cut leave and come back with others.
+    for (const int count : {4, 0, 5, 2, 5, 0, 1, 6, 3, 4, 0, 7}) {
+        SCOPED_TRACE(count);
+        if (count != 0) {
+            setCount<GridArray>(count);
+        } else {
+            Dag_node* const next = newCase();
+            ASSERT_TRUE(MO_cmd_replace(throws, its, next));
+            DAG_delete_node(std::exchange(its, next));
+        }
+        MSG_send_update();
+        EXPECT_NEAR(whole - areaOf(its), the<GridArray>().count[1] * hole, 1e-4);
+    }
+}
+
+/// Of curves that had gone when the scene was stored, a file tells how they ran, and nothing else.
+TEST_F(HolesOfArrays, GoOnWithoutACurveThatWasPicked) {
+    Dag_node* const panel = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0});
+    auto thrown = std::make_unique<Project>();
+    for (const double x : {2., 4.}) {
+        Dag_node* const window = circle(0.2, 0);
+        moveTo(window, x, 2);
+        thrown->curves.emplace_back(on(window));
+    }
+    thrown->surface = panel;
+    install(std::move(thrown));
+    const std::pair<double, double> place{0.2, 0.2};
+    ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&place, 1}));
+    trim_selector pick = MO_trim_record_stage(DAG_get_trim_face(panel), 1)->picks.at(0);
+    ASSERT_TRUE(pick.sparesOthers);
+    trim_selector first = *pick.asPicked;
+    for (trim_selector::Edge& edge : first.edges) edge.curve = {};
+    pick.asPicked = std::make_shared<const trim_selector>(std::move(first));
+    const size_t known = pick.edges.size();
+    MO_trim_follow_drawers({&pick, 1}, MO_trim_boundaries(panel, 1));
+    EXPECT_EQ(pick.edges.size(), known);
 }
 
 /// Else what a panel remembers would grow with their square.

@@ -9,6 +9,7 @@
 #include "commands/fillets/round.h"
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
+#include "commands/surfaces/project.h"
 #include "commands/trim/absent.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
@@ -51,6 +52,13 @@ class Offsets : public WithCommands {
                 ASSERT_TRUE(search.closest(point.data(), found));
                 ASSERT_NEAR(found.distance, distance, 2e-3);
             }
+    }
+    static void move(Dag_node* node, double x) {
+        DagTransform transform = DAG_transform_get(node);
+        transform.translation[0] = x, transform.translation[1] = 10;
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
     }
 };
 
@@ -520,6 +528,47 @@ TEST_F(Offsets, TrimsAndCreasesComeAlong) {
     change(&offset, &Offset::cutFacets, false);
     MSG_send_update();
     EXPECT_EQ(offset.results().size(), 1u);
+}
+
+/// The floor of a recess, or of engraved letters: users keep a piece of the offset, and then cut the panel open above it.
+TEST_F(Offsets, StayWhereUsersHaveKeptThemBelowAHole) {
+    const auto cutAlong = [](Dag_node* surface, Dag_node* outline, TrimSide side) {
+        auto thrown = std::make_unique<Project>();
+        thrown->curves.emplace_back(on(outline)), thrown->surface = surface, thrown->tolerance = 1e-3;
+        install(std::move(thrown));
+        const qxLinear::Point at = DagNodeInstance(outline).worldMatrix().translation();
+        const std::pair<double, double> place{at[0] / 20, at[1] / 20};
+        EXPECT_TRUE(mo_trim_node_with_picks(surface, side, {&place, 1}));
+        MSG_send_update();
+    };
+    const auto outlineAt = [](double radius, double x) {
+        Dag_node* const outline = circle(radius, 9);
+        move(outline, x);
+        return outline;
+    };
+    const auto areaLeft = [](Dag_node* surface) {
+        double area = 0;
+        zq_for_ring(DAG_get_first_trim_region(surface),
+                    [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
+        return area;
+    };
+    for (const bool hasWindow : {false, true})
+        for (const double hole : {3., 2.}) {
+            SCOPED_TRACE(testing::Message() << "window " << hasWindow << ", hole " << hole);
+            Dag_node* const panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+            if (hasWindow) cutAlong(panel, outlineAt(1, 3), TrimSide::Discard);
+            auto made = std::make_unique<Offset>();
+            made->surfaces = {panel};
+            Dag_node* const floor = install(std::move(made)).results().at(0);
+            cutAlong(floor, outlineAt(2, 12), TrimSide::Keep);
+            const double kept = areaLeft(floor);
+            ASSERT_NEAR(kept, 4 * M_PI, 0.02);
+            Dag_node* const outline = outlineAt(hole, 12);
+            cutAlong(panel, outline, TrimSide::Discard);
+            EXPECT_NEAR(areaLeft(floor), kept, 0.02);
+            for (const double x : {8., 12.}) move(outline, x);
+            EXPECT_NEAR(areaLeft(floor), kept, 0.02);
+        }
 }
 
 /// Each goes on as what stands there, for whoever has built on it.

@@ -107,11 +107,15 @@ bool FramedLine::measure() {
     std::vector<Crossing> joints;
     for (const Kind kind : {Leap, OnSurface, OnLine})
         for (const Crossing& crossing : m_line.breaks) {
-            const double apart = kind == Leap ? 1e-6 : 1e-2;
+            // A line that was fitted to its surface has a knot of its own right beside the surface's.
+            const double apart = kind == Leap ? 1e-4 : 1e-2;
             const auto isNear = [&](double share) { return std::abs(share - crossing.share) < apart; };
-            if (kindOf(crossing) == kind && !isNear(0) && !isNear(1) &&
-                std::ranges::none_of(joints, isNear, &Crossing::share))
+            if (kindOf(crossing) != kind || isNear(0) || isNear(1)) continue;
+            const auto same = std::ranges::find_if(joints, isNear, &Crossing::share);
+            if (same == joints.end())
                 joints.push_back(crossing);
+            else if (crossing.smooth < same->smooth)
+                *same = crossing;
         }
     std::ranges::sort(joints, {}, &Crossing::share);
     std::vector<double> knots{0};

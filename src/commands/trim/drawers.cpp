@@ -50,7 +50,9 @@ const MO_Command* MO_cos_drawer(const MO_Curve_on_Surface* curve) {
     if (!original) return nullptr;
     for (const MO_Command* maker : MO_cmd_users(original, NodeUse::Made))
         if (!isOfCopies(*maker)) return maker;
-    return nullptr;
+    // What is new in a run comes to the command's list when that ends.
+    const MO_Command* const current = MO_cmd_current();
+    return current && original->ownerKey == current && !isOfCopies(*current) ? current : nullptr;
 }
 
 bool MO_runs_over_both_walls(const MO_Curve_on_Surface* curve) {

@@ -80,6 +80,27 @@ std::optional<int> stageMadeSo(const Trim_info* trims) {
 
 }  // namespace
 
+static ZqOwnedFaces wholeOf(const Dag_node* surface) {
+    ZqOwnedFaces whole(zq_face_srf(DAG_get_zq_surface(surface)));
+    if (!whole->outer && (whole->outer = zq_bld_srf_bnd(whole->surface, 1))) whole->outer->face = whole.get();
+    return whole;
+}
+
+/// What users have kept may lie where nothing is made any more, as the floor of a recess that is cut out of the panel above. It stays, and
+/// what is made is cut out of all that they have left from now on. False where they still miss something.
+static bool cutOutOfUsers(Dag_node* surface, int base) {
+    TrimReplay replay(surface);
+    TrimStage whole = *replay.record->stages[base - 1], made{.owner = kTrimMadeSo};
+    made.faces = std::exchange(whole.faces, std::make_shared<const TrimFaces>(wholeOf(surface)));
+    made.isForGood = made.isStencil = true;
+    const int last = static_cast<int>(replay.record->stages.size()) + 1;
+    replay.replace(base, std::move(whole));
+    replay.replace(last, std::move(made));
+    if (!replay.cutTo(last)) return false;
+    replay.install();
+    return true;
+}
+
 void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     TrimReplay replay(surface);
     const int last = static_cast<int>(replay.record->stages.size());
@@ -89,17 +110,17 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     TrimStage its = own ? *replay.record->stages[stage - 1] : TrimStage{.owner = kTrimMadeSo};
     if (!made && !its.isForGood) return;
     const bool isFirst = its.owner != kTrimMadeSo;
-    if (isFirst && !made) {
-        made.reset(zq_face_srf(DAG_get_zq_surface(surface)));
-        if (!made->outer && (made->outer = zq_bld_srf_bnd(made->surface, 1))) made->outer->face = made.get();
-    }
+    if (isFirst && !made) made = wholeOf(surface);
     its.isForGood = made != nullptr;
     its.isStencil = made && !isFirst;
     its.faces = made ? std::make_shared<const TrimFaces>(std::move(made)) : nullptr;
     replay.replace(stage, std::move(its));
-    replay.cutTo(shown == last ? std::max(last, stage) : shown);
+    bool isWhole = replay.cutTo(shown == last ? std::max(last, stage) : shown);
     replay.install();
-    MO_trim_cmd_ensure(surface, !own);
+    const bool isOverUsers = !isWhole && isFirst && shown == last && cutOutOfUsers(surface, stage);
+    isWhole = isWhole || isOverUsers;
+    MO_trim_cmd_ensure(surface, !own || isOverUsers);
+    if (MO_Command* const command = MO_trim_cmd_find(surface)) MO_cmd_set_status(*command, isWhole ? 0 : 1);
 }
 
 const zq_face* MO_faces_made_so(const Dag_node* surface) {

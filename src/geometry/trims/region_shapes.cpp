@@ -74,9 +74,11 @@ bool isWide(const UvRegion& region) {
     return area > kWide * length * length;
 }
 
-/// So narrow that nobody has to look for an inside: in space, as parameters may run at any speeds.
-bool isNarrow(const UvRegion& region, double near) {
-    constexpr double kNarrow = 2e-5;  // for the length of its boundaries
+struct Band {
+    double width,
+        length;  ///< in space, as parameters may run at any speeds; the length is that of its boundaries
+};
+Band bandOf(const UvRegion& region) {
     double area = 0, length = 0, stretched = 0;
     forSteps(region, [&](const double* from, const double* to) {
         qxLinear::Point at;
@@ -86,8 +88,14 @@ bool isNarrow(const UvRegion& region, double near) {
         const double way = ((to[0] - from[0]) * alongU + (to[1] - from[1]) * alongV).length();
         area += areaUnder(from, to), length += way, stretched += way * cross(alongU, alongV).length();
     });
-    const double width = length > 0 ? 2 * std::abs(area) * stretched / (length * length) : 0;
-    return width <= std::min(near, kNarrow * length);
+    return {length > 0 ? 2 * std::abs(area) * stretched / (length * length) : 0, length};
+}
+
+/// So narrow that nobody has to look for an inside.
+bool isNarrow(const UvRegion& region, double near) {
+    constexpr double kNarrow = 2e-5;  // for the length of its boundaries
+    const Band band = bandOf(region);
+    return band.width <= std::min(near, kNarrow * band.length);
 }
 
 }  // namespace
@@ -114,6 +122,10 @@ bool isCrumb(const UvRegion& region, double most) {
             });
         });
     });
+}
+
+double widthOf(const UvRegion& region) {
+    return bandOf(region).width;
 }
 
 bool isSliver(const UvRegion& region, double near) {

@@ -15,5 +15,7 @@ bool findAnyInside(const zq_face* face, double& u, double& v);
 bool isCrumb(const UvRegion& region, double most);
 /// Where a curve runs back over itself there may be slivers, which nobody means, no wider than `near` in space. What has many holes is none.
 bool isSliver(const UvRegion& region, double near);
+/// In space, for a long one.
+double widthOf(const UvRegion& region);
 
 }  // namespace region_shapes

@@ -67,8 +67,9 @@ double farFromPicked(const trim_selector& selector, const Dag_node& surface, con
     return least;
 }
 
-/// Also of a curve that has gone.
+/// Also of a curve that has gone. Of those that had before the scene was stored, nobody knows more than how they ran.
 CurveDrawing drawingOf(const MO_Curve_on_Surface* curve, CurveDrawings& drawings) {
+    if (!curve) return {};
     return curve->surfaceNode ? drawings.of(curve)
                               : CurveDrawing{static_cast<const MO_Command*>(curve->ownerKey)};
 }
@@ -281,6 +282,33 @@ void MO_trim_follow_drawings(trim_selector& selector, const std::vector<MO_Curve
         inside.keepToNearest();
     }
 }
+/// Where all was picked that a drawer enclosed in one wall, one of the selectors also stands for what that encloses there from further inputs.
+static void takeFurtherInWall(std::span<trim_selector> selectors,
+                              const std::vector<MO_Curve_on_Surface*>& curves, CurveDrawings& drawings) {
+    const auto isOfWall = [](const trim_selector& selector, const MO_Curve_on_Surface* curve) {
+        return selector.sparesOthers &&
+               std::ranges::any_of(selector.edges, [=](const trim_selector::Edge& edge) {
+                   return liesInside(edge) && MO_cos_sides(edge.curve).wall == MO_cos_sides(curve).wall &&
+                          MO_are_drawn_as_one(edge.curve, curve);
+               });
+    };
+    const auto isKnown = [&](const CurveDrawing& drawing) {
+        return std::ranges::any_of(selectors, [&](const trim_selector& selector) {
+            return std::ranges::any_of(selector.edges, [&](const trim_selector::Edge& edge) {
+                return drawingOf(edge.curve, drawings) == drawing;
+            });
+        });
+    };
+    for (MO_Curve_on_Surface* curve : curves) {
+        if (!MO_cos_is_trim_boundary(curve) || MO_cos_inside(curve) == CosInside::Unknown ||
+            MO_cos_sides(curve).wall == CosWall::Unknown || isKnown(drawings.of(curve)))
+            continue;
+        const auto its = std::ranges::find_if(
+            selectors, [&](const trim_selector& selector) { return isOfWall(selector, curve); });
+        if (its != selectors.end()) its->edges.push_back(MO_trim_edge_beside(curve, true));
+    }
+}
+
 void MO_trim_follow_drawers(std::span<trim_selector> selectors,
                             const std::vector<MO_Curve_on_Surface*>& curves) {
     CurveDrawings drawings;
@@ -291,6 +319,7 @@ void MO_trim_follow_drawers(std::span<trim_selector> selectors,
     std::vector<MO_Curve_on_Surface*> others;
     std::ranges::copy_if(curves, std::back_inserter(others),
                          [&](const auto* curve) { return !known.contains(curve); });
+    takeFurtherInWall(selectors, others, drawings);
     for (trim_selector& selector : selectors)
         MO_trim_follow_drawings(selector, selector.sparesOthers ? curves : others, drawings, courses, false);
 }
@@ -367,6 +396,19 @@ bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve) {
     const TrimStage* const stage =
         MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
     return stage && std::ranges::none_of(stage->picks, &trim_selector::sparesOthers);
+}
+
+bool MO_does_trim_mean_others_in(CosWall wall, const MO_Curve_on_Surface* curve) {
+    const TrimStage* const stage =
+        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    if (!stage || wall == CosWall::Unknown) return false;
+    std::unordered_set<const MO_Curve_on_Surface*> picked, spared;
+    for (const trim_selector& pick : stage->picks)
+        for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges)
+            if (edge.course.wall == wall && edge.course.inside != CosInside::Unknown)
+                (liesInside(edge) ? picked : spared).insert(edge.curve);
+    return !picked.empty() &&
+           std::ranges::all_of(spared, [&](const auto* each) { return picked.contains(each); });
 }
 
 bool MO_is_outside_cut_off(const MO_Curve_on_Surface* curve) {

@@ -45,6 +45,8 @@ bool MO_lies_as_picked(const trim_selector& pick);
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
 /// All was picked that its command enclosed: what that draws from further inputs is meant, too.
 bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve);
+/// The same for one wall of what was thrown through several: holes in a row along the front of a case, say.
+bool MO_does_trim_mean_others_in(CosWall wall, const MO_Curve_on_Surface* curve);
 /// The trim along it has cut off all that lies outside: nothing but what its drawer encloses is left.
 bool MO_is_outside_cut_off(const MO_Curve_on_Surface* curve);
 /// The same as the first for one that bounds nothing by now.
