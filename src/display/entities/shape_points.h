@@ -1,11 +1,14 @@
 // What points on curves and surfaces have in common: they go by parameters, and stay where they are when those change.
 #pragma once
+#include <functional>
 #include <optional>
 #include <vector>
 
 #include "display/entities/displayables.h"
 #include "scene/places/instance.h"
 #include "scene/places/place_on_node.h"
+
+struct CopiedPlaces;
 
 /// A place that keeps to its shape, and comes back with an undo.
 class DISP_HeldPlace {
@@ -32,6 +35,8 @@ class DISP_ShapePoint : public VO_Displayable {
     DagNodeInstance instance() const { return DagNodeInstance(node, m_path.get()); }
     void standAt(const Dag_path* path) { m_path = MO_dag_path_copy(path); }
     void followTo(const Dag_node* from, Dag_node* to) override;
+    /// The copy has the same parameters. Undoable.
+    void goOverToCopy(const CopiedPlaces& copied);
 
     const PlaceOnNode& place() const { return m_held.place(); }
     /// The parameters may be any. Whoever calls it tells of the change.
@@ -48,9 +53,16 @@ class DISP_ShapePoint : public VO_Displayable {
     virtual const zq_surface* under() const { return nullptr; }
 
  private:
+    class GoOverCommand;
+
     std::unique_ptr<Dag_path> m_path;
     DISP_HeldPlace m_held;
 };
 
 /// The node that it rests on, at the place where it stands.
 DagNodeInstance DISP_ground_instance(const VO_Displayable* displayable);
+
+/// Its node or curve becomes another one by this change.
+void DISP_change_ground(VO_Displayable* displayable, const std::function<void()>& change);
+/// Points that were put there lie on the copies from now on.
+void DISP_go_over_to_copies(const CopiedPlaces& copied);
