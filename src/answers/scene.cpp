@@ -20,6 +20,7 @@
 #include "display/entities/displayables.h"
 #include "display/entities/shape_points.h"
 #include "display/entities/shown.h"
+#include "display/measures/contact_measures.h"
 #include "display/views/camera_list.h"
 #include "display/views/windows.h"
 #include "geometry/edits/node_transforms.h"
@@ -83,6 +84,7 @@ constinit const SceneAsks sceneAsks = {
         [](const Dag_node* group, const std::unordered_map<const Dag_node*, Dag_node*>& copies) {
             const CopiedPlaces copied{group, copies};
             DISP_go_over_to_copies(copied);
+            DISP_measures_go_over_to_copies(copied);
             MO_points_go_over_to_copies(copied);
             MO_cmd_go_over_to_copies(copied);
         },

@@ -5,6 +5,7 @@
 #include "construction/points/points_on_nodes.h"
 #include "display/entities/surface_points.h"
 #include "display/entities/vectors.h"
+#include "display/measures/surface_continuity.h"
 #include "geometry/edits/real_reflections.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/copies/instances.h"
@@ -206,6 +207,33 @@ TEST_F(CopiedAppearances, HaveThePointsThatLayOnThem) {
         undo(), redo(), undo(), redo(), undo(), MSG_send_update();
         redo(), MSG_send_update(), expectRaised(2, "in the end");
     }
+}
+
+/// Else the joint in the middle of a car would be well for ever.
+TEST_F(CopiedAppearances, AreMeasuredAsTheReflectionsThatTheyWere) {
+    const int layer = LY_create(true);
+    const double origin[3] = {0, 0, 0}, across[3] = {0, 1, 0};
+    LY_set_symmetric_of(layer, true), LY_set_symmetry_plane(layer, origin, across);
+    Dag_node* const half = sheet({0, 0, 0}, {100, 0, 0}, {0, 40, -8});
+    DAG_insert_beside(VO_getWorld(), half);
+    LY_set_current(0);
+    const DagNodeInstance reflection(std::array{half->parent->nextInstance, half});
+    DISP_ContinuityCheck& check = static_cast<DISP_ContinuityCheck&>(*DISP_add_to_list(
+        DISP_create_continuity_check(MoContact(DagNodeInstance(half), MO_CmdContact::AtV, 0),
+                                     MoContact(reflection, MO_CmdContact::AtV, 0))));
+    const auto gap = [&] {
+        check.evaluate();
+        return check.results().empty() ? HUGE_VAL : check.results()[0].gap;
+    };
+    EXPECT_NEAR(gap(), 0, 1e-6);
+    LY_set_picked(layer, true);
+    edit([] { MO_symm_make_real_all(), MSG_send_update(); });
+    EXPECT_NEAR(gap(), 0, 1e-6);
+    edit([&] { push(half, 0, 2); });
+    EXPECT_NEAR(gap(), 2, 1e-6);
+    undo(), undo(), MSG_send_update();
+    edit([&] { push(half, 0, 2); });
+    EXPECT_NEAR(gap(), 0, 1e-6);
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// Planes through three points have a normal by the order of these. A mirror image has it on the side that it was on.
+// Construction points, vectors and planes that commands go by, mirrored with what they lie on.
 #include <cmath>
 #include <functional>
 #include <memory>
@@ -8,8 +8,11 @@
 #include "base/undo.h"
 #include "commands/fillets/draft.h"
 #include "commands/surfaces/intersect.h"
+#include "commands/surfaces/revolve.h"
+#include "construction/points/points_on_nodes.h"
 #include "display/entities/curve_points.h"
 #include "display/entities/planes.h"
+#include "display/entities/vectors.h"
 #include "edited_inputs.h"
 #include "geometry/edits/node_transforms.h"
 #include "geometry/trims/stages.h"
@@ -23,6 +26,24 @@ using namespace scene_test;
 
 namespace {
 
+VO_Displayable* pointOn(Dag_node* curve, double t) {
+    return DISP_add_to_list(DISP_create_curve_point(curve, t));
+}
+void mirror(Dag_node* node, int axis) {
+    DagTransform to = DAG_transform_get(node);
+    to.scale[axis] *= -1;
+    DAG_transform_set(node, to);
+    MSG_send_dag_modified(node), MSG_send_update();
+}
+/// Seen from a curve, as that was drawn.
+qxLinear::Point middleOf(const Dag_node* surface, Dag_node* curve) {
+    const ZqOwned<zq_surface> shape = MO_copy_world_surface(surface);
+    const auto back = MO_drawn_to_world(DagNodeInstance(curve)).inverse();
+    const auto along = [](const auto& way) { return std::midpoint(way.start(), way.end()); };
+    return nurbs::pointAt(*shape, along(shape->u), along(shape->v)) * *back;
+}
+
+/// They have a normal by the order of these.
 struct PlanesThroughPoints : WithCommands {
     std::vector<Dag_node*> drawn;  ///< all of it, in a group
 
@@ -35,9 +56,6 @@ struct PlanesThroughPoints : WithCommands {
         DAG_insert_beside(VO_getWorld(), group);
         for (Dag_node* each : drawn) DAG_insert_below(group, each);
         drawn.push_back(group);
-        const auto pointOn = [](Dag_node* curve, double t) {
-            return DISP_add_to_list(DISP_create_curve_point(curve, t));
-        };
         plane = DISP_add_to_list(DISP_plane_create_three_points(pointOn(drawn[1], 0), pointOn(drawn[1], 1),
                                                                 pointOn(drawn[2], 0.5)));
         auto cut = std::make_unique<Intersect>();
@@ -54,19 +72,7 @@ struct PlanesThroughPoints : WithCommands {
     }
 
     double areaLeft() const { return zq_mp_area_fac(DAG_get_first_trim_region(drawn[0]), 1e-6); }
-    /// Seen from the curve that it stands on, as that was drawn.
-    qxLinear::Point topOfWall() const {
-        const ZqOwned<zq_surface> wall = MO_copy_world_surface(drawn.back());
-        const auto back = MO_drawn_to_world(DagNodeInstance(drawn[3])).inverse();
-        const auto along = [](const auto& way) { return std::midpoint(way.start(), way.end()); };
-        return nurbs::pointAt(*wall, along(wall->u), along(wall->v)) * *back;
-    }
-    static void mirror(Dag_node* node, int axis) {
-        DagTransform to = DAG_transform_get(node);
-        to.scale[axis] *= -1;
-        DAG_transform_set(node, to);
-        MSG_send_dag_modified(node), MSG_send_update();
-    }
+    qxLinear::Point topOfWall() const { return middleOf(drawn.back(), drawn[3]); }
 
     VO_Displayable* plane = nullptr;
 };
@@ -111,6 +117,46 @@ TEST_F(PlanesThroughPoints, AreMirroredWithWhatTheyLieOn) {
     qxUndo::getInstalledManager()->clear();
     VO_freeUniverse(&read, false);
     VO_setUniverse(m_universe);
+}
+
+/// A mirror image turns the other way round.
+TEST_F(WithCommands, PickedAxesAreMirroredWithWhatTheyLieOn) {
+    enum Axis { Plane, Between, Told, Points };
+    for (const Axis picked : {Plane, Between, Told, Points})
+        for (const double pitch : {0, 3}) {
+            SCOPED_TRACE(testing::Message() << "axis " << picked << ", pitch " << pitch);
+            TearDown(), SetUp();
+            Dag_node *const group = make("group"), *const profile = line({{5, 0, 1}, {8, 1, 3}}),
+                            *const up = line({{0, 0, 0}, {0.5, 0.2, 9}}),
+                            *const aside = line({{1, 0, 0}, {0, 7, 1}});
+            for (Dag_node* each : {profile, up, aside}) DAG_insert_below(group, each);
+            auto made = std::make_unique<Revolve>();
+            made->profiles.resize(1), made->profiles[0].curve = on(profile);
+            made->to = 1.5, made->pitch = pitch;
+            if (picked == Plane)
+                made->vector = DISP_add_to_list(
+                    DISP_plane_create_three_points(pointOn(up, 0), pointOn(aside, 0), pointOn(aside, 1)));
+            if (picked == Between)
+                made->vector = DISP_add_to_list(DISP_create_vector(pointOn(up, 0), pointOn(up, 1)));
+            if (picked == Told) {
+                auto vector = DISP_create_vector_from_direction(pointOn(up, 0), {0.1, 0.2, 1});
+                static_cast<DISP_Vector&>(*vector).toldWhere.note(vector->support(0));
+                made->vector = DISP_add_to_list(std::move(vector));
+            }
+            for (const double end : {0, 1})
+                if (picked == Points)
+                    made->points.emplace_back(qx::Reference<qxDMD::Point>(
+                        new qxDMD::Point(new qxDMD::DagCurvePoint(DagNodeInstance(up), end))));
+            const Revolve& revolve = install(std::move(made));
+            const auto middle = [&] { return middleOf(revolve.surfaces().at(0), profile); };
+            const qxLinear::Point before = middle();
+            for (const int axis : {0, 1, 2}) {
+                edit([&] { mirror(group, axis); });
+                EXPECT_LT(distance(middle(), before), 1e-6) << axis;
+            }
+            undo(), MSG_send_update();
+            EXPECT_LT(distance(middle(), before), 1e-6) << "undone";
+        }
 }
 
 }  // namespace
