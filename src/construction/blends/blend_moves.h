@@ -24,8 +24,8 @@ void MO_blend_note_replayed(MO_Blend_Curve* curve);
 
 /// Those that have points on the node.
 std::vector<MO_Blend_Curve*> MO_blend_curves_on(const Dag_node* node);
-/// These may go by directions of the node's shape. When that is turned round, they go on as they did: ask before, and give the directions back
-/// afterwards.
+/// These may go by directions of the node's shape. When that is turned round, they go on as they did: ask before, and give the directions
+/// back afterwards.
 using BlendDirections = std::vector<std::pair<qx::Reference<MO_Blend_Curve_Pt>, qxLinear::Vector>>;
 BlendDirections MO_blend_directions_on(const Dag_node* node);
 void MO_blend_keep_directions(const BlendDirections& directions, UvChange change);

@@ -1,6 +1,5 @@
 // What points on curves and surfaces have in common: they go by parameters, and stay where they are when those change.
 #pragma once
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -62,7 +61,5 @@ class DISP_ShapePoint : public VO_Displayable {
 /// The node that it rests on, at the place where it stands.
 DagNodeInstance DISP_ground_instance(const VO_Displayable* displayable);
 
-/// Its node or curve becomes another one by this change.
-void DISP_change_ground(VO_Displayable* displayable, const std::function<void()>& change);
 /// Points that were put there lie on the copies from now on.
 void DISP_go_over_to_copies(const CopiedPlaces& copied);

@@ -7,7 +7,6 @@
 #include "application/tolerances.h"
 #include "application/undo.h"
 #include "construction/contacts/copied_contacts.h"
-#include "display/entities/shape_points.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/rings.h"
