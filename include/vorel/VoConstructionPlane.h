@@ -36,6 +36,7 @@ class VOREL_API VoConstructionPlane : public VoConstructionEntity {
     /// 1 long, and at right angles to each other.
     VoStatusCode axes(double* x, double* y, double* z) const;
     VoStatusCode origin(double& x, double& y, double& z) const;
+    /// Where three points have been mirrored with what they lie on, it is mirrored with them, and shows against the z axis.
     VoStatusCode normal(double& x, double& y, double& z) const;
     /// Its points are those with ax + by + cz + d = 0.
     VoStatusCode equation(double& a, double& b, double& c, double& d) const;

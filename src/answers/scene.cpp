@@ -16,13 +16,17 @@
 #include "commands/moved_results.h"
 #include "construction/dependence.h"
 #include "construction/node_history.h"
+#include "construction/points/points_on_nodes.h"
 #include "display/entities/displayables.h"
+#include "display/entities/shape_points.h"
 #include "display/entities/shown.h"
+#include "display/measures/contact_measures.h"
 #include "display/views/camera_list.h"
 #include "display/views/windows.h"
 #include "geometry/edits/node_transforms.h"
 #include "geometry/trims/trim_curves.h"
 #include "images/image_planes.h"
+#include "scene/copies/copied_places.h"
 #include "scene/layers/categories.h"
 #include "scene/sets/sets.h"
 #include "scene/symmetry/symmetry_upkeep.h"
@@ -76,7 +80,14 @@ constinit const SceneAsks sceneAsks = {
     .curvesFromTrimEdges = MO_cos_rebuild_from_trims,
     .isCurveInUse = MO_cmd_cos_in_use,
     .hasHistory = mo_history_exists,
-    .goOverToCopies = MO_cmd_go_over_to_copies,
+    .goOverToCopies =
+        [](const Dag_node* group, const std::unordered_map<const Dag_node*, Dag_node*>& copies) {
+            const CopiedPlaces copied{group, copies};
+            DISP_go_over_to_copies(copied);
+            DISP_measures_go_over_to_copies(copied);
+            MO_points_go_over_to_copies(copied);
+            MO_cmd_go_over_to_copies(copied);
+        },
     .keepAsMade = MO_cmd_keep_as_made,
     .setFilletRadius = MO_arc_set_history_radius,
 

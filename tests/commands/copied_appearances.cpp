@@ -1,6 +1,11 @@
 // Instances and reflections that become shapes of their own.
 #include "commands/fillets/surface_blend.h"
 #include "commands/surfaces/project.h"
+#include "construction/blends/blend_curves.h"
+#include "construction/points/points_on_nodes.h"
+#include "display/entities/surface_points.h"
+#include "display/entities/vectors.h"
+#include "display/measures/surface_continuity.h"
 #include "geometry/edits/real_reflections.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/copies/instances.h"
@@ -129,6 +134,106 @@ TEST_F(CopiedAppearances, AreJoinedAsTheReflectionsThatTheyWere) {
     push(half, 0, 2);
     EXPECT_NEAR(heightAt(-10), 5, 1e-3);
     EXPECT_NEAR(heightAt(10), 2, 1e-3);
+}
+
+/// Points that users have put there, what is built on these, and blend curves. Either shape may be edited alone from then on.
+TEST_F(CopiedAppearances, HaveThePointsThatLayOnThem) {
+    for (const bool isReflected : {false, true}) {
+        SCOPED_TRACE(isReflected ? "reflection" : "instance");
+        TearDown(), SetUp();
+        const int layer = LY_create(true);
+        if (isReflected) {
+            const double origin[3] = {0, 0, 0}, across[3] = {1, 0, 0};
+            LY_set_symmetric_of(layer, true), LY_set_symmetry_plane(layer, origin, across);
+        }
+        Dag_node* const panel = sheet({2, 0, 0}, {10, 0, 1}, {0, 10, 2});
+        std::vector<Dag_node*> way{nullptr, panel};
+        Dag_node* first = nullptr;
+        if (isReflected) {
+            DAG_insert_beside(VO_getWorld(), panel);
+            way[0] = panel->parent->nextInstance;
+        } else {
+            first = group(panel), way[0] = instance(first, 20);
+        }
+        LY_set_current(0);
+        const DagNodeInstance there(way);
+        VO_Displayable* const start =
+            DISP_add_to_list(DISP_create_surface_point(panel, 0.2, 0.3, 1, there.path()));
+        VO_Displayable* const vector = DISP_add_to_list(DISP_create_vector_from_direction(start, {1, 0, 1}));
+        static_cast<DISP_Vector*>(vector)->toldWhere.note(start);
+        MO_Blend_Curve* const curve = MO_blend_curve_create();
+        MO_Blend_Curve_Pt* const end = MO_blend_curve_append(curve, {0, 0, 9});
+        MO_blend_curve_append(curve, {0, 9, 9});
+        ASSERT_TRUE(MO_blend_point_attach(end, new qxDMD::SurfacePoint(there, 0.7, 0.3)));
+        ASSERT_TRUE(MO_blend_point_set_kind(end, MO_Blend_Curve_Pt::OnGround));
+        ASSERT_TRUE(MO_blend_point_set_tangent(end, {0.3, 1, 0.2}));
+        MSG_send_update();
+
+        struct Places {
+            Point point, curve;
+            qxLinear::Vector way, tangent;
+        };
+        const auto placesNow = [&] {
+            Places now;
+            EXPECT_TRUE(start->position(now.point.data()) && vector->direction(now.way));
+            const zq_spline& shape = *DAG_get_zq_spline(curve->node);
+            now.curve = nurbs::pointAt(shape, shape.start());
+            now.tangent = *MO_blend_point_tangent(end);
+            return now;
+        };
+        const Places before = placesNow();
+        const auto expectRaised = [&](double by, const char* when) {
+            const Places now = placesNow();
+            const qxLinear::Vector up(0, 0, by);
+            EXPECT_LT(distance(now.point, before.point + up), 1e-6) << when;
+            EXPECT_LT(distance(now.curve, before.curve + up), 1e-6) << when;
+            EXPECT_LT((now.way - before.way).length(), 1e-6) << when;
+            EXPECT_LT((now.tangent - before.tangent).length(), 1e-6) << when;
+        };
+        if (isReflected) {
+            LY_set_picked(layer, true);
+            edit([] { MO_symm_make_real_all(), MSG_send_update(); });
+        } else {
+            expand(first);
+        }
+        expectRaised(0, "real");
+        Dag_node* const copy = DISP_ground_node(start);
+        ASSERT_NE(copy, panel);
+        edit([&] { push(copy, 0, 5); }), expectRaised(5, "the copy is moved");
+        edit([&] { push(panel, 0, 2); }), expectRaised(5, "the original is moved");
+        undo(), undo(), MSG_send_update(), expectRaised(0, "undone");
+        undo(), MSG_send_update(), expectRaised(0, "one panel again");
+        edit([&] { push(panel, 0, 2); }), expectRaised(2, "which is moved");
+        undo(), redo(), undo(), redo(), undo(), MSG_send_update();
+        redo(), MSG_send_update(), expectRaised(2, "in the end");
+    }
+}
+
+/// Else the joint in the middle of a car would be well for ever.
+TEST_F(CopiedAppearances, AreMeasuredAsTheReflectionsThatTheyWere) {
+    const int layer = LY_create(true);
+    const double origin[3] = {0, 0, 0}, across[3] = {0, 1, 0};
+    LY_set_symmetric_of(layer, true), LY_set_symmetry_plane(layer, origin, across);
+    Dag_node* const half = sheet({0, 0, 0}, {100, 0, 0}, {0, 40, -8});
+    DAG_insert_beside(VO_getWorld(), half);
+    LY_set_current(0);
+    const DagNodeInstance reflection(std::array{half->parent->nextInstance, half});
+    DISP_ContinuityCheck& check = static_cast<DISP_ContinuityCheck&>(*DISP_add_to_list(
+        DISP_create_continuity_check(MoContact(DagNodeInstance(half), MO_CmdContact::AtV, 0),
+                                     MoContact(reflection, MO_CmdContact::AtV, 0))));
+    const auto gap = [&] {
+        check.evaluate();
+        return check.results().empty() ? HUGE_VAL : check.results()[0].gap;
+    };
+    EXPECT_NEAR(gap(), 0, 1e-6);
+    LY_set_picked(layer, true);
+    edit([] { MO_symm_make_real_all(), MSG_send_update(); });
+    EXPECT_NEAR(gap(), 0, 1e-6);
+    edit([&] { push(half, 0, 2); });
+    EXPECT_NEAR(gap(), 2, 1e-6);
+    undo(), undo(), MSG_send_update();
+    edit([&] { push(half, 0, 2); });
+    EXPECT_NEAR(gap(), 0, 1e-6);
 }
 
 }  // namespace

@@ -223,10 +223,11 @@ TEST_F(WindowsInPieces, MayHaveASideInCommon) {
     }
 }
 
-/// It comes apart while they are moved one after the other, and what others have made of it goes on from the whole.
+/// It comes apart while they are moved one after the other, and what others have made of it goes on from the whole. So it does where the scene
+/// is stored in between.
 TEST_F(WindowsInPieces, KeepTheirWall) {
     lay(false);
-    const std::vector<Dag_node*> window = piecesOf(Ring);
+    std::vector<Dag_node*> window = piecesOf(Ring);
     auto thrown = std::make_unique<Project>();
     for (Dag_node* piece : window) moveTo(piece, 1, 1), thrown->curves.emplace_back(on(piece));
     thrown->surface = ground;
@@ -239,11 +240,9 @@ TEST_F(WindowsInPieces, KeepTheirWall) {
     ASSERT_EQ(draft.walls.size(), 1u);
     auto beside = std::make_unique<Offset>();
     beside->surfaces.emplace_back(draft.walls[0].value), beside->distance = 0.01;
-    const Offset& offset = install(std::move(beside));
-    for (const Place& place : {Place(3, 1), Place(1, 1.5), Place(1.1, 1.5), Place(3, 0.5)}) {
-        moveAll(window, place, true);
-        EXPECT_EQ(draft.walls.size(), 1u);
-        const zq_surface& its = *DAG_get_zq_surface(offset.results().at(0));
+    Dag_node* offset = install(std::move(beside)).results().at(0);
+    const auto expectRingAt = [&](const Place& place) {
+        const zq_surface& its = *DAG_get_zq_surface(offset);
         qxLinear::Vector middle;
         for (int i = 0; i < 8; ++i) {
             const auto [x, y, z] = at(its, its.u.start(), std::lerp(its.v.start(), its.v.end(), i / 8.));
@@ -251,7 +250,30 @@ TEST_F(WindowsInPieces, KeepTheirWall) {
             middle += qxLinear::Vector(x - place.first, y - place.second, 0) / 8;
         }
         EXPECT_LT(middle.length(), 0.02);  // else it is a part of it
+    };
+    for (const Place& place : {Place(3, 1), Place(1, 1.5), Place(1.1, 1.5), Place(3, 0.5)}) {
+        moveAll(window, place, true);
+        EXPECT_EQ(draft.walls.size(), 1u);
+        expectRingAt(place);
     }
+
+    while (Dag_node* const top = DAG_get_first_child(VO_getWorld()))
+        DAG_insert_beside(VO_getWorld(), top);  // files have no others
+    VO_Universe* read = nullptr;
+    Place place(1, 1);
+    for (const int first : {0, 1}) {
+        moveAll({window[first]}, place);
+        const std::string names[] = {window[0]->name, window[1]->name, offset->name};
+        commands_test::readBack(read);
+        for (const int i : {0, 1}) ASSERT_TRUE(window[i] = commands_test::findNamed(names[i]));
+        ASSERT_TRUE(offset = commands_test::findNamed(names[2]));
+        moveAll({window[1 - first]}, place);
+        expectRingAt(place);
+        place.first = 3;
+    }
+    qxUndo::getInstalledManager()->clear();
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(m_universe);
 }
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "construction/blends/blend_curves.h"
 
+#include <gmock/gmock.h>
+
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -12,6 +14,7 @@
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_nodes.h"
 #include "events/events.h"
+#include "geometry/edits/parameter_edits.h"
 #include "geometry/world_copies.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
@@ -514,6 +517,40 @@ TEST_F(Blends, StayAtTheCornerOfASurfaceThatGrows) {
     MSG_send_update();
     EXPECT_NEAR(corner->uv()[1], v + 0.5, 1e-9);
     EXPECT_NEAR(side->uv()[1], inside, 1e-9);
+}
+
+/// Directions of the ground are kept by its parameters.
+TEST_F(Blends, StayWhereTheirGroundIsTurnedRound) {
+    for (const bool isOnCurve : {false, true})
+        for (const int continuity : {0, 2})
+            for (const UvChange change :
+                 {UvChange::ReverseU, UvChange::ReverseV, UvChange::ReverseBoth, UvChange::Swap}) {
+                SCOPED_TRACE(testing::Message() << "on a curve " << isOnCurve << ", continuity " << continuity
+                                                << ", change " << int(change));
+                Dag_node* const hills = newHills();
+                const DagNodeInstance ground(hills);
+                qx::Reference<qxDMD::PointBase> place(new qxDMD::SurfacePoint(ground, 2.2, 0.3));
+                const double from[] = {1, 0, 0}, to[] = {3, 1, 0};
+                if (isOnCurve)
+                    place = new qxDMD::CurveOnSurfacePoint(
+                        ground, DAG_create_curve_on_surface(hills, zq_bs_line_2pt(from, to)), 0.4);
+                MO_Blend_Curve* const curve = MO_blend_curve_create();
+                for (const double z : {0, 5}) MO_blend_curve_append(curve, {2, 3, z});
+                Pt* const point = curve->points[0].get();
+                ASSERT_TRUE(MO_blend_point_attach(point, place));
+                MO_blend_point_set_kind(point, Pt::OnGround);
+                MO_blend_point_set_continuity(point, continuity);
+                if (continuity == 0) MO_blend_point_set_tangent(point, {0.3, 1, 0.2});
+                MSG_send_update();
+                const std::vector<double> shape = shapeOf(curve);
+                const auto expectSame = [&](const char* when) {
+                    MSG_send_update();
+                    EXPECT_THAT(shapeOf(curve), testing::Pointwise(testing::DoubleNear(1e-6), shape)) << when;
+                };
+                step([&] { mo_srf_node_reverse_dir(hills, change); }), expectSame("turned");
+                undo(), expectSame("undone");
+                redo(), expectSame("redone");
+            }
 }
 
 TEST_F(Blends, HaveTheShapeOfAPreset) {

@@ -135,13 +135,17 @@ VoStatusCode VoConstructionPlane::origin(double& x, double& y, double& z) const 
     return ask(this, [&](const AffineMatrix& plane) { put(plane[3], x, y, z); });
 }
 VoStatusCode VoConstructionPlane::normal(double& x, double& y, double& z) const {
-    return ask(this, [&](const AffineMatrix& plane) { put(plane[2], x, y, z); });
+    const auto* record = recordOf<VO_Displayable>(this);
+    Vector normal;
+    if (!record || !record->direction(normal)) return kInvalidWrapper;
+    put(normal.data(), x, y, z);
+    return kSuccess;
 }
 VoStatusCode VoConstructionPlane::equation(double& a, double& b, double& c, double& d) const {
-    return ask(this, [&](const AffineMatrix& plane) {
-        put(plane[2], a, b, c);
-        d = -dot(Vector(plane.translation()), plane.axis(2));
-    });
+    double x, y, z;
+    if (origin(x, y, z) != kSuccess || normal(a, b, c) != kSuccess) return kInvalidWrapper;
+    d = -(a * x + b * y + c * z);
+    return kSuccess;
 }
 VoStatusCode VoConstructionPlane::transformationMatrix(double matrix[4][4]) const {
     if (!matrix) return kInvalidArgument;

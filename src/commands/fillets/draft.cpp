@@ -87,7 +87,8 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
 /// A window's pieces may be moved one by one: its wall comes apart, and is one again. It is the one that others are built on, wherever that part
 /// of it was last.
 void Draft::leaveJoined(size_t made) {
-    if (std::exchange(m_lastCount, curves.size()) != curves.size()) return;
+    const auto count = static_cast<int32_t>(curves.size());
+    if (std::exchange(lastCount, count) != count) return;
     const auto stands = [](Dag_node* wall) { return command_fields::isInScene(wall) && !MO_is_absent(wall); };
     size_t standing = static_cast<size_t>(std::ranges::count_if(walls, stands)), staying = walls.size();
     for (size_t i = walls.size(); i-- > 0 && standing > made;)

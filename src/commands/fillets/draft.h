@@ -35,6 +35,7 @@ struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
     SheetControl control;
     bool meetsInCorners = true;  ///< else each wall ends square to its own side
     Tolerances tolerances;
+    int32_t lastCount = 0;  ///< of the curves that the last run went along
 
     template <class Io>
     void fields(Io& io) {
@@ -69,6 +70,7 @@ struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
         io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
         io("tolerances", tolerances, NotCopied, Since(3));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
+        io("lastCount", lastCount, NotCopied, Since(5));
     }
     int validate() const override;
     int run() override;
@@ -79,6 +81,5 @@ struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
     /// Along one chain, on one side and then on the other.
     bool build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
                const FaceSide* target, std::vector<SheetAlong> (&made)[2]);
-    size_t m_lastCount = 0;  ///< of the curves that the last run went along
 };
 extern template class CommandOf<Draft>;

@@ -34,15 +34,14 @@ const CommandRow row(Intersect::kNumber, kDrawsOnSurfaces | kReadsBranches, make
 /// The part of the plane that may meet one of the surfaces.
 ZqOwned<zq_surface> sheetOf(const VO_Displayable& plane, const std::vector<SurfaceInWorld>& surfaces) {
     qxLinear::AffineMatrix place;
-    if (surfaces.empty() || !plane.plane(place)) return nullptr;
+    Vector normal;
+    if (surfaces.empty() || !plane.plane(place) || !plane.direction(normal)) return nullptr;
     zq_mmbox box;
     zq_set_box_init(&box, 3);
     for (const SurfaceInWorld& each : surfaces) zq_box_box_join(&box, zq_box(each.surface.get()), &box, 3);
     const double margin = 0.1 * zq_v_dist(box.min, box.max, 3);
     for (const int axis : {0, 1, 2}) box.min[axis] -= margin, box.max[axis] += margin;
-    const Point origin = Point() * place;
-    const Vector normal = Vector(0, 0, 1) * place;
-    return ZqOwned<zq_surface>(zq_srf_ipl(origin.data(), normal.data(), &box));
+    return ZqOwned<zq_surface>(zq_srf_ipl(place.translation().data(), normal.data(), &box));
 }
 
 constexpr double kWide = 100;  ///< times the tolerance: what users take for joined

@@ -4,7 +4,8 @@
 #include <cmath>
 
 #include "commands/registry.h"
-#include "display/entities/displayables.h"
+#include "construction/points/points_on_nodes.h"
+#include "display/entities/shape_points.h"
 #include "geometry/transforms.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/described/described_surfaces.h"
@@ -24,6 +25,15 @@ RevolveAxis ownAxis(const Revolve& revolve) {
     const qxLinear::AffineMatrix toWorld =
         revolve.axisNode ? MO_drawn_to_world(revolve.axisNode->place()) : qxLinear::AffineMatrix();
     return {qxLinear::Point(revolve.point) * toWorld, qxLinear::Vector(revolve.direction) * toWorld};
+}
+
+/// Of one that was picked: what it starts on.
+DagNodeInstance groundOfAxis(const Revolve& revolve) {
+    if (const auto& vector = revolve.vector)
+        return vector->value ? DISP_ground_instance(vector->value->support(0)) : DagNodeInstance();
+    const qx::Reference<qxDMD::Point>& point = revolve.points[0].value;
+    const auto* start = point ? dynamic_cast<const qxDMD::GroundedPoint*>(point->base().get()) : nullptr;
+    return start ? start->instance() : DagNodeInstance();
 }
 
 /// What moves all profiles. Null where nothing does.
@@ -63,7 +73,7 @@ int Revolve::validate() const {
 RevolveAxis Revolve::axis() const {
     if (points.size() == 2) {
         const qxLinear::Point from = (*points[0])->position();
-        return {from, (*points[1])->position() - from};
+        return {from, m_sense * ((*points[1])->position() - from)};
     }
     return ownAxis(*this);
 }
@@ -83,17 +93,18 @@ ZqOwned<zq_surface> Revolve::turn(const zq_spline& profile, const RevolveAxis& a
     RevolveSweep part = *this;
     part.from = start;
     part.to = end;
+    part.pitch *= m_sense;
     ZqOwned<zq_surface> surface = MO_revolve_surface(profile, about, part, tolerance);
     if (!surface) return surface;
     const qxLinear::Vector up = qxLinear::Normal(about.direction);
-    if (pitch == 0) {
+    if (part.pitch == 0) {
         if (sections == 0)
             MO_describe_as_revolved(surface.get(), about.point.data(), (about.point + up).data(), start, end,
                                     &profile);
         return surface;
     }
     qxLinear::AffineMatrix climb;
-    climb.translate(up * (pitch * (start - from) / (2 * std::numbers::pi)));
+    climb.translate(up * (part.pitch * (start - from) / (2 * std::numbers::pi)));
     MO_transform_zq_surface(climb, surface.get());
     return surface;
 }
@@ -106,16 +117,30 @@ void Revolve::turnBack() {
 
 /// The node takes point and direction along by itself, but not the sense of the turn.
 void Revolve::followAxisNode() {
-    if (!axisNode) return void(axisSense = 0);
+    if (!axisNode) {
+        if (!isAxisPicked()) axisSense = 0;
+        return;
+    }
     const int32_t now = axisNode->place().isMirrored() ? -1 : 1;
     if (axisSense == -now) turnBack();
     axisSense = now;
+}
+
+/// Construction points and vectors tell where the axis is by now, but not the sense of the turn.
+void Revolve::followPickedAxis() {
+    m_sense = 1;
+    if (!isAxisPicked()) return;
+    if (axisNode) axisSense = 0;  // it has just taken the place of that one
+    const int32_t now = groundOfAxis(*this).isMirrored() ? -1 : 1;
+    if (axisSense == 0) axisSense = now;
+    m_sense = axisSense * now;
 }
 
 /// What older files show stays.
 void Revolve::read(ioReadContext& io) {
     LedByGroups::read(io);
     if (axisSense == 0) followAxisNode();
+    if (axisSense == 0) followPickedAxis();
 }
 
 /// False where not all was moved as one, or something else leads the axis.
@@ -129,7 +154,7 @@ bool Revolve::followGroups() {
     if (!move || axisNode || vector) return false;
     std::copy_n(on.data(), 3, point);
     std::copy_n(along.data(), 3, direction);
-    if (move->det3x3() < 0) pitch = -pitch;
+    if (move->det3x3() < 0 && !isAxisPicked()) pitch = -pitch;
     return true;
 }
 
@@ -145,7 +170,7 @@ void Revolve::followVector() {
     }
     axisNode.reset();
     std::copy_n(on.data(), 3, point);
-    std::copy_n(along.data(), 3, direction);
+    std::copy_n((m_sense * along).data(), 3, direction);
 }
 
 bool Revolve::turn(const zq_spline* profile, const RevolveAxis& about, TurnedPieces& its) {
@@ -174,6 +199,7 @@ void Revolve::takeOut(const std::vector<Dag_node*>& pieces) {
 
 int Revolve::run() {
     followGroups();
+    followPickedAxis();
     followVector();
     const RevolveAxis about = axis();
     bool areAllMade = true;

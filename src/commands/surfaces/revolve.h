@@ -47,7 +47,8 @@ struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
     std::optional<Input<VO_Displayable*>> vector;
     /// Point and direction move with it: they are meant in the space that it was drawn in.
     std::optional<Input<Dag_node*>> axisNode;
-    /// That space was a mirror image of the world in the last run: 1 for no, -1 for yes, 0 for not known.
+    /// That space was a mirror image of the world in the last run: 1 for no, -1 for yes, 0 for not known. Where the axis was picked, what it
+    /// lies on was one in the first run.
     int32_t axisSense = 0;
     int32_t pieces = 1;  ///< for each profile
     /// Of each but the last, which takes the rest; so there may be fewer. 0: equal ones
@@ -93,6 +94,7 @@ struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
     bool followGroups();
     void followAxisNode();
     void turnBack();
+    void followPickedAxis();
     void followVector();
     bool isArc() const { return profiles.empty() && points.size() == 5; }
     RevolveAxis axis() const;
@@ -101,9 +103,12 @@ struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
     /// False where a piece can't be made: it stays as it was.
     bool turn(const zq_spline* profile, const RevolveAxis& about, TurnedPieces& its);
     void takeOut(const std::vector<Dag_node*>& pieces);
+    bool isAxisPicked() const { return vector || points.size() == 2; }
     /// Null for one that can't be turned.
     ZqOwned<zq_surface> turn(const zq_spline& profile, const RevolveAxis& about, double start,
                              double end) const;
+    double m_sense =
+        1;  ///< -1: the picked axis is a mirror image, about which the profiles turn the other way round
 };
 extern template class CommandOf<Revolve>;
 void readFormerList(ioReadContext& io, Revolve& revolve);

@@ -284,8 +284,11 @@ MO_Blend_Curve* MO_blend_curve_of_node(const Dag_node* node) {
     const auto found = curvesLinkedWith(node, DependenceLink::Makes);
     return found.empty() ? nullptr : found.front();
 }
+std::vector<MO_Blend_Curve*> MO_blend_curves_on(const Dag_node* node) {
+    return curvesLinkedWith(node, DependenceLink::Reads);
+}
 bool MO_blend_node_has_history(const Dag_node* node) {
-    return MO_blend_curve_of_node(node) || !curvesLinkedWith(node, DependenceLink::Reads).empty();
+    return MO_blend_curve_of_node(node) || !MO_blend_curves_on(node).empty();
 }
 void MO_blend_delete_history(const Dag_node* node) {
     for (const DependenceLink::Role role : {DependenceLink::Makes, DependenceLink::Reads})

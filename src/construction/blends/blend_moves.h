@@ -1,9 +1,13 @@
 // Blend curves go where their nodes go, with all that is free about their points. Where nothing is, they go with what these lie on.
 #pragma once
+#include <utility>
+#include <vector>
+
+#include "construction/blends/blend_curves.h"
+#include "geometry/edits/uv_remap.h"
 
 class DagNodeInstance;
 struct Dag_node;
-struct MO_Blend_Curve;
 struct zq_spline;
 
 /// It has been moved. Nothing happens where it shows no blend curve.
@@ -17,3 +21,11 @@ void MO_blend_note_place(const MO_Blend_Curve& curve);
 bool MO_blend_go_along(const MO_Blend_Curve& curve, zq_spline& made);
 /// An undo or redo has changed the curve: its points are looked at when that is done.
 void MO_blend_note_replayed(MO_Blend_Curve* curve);
+
+/// Those that have points on the node.
+std::vector<MO_Blend_Curve*> MO_blend_curves_on(const Dag_node* node);
+/// These may go by directions of the node's shape. When that is turned round, they go on as they did: ask before, and give the directions
+/// back afterwards.
+using BlendDirections = std::vector<std::pair<qx::Reference<MO_Blend_Curve_Pt>, qxLinear::Vector>>;
+BlendDirections MO_blend_directions_on(const Dag_node* node);
+void MO_blend_keep_directions(const BlendDirections& directions, UvChange change);

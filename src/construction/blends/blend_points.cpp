@@ -5,6 +5,7 @@
 #include "application/tolerances.h"
 #include "commands/history.h"
 #include "construction/blends/blend_grounds.h"
+#include "construction/blends/blend_moves.h"
 #include "construction/points/points_in_space.h"
 #include "construction/points/points_on_clouds.h"
 #include "construction/points/points_on_nodes.h"
@@ -328,6 +329,32 @@ bool MO_blend_point_set_tangent(Pt* point, const Vector& direction) {
     MO_frame_set_angles_from_world(frame, direction);
     change(point, &Pt::frame, frame);
     return true;
+}
+
+BlendDirections MO_blend_directions_on(const Dag_node* node) {
+    BlendDirections found;
+    for (const MO_Blend_Curve* curve : MO_blend_curves_on(node))
+        for (const auto& point : curve->points) {
+            const auto* ground = dynamic_cast<const qxDMD::GroundedPoint*>(point->place->base().get());
+            if (point->kind == Pt::OnGround && ground && ground->instance().node() == node)
+                found.emplace_back(point, *MO_blend_point_tangent(point.get()));
+        }
+    return found;
+}
+
+void MO_blend_keep_directions(const BlendDirections& directions, UvChange turn) {
+    const bool u = turn == UvChange::ReverseU || turn == UvChange::ReverseBoth;
+    const bool v = turn == UvChange::ReverseV || turn == UvChange::ReverseBoth;
+    for (const auto& [point, direction] : directions) {
+        if (!point->isListed) continue;
+        MO_Frame frame = point->frame;
+        if (turn == UvChange::Swap) std::swap(frame.uv[0], frame.uv[1]);
+        if (u) frame.uv[0] = -frame.uv[0];
+        if (v) frame.uv[1] = -frame.uv[1];
+        standOn(BlendGrounds().of(*point), frame);
+        MO_frame_set_angles_from_world(frame, direction);
+        change(point.get(), &Pt::frame, frame);
+    }
 }
 
 // ---- Who hangs on whom

@@ -15,6 +15,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/compact.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "scene/copies/copied_places.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -103,6 +104,12 @@ struct GroundEvents {
     static void passed(int, Dag_node* from, Dag_node* to) {
         forEach(from, [=](GroundedPoint& point) { point.groundPassed(from, to); });
     }
+    static void goOverToCopies(const CopiedPlaces& copied) {
+        forEach(copied.group, [&](GroundedPoint& point) {
+            auto* onShape = dynamic_cast<ShapePoint*>(&point);
+            if (onShape && copied.have(point.instance())) onShape->goOverToCopy(copied);
+        });
+    }
 };
 
 }  // namespace qxDMD
@@ -123,20 +130,31 @@ void MO_points_listen() {
     MSG_connect_cos_modified(GroundEvents::curveChanged);
 }
 
+void MO_points_go_over_to_copies(const CopiedPlaces& copied) {
+    qxDMD::GroundEvents::goOverToCopies(copied);
+}
+
 namespace qxDMD {
 
 // ---- The ground
 
 GroundedPoint::GroundedPoint(const DagNodeInstance& instance, bool undoable, MO_Curve_on_Surface* curve)
-    : PointBase(undoable), m_instance(instance), m_curve(curve) {
-    const auto standOnNode = [this](const Dag_node* node) { standOn(node, DAG_is_deleted(node)); };
-    if (instance.isValid()) standOnNode(instance.node());
-    if (instance.path()) std::ranges::for_each(instance.path()->nodes, standOnNode);
-    if (curve) standOn(curve, !curve->surfaceNode);
+    : PointBase(undoable), m_curve(nullptr) {
+    setGround(instance, curve);
 }
 
 GroundedPoint::~GroundedPoint() {
     for (const Ground& ground : m_grounds) GroundEvents::followers().remove(ground.record, this);
+}
+
+void GroundedPoint::setGround(const DagNodeInstance& instance, MO_Curve_on_Surface* curve) {
+    for (const Ground& ground : std::exchange(m_grounds, {}))
+        GroundEvents::followers().remove(ground.record, this);
+    m_instance = instance, m_curve = curve;
+    const auto standOnNode = [this](const Dag_node* node) { standOn(node, DAG_is_deleted(node)); };
+    if (instance.isValid()) standOnNode(instance.node());
+    if (instance.path()) std::ranges::for_each(instance.path()->nodes, standOnNode);
+    if (curve) standOn(curve, !curve->surfaceNode);
 }
 
 void GroundedPoint::standOn(const void* record, bool isAway) {
@@ -198,6 +216,37 @@ void GroundedPoint::placeChanged() {
     if (!found || *found == m_spot) return;
     m_spot = *found;
     notifyClients();
+}
+
+class ShapePoint::GoOverCommand final : public qxHearthBase::ModelCommand<GoOverCommand> {
+ public:
+    GoOverCommand(qxUndo::Group* group, ShapePoint& point, const PointGround& copy)
+        : ModelCommand(group),
+          m_point(&point),
+          m_before(this, {point.instance(), point.curve()}),
+          m_copy(this, copy),
+          m_place(point.place()) {}
+    bool apply() override {
+        m_point->setGround(m_copy->place, m_copy->curve);
+        m_point->startAt(m_point->placeAt(m_place.u(), m_place.v()));
+        m_point->notifyClients();
+        return true;
+    }
+    bool undo() override {
+        m_point->setGround(m_before->place, m_before->curve);
+        m_point->startAt(m_place);
+        m_point->notifyClients();
+        return true;
+    }
+
+ private:
+    qx::Reference<ShapePoint> m_point;
+    qxHearthBase::TouchedAll<PointGround> m_before, m_copy;
+    PlaceOnNode m_place;
+};
+
+void ShapePoint::goOverToCopy(const CopiedPlaces& copied) {
+    qxHearthBase::runCommand<GoOverCommand>(*this, copied.onCopy(PointGround{instance(), curve()}));
 }
 
 void ShapePoint::follow() {

@@ -8,6 +8,7 @@
 #include "scene/places/instance.h"
 #include "scene/places/place_on_node.h"
 
+struct CopiedPlaces;
 struct MO_Curve_on_Surface;
 
 namespace qxDMD {
@@ -49,6 +50,8 @@ class GroundedPoint : public PointBase {
     void startIn(const Spot& spot) { m_spot = spot; }
     /// What is away for another one is away for this one.
     void shareGround(const GroundedPoint& other);
+    /// From now on it follows these, and nothing else. Nobody is told.
+    void setGround(const DagNodeInstance& instance, MO_Curve_on_Surface* curve);
 
  private:
     friend struct GroundEvents;
@@ -71,6 +74,8 @@ class GroundedPoint : public PointBase {
 class ShapePoint : public PlacedPoint<PlaceOnNode, GroundedPoint> {
  public:
     bool isValid() const override { return shape() != nullptr; }
+    /// The copy of its node has the same parameters. Undoable.
+    void goOverToCopy(const CopiedPlaces& copied);
 
  protected:
     ShapePoint(const ShapePlace& place, const DagNodeInstance& instance, bool undoable,
@@ -89,6 +94,7 @@ class ShapePoint : public PlacedPoint<PlaceOnNode, GroundedPoint> {
     void follow() final;
 
  private:
+    class GoOverCommand;
     LeftPlaces m_left;
 };
 
@@ -145,3 +151,6 @@ class CurveOnSurfacePoint final : public ShapePoint {
 };
 
 }  // namespace qxDMD
+
+/// Points that were put there lie on the copies from now on.
+void MO_points_go_over_to_copies(const CopiedPlaces& copied);

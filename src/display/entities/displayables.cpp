@@ -555,6 +555,14 @@ void DISP_settle(const VO_Displayable* displayable) {
     }
 }
 
+void DISP_change_ground(VO_Displayable* displayable, const std::function<void()>& change) {
+    for (const void* ground : groundsOf(*displayable)) followers().remove(ground, displayable);
+    change();
+    for (const void* ground : groundsOf(*displayable)) followers().add(ground, displayable);
+    ++groundsVersion;
+    DISP_changed(displayable);
+}
+
 bool DISP_put_on(VO_Displayable* displayable, std::vector<DISP_Support> supports) {
     std::vector<VO_Displayable*> above = {displayable};
     addDependents(above);

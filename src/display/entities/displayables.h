@@ -6,6 +6,7 @@
 // asks.
 #pragma once
 #include <cstdint>
+#include <functional>
 #include <list>
 #include <memory>
 #include <optional>
@@ -200,6 +201,8 @@ void DISP_all_changed(DISP_Kind kind);
 void DISP_set_measures_follow(bool follow);
 /// For those who answer from what `follow` has found.
 void DISP_settle(const VO_Displayable* displayable);
+/// Its node or curve becomes another one by this change.
+void DISP_change_ground(VO_Displayable* displayable, const std::function<void()>& change);
 /// Puts it on others, and tells. False, and no change, where one of them rests on it.
 bool DISP_put_on(VO_Displayable* displayable, std::vector<DISP_Support> supports);
 /// It, and all that it rests on.

@@ -178,8 +178,9 @@ VO_Displayable* copyOn(std::unique_ptr<VO_Displayable> point, const VO_Displayab
         const auto& plane = static_cast<const DISP_Plane&>(original);
         const bool turns = plane.turnsWithStart && plane.by == DISP_PlaneBy::Axes;
         AffineMatrix axes = plane.axes;
-        if (!turns) plane.plane(axes);
-        copy = DISP_plane_create_point_axes(start, axes.axis(0), axes.axis(2), turns);
+        Vector normal = axes.axis(2);
+        if (!turns) plane.plane(axes), plane.direction(normal);
+        copy = DISP_plane_create_point_axes(start, axes.axis(0), normal, turns);
         DISP_plane_set_size(copy.get(), plane.size[0], plane.size[1]);
     }
     if (!copy) return DISP_free(&start), nullptr;

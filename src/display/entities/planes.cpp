@@ -73,7 +73,7 @@ bool DISP_Plane::position(double point[3]) const {
 }
 bool DISP_Plane::direction(Vector& direction) const {
     DISP_settle(this);
-    direction = m_plane.axis(2);
+    direction = m_isMirrored ? -m_plane.axis(2) : m_plane.axis(2);
     return true;
 }
 bool DISP_Plane::plane(AffineMatrix& plane) const {
@@ -105,6 +105,10 @@ bool DISP_Plane::isSupported() const {
     return true;
 }
 
+void DISP_Plane::noteHand() {
+    if (by == DISP_PlaneBy::ThreePoints && !toldWhere.turns) toldWhere.note(support(0));
+}
+
 void DISP_Plane::follow() {
     Point origin, second, third;
     if (!DISP_last_place(support(0), origin)) return;
@@ -123,6 +127,7 @@ void DISP_Plane::follow() {
             m_plane = planeWithNormal(origin, told(2), told(0));
             return;
         case DISP_PlaneBy::ThreePoints:
+            if (isStartThere) m_isMirrored = toldWhere.isMirrored(support(0));
             if (DISP_last_place(support(1), second) && DISP_last_place(support(2), third))
                 m_plane = planeOf(origin, wayBetween(origin, second), wayBetween(origin, third));
             return;
@@ -158,8 +163,15 @@ void DISP_Plane::doWithout(VO_Displayable& support) {
     std::vector<DISP_Support> others = supports;
     for (DISP_Support& each : others)
         if (each.on == &support) each = {helper, true};
-    if (turnsWithStart || toldWhere.turns) axes = m_plane;
-    turnsWithStart = toldWhere.turns = false;
+    if (by == DISP_PlaneBy::ThreePoints) {
+        if (&support == this->support(0)) {
+            toldWhere.note(helper);
+            if (m_isMirrored) toldWhere.ground.scale(1, 1, -1);
+        }
+    } else {
+        if (turnsWithStart || toldWhere.turns) axes = m_plane;
+        turnsWithStart = toldWhere.turns = false;
+    }
     DISP_put_on(this, std::move(others));
 }
 
@@ -192,7 +204,9 @@ std::unique_ptr<VO_Displayable> DISP_plane_create_point_axes(VO_Displayable* poi
 }
 std::unique_ptr<VO_Displayable> DISP_plane_create_three_points(VO_Displayable* a, VO_Displayable* b,
                                                                VO_Displayable* c) {
-    return newPlane(DISP_PlaneBy::ThreePoints, kX, kZ, false, a, b, c);
+    auto plane = newPlane(DISP_PlaneBy::ThreePoints, kX, kZ, false, a, b, c);
+    if (plane) static_cast<DISP_Plane&>(*plane).noteHand();
+    return plane;
 }
 std::unique_ptr<VO_Displayable> DISP_plane_create_two_points_normal(VO_Displayable* a, VO_Displayable* b,
                                                                     const Vector& normal) {

@@ -7,8 +7,10 @@
 
 /// What gives a plane its directions. Its origin is the first support's place.
 enum class DISP_PlaneBy : int32_t {
-    Axes,           ///< told; they turn with the geometry below the point, where `turnsWithStart`
-    ThreePoints,    ///< x leads to the second one, the third lies on the side of y
+    Axes,  ///< told; they turn with the geometry below the point, where `turnsWithStart`
+    /// x leads to the second one, the third lies on the side of y. In a mirror image these do so, too, and z leads to the other side of the
+    /// plane: the normal is against it there.
+    ThreePoints,
     PointsNormal,   ///< x leads to the second point; the normal is as near as may be to the one that was told
     VectorNormal,   ///< the vector is the normal
     VectorPoint,    ///< x is the vector, the point lies on the side of y
@@ -33,6 +35,8 @@ class DISP_Plane final : public VO_Displayable {
     void addTo(qxLinear::Range3d& box) const override;
     bool isSupported() const override;
     void follow() override;
+    /// From now on it knows when it is a mirror image.
+    void noteHand();
     /// Points: a hidden one takes their place.
     bool canDoWithout(const VO_Displayable& support) const override;
     void doWithout(VO_Displayable& support) override;
@@ -57,6 +61,7 @@ class DISP_Plane final : public VO_Displayable {
 
  private:
     qxLinear::AffineMatrix m_plane;
+    bool m_isMirrored = false;  ///< the normal is against z
 };
 
 // Null for what has no place, and where there is no such plane. The sizes are 1.

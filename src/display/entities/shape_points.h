@@ -7,6 +7,8 @@
 #include "scene/places/instance.h"
 #include "scene/places/place_on_node.h"
 
+struct CopiedPlaces;
+
 /// A place that keeps to its shape, and comes back with an undo.
 class DISP_HeldPlace {
  public:
@@ -32,6 +34,8 @@ class DISP_ShapePoint : public VO_Displayable {
     DagNodeInstance instance() const { return DagNodeInstance(node, m_path.get()); }
     void standAt(const Dag_path* path) { m_path = MO_dag_path_copy(path); }
     void followTo(const Dag_node* from, Dag_node* to) override;
+    /// The copy has the same parameters. Undoable.
+    void goOverToCopy(const CopiedPlaces& copied);
 
     const PlaceOnNode& place() const { return m_held.place(); }
     /// The parameters may be any. Whoever calls it tells of the change.
@@ -48,9 +52,14 @@ class DISP_ShapePoint : public VO_Displayable {
     virtual const zq_surface* under() const { return nullptr; }
 
  private:
+    class GoOverCommand;
+
     std::unique_ptr<Dag_path> m_path;
     DISP_HeldPlace m_held;
 };
 
 /// The node that it rests on, at the place where it stands.
 DagNodeInstance DISP_ground_instance(const VO_Displayable* displayable);
+
+/// Points that were put there lie on the copies from now on.
+void DISP_go_over_to_copies(const CopiedPlaces& copied);

@@ -24,3 +24,7 @@ Vector DISP_ToldWhere::now(const Vector& told, const VO_Displayable* start) cons
     Vector way = told * (*back * there);
     return way.normalize() ? way : told;
 }
+
+bool DISP_ToldWhere::isMirrored(const VO_Displayable* start) const {
+    return turns && (groundOf(start).det3x3() < 0) != (ground.det3x3() < 0);
+}

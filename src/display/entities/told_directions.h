@@ -12,6 +12,8 @@ struct DISP_ToldWhere {
     void note(const VO_Displayable* start);
     /// What has become of the direction, 1 long.
     qxLinear::Vector now(const qxLinear::Vector& told, const VO_Displayable* start) const;
+    /// The node has been mirrored since.
+    bool isMirrored(const VO_Displayable* start) const;
 
     bool operator==(const DISP_ToldWhere&) const = default;
     template <class Io>

@@ -5,9 +5,12 @@
 #include <utility>
 
 #include "application/tolerances.h"
+#include "application/undo.h"
+#include "construction/contacts/copied_contacts.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/rings.h"
+#include "scene/copies/copied_places.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
@@ -97,6 +100,57 @@ bool DISP_ContactMeasure::followGeometry() {
 void DISP_ContactMeasure::followTo(const Dag_node* from, Dag_node* to) {
     VO_Displayable::followTo(from, to);
     for (MoContact& contact : m_contacts) contact.replaceNode(from, to);
+}
+
+/// Of one contact. What it lies on changes with it.
+class DISP_ContactMeasure::GoOverCommand final : public qxHearthBase::ModelCommand<GoOverCommand> {
+ public:
+    GoOverCommand(qxUndo::Group* group, DISP_ContactMeasure* measure, size_t number, const MoContact& copy)
+        : ModelCommand(group),
+          m_measure(this, measure),
+          m_grounds(this, {groundOf(measure->m_contacts[number]), groundOf(copy)}),
+          m_number(number),
+          m_other(copy) {}
+    bool apply() override {
+        DISP_change_ground(m_measure, [this] {
+            const MoContact before = m_measure->m_contacts[m_number];
+            m_measure->setContact(m_number, m_other);
+            standOn({m_other.node(), m_other.contact().curve});
+            m_other = before;
+        });
+        return true;
+    }
+    bool undo() override { return apply(); }
+
+ private:
+    static PointGround groundOf(const MoContact& contact) {
+        return {contact.instance(), contact.contact().curve};
+    }
+    void standOn(const DISP_Ground& ground) {
+        if (m_number == 0)
+            m_measure->node = ground.node, m_measure->curve = ground.curve;
+        else if (m_number == 1)
+            m_measure->otherNode = ground.node, m_measure->otherCurve = ground.curve;
+        else
+            m_measure->moreGrounds[m_number - 2] = ground;
+    }
+
+    qxHearthBase::Touched<DISP_ContactMeasure> m_measure;
+    qxHearthBase::TouchedAll<std::vector<PointGround>> m_grounds;
+    size_t m_number;
+    MoContact m_other;
+};
+
+void DISP_ContactMeasure::goOverToCopies(const CopiedPlaces& copied) {
+    for (size_t i = 0; i < m_contacts.size(); ++i)
+        if (copied.have(m_contacts[i].instance()))
+            qxHearthBase::runCommand<GoOverCommand>(this, i, MO_contact_on_copy(m_contacts[i], copied));
+}
+
+void DISP_measures_go_over_to_copies(const CopiedPlaces& copied) {
+    for (const auto& [original, copy] : copied.copies)
+        for (VO_Displayable* each : DISP_resting_on(original))
+            if (auto* measure = dynamic_cast<DISP_ContactMeasure*>(each)) measure->goOverToCopies(copied);
 }
 
 void DISP_ContactMeasure::setContact(size_t i, const MoContact& contact) {

@@ -6,11 +6,15 @@
 #include "construction/contacts/contact.h"
 #include "display/entities/displayables.h"
 
+struct CopiedPlaces;
+
 class DISP_ContactMeasure : public VO_Displayable {
  public:
     bool position(double[3]) const override { return false; }
     bool followGeometry() override;
     void followTo(const Dag_node* from, Dag_node* to) override;
+    /// Undoable.
+    void goOverToCopies(const CopiedPlaces& copied);
 
     const std::vector<MoContact>& contacts() const { return m_contacts; }
 
@@ -25,6 +29,7 @@ class DISP_ContactMeasure : public VO_Displayable {
     void clearCurves();
 
  private:
+    class GoOverCommand;
     std::vector<MoContact> m_contacts;
     /// Of a surface, so that lines of constant u or v follow it.
     struct Ground {
@@ -38,3 +43,6 @@ class DISP_ContactMeasure : public VO_Displayable {
 /// The contact as measures keep it: with what a trim edge runs along, for edges go with the next trim. Those of shells are all that there
 /// is.
 MoContact DISP_lasting_contact(MoContact contact);
+
+/// Measures that went by places there go by those on the copies from now on.
+void DISP_measures_go_over_to_copies(const CopiedPlaces& copied);

@@ -575,5 +575,9 @@ void hpfStoreDisplayables(hpfWriteInterface& out, VO_Universe& universe) {
 /// The surfaces are as they will be.
 bool SR_prepareDisplayables(SR_WireFileAttributes&) {
     for (DISP_ContinuityCheck* check : DISP_all_continuity_checks()) check->evaluate();
+    // Older files don't tell the hand of planes: their normals stay as they were seen.
+    if (const DisplayableList* list = VO_getDisplayableList())
+        for (const auto& each : list->all)
+            if (auto* plane = dynamic_cast<DISP_Plane*>(each.get())) plane->noteHand();
     return true;
 }
