@@ -147,12 +147,12 @@ Line goOnFrom(const zq_surface& ground, Line line, Line others) {
 }
 
 /// A side of a window that lay on the border, or beyond it, had no edge that anybody could pick. Who goes along all the rest of the window goes
-/// along it, too, once it has one.
-void goOnAlongSides(Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
-                    Line come) {
+/// along it, too, once it has one. `isCut`: else the window is only drawn, and who goes along it cuts the surface himself.
+void goOnAlongSides(Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs, Line come,
+                    bool isCut) {
     const auto hasEdge = [=](MO_Curve_on_Surface* its) {
-        return boundsTrimOf(surface, its) && !zq_q_bs_clsd(its->spline) && !DAG_is_curve_waiting(its) &&
-               !MO_runs_along_border(its);
+        return its && (!isCut || boundsTrimOf(surface, its)) && !zq_q_bs_clsd(its->spline) &&
+               !DAG_is_curve_waiting(its) && !MO_runs_along_border(its);
     };
     const auto isRead = [](MO_Curve_on_Surface* its) {
         return std::ranges::any_of(MO_cmd_users(its, NodeUse::Read), MO_cmd_is_history_type);
@@ -563,6 +563,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
              (MO_does_trim_mean_others(trimmedAlong) || MO_is_outside_cut_off(trimmedAlong)));
         return isMeant ? trimmedAlong : nullptr;
     };
+    const auto isOfNewInput = [=](size_t i) { return ofInputs && ofInputs->isNew(ofInputs->inputs[i]); };
     Line open, come;
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
@@ -578,7 +579,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             outputs[i]->ownerKey = command();
             MO_cos_set_sides(outputs[i], parts.sides[i]);
             if (MO_runs_along_border(outputs[i])) continue;  // it cuts nothing
-            if (isFollowed && grown.isOn[i]) come.push_back(outputs[i]);
+            if (grown.isOn[i] && (isFollowed || !isOfNewInput(i))) come.push_back(outputs[i]);
         }
         if (!isFollowed) continue;
         const auto boundsItsWall = [&](const auto& output) {
@@ -608,7 +609,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         goOnAlongParts(surface, *ofInputs, outputs, grown, [&](const LackingPart& its) {
             return !choices.contains({its.reader, its.input});
         });
-        goOnAlongSides(surface, *ofInputs, outputs, std::move(come));
+        goOnAlongSides(surface, *ofInputs, outputs, std::move(come), isFollowed);
         goOnWhereParted(ground, *ofInputs, outputs, grown);
         ofInputs->letWait(outputs);
     } else if (comesApart) {

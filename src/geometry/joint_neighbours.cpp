@@ -7,6 +7,7 @@
 
 #include "application/tolerances.h"
 #include "base/linear.h"
+#include "commands/trim/stage_read.h"
 #include "construction/contacts/contact.h"
 #include "construction/contacts/edge_samples.h"
 #include "nurbs/closest/closest.h"
@@ -29,12 +30,12 @@ namespace {
 using WayOnSurface = std::function<void(double share, double* uv)>;
 
 /// On which side of the contact's line trims have left nothing of its surface: 1 for the left, in its parameters, and 0 for neither or both.
+/// What was cut along something that the command at work has made may still lie where that was before.
 int endOf(const MoContact& contact) {
-    const Trim_info* trims = DAG_get_trim_face(contact.node());
+    const auto left = contact.node() ? MO_faces_read(contact.node()) : nullptr;
     const zq_spline& line = *contact.uvCurve();
     double at[5];
-    if (!trims || !trims->face || zq_eval_bs_1(MC_param_at_share(line, 0.5), &line, at, at + 2) != 0)
-        return 0;
+    if (!left || zq_eval_bs_1(MC_param_at_share(line, 0.5), &line, at, at + 2) != 0) return 0;
     const auto &u = contact.surface(true)->u, &v = contact.surface(true)->v;
     const double wide = u.end() - u.start(), high = v.end() - v.start(),
                  speed = std::hypot(at[2] / wide, at[3] / high);
@@ -42,7 +43,7 @@ int endOf(const MoContact& contact) {
     constexpr double kBeside = 1e-3;
     const double du = -kBeside * at[3] / high / speed * wide, dv = kBeside * at[2] / wide / speed * high;
     const auto isThere = [&](int side) {
-        return ZQI_isParameterValueActive(trims->face, at[0] + side * du, at[1] + side * dv) == 1;
+        return ZQI_isParameterValueActive(left.get(), at[0] + side * du, at[1] + side * dv) == 1;
     };
     return isThere(-1) - isThere(1);
 }

@@ -154,6 +154,12 @@ bool BallTask::isInside(const BallContact& contact) const {
     return true;
 }
 
+bool BallTask::staysInside(const BallContact& contact, const BallContact& before) const {
+    for (int i = 0; i < sides(); ++i)
+        if (!(beyond(contact, i) < kInside) && beyond(before, i) < kInside) return false;
+    return true;
+}
+
 bool BallTask::hasRoom(const BallContact& contact) const {
     return std::all_of(contact.feet, contact.feet + sides(),
                        [&](const Foot& foot) { return foot.hasRoomFor(contact.radius); });
@@ -191,18 +197,23 @@ bool BallTask::settle(const CrossPlane& plane, double share, BallContact& contac
 BallStep BallTask::place(const CrossPlane& plane, double share, BallContact& contact) const {
     const BallContact from = contact;
     if (!settle(plane, share, contact) || !hasRoom(contact)) return BallStep::End;
-    bool isOver = false;
-    constexpr int kMostFaces = 4;  // on one step
+    bool isOver = false, hasEnded[3] = {};  // the latter of sides beyond which it runs on
+    constexpr int kMostFaces = 6;           // on one step
     for (int k = 0; k < kMostFaces; ++k) {
         int i = 0;
         double away = 0;
         for (int k = 0; k < sides(); ++k)
             if (const double its = beyond(contact, k);
-                its > away && !(its < reach && contact.faces[k] == from.faces[k] && its < beyond(from, k)))
+                !hasEnded[k] && its > away &&
+                !(its < reach && contact.faces[k] == from.faces[k] && its < beyond(from, k)))
                 away = its, i = k;  // who is on the way out of a crack doesn't turn back
         if (away < kInside) return isOver ? BallStep::Over : BallStep::On;
         const auto next = side(i).neighbour(contact.faces[i], contact.feet[i].onFace, reach + 0.2 * away);
-        if (!next) return away < runsOn ? (isOver ? BallStep::Over : BallStep::On) : BallStep::End;
+        if (!next) {
+            if (!(away < runsOn)) return BallStep::End;
+            hasEnded[i] = true;
+            continue;
+        }
         BallContact there = contact;
         there.faces[i] = next->face, there.uv[i][0] = next->uv[0], there.uv[i][1] = next->uv[1];
         if (!settle(plane, share, there)) return BallStep::End;

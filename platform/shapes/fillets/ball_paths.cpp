@@ -83,8 +83,9 @@ class Roll {
                 step /= 2;
                 continue;
             }
-            // Who may run on beyond the last face still has to pass on to others, which lie nearest at the border.
-            const bool runsOn = went == BallStep::On && m_task.isInside(here) && !m_task.isInside(next);
+            // Who may run on beyond the last face still has to pass on to others, which lie nearest at the border. So does the foot on one side
+            // where the other side has ended.
+            const bool runsOn = went == BallStep::On && !m_task.staysInside(next, here);
             const double border = went == BallStep::Over || runsOn ? whereFacesEnd(here, step) : 0;
             if (runsOn && step != toBorder) {
                 const double behind = border + 1e-5 * size;
@@ -203,7 +204,7 @@ class Roll {
     double whereFacesEnd(const BallContact& here, double step) const {
         return lastGood(0, step, 1e-7 * step, [&](double middle) {
             BallContact there = here;
-            return settleAfter(here, middle, there) && m_task.isInside(there);
+            return settleAfter(here, middle, there) && m_task.staysInside(there, here);
         });
     }
     /// The same for a face that bends otherwise all at once; 0 where none does.

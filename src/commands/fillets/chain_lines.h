@@ -56,6 +56,8 @@ class ChainLines {
     bool isBehind(size_t contact) const { return m_areBehind[contact]; }
     /// On which side of the chain its surface ends; 0 for neither.
     int side() const { return sideOf(0, m_parts.size()); }
+    /// Somewhere there is surface on both sides of it.
+    bool runInside() const;
     /// A surface along all of the chain may have so many spans for each contact.
     int spanLimit(int each) const {
         return std::max(1, each) * std::max(1, static_cast<int>(m_chain.count()));

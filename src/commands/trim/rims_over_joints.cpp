@@ -10,6 +10,7 @@
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/places_on.h"
+#include "commands/trim/stage_read.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/shapes/geometry.h"
@@ -30,7 +31,10 @@ struct Ends {
     End from, to;
 };
 Ends endsOf(MO_Curve_on_Surface* piece) {
-    const MoContact its(DagNodeInstance(piece->surfaceNode), piece);
+    // What others have cut along it lies where the piece was before.
+    const MO_CmdContact all{.type = MO_CmdContact::CurveOnSurface, .curve = piece};
+    const MoContact its(PickRecord{all, DagNodeInstance(piece->surfaceNode)},
+                        MO_stage_read(piece->surfaceNode));
     const zq_spline* const curve = its.xyzCurve(true);
     if (!curve) return {{Point(HUGE_VAL, 0, 0), {}}, {Point(HUGE_VAL, 0, 0), {}}};
     const auto endAt = [&](double t, double sense) {
