@@ -319,6 +319,11 @@ int Intersect::run() {
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
 
+    if (cutters.empty()) {  // a row of one has no copies: holes along theirs wait for them
+        MO_follow_sources({}, cutTarget, targetCounts, onTarget);
+        keepFirst(MO_take_off(onTarget, targetCounts), onTarget);
+        return 1;
+    }
     Side below{MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, onFirst),
                targetSheets,
                onTarget,
