@@ -352,10 +352,10 @@ int Intersect::run() {
                firstCounts,
                cutFirst,
                uncutFirst};
-    const bool areGroups = !plane && isOnBoth && above.isGroup(first) && below.isGroup(target);
+    const bool isAnyGroup = !plane && isOnBoth && (above.isGroup(first) || below.isGroup(target));
     if (!plane && above.isGroup(first)) turnTogether(above.surfaces, firstSheets, onTarget, tolerance);
     if (isOnBoth && below.isGroup(target)) turnTogether(below.surfaces, targetSheets, onFirst, tolerance);
-    const bool areBodies = areGroups && above.doesEnclose() && below.doesEnclose();
+    const bool areBodies = isAnyGroup && above.doesEnclose() && below.doesEnclose();
 
     const bool areAllMet = meet(below.surfaces, above.surfaces,
                                 {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies});

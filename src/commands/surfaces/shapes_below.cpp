@@ -328,9 +328,11 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
     if (!areKnown) return true;
     const std::unordered_set<const Dag_node*> areCut = cutBodies(bodies, outputs);
-    std::erase_if(windows, [&](const DrawnWindow& its) { return areCut.contains(its.curve->surfaceNode); });
     std::erase_if(ofSheets, [&](const auto& its) { return areCut.contains(its.first->surfaceNode); });
-    former.cutOut(windows);
+    DrawnWindows others;
+    std::ranges::copy_if(windows, std::back_inserter(others),
+                         [&](const DrawnWindow& its) { return !areCut.contains(its.curve->surfaceNode); });
+    former.cutOut(others);
     rims.goOn(windows);
     further.cut(ofSheets);
     return true;
