@@ -1,5 +1,7 @@
 // Bodies that were united, cut out of each other or halved, and are then dragged about, in one go or little by little: they stay closed,
 // and are what the same commands would make of them there.
+#include <cstring>
+
 #include "commands/construction/arrays.h"
 #include "edited_inputs.h"
 #include "shapes/sweeps/revolve.h"
@@ -69,13 +71,12 @@ TEST_F(DraggedBodies, HaveTheirHoleInWhicheverPlateTheDrillIs) {
     const Box plate{{0, 0, 0}, {50, 60, 20}}, next{{60, 0, 0}, {110, 60, 20}},
         square{{20, 20, -5}, {40, 40, 25}};
     const Solid round = [](const Point& at) { return std::hypot(at[0] - 30, at[1] - 30) - kRadius; };
-    for (const bool isRound : {false, true}) {
-        SCOPED_TRACE(isRound ? "round" : "square");
-        Dag_node *const plates = make("plates", {draw(plate), draw(next)}), *const drill =
-                                                                                isRound
-                                                                                    ? drawDrill({30, 30, 0},
-                                                                                                -5, 25)
-                                                                                    : draw(square, false);
+    for (const char* const shape : {"square", "round", "round, without a group"}) {
+        SCOPED_TRACE(shape);
+        const bool isRound = *shape == 'r', isAlone = strchr(shape, ',');
+        Dag_node *const plates = make("plates", {draw(plate), draw(next)}),
+                        *const group = isRound ? drawDrill({30, 30, 0}, -5, 25) : draw(square, false),
+                        *const drill = isAlone ? childrenOf(group)[0] : group;
         meet(drill, plates);
         for (Dag_node* const each : childrenOf(plates)) cut(each, isRound ? round : Solid(square));
         cut(drill, plate, false);
@@ -130,8 +131,8 @@ TEST_F(DraggedBodies, HaveAHoleForEachSlotOfARowThatBeginsAnew) {
     }
 }
 
-/// With a bore, and a boss that stands on it. The sheet leaves the boss, and comes to the lower rim of the bore. Before, it has met only what is
-/// cut off the drill.
+/// With a bore, and a boss that stands on it. The sheet leaves the boss, and comes to the lower rim of the bore. Before, it has only met
+/// what is cut off the drill.
 TEST_F(DraggedBodies, StayClosedWhereALeaningSheetComesFromABossToABore) {
     constexpr double kBore = 8, kSlope = 0.5;
     const double foot[] = {70, 30, 20}, top[] = {70, 30, 35}, from[] = {30, 30, -45}, to[] = {30, 30, 25},
