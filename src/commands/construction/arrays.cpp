@@ -11,6 +11,7 @@
 #include "base/rounding.h"
 #include "commands/commands.h"
 #include "commands/construction/hidden_on_copies.h"
+#include "commands/history.h"
 #include "commands/moved_results.h"
 #include "commands/registry.h"
 #include "commands/standing_results.h"
@@ -193,7 +194,9 @@ void ArrayOf<Kind>::leaveGroupsWithout(const std::vector<Dag_node*>& paths) {
         if (!isThere(its.path)) leaving.push_back(its);
         return !isThere(its.path);
     });
-    if (copies.empty() || (firstPath && !isThere(firstPath)))
+    // Who goes on from all copies waits for them.
+    const bool isEmptied = copies.empty() && MO_cmd_users(group, NodeUse::Read).empty();
+    if (isEmptied || (firstPath && !isThere(firstPath)))
         leaving.push_back(std::exchange(group, {})), firstPath = nullptr;
     this->keepFirst(0, leaving);
 }

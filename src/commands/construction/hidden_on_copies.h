@@ -1,11 +1,11 @@
-// What users have hidden on the copies of an array, as the soles of bosses that stand on a plate.
+// What users have hidden on the copies of an array, or what is gone there, as the soles of bosses that stand on a plate.
 #pragma once
 #include <optional>
 #include <vector>
 
 struct Dag_node;
 
-/// Copies of one source have the same nodes below them. Where all agree whether one of these is hidden, it is so on further copies as well.
+/// Copies of one source have the same nodes below them. Where all agree whether one of these is seen, it is so on further copies, too.
 class HiddenOnCopies {
  public:
     void note(Dag_node* copy);

@@ -14,6 +14,7 @@
 #include "display/entities/displayables.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
@@ -140,10 +141,23 @@ struct Side {
 
 struct MeetingOptions {
     double tolerance;
-    bool isOnBoth, areTurned;
+    bool isOnBoth, areTurned, areBodies;
     /// Where faces lie on each other, the walls beside them draw the outline of what they have in common.
     bool haveWalls;
 };
+
+/// All along it both have one tangent plane. The stretch has the same parameters on both.
+bool doOnlyTouch(const zq_surface& a, const zq_spline& onA, const zq_surface& b, const zq_spline& onB,
+                 const CurveStretch& stretch) {
+    constexpr double kSlant = 0.01;
+    for (const double share : {0.1, 0.5, 0.9}) {
+        const double t = std::lerp(stretch.from, stretch.to, share);
+        const Point inA = nurbs::pointAt(onA, t), inB = nurbs::pointAt(onB, t);
+        if (cross(nurbs::normalAt(a, inA[0], inA[1]), nurbs::normalAt(b, inB[0], inB[1])).length() > kSlant)
+            return false;
+    }
+    return true;
+}
 
 /// False where some of them can't be met.
 bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const MeetingOptions& options) {
@@ -152,6 +166,8 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
                              const zq_spline& onOther) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
+        if (options.areBodies && doOnlyTouch(*surface.its.surface, curve, *other.its.surface, onOther, part))
+            return;
         if (options.areTurned) zq_bs_dir_rev(its.get());
         const auto sideBehind = other.isAlone ? MO_side_behind : MO_side_behind_face;
         const CosInside inside = sideBehind(*other.its.surface, other.isTurned, *surface.its.surface, *its);
@@ -321,6 +337,11 @@ int Intersect::run() {
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
 
+    if (cutters.empty()) {  // a row of one has no copies: holes along theirs wait for them
+        MO_follow_sources({}, cutTarget, targetCounts, onTarget);
+        keepFirst(MO_take_off(onTarget, targetCounts), onTarget);
+        return 1;
+    }
     Side below{MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, onFirst),
                targetSheets,
                onTarget,
@@ -333,14 +354,14 @@ int Intersect::run() {
                firstCounts,
                cutFirst,
                uncutFirst};
-    const bool areGroups = !plane && isOnBoth && above.isGroup(first) && below.isGroup(target);
+    const bool isAnyGroup = !plane && isOnBoth && (above.isGroup(first) || below.isGroup(target));
     if (!plane && above.isGroup(first)) turnTogether(above.surfaces, firstSheets, onTarget, tolerance);
     if (isOnBoth && below.isGroup(target)) turnTogether(below.surfaces, targetSheets, onFirst, tolerance);
-    const bool areBodies = areGroups && above.doesEnclose() && below.doesEnclose();
+    const bool areBodies = isAnyGroup && above.doesEnclose() && below.doesEnclose();
 
     const bool haveWalls = isOnBoth ? areBodies : !plane && above.isGroup(first) && above.doesEnclose();
     const bool areAllMet = meet(below.surfaces, above.surfaces,
-                                {tolerance, isOnBoth, isFirstTurned != isTargetTurned, haveWalls});
+                                {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies, haveWalls});
     const bool isAnyMet =
         std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.drawn.empty(); });
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {

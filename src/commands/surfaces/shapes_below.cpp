@@ -11,6 +11,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/inputs.h"
 #include "commands/other_grounds.h"
+#include "commands/trim/body_cuts.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/further_faces.h"
 #include "commands/trim/next_faces.h"
@@ -212,6 +213,22 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
            });
 }
 
+/// Answers the faces that are done with.
+std::unordered_set<const Dag_node*> cutBodies(const BodyCuts& bodies,
+                                              const DrawingOfCommand::Outputs& drawn) {
+    std::unordered_map<const Dag_node*, size_t> numbers;
+    std::vector<BodyCuts::Lines> onFaces;
+    for (MO_Curve_on_Surface* const line : drawn) {
+        const auto [its, isFirst] = numbers.try_emplace(line->surfaceNode, onFaces.size());
+        if (isFirst) onFaces.emplace_back();
+        onFaces[its->second].push_back(line);
+    }
+    std::unordered_set<const Dag_node*> areCut;
+    for (const BodyCuts::Lines& its : onFaces)
+        if (bodies.cut(its)) areCut.insert(its[0]->surfaceNode);
+    return areCut;
+}
+
 }  // namespace
 
 bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves,
@@ -242,6 +259,9 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         forEachDrawn(*its, [&](size_t input, const MO_Curve_on_Surface* curve) {
             if (isSheet(input)) further.know(curve, input);
         });
+    BodyCuts bodies;
+    if (ofInputs.areBodies)
+        for (const DrawnOnOne* its : inOrder) bodies.know({its->curves.begin(), its->curves.end()});
     const PieceSides pieces = sidesOfPieces(inOrder, count);
     const WindowsOnPlates former(windows);
     const SparedCurves spared = former.spared();
@@ -307,7 +327,12 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     }
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
     if (!areKnown) return true;
-    former.cutOut(windows);
+    const std::unordered_set<const Dag_node*> areCut = cutBodies(bodies, outputs);
+    std::erase_if(ofSheets, [&](const auto& its) { return areCut.contains(its.first->surfaceNode); });
+    DrawnWindows others;
+    std::ranges::copy_if(windows, std::back_inserter(others),
+                         [&](const DrawnWindow& its) { return !areCut.contains(its.curve->surfaceNode); });
+    former.cutOut(others);
     rims.goOn(windows);
     further.cut(ofSheets);
     return true;

@@ -245,11 +245,13 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
 }
 
 bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
+    const auto isPiece = [](const MO_Curve_on_Surface* curve) { return curve->flags & COS_WINDOW_PIECE; };
+    bool isOfWindow = drawer.status != 0;
     for (const MO_CmdReference* made = drawer.targets; made; made = made->next)
-        if (made->curve && made->curve->flags & COS_WINDOW_PIECE) return true;
-    if (drawer.status == 0) return false;
+        isOfWindow |= made->curve && isPiece(made->curve);
+    if (!isOfWindow) return false;
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
-        if (curve->flags & COS_WINDOW_PIECE && MO_cos_is_trim_boundary(curve)) return true;
+        if (isPiece(curve) && MO_cos_is_trim_boundary(curve)) return true;
     return false;
 }
 

@@ -159,7 +159,7 @@ bool WindowsOnPlates::areAllCutOut() const {
             for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges)
                 (edge.ranges.empty() ? known : cutOut).insert(edge.curve);
     }
-    return !known.empty() &&
+    return !cutOut.empty() &&
            std::ranges::all_of(known, [&](const auto* curve) { return cutOut.contains(curve); });
 }
 

@@ -1,0 +1,78 @@
+#include "commands/trim/body_cuts.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "bodies/patchworks.h"
+#include "commands/commands.h"
+#include "commands/fillets/parted_edges.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/trims/pick_insides.h"
+#include "geometry/trims/selectors.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+namespace {
+
+enum class CutOff { Unknown, Inside, Outside };
+
+/// Unknown where users have left some of it, or have cut along other lines as well.
+CutOff cutOffBy(const TrimStage& stage, const std::unordered_set<const MO_Curve_on_Surface*>& lines) {
+    if (stage.owner != 0 || stage.isForGood || stage.side > TrimSide::Discard) return CutOff::Unknown;
+    CutOff all = CutOff::Unknown;
+    for (const trim_selector& pick : stage.picks)
+        for (const trim_selector::Edge& edge : pick.edges) {
+            if (edge.ranges.empty() || !edge.curve->surfaceNode) continue;
+            const std::optional<bool> isInside = MO_trim_lies_inside(edge);
+            if (!isInside || !lines.contains(edge.curve) || (*isInside && pick.sparesOthers))
+                return CutOff::Unknown;
+            const CutOff its =
+                *isInside == (stage.side == TrimSide::Discard) ? CutOff::Inside : CutOff::Outside;
+            if (all != CutOff::Unknown && all != its) return CutOff::Unknown;
+            all = its;
+        }
+    return all;
+}
+
+}  // namespace
+
+void BodyCuts::know(const Lines& drawn) {
+    const Dag_node* const face = drawn.empty() ? nullptr : drawn[0]->surfaceNode;
+    if (!face || !MO_trim_cmd_find(face) || qxDMD::MultiSurfacePatch::isMultiSurfacePatch(face)) return;
+    std::optional<uint32_t> stage;
+    std::unordered_set<const MO_Curve_on_Surface*> there;
+    for (const MO_Curve_on_Surface* line : drawn) {
+        const bool isCut = MO_cos_is_trim_boundary(line), isThere = !DAG_is_curve_waiting(line);
+        if (isThere) there.insert(line);
+        if (!isCut && isThere && !MO_runs_along_border(line)) return;
+        if (isCut && stage.value_or(line->trimStage) != line->trimStage) return;
+        if (isCut) stage = line->trimStage;
+    }
+    if (!stage) return;
+    const int number = static_cast<int>(*stage) + 1;
+    const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(face), number);
+    const CutOff cutOff = its ? cutOffBy(*its, {drawn.begin(), drawn.end()}) : CutOff::Unknown;
+    if (cutOff != CutOff::Unknown) m_cuts[face] = {number, cutOff == CutOff::Inside, std::move(there)};
+}
+
+bool BodyCuts::cut(const Lines& drawn) const {
+    const auto its = drawn.empty() ? m_cuts.end() : m_cuts.find(drawn[0]->surfaceNode);
+    if (its == m_cuts.end()) return false;
+    const auto& [stage, isInsideGone, before] = its->second;
+    Lines there, away;
+    for (MO_Curve_on_Surface* line : drawn) (DAG_is_curve_waiting(line) ? away : there).push_back(line);
+    const bool areSame = there.size() == before.size() &&
+                         std::ranges::all_of(there, [&](const auto* line) { return before.contains(line); });
+    const auto enclosesNothing = [](const MO_Curve_on_Surface* line) {
+        return MO_cos_inside(line) == CosInside::Unknown;
+    };
+    if (there.empty() || areSame || std::ranges::any_of(there, enclosesNothing)) return false;
+    MO_cmd_current()->object->declare();  // picks ask who draws the curves
+    for (MO_Curve_on_Surface* line : away) {
+        if (!MO_cos_is_trim_boundary(line) && !DAG_is_ground_inside(line)) continue;
+        DAG_let_curve_wait(line, false);  // the face no longer lies beside it altogether
+        DAG_let_curve_leave_trims(line);
+    }
+    return trimAgainBeside(drawn[0]->surfaceNode, stage, there, isInsideGone) == TrimStatus::Done;
+}

@@ -1,0 +1,9 @@
+// Stages that take all that curves enclose, or all else, wherever these run by now.
+#pragma once
+#include <vector>
+
+#include "geometry/trims/stages.h"
+
+/// The stage is cut along these curves from now on.
+TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Curve_on_Surface*>& curves,
+                           bool areInsidesGone);

@@ -1,0 +1,176 @@
+// Bodies that were united, cut out of each other or halved, and are then dragged about, in one go or little by little: they stay closed,
+// and are what the same commands would make of them there.
+#include <cstring>
+
+#include "commands/construction/arrays.h"
+#include "edited_inputs.h"
+#include "shapes/sweeps/revolve.h"
+#include "united_bodies.h"
+
+namespace {
+
+using namespace scene_test;
+using qxLinear::Point;
+
+class DraggedBodies : public UnitedBodies {
+ protected:
+    static constexpr double kRadius = 10;
+    static Dag_node* make(const char* name, std::initializer_list<Dag_node*> parts = {}) {
+        Dag_node* const group = DAG_new_node(name);
+        DAG_insert_below(VO_getWorld(), group);
+        for (Dag_node* const part : parts) DAG_group_general(group, part, true, true);
+        return group;
+    }
+    /// Of a disc, what lies to the left of a line that is so far to the right of its middle.
+    static double discUpTo(double far, double radius = kRadius) {
+        far = std::clamp(far, -radius, radius);
+        return radius * radius * std::acos(-far / radius) + far * std::sqrt(radius * radius - far * far);
+    }
+    static constexpr Box kBlock{{0, 0, 0}, {100, 60, 20}};
+    /// Of four tools in a block, three are copies.
+    struct Row {
+        Row(DraggedBodies& all, const Box& tool, bool hasEnds = true)
+            : all(all), tool(tool), block(all.draw(kBlock)), first(all.draw(tool, hasEnds)) {
+            auto made = std::make_unique<GridArray>();
+            made->sources = {first}, made->count[0] = 4, made->spacing[0] = 14;
+            copies = &install(std::move(made));
+            ownFaces = all.faces;
+            if (hasEnds) ownFaces.resize(6);  // the first one stands in the way then
+        }
+        Solid inCopies() const {
+            return [this](const Point& at) {
+                double out = HUGE_VAL;
+                for (const double by : {14, 28, 42}) out = std::min(out, tool.moved({by, 0, 0})(at));
+                return out;
+            };
+        }
+        void set(int count, double height) {
+            MO_cmd_edit(copies->command(), [=](BaseCommand& its) {
+                static_cast<GridArray&>(its).count[0] = count;
+                return true;
+            });
+            moveTo(first, {0, 0, height});
+            all.faces = ownFaces;
+            for (const Dag_node* const copy : copies->copies)
+                if (copy) std::ranges::copy(childrenOf(copy), std::back_inserter(all.faces));
+        }
+        DraggedBodies& all;
+        Box tool;
+        Dag_node *block, *first;
+        GridArray* copies;
+        std::vector<Dag_node*> ownFaces;
+    };
+    Dag_node* drawDrill(const Point& middle, double from, double to) {
+        const double low[] = {middle[0], middle[1], from}, high[] = {middle[0], middle[1], to};
+        return make("drill", {draw(zq_srf_cyl(low, high, kRadius))});
+    }
+};
+
+/// The drill comes from the middle of one plate to the border of the next, lies over both, and passes by.
+TEST_F(DraggedBodies, HaveTheirHoleInWhicheverPlateTheDrillIs) {
+    const Box plate{{0, 0, 0}, {50, 60, 20}}, next{{60, 0, 0}, {110, 60, 20}},
+        square{{20, 20, -5}, {40, 40, 25}};
+    const Solid round = [](const Point& at) { return std::hypot(at[0] - 30, at[1] - 30) - kRadius; };
+    for (const char* const shape : {"square", "round", "round, without a group"}) {
+        SCOPED_TRACE(shape);
+        const bool isRound = *shape == 'r', isAlone = strchr(shape, ',');
+        Dag_node *const plates = make("plates", {draw(plate), draw(next)}),
+                        *const group = isRound ? drawDrill({30, 30, 0}, -5, 25) : draw(square, false),
+                        *const drill = isAlone ? childrenOf(group)[0] : group;
+        meet(drill, plates);
+        for (Dag_node* const each : childrenOf(plates)) cut(each, isRound ? round : Solid(square));
+        cut(drill, plate, false);
+        for (const double by : {38., 0., 17., 23., 38., 22., 30., 0., 43., 60., 12., 32., 0.}) {
+            edit([&] { moveTo(drill, {by, 0, 0}); });
+            const Box now = square.moved({by, 0, 0});
+            const double hole =
+                isRound ? 20 * (discUpTo(20 - by) + discUpTo(by - 30)) : plate.common(now) + next.common(now);
+            EXPECT_NEAR(volumes(), 120000 - hole, 2) << by;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// Where it only touches the block's side, from within or from outside, that stays whole.
+TEST_F(DraggedBodies, AreNotCutByADrillThatTouchesThem) {
+    const Solid inDrill = [](const Point& at) { return std::hypot(at[0] - 50, at[1] - 30) - kRadius; };
+    Dag_node *const drawn = draw(kBlock), *const drill = drawDrill({50, 30, 0}, -5, 25);
+    meet(drill, drawn);
+    cut(drawn, inDrill), cut(drill, kBlock, false);
+    for (const double by : {40., 50., 40., 60., 45., 60., 0.}) {
+        edit([&] { moveTo(drill, {by, 0, 0}); });
+        EXPECT_NEAR(volume(), 120000 - 20 * discUpTo(50 - by), 2) << by;
+    }
+}
+
+/// They leave the block and come back, and then there is one more: its sole lies in the block as well.
+TEST_F(DraggedBodies, KeepTheirRowOfBosses) {
+    Row row(*this, {{10, 20, 15}, {16, 26, 30}});
+    meet(row.copies->group, row.block);
+    cut(row.block, row.inCopies());
+    for (const Dag_node* const copy : childrenOf(row.copies->group))
+        for (Dag_node* const face : childrenOf(copy)) cut(face, kBlock);
+    for (const auto& [count, height] : {std::pair(4, 40.), {4, 0.}, {5, 0.}}) {
+        edit([&] { row.set(count, height); });
+        const double wanted = 120000 + (count - 1) * 36 * (height > 0 ? 15 : 10);
+        EXPECT_NEAR(height > 0 ? volumes() : volume(), wanted, 0.1) << count << " " << height;
+    }
+}
+
+/// While the first one is alone, there are no copies. Their holes wait, and are there again with whichever come then.
+TEST_F(DraggedBodies, HaveAHoleForEachSlotOfARowThatBeginsAnew) {
+    Row row(*this, {{10, 20, -5}, {16, 26, 25}}, false);
+    meet(row.first, row.block);
+    cut(row.first, kBlock, false);
+    meet(row.copies->group, row.block, false);
+    cut(row.block, [&](const Point& at) { return std::min(row.inCopies()(at), row.tool(at)); });
+    for (const int count : {4, 1, 3, 1, 6}) {
+        edit([&] { row.set(count, 0); });
+        EXPECT_NEAR(volume(), 120000 - count * 36 * 20, 0.1) << count;
+    }
+}
+
+/// With a bore, and a boss that stands on it. The sheet leaves the boss, and comes to the lower rim of the bore. Before, it has only met
+/// what is cut off the drill.
+TEST_F(DraggedBodies, StayClosedWhereALeaningSheetComesFromABossToABore) {
+    constexpr double kBore = 8, kSlope = 0.5;
+    const double foot[] = {70, 30, 20}, top[] = {70, 30, 35}, from[] = {30, 30, -45}, to[] = {30, 30, 25},
+                 rim[] = {80, 30, 35}, above[] = {70, 30, 50};
+    const Solid
+        inBore = [](const Point&at) { return std::hypot(at[0] - 30, at[1] - 30) - kBore; },
+        inBoss =
+            [](const Point&at) {
+                return std::max({std::hypot(at[0] - 70, at[1] - 30) - kRadius, at[2] - 35, 19 - at[2]});
+            },
+        body = [=](const Point&at) { return std::min(std::max(kBlock(at), -inBore(at)), inBoss(at)); };
+    Dag_node *const plate = draw(kBlock), *const wall = draw(zq_srf_cyl(foot, top, kRadius));
+    const ZqOwned<zq_spline> ray(zq_bs_line_2pt(top, rim));
+    Dag_node *const boss = make("boss", {wall, draw(zq_srf_rev_fit(ray.get(), top, above))}),
+                    *const bore = draw(zq_srf_cyl(from, to, kBore));
+    meet(boss, plate), cut(plate, inBoss);
+    meet(bore, plate), cut(plate, inBore), cut(bore, kBlock, false);
+    Dag_node* const all = make("all", {plate, boss, bore});
+
+    const auto edgeAt = [=](double x, double z) { return x + kSlope * (z - 10); };
+    const double low[] = {edgeAt(0, -200), -70, -200}, along[] = {low[0], 130, -200},
+                 up[] = {edgeAt(0, 200), -70, 200};
+    Dag_node* const sheet = draw(zq_srf_pln(low, along, up));
+    moveTo(sheet, {57, 0, 0});
+    meet(sheet, all);
+    const Solid right = [=](const Point& at) { return at[0] - edgeAt(57, at[2]); };
+    for (Dag_node* const part : {plate, boss}) cut(part, right, false);
+    cut(sheet, body, false);
+    for (const double x : {57., 40., 38., 65., 40.}) {
+        edit([&] { moveTo(sheet, {x, 0, 0}); });
+        constexpr int kSlices = 3500;
+        double wanted = 0;
+        for (int i = 0; i < kSlices; ++i) {
+            const double z = 35 * (i + 0.5) / kSlices, edge = edgeAt(x, z);
+            wanted += (z < 20 ? 60 * edge - discUpTo(edge - 30, kBore) : discUpTo(edge - 70)) * 35 / kSlices;
+        }
+        EXPECT_NEAR(volumes(), wanted, 1e-4 * wanted + 1) << x;
+    }
+}
+
+}  // namespace
