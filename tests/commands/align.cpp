@@ -1273,6 +1273,98 @@ TEST_F(Alignments, PairsComeBackWithWhatIsPutBack) {
     }
 }
 
+/// However many steps that takes, and whoever else is pulled. The other leg follows, and comes back with what is put back.
+TEST_F(Alignments, PairsLeaveLegsWhereTheyArePulled) {
+    struct Case {
+        const char* name;
+        bool areSheets;
+        double length;  ///< of the second one
+        int curvature;
+        std::vector<int> pulled;
+        std::array<double, 3> by = {0, 0, 1};
+    };
+    for (const Case& each : {Case{"the first of two curves", false, 10, ALIGN_NONE, {0}},
+                             Case{"the second one, which bends to the first", false, 10, ALIGN_SECOND, {1}},
+                             Case{"beside a long leg", false, 90, ALIGN_BOTH, {0}},
+                             Case{"both along their line", false, 10, ALIGN_BOTH, {0, 1}, {0.5, 0, 0}},
+                             Case{"an edge", true, 10, ALIGN_NONE, {0}},
+                             Case{"an edge beside long legs", true, 90, ALIGN_BOTH, {0}}}) {
+        SCOPED_TRACE(each.name);
+        Dag_node* const nodes[] = {
+            each.areSheets ? sheet(-10, 0, 0.1) : line({-10, 0, 0}, {0, 0, 0}),
+            each.areSheets ? sheet(0.1, each.length, 0) : line({0.1, 0, 0}, {each.length, 0, 0})};
+        AlignPair& pair = each.areSheets ? pairOf(edge(nodes[0], true), edge(nodes[1], false))
+                                         : pairOf(MoContact(DagNodeInstance(nodes[0])),
+                                                  MoContact(DagNodeInstance(nodes[1])));
+        pair.partners[0].at = AlignPartner::At::End;
+        pair.position = ALIGN_BOTH, pair.tangent = ALIGN_NEIGHBOURS, pair.curvature = each.curvature;
+        ASSERT_EQ(MO_cmd_execute(pair.command()), 0);
+
+        const double near = each.areSheets ? 1e-3 : 1e-9;
+        /// Of both, from the joint inwards
+        const auto rows = [&](int last) {
+            std::vector<qxLinear::Point> places;
+            for (const int i : {0, 1})
+                for (int row = 1; row <= last; ++row)
+                    if (each.areSheets)
+                        for (int k = 0; k < 6; ++k)
+                            places.emplace_back(DAG_get_zq_surface(nodes[i])->cv(k, i == 0 ? 5 - row : row));
+                    else
+                        places.emplace_back(DAG_get_zq_spline(nodes[i])->cv(i == 0 ? 3 - row : row));
+            return places;
+        };
+        const auto expectRows = [&](const std::vector<qxLinear::Point>& places, const char* when) {
+            const std::vector<qxLinear::Point> now = rows(2);
+            for (size_t k = 0; k < now.size(); ++k) EXPECT_LT(distance(now[k], places[k]), near) << when;
+        };
+        const auto pull = [&](double share) {
+            const qxLinear::Vector way = qxLinear::Vector(each.by.data()) * share;
+            std::vector<qxLinear::Point> wanted = rows(1);
+            for (const int i : each.pulled) {
+                zq_surface* const sheet =
+                    each.areSheets ? zq_srf_copy(DAG_get_zq_surface(nodes[i])) : nullptr;
+                zq_spline* const curve = sheet ? nullptr : zq_copy(DAG_get_zq_spline(nodes[i]));
+                const size_t columns = wanted.size() / 2;
+                for (size_t k = 0; k < columns; ++k) {
+                    double* const leg = sheet ? sheet->cv(int(k), i == 0 ? 4 : 1) : curve->cv(i == 0 ? 2 : 1);
+                    for (int c = 0; c < 3; ++c) leg[c] += way[c];
+                    wanted[i * columns + k] += way;
+                }
+                sheet ? DAG_replace_zq_surface(nodes[i], sheet) : DAG_replace_zq_spline(nodes[i], curve);
+            }
+            MSG_send_update();
+            EXPECT_EQ(pair.command()->status, 0);
+            const std::vector<qxLinear::Point> now = rows(1);
+            for (const int i : each.pulled)
+                for (size_t k = i * now.size() / 2; k < (i + 1) * now.size() / 2; ++k)
+                    EXPECT_LT(distance(now[k], wanted[k]), near) << "pulled";
+        };
+        const std::vector<qxLinear::Point> before = rows(2);
+        pull(1);
+        const std::vector<qxLinear::Point> pulled = rows(2);
+        MO_cmd_execute(pair.command());
+        expectRows(pulled, "run again");
+        pull(-1);
+        expectRows(before, "put back");
+        pull(0.5), pull(0.5);
+        expectRows(pulled, "in two steps");
+
+        if (each.areSheets) {
+            zq_surface* const finer = zq_srf_copy(DAG_get_zq_surface(nodes[0]));
+            zq_srf_add_kn(0.3, 1, true, finer, 0);
+            DAG_replace_zq_surface(nodes[0], finer);
+        } else {
+            zq_spline* const finer = zq_copy(DAG_get_zq_spline(nodes[0]));
+            zq_bs_add_kn(0.3, 1, finer);
+            DAG_replace_zq_spline(nodes[0], finer);
+        }
+        MSG_send_update();
+        const std::vector<qxLinear::Point> now = rows(2);
+        for (size_t k = now.size() / 2; k < now.size(); ++k)
+            EXPECT_LT(distance(now[k], pulled[k]), near) << "the other one, when a knot is put in";
+    }
+}
+
 /// From wherever they were drawn.
 TEST_F(Alignments, PairsMoveWholesWithTheirLegs) {
     for (const double y : {1., 5., 20.}) {

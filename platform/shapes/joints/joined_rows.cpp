@@ -6,6 +6,7 @@
 
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -44,6 +45,19 @@ bool hasMoved(const zq_surface& a, const zq_surface& b, int point) {
     return !std::equal(first, first + a.stride(), b.cvs.begin() + static_cast<ptrdiff_t>(point) * b.stride());
 }
 
+/// The joined shape with the knots that users have put in since, or none where it isn't that. Control points are to the bit where they
+/// would be without another edit.
+ZqOwned<zq_surface> refinedTo(const zq_surface& now, const zq_surface& joined) {
+    ZqOwned<zq_surface> refined(zq_srf_copy(&joined)), same(zq_srf_copy(&now));
+    for (const bool v : {false, true}) nurbs::makeCompatible(*refined, *same, v);
+    if (!hasSameKnots(*same, now) || !hasSameKnots(*refined, now)) return nullptr;
+    const int count = now.u.cvCount() * now.v.cvCount();
+    for (int point = 0; point < count; ++point)
+        if ((placeOf(now, point) - placeOf(*refined, point)).norm() <= ZQ_tol_dist)
+            copyPoint(*refined, now, point);
+    return refined;
+}
+
 /// The joint in whose rows a point lies nearest to the edge. Null where it is free.
 const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const JoinedRows> joints) {
     const JoinedRows* holder = nullptr;
@@ -56,15 +70,17 @@ const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const Joine
     return holder;
 }
 
-/// The legs are as the user has put them, wherever the edge goes.
-void takeLegs(zq_surface& free, const zq_surface& now, const JoinedRows& joint) {
+/// Legs are as users have put them, wherever the edge goes.
+void takeLegs(zq_surface& free, const zq_surface& joined, const zq_surface& now, const JoinedRows& joint) {
     const EdgeRows rows(free, joint.edge);
     const int last = std::min(static_cast<int>(joint.order), rows.across().cvCount() - 1);
-    for (int i = 0; i < rows.along().cvCount(); ++i) {
-        const Vector3d shift = placeOf(free, rows.point(0, i)) - placeOf(now, rows.point(0, i));
-        for (int row = 1; row <= last; ++row) {
-            const Vector3d place = placeOf(now, rows.point(row, i));
-            put(free, rows.point(row, i), row <= joint.ledRows ? place + shift : place);
+    for (int row = 1; row <= last; ++row) {
+        if (!joint.takesAllLegs && !hasRowMoved(joined, now, joint.edge, row)) continue;
+        for (int i = 0; i < rows.along().cvCount(); ++i) {
+            Vector3d place = placeOf(now, rows.point(row, i));
+            if (row <= joint.ledRows)
+                place += placeOf(free, rows.point(0, i)) - placeOf(now, rows.point(0, i));
+            put(free, rows.point(row, i), place);
         }
     }
 }
@@ -120,7 +136,15 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
         zq_srf_transfer(&shape, &free);
         return TakenEdits::Shape;
     };
-    if (!hasSameKnots(joined, now)) return replace();
+    if (!hasSameKnots(joined, now)) {
+        const ZqOwned<zq_surface> refined = refinedTo(now, joined);
+        if (!refined) return replace();
+        for (const bool v : {false, true}) nurbs::makeCompatible(*refined, free, v);
+        if (takeOverEdits(free, *refined, now, joints) == TakenEdits::Shape) return TakenEdits::Shape;
+        // Beside an edge that has gone to the joint, legs aren't shorter in the same way.
+        for (JoinedRows joint : joints) joint.takesAllLegs = true, takeLegs(free, *refined, now, joint);
+        return TakenEdits::Legs;
+    }
     if (joined.cvs == now.cvs) return TakenEdits::None;
     const ZqOwned<zq_surface> knots(zq_srf_copy(&joined));  // joints may have added some
     for (const bool v : {false, true}) nurbs::makeCompatible(*knots, free, v);
@@ -150,16 +174,17 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
         const bool isLeg = row > 0 && row <= static_cast<int>(holder->order);
         if (isLeg && std::ranges::find(pulled, holder) == pulled.end()) pulled.push_back(holder);
     }
-    for (const JoinedRows* joint : pulled) takeLegs(free, now, *joint);
+    for (const JoinedRows* joint : pulled) takeLegs(free, joined, now, *joint);
     zq_boxdel(&free);
     return pulled.empty() ? TakenEdits::Vertices : TakenEdits::Legs;
 }
 
-bool hasEdgeMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge) {
-    if (!hasSameKnots(joined, now)) return false;
+bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row) {
+    if (!hasSameKnots(joined, now)) return true;
     const EdgeRows rows(now, edge);
+    if (row >= rows.across().cvCount()) return false;
     for (int i = 0; i < rows.along().cvCount(); ++i)
-        if (hasMoved(joined, now, rows.point(0, i))) return true;
+        if (hasMoved(joined, now, rows.point(row, i))) return true;
     return false;
 }
 

@@ -17,6 +17,8 @@ struct JoinedRows {
     /// shapes meet half way. 0: it goes back to the joint.
     double edgeFollows = 0;
     int ledRows = 3;  ///< so many rows behind the edge go along when that moves to the joint
+    /// Once users have pulled a leg, all of them are as they were seen. Else rows that nobody has pulled go on following the neighbour.
+    bool takesAllLegs = true;
 };
 
 /// What users have done to a joined shape.
@@ -28,13 +30,13 @@ enum class TakenEdits {
 };
 
 /// `free` is the shape without its joints, `joined` what these have made of it, `now` what users have made of that. Free vertices go
-/// where they have been put. One in a row of a joint tells how long that joint's legs shall be, and where they lean. A shape with other
-/// knots takes the place of the free one.
+/// where they have been put. One in a row of a joint tells how long that joint's legs shall be, and where they lean. Knots that users
+/// have put in are in both from then on. A shape that lacks some of the joined one's takes the place of the free one.
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
                          std::span<const JoinedRows> joints);
 
-/// Whether users have pulled the edge itself. Not where the shape has other knots.
-bool hasEdgeMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge);
+/// Whether users have pulled a row, counted from the edge. So they have where the shape has other knots.
+bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row);
 
 /// Another command may have gone on from the joints' vertices, which is no edit of users. Those that are still as `left` by it, and no
 /// farther off than `most`, are as `joined` again.
