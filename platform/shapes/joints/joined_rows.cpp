@@ -45,17 +45,11 @@ bool hasMoved(const zq_surface& a, const zq_surface& b, int point) {
     return !std::equal(first, first + a.stride(), b.cvs.begin() + static_cast<ptrdiff_t>(point) * b.stride());
 }
 
-/// The joined shape with the knots that users have put in since, or none where it isn't that. Control points are to the bit where they
-/// would be without another edit.
-ZqOwned<zq_surface> refinedTo(const zq_surface& now, const zq_surface& joined) {
-    ZqOwned<zq_surface> refined(zq_srf_copy(&joined)), same(zq_srf_copy(&now));
+/// With the knots of a finer shape, or none where that lacks some of its own.
+ZqOwned<zq_surface> refinedTo(const zq_surface& finer, const zq_surface& shape) {
+    ZqOwned<zq_surface> refined(zq_srf_copy(&shape)), same(zq_srf_copy(&finer));
     for (const bool v : {false, true}) nurbs::makeCompatible(*refined, *same, v);
-    if (!hasSameKnots(*same, now) || !hasSameKnots(*refined, now)) return nullptr;
-    const int count = now.u.cvCount() * now.v.cvCount();
-    for (int point = 0; point < count; ++point)
-        if ((placeOf(now, point) - placeOf(*refined, point)).norm() <= ZQ_tol_dist)
-            copyPoint(*refined, now, point);
-    return refined;
+    return hasSameKnots(*same, finer) && hasSameKnots(*refined, finer) ? std::move(refined) : nullptr;
 }
 
 /// The joint in whose rows a point lies nearest to the edge. Null where it is free.
@@ -83,6 +77,24 @@ void takeLegs(zq_surface& free, const zq_surface& joined, const zq_surface& now,
             put(free, rows.point(row, i), place);
         }
     }
+}
+
+/// Where users have only put knots into a shape that meets its neighbour half way, its edges go on from where they were without the joint.
+/// Else each knot would bring the joint nearer to the neighbour.
+ZqOwned<zq_surface> freeEdgesOf(const zq_surface& free, const zq_surface& joined, const zq_surface& now,
+                                std::span<const JoinedRows> joints) {
+    const bool isHalfWay =
+        std::ranges::any_of(joints, [](const JoinedRows& joint) { return joint.edgeFollows > 1; });
+    const ZqOwned<zq_surface> unchanged = isHalfWay ? refinedTo(now, joined) : nullptr;
+    if (!unchanged) return nullptr;
+    for (const JoinedRows& joint : joints) {
+        const EdgeRows rows(now, joint.edge);
+        for (int i = 0; i < rows.along().cvCount(); ++i) {
+            const int point = rows.point(0, i);
+            if (!((placeOf(now, point) - placeOf(*unchanged, point)).norm() <= ZQ_tol_dist)) return nullptr;
+        }
+    }
+    return refinedTo(now, free);
 }
 
 /// From the edge inwards.
@@ -137,12 +149,14 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
         return TakenEdits::Shape;
     };
     if (!hasSameKnots(joined, now)) {
-        const ZqOwned<zq_surface> refined = refinedTo(now, joined);
-        if (!refined) return replace();
-        for (const bool v : {false, true}) nurbs::makeCompatible(*refined, free, v);
-        if (takeOverEdits(free, *refined, now, joints) == TakenEdits::Shape) return TakenEdits::Shape;
-        // Beside an edge that has gone to the joint, legs aren't shorter in the same way.
-        for (JoinedRows joint : joints) joint.takesAllLegs = true, takeLegs(free, *refined, now, joint);
+        const ZqOwned<zq_surface> edges = freeEdgesOf(free, joined, now, joints);
+        replace();
+        if (!edges) return TakenEdits::Shape;
+        for (JoinedRows joint : joints) {
+            const EdgeRows rows(now, joint.edge);
+            for (int i = 0; i < rows.along().cvCount(); ++i) copyPoint(free, *edges, rows.point(0, i));
+            joint.takesAllLegs = true, takeLegs(free, now, now, joint);
+        }
         return TakenEdits::Legs;
     }
     if (joined.cvs == now.cvs) return TakenEdits::None;
@@ -214,10 +228,11 @@ bool isJoined(const zq_surface& surface, int point, std::span<const JoinedRows> 
 }
 
 bool giveBackRows(zq_surface& surface, const zq_surface& before, std::span<const JoinedRows> joints) {
-    if (!hasSameKnots(surface, before)) return false;
+    const ZqOwned<zq_surface> own = refinedTo(surface, before);
+    if (!own) return false;
     const int count = surface.u.cvCount() * surface.v.cvCount();
     for (int point = 0; point < count; ++point)
-        if (isJoined(surface, point, joints)) copyPoint(surface, before, point);
+        if (isJoined(surface, point, joints)) copyPoint(surface, *own, point);
     zq_boxdel(&surface);
     return true;
 }

@@ -30,8 +30,8 @@ enum class TakenEdits {
 };
 
 /// `free` is the shape without its joints, `joined` what these have made of it, `now` what users have made of that. Free vertices go
-/// where they have been put. One in a row of a joint tells how long that joint's legs shall be, and where they lean. Knots that users
-/// have put in are in both from then on. A shape that lacks some of the joined one's takes the place of the free one.
+/// where they have been put. One in a row of a joint tells how long that joint's legs shall be, and where they lean. A shape with other
+/// knots takes the place of the free one, but for the edges of joints half way.
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
                          std::span<const JoinedRows> joints);
 
@@ -48,7 +48,7 @@ void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const Jo
 
 /// Whether a control point belongs to one of the joints.
 bool isJoined(const zq_surface& surface, int point, std::span<const JoinedRows> joints);
-/// The joints' rows are again as they were before. False, and no change, where the surface has other knots by now.
+/// The joints' rows are again as they were before. False, and no change, where the surface has lost knots since.
 bool giveBackRows(zq_surface& surface, const zq_surface& before, std::span<const JoinedRows> joints);
 
 /// Whether the shape folds back over itself beside the edge: the joint's rows have gone past those behind them, or a hem turns over
