@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -64,19 +65,20 @@ const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const Joine
     return holder;
 }
 
-/// Legs are as users have put them, wherever the edge goes.
+/// It is as users have put it, wherever the edge goes.
+void takeLeg(zq_surface& free, const zq_surface& now, const JoinedRows& joint, int point) {
+    const EdgeRows rows(free, joint.edge);
+    const int row = rows.rowOf(point), edge = rows.point(0, rows.columnOf(point));
+    Vector3d place = placeOf(now, point);
+    if (row <= joint.ledRows) place += placeOf(free, edge) - placeOf(now, edge);
+    put(free, point, place);
+}
 void takeLegs(zq_surface& free, const zq_surface& joined, const zq_surface& now, const JoinedRows& joint) {
     const EdgeRows rows(free, joint.edge);
     const int last = std::min(static_cast<int>(joint.order), rows.across().cvCount() - 1);
-    for (int row = 1; row <= last; ++row) {
-        if (!joint.takesAllLegs && !hasRowMoved(joined, now, joint.edge, row)) continue;
-        for (int i = 0; i < rows.along().cvCount(); ++i) {
-            Vector3d place = placeOf(now, rows.point(row, i));
-            if (row <= joint.ledRows)
-                place += placeOf(free, rows.point(0, i)) - placeOf(now, rows.point(0, i));
-            put(free, rows.point(row, i), place);
-        }
-    }
+    for (int row = 1; row <= last; ++row)
+        if (joint.takesAllLegs || hasRowMoved(joined, now, joint.edge, row))
+            for (int i = 0; i < rows.along().cvCount(); ++i) takeLeg(free, now, joint, rows.point(row, i));
 }
 
 /// Where users have only put knots into a shape that meets its neighbour half way, its edges go on from where they were without the joint.
@@ -141,7 +143,7 @@ Turn turnOf(const zq_spline& line, int moved, JointOrder order, const Vector& no
 }  // namespace
 
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
-                         std::span<const JoinedRows> joints) {
+                         std::span<const JoinedRows> joints, std::span<const JoinedRows> elders) {
     const auto replace = [&] {
         ZqOwned<zq_surface> copy(zq_srf_copy(&now));
         zq_surface* shape = copy.release();
@@ -165,6 +167,7 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
     if (!hasSameKnots(free, now)) return replace();
 
     std::vector<const JoinedRows*> pulled;
+    std::vector<std::pair<const JoinedRows*, int>> inCorners;
     const int count = now.u.cvCount() * now.v.cvCount();
     for (int point = 0; point < count; ++point) {
         if (!hasMoved(joined, now, point)) continue;
@@ -186,19 +189,25 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
         const int row = EdgeRows(now, holder->edge).rowOf(point);
         if (row == 0 && holder->edgeFollows > 0) moveAlong(holder->edgeFollows);
         const bool isLeg = row > 0 && row <= static_cast<int>(holder->order);
-        if (isLeg && std::ranges::find(pulled, holder) == pulled.end()) pulled.push_back(holder);
+        if (isLeg && isJoined(now, point, elders))
+            inCorners.emplace_back(holder, point);
+        else if (isLeg && std::ranges::find(pulled, holder) == pulled.end())
+            pulled.push_back(holder);
     }
+    for (const auto& [joint, point] : inCorners) takeLeg(free, now, *joint, point);
     for (const JoinedRows* joint : pulled) takeLegs(free, joined, now, *joint);
     zq_boxdel(&free);
     return pulled.empty() ? TakenEdits::Vertices : TakenEdits::Legs;
 }
 
-bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row) {
+bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row,
+                 std::span<const JoinedRows> elders) {
     if (!hasSameKnots(joined, now)) return true;
     const EdgeRows rows(now, edge);
     if (row >= rows.across().cvCount()) return false;
     for (int i = 0; i < rows.along().cvCount(); ++i)
-        if (hasMoved(joined, now, rows.point(row, i))) return true;
+        if (hasMoved(joined, now, rows.point(row, i)) && !isJoined(now, rows.point(row, i), elders))
+            return true;
     return false;
 }
 

@@ -32,11 +32,15 @@ enum class TakenEdits {
 /// `free` is the shape without its joints, `joined` what these have made of it, `now` what users have made of that. Free vertices go
 /// where they have been put. One in a row of a joint tells how long that joint's legs shall be, and where they lean. A shape with other
 /// knots takes the place of the free one, but for the edges of joints half way.
+///
+/// In corners, others may have joined the same control points before: `elders`. Where these have moved a leg, that tells nothing about the
+/// rest of its row.
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
-                         std::span<const JoinedRows> joints);
+                         std::span<const JoinedRows> joints, std::span<const JoinedRows> elders = {});
 
 /// Whether users have pulled a row, counted from the edge. So they have where the shape has other knots.
-bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row);
+bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row,
+                 std::span<const JoinedRows> elders = {});
 
 /// Another command may have gone on from the joints' vertices, which is no edit of users. Those that are still as `left` by it, and no
 /// farther off than `most`, are as `joined` again.

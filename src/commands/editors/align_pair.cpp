@@ -199,19 +199,22 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts, std::array<i
     if (!before || !after || rows.empty()) return TakenEdits::Shape;
     const auto free = asSheet(*before), joined = asSheet(*after), now = asSheet(*its.before);
     if constexpr (std::same_as<decltype(its.whose), Dag_node*>)
-        MO_forget_symmetry(DagNodeInstance(its.whose), *now, *joined, *free, rows);
+        MO_forget_later_commands(command(), DagNodeInstance(its.whose), *now, *joined, *free, rows);
     // Two edges of one shape lie on each other: users pull either of them, or both.
     const auto isPulled = [&](const JoinedRows& joint) { return hasRowMoved(*joined, *now, joint.edge, 0); };
     if (rows.size() > 1 && std::ranges::all_of(rows, isPulled))
         for (JoinedRows& joint : rows) joint.edgeFollows = std::min(joint.edgeFollows, 1.);
-    const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows);
+    std::vector<JoinedRows> elders;
+    if constexpr (std::same_as<decltype(its.before), OwnShape<zq_surface>>)
+        if (!rows[0].takesAllLegs) elders = MO_rows_of_elders(its.whose, command());
+    const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows, elders);
     if (edits == TakenEdits::Shape) return edits;
     putSheet(its.before, *free);
     for (const int i : {0, 1}) {
         const std::optional<JoinedRows> own = isIts[i] ? rowsOf(i) : std::nullopt;
         if (!own) continue;
         for (const int row : {1, 2})
-            if (row <= static_cast<int>(own->order) && hasRowMoved(*joined, *now, own->edge, row))
+            if (row <= static_cast<int>(own->order) && hasRowMoved(*joined, *now, own->edge, row, elders))
                 pulled[row - 1] |= 1 << i;
     }
     return edits;

@@ -108,6 +108,10 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     std::vector<JoinedRows> rowsKept(const Dag_node* node) const override;
     std::vector<JointTask> jointsKept(const Dag_node* node, const zq_surface& inWorld) const override;
     JointDeviation tolerancesKept() const override { return tolerances.joint(); }
+    const zq_surface* surfaceLeft(const Dag_node* node) const override {
+        const auto* const its = surfaces.find(const_cast<Dag_node*>(node));
+        return its ? its->after.get() : nullptr;
+    }
 
  private:
     bool moves(int partner) const;
