@@ -408,31 +408,47 @@ TEST_F(Alignments, LeaveTheMiddleSmooth) {
     }
 }
 
-/// Where the neighbours contradict each other, the elder joint holds, and whoever came later tells.
+/// Where the neighbours contradict each other, the elder joint holds, and whoever came later tells. Once they are back, so is the shape.
 TEST_F(Alignments, TellWhereTheirCornersCantBeShared) {
-    for (const double apart : {0., 0.5}) {
-        Dag_node *const slave = sheet(0.5, 8, 0.2), *const low = sheet(-8, 0, 0.2),
-                        *const beside = sheet(0, 8, 0.2);
+    struct Case {
+        const char* name;
+        JointOrder order;
+        double wave;       ///< of both neighbours
+        double apart = 0;  ///< in their corner
+    };
+    for (const Case& each : {Case{"together", JointOrder::Position}, Case{"apart", JointOrder::Position, 0.5},
+                             Case{"together, with tangents", JointOrder::Tangent}}) {
+        SCOPED_TRACE(each.name);
+        Dag_node *const slave = sheet(0.5, 8, 0.2), *const low = sheet(-8, 0, each.wave),
+                        *const beside = sheet(0, 8, each.wave);
         zq_surface* const moved = zq_srf_copy(DAG_get_zq_surface(beside));
         for (int j = 0; j <= 5; ++j)
             for (int i = 0; i <= 5; ++i) {
                 double* const P = moved->cv(i, j);
-                P[0] += 10, P[2] = 0.2 * std::sin(7 + 0.3 * P[1]) + apart;
+                P[0] += 10, P[2] = each.wave * std::sin(7 + 0.3 * P[1]) + each.apart;
             }
         DAG_replace_zq_surface(beside, moved);
-        joined(slave, low, JointOrder::Position);
+        joined(slave, low, each.order);
         auto made = std::make_unique<Align>();
         made->setSlave(DagNodeInstance(slave), 1);
         made->setMasters(0, {MoContact(DagNodeInstance(beside), MO_CmdContact::AtU, 0)});
+        made->sides[0].order = each.order;
         MO_Command* const second = install(std::move(made)).command();
-        EXPECT_EQ(MO_cmd_execute(second), apart > 0 ? StaysOff : Done);
+        EXPECT_EQ(MO_cmd_execute(second), each.apart > 0 ? StaysOff : Done);
         MSG_send_update();
-        expectJoined(slave, low, JointOrder::Position);
+        expectJoined(slave, low, each.order);
         const auto shape = DAG_get_zq_surface(slave)->cvs;
-        for (const double z : {1., 0.}) lift(low, z);
-        EXPECT_EQ(MO_cmd_execute(second), apart > 0 ? StaysOff : Done);
+        for (const double degrees : {1., 2., 3., 2., 1., 0.}) {
+            DagTransform turned = DAG_transform_get(low);
+            turned.rotation[1] = degrees;
+            DAG_transform_set(low, turned);
+            lift(low, degrees);
+            expectJoined(slave, low, each.order);
+        }
+        EXPECT_EQ(MO_cmd_execute(second), each.apart > 0 ? StaysOff : Done);
+        ASSERT_EQ(DAG_get_zq_surface(slave)->cvs.size(), shape.size());
         for (size_t i = 0; i < shape.size(); ++i)
-            EXPECT_NEAR(DAG_get_zq_surface(slave)->cvs[i], shape[i], 1e-9);
+            EXPECT_NEAR(DAG_get_zq_surface(slave)->cvs[i], shape[i], 1e-6);
     }
 }
 
