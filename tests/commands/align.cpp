@@ -416,8 +416,9 @@ TEST_F(Alignments, TellWhereTheirCornersCantBeShared) {
         double wave;       ///< of both neighbours
         double apart = 0;  ///< in their corner
     };
-    for (const Case& each : {Case{"together", JointOrder::Position}, Case{"apart", JointOrder::Position, 0.5},
-                             Case{"together, with tangents", JointOrder::Tangent}}) {
+    for (const Case& each :
+         {Case{"together", JointOrder::Position, 0.2}, Case{"apart", JointOrder::Position, 0.2, 0.5},
+          Case{"together, with tangents", JointOrder::Tangent, 0}}) {
         SCOPED_TRACE(each.name);
         Dag_node *const slave = sheet(0.5, 8, 0.2), *const low = sheet(-8, 0, each.wave),
                         *const beside = sheet(0, 8, each.wave);
