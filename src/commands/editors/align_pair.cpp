@@ -286,8 +286,6 @@ int AlignPair::run() {
         if (!shown) return;
         const TakenEdits edits = takeOver(its, isIts, pulled);
         if (edits != TakenEdits::Shape) its.put(copyOf(its.before.get()));
-        for (int32_t& leads : leading)
-            if (edits == TakenEdits::Shape && leads != ALIGN_NONE && isIts[leads - 1]) leads = ALIGN_NONE;
         for (const int end : {0, 1, 2, 3})
             if (edits >= TakenEdits::Legs && isIts[end / 2])
                 formerTangents[end] = appliedTangents[end], formerBulges[end] = appliedBulges[end];
