@@ -408,31 +408,48 @@ TEST_F(Alignments, LeaveTheMiddleSmooth) {
     }
 }
 
-/// Where the neighbours contradict each other, the elder joint holds, and whoever came later tells.
+/// Where the neighbours contradict each other, the elder joint holds, and whoever came later tells. Once they are back, so is the shape.
 TEST_F(Alignments, TellWhereTheirCornersCantBeShared) {
-    for (const double apart : {0., 0.5}) {
-        Dag_node *const slave = sheet(0.5, 8, 0.2), *const low = sheet(-8, 0, 0.2),
-                        *const beside = sheet(0, 8, 0.2);
+    struct Case {
+        const char* name;
+        JointOrder order;
+        double wave;       ///< of both neighbours
+        double apart = 0;  ///< in their corner
+    };
+    for (const Case& each :
+         {Case{"together", JointOrder::Position, 0.2}, Case{"apart", JointOrder::Position, 0.2, 0.5},
+          Case{"together, with tangents", JointOrder::Tangent, 0}}) {
+        SCOPED_TRACE(each.name);
+        Dag_node *const slave = sheet(0.5, 8, 0.2), *const low = sheet(-8, 0, each.wave),
+                        *const beside = sheet(0, 8, each.wave);
         zq_surface* const moved = zq_srf_copy(DAG_get_zq_surface(beside));
         for (int j = 0; j <= 5; ++j)
             for (int i = 0; i <= 5; ++i) {
                 double* const P = moved->cv(i, j);
-                P[0] += 10, P[2] = 0.2 * std::sin(7 + 0.3 * P[1]) + apart;
+                P[0] += 10, P[2] = each.wave * std::sin(7 + 0.3 * P[1]) + each.apart;
             }
         DAG_replace_zq_surface(beside, moved);
-        joined(slave, low, JointOrder::Position);
+        joined(slave, low, each.order);
         auto made = std::make_unique<Align>();
         made->setSlave(DagNodeInstance(slave), 1);
         made->setMasters(0, {MoContact(DagNodeInstance(beside), MO_CmdContact::AtU, 0)});
+        made->sides[0].order = each.order;
         MO_Command* const second = install(std::move(made)).command();
-        EXPECT_EQ(MO_cmd_execute(second), apart > 0 ? StaysOff : Done);
+        EXPECT_EQ(MO_cmd_execute(second), each.apart > 0 ? StaysOff : Done);
         MSG_send_update();
-        expectJoined(slave, low, JointOrder::Position);
+        expectJoined(slave, low, each.order);
         const auto shape = DAG_get_zq_surface(slave)->cvs;
-        for (const double z : {1., 0.}) lift(low, z);
-        EXPECT_EQ(MO_cmd_execute(second), apart > 0 ? StaysOff : Done);
+        for (const double degrees : {1., 2., 3., 2., 1., 0.}) {
+            DagTransform turned = DAG_transform_get(low);
+            turned.rotation[1] = degrees;
+            DAG_transform_set(low, turned);
+            lift(low, degrees);
+            expectJoined(slave, low, each.order);
+        }
+        EXPECT_EQ(MO_cmd_execute(second), each.apart > 0 ? StaysOff : Done);
+        ASSERT_EQ(DAG_get_zq_surface(slave)->cvs.size(), shape.size());
         for (size_t i = 0; i < shape.size(); ++i)
-            EXPECT_NEAR(DAG_get_zq_surface(slave)->cvs[i], shape[i], 1e-9);
+            EXPECT_NEAR(DAG_get_zq_surface(slave)->cvs[i], shape[i], 1e-6);
     }
 }
 
@@ -1270,6 +1287,98 @@ TEST_F(Alignments, PairsComeBackWithWhatIsPutBack) {
             }
         MO_cmd_undo(edges.command());
         MO_cmd_delete(edges.command());
+    }
+}
+
+/// However many steps that takes, and whoever else is pulled. The other leg follows, and comes back with what is put back.
+TEST_F(Alignments, PairsLeaveLegsWhereTheyArePulled) {
+    struct Case {
+        const char* name;
+        bool areSheets;
+        double length;  ///< of the second one
+        int curvature;
+        std::vector<int> pulled;
+        std::array<double, 3> by = {0, 0, 1};
+    };
+    for (const Case& each : {Case{"the first of two curves", false, 10, ALIGN_NONE, {0}},
+                             Case{"the second one, which bends to the first", false, 10, ALIGN_SECOND, {1}},
+                             Case{"beside a long leg", false, 90, ALIGN_BOTH, {0}},
+                             Case{"both along their line", false, 10, ALIGN_BOTH, {0, 1}, {0.5, 0, 0}},
+                             Case{"an edge", true, 10, ALIGN_NONE, {0}},
+                             Case{"an edge beside long legs", true, 90, ALIGN_BOTH, {0}}}) {
+        SCOPED_TRACE(each.name);
+        Dag_node* const nodes[] = {
+            each.areSheets ? sheet(-10, 0, 0.1) : line({-10, 0, 0}, {0, 0, 0}),
+            each.areSheets ? sheet(0.1, each.length, 0) : line({0.1, 0, 0}, {each.length, 0, 0})};
+        AlignPair& pair = each.areSheets ? pairOf(edge(nodes[0], true), edge(nodes[1], false))
+                                         : pairOf(MoContact(DagNodeInstance(nodes[0])),
+                                                  MoContact(DagNodeInstance(nodes[1])));
+        pair.partners[0].at = AlignPartner::At::End;
+        pair.position = ALIGN_BOTH, pair.tangent = ALIGN_NEIGHBOURS, pair.curvature = each.curvature;
+        ASSERT_EQ(MO_cmd_execute(pair.command()), 0);
+
+        const double near = each.areSheets ? 1e-3 : 1e-9;
+        /// Of both, from the joint inwards
+        const auto rows = [&](int last) {
+            std::vector<qxLinear::Point> places;
+            for (const int i : {0, 1})
+                for (int row = 1; row <= last; ++row)
+                    if (each.areSheets)
+                        for (int k = 0; k < 6; ++k)
+                            places.emplace_back(DAG_get_zq_surface(nodes[i])->cv(k, i == 0 ? 5 - row : row));
+                    else
+                        places.emplace_back(DAG_get_zq_spline(nodes[i])->cv(i == 0 ? 3 - row : row));
+            return places;
+        };
+        const auto expectRows = [&](const std::vector<qxLinear::Point>& places, const char* when) {
+            const std::vector<qxLinear::Point> now = rows(2);
+            for (size_t k = 0; k < now.size(); ++k) EXPECT_LT(distance(now[k], places[k]), near) << when;
+        };
+        const auto pull = [&](double share) {
+            const qxLinear::Vector way = qxLinear::Vector(each.by.data()) * share;
+            std::vector<qxLinear::Point> wanted = rows(1);
+            for (const int i : each.pulled) {
+                zq_surface* const sheet =
+                    each.areSheets ? zq_srf_copy(DAG_get_zq_surface(nodes[i])) : nullptr;
+                zq_spline* const curve = sheet ? nullptr : zq_copy(DAG_get_zq_spline(nodes[i]));
+                const size_t columns = wanted.size() / 2;
+                for (size_t k = 0; k < columns; ++k) {
+                    double* const leg = sheet ? sheet->cv(int(k), i == 0 ? 4 : 1) : curve->cv(i == 0 ? 2 : 1);
+                    for (int c = 0; c < 3; ++c) leg[c] += way[c];
+                    wanted[i * columns + k] += way;
+                }
+                sheet ? DAG_replace_zq_surface(nodes[i], sheet) : DAG_replace_zq_spline(nodes[i], curve);
+            }
+            MSG_send_update();
+            EXPECT_EQ(pair.command()->status, 0);
+            const std::vector<qxLinear::Point> now = rows(1);
+            for (const int i : each.pulled)
+                for (size_t k = i * now.size() / 2; k < (i + 1) * now.size() / 2; ++k)
+                    EXPECT_LT(distance(now[k], wanted[k]), near) << "pulled";
+        };
+        const std::vector<qxLinear::Point> before = rows(2);
+        pull(1);
+        const std::vector<qxLinear::Point> pulled = rows(2);
+        MO_cmd_execute(pair.command());
+        expectRows(pulled, "run again");
+        pull(-1);
+        expectRows(before, "put back");
+        pull(0.5), pull(0.5);
+        expectRows(pulled, "in two steps");
+
+        if (each.areSheets) {
+            zq_surface* const finer = zq_srf_copy(DAG_get_zq_surface(nodes[0]));
+            zq_srf_add_kn(0.3, 1, true, finer, 0);
+            DAG_replace_zq_surface(nodes[0], finer);
+        } else {
+            zq_spline* const finer = zq_copy(DAG_get_zq_spline(nodes[0]));
+            zq_bs_add_kn(0.3, 1, finer);
+            DAG_replace_zq_spline(nodes[0], finer);
+        }
+        MSG_send_update();
+        const std::vector<qxLinear::Point> now = rows(2);
+        for (size_t k = now.size() / 2; k < now.size(); ++k)
+            EXPECT_LT(distance(now[k], pulled[k]), near) << "the other one, when a knot is put in";
     }
 }
 

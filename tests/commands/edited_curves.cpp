@@ -328,6 +328,13 @@ const EditedInputs kKinds[] = {
         },
         false),  // it is about ends, which don't change places with the input
     kind<AlignPair>(
+        "AlignPair half way", wave, 2, 2,
+        [](AlignPair& made, auto nodes) {
+            made.first = on(nodes[0]), made.second = on(nodes[1]);
+            made.position = made.tangent = made.curvature = ALIGN_BOTH;
+        },
+        false),
+    kind<AlignPair>(
         "AlignPair along an axis", sheetAboveGrounds, 2, 2,
         [](AlignPair& made, auto nodes) {
             made.first = on(nodes[0]), made.second = on(nodes[1]);

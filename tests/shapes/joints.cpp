@@ -7,9 +7,11 @@
 #include <random>
 
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/joined_rows.h"
 
 namespace {
 
@@ -106,4 +108,22 @@ TEST(ShareNearest, OfARingLiesOnEitherSideOfItsStart) {
     };
     for (const double share : {0.003, 0.4, 0.997})
         EXPECT_NEAR(shareNearest(ring, ring.at(share, JointOrder::Position)->place), share, 1e-9);
+}
+
+/// Whoever gives them back may have put in knots of his own.
+TEST(JoinedRows, ComeBackToAFinerSurface) {
+    const ZqOwned<zq_surface> before = WavySheets().next(0, 100, 2, 5);
+    const ZqOwned<zq_surface> finer(zq_srf_copy(before.get()));
+    for (const bool v : {false, true}) zq_srf_add_kn(0.3, 1, v, finer.get(), 0);
+    for (double& number : finer->cvs) number += 7;
+    const JoinedRows rows{{true, false}, JointOrder::Tangent};
+    ASSERT_TRUE(giveBackRows(*finer, *before, {&rows, 1}));
+    for (int i = 0; i <= 10; ++i) {
+        const double u = std::lerp(before->u.start(), before->u.end(), i / 10.);
+        qxLinear::Vector wanted[3], now[3];
+        zq_eval2_1(u, before->v.start(), before.get(), wanted[0].data(), wanted[1].data(), wanted[2].data());
+        zq_eval2_1(u, finer->v.start(), finer.get(), now[0].data(), now[1].data(), now[2].data());
+        for (const int k : {0, 1, 2}) EXPECT_LT((now[k] - wanted[k]).length(), 1e-9) << u << k;
+    }
+    EXPECT_FALSE(giveBackRows(*before.get(), *finer, {&rows, 1})) << "that has lost knots";
 }

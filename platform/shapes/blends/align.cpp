@@ -1,7 +1,6 @@
 #include "shapes/blends/align.h"
 
 #include <algorithm>
-#include <cmath>
 #include <optional>
 
 #include "application/tolerances.h"
@@ -60,13 +59,6 @@ struct Side {
         MO_EndDerivatives result;
         MC_eval_snapped_deriv2(t, curve, point.data(), result.first.data(), result.second.data());
         return result;
-    }
-
-    /// It doesn't depend on how fast the curve runs, or which way.
-    Vector curvature() const {
-        const MO_EndDerivatives d = derivatives();
-        const double speed2 = d.first.length2();
-        return speed2 > 0 ? cross(cross(d.first, d.second), d.first) / (speed2 * speed2) : Vector();
     }
 
     zq_spline* curve;
@@ -182,38 +174,22 @@ int MO_align_crv_G1(zq_spline* first, double t1, zq_spline* second, double t2, i
     return ALIGN_DONE;
 }
 
-static int bend(const Side& side, const MO_EndDerivatives& target) {
-    return side.isAtEnd() ? MO_match_crv_end_derivs(side.curve, side.end, {target, {}}, 2) : ALIGN_NOT_AT_END;
-}
-
-int MO_turn_past(zq_spline* curve, double t, zq_spline* other, double tOther) {
-    const Side a(curve, t), b(other, tOther);
-    if (const int status = unfit(a, b)) return status;
-    if (!a.isAtEnd() || !b.isAtEnd()) return ALIGN_NOT_AT_END;
-    Vector way = leaving(a);
-    const Vector across = b.at(1) - a.at(0);
-    const double length2 = way.length2();
-    if (!way.normalize()) return ALIGN_NO_DIRECTION;
-    // Both legs come to lie along the line between their ends, and keep their lengths.
-    const double along = dot(across, way), left = length2 - (across.length2() - along * along);
-    if (!(left > 0)) return ALIGN_NO_DIRECTION;
-    a.put(1, b.at(1) + way * (std::sqrt(left) - along));
-    return ALIGN_DONE;
-}
-
-int MO_bend_past(zq_spline* curve, double t, zq_spline* other, double tOther) {
-    const Side a(curve, t), b(other, tOther);
-    if (const int status = unfit(a, b)) return status;
-    MO_EndDerivatives past{a.derivatives().first, 2 * a.curvature() - b.curvature()};
-    return past.first.normalize() ? bend(a, past) : ALIGN_NO_DIRECTION;
-}
-
 int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, int option, double factor1,
                     double factor2) {
     if (option == ALIGN_NONE) return ALIGN_DONE;
     const Side a(first, t1), b(second, t2);
     if (const int status = unfit(a, b)) return status;
 
+    const auto bend = [](const Side& side, const MO_EndDerivatives& target) -> int {
+        return side.isAtEnd() ? MO_match_crv_end_derivs(side.curve, side.end, {target, {}}, 2)
+                              : ALIGN_NOT_AT_END;
+    };
+    /// Curvature doesn't depend on how fast a curve runs, or which way.
+    const auto curvature = [](const Side& side) {
+        const MO_EndDerivatives d = side.derivatives();
+        const double speed2 = d.first.length2();
+        return speed2 > 0 ? cross(cross(d.first, d.second), d.first) / (speed2 * speed2) : Vector();
+    };
     int status = ALIGN_DONE;
     switch (option) {
         case ALIGN_FIRST:
@@ -229,7 +205,7 @@ int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, i
             if (std::min(a.curve->cvCount(), b.curve->cvCount()) < 3 ||
                 std::min(a.curve->degree, b.curve->degree) < 2)
                 return ALIGN_TOO_FEW_POINTS;
-            MO_EndDerivatives mean{a.derivatives().first, (a.curvature() + b.curvature()) / 2};
+            MO_EndDerivatives mean{a.derivatives().first, (curvature(a) + curvature(b)) / 2};
             if (!mean.first.normalize()) return ALIGN_NO_DIRECTION;
             status = bend(a, mean);
             if (status == ALIGN_DONE) status = bend(b, mean);

@@ -39,11 +39,6 @@ int MO_align_crv_G1(zq_spline* first, double t1, zq_spline* second, double t2, i
 /// The factors add shares of the first derivative to the second one, which lets a curve bulge; 0 adds nothing.
 int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, int option, double factor1,
                     double factor2);
-/// Turns the leg of a curve so far that it leads where it does now when it meets the other one's half way. `ALIGN_NO_DIRECTION` where the
-/// other leg is too long for that.
-int MO_turn_past(zq_spline* curve, double t, zq_spline* other, double tOther);
-/// The same for the curvature.
-int MO_bend_past(zq_spline* curve, double t, zq_spline* other, double tOther);
 
 /// Gives the start (0) or the end (1) derivatives of its own choice that run on into the target's: the tangent (order 1),
 /// the curvature where the tangent agrees already (2), or both (3).

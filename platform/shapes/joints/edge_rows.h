@@ -50,6 +50,11 @@ class EdgeRows {
         const int columns = m_surface.u.cvCount();
         return inwards(m_edge.constantV ? point / columns : point % columns);
     }
+    /// Along the edge
+    int columnOf(int point) const {
+        const int columns = m_surface.u.cvCount();
+        return m_edge.constantV ? point % columns : point / columns;
+    }
     double weight(int point) const { return m_surface.rational ? m_surface.cvs[4 * point + 3] : 1; }
 
     /// How the place and its derivatives across the edge come from a span's points: a row for each, columns row by row inwards.

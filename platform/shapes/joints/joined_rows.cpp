@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -44,6 +46,13 @@ bool hasMoved(const zq_surface& a, const zq_surface& b, int point) {
     return !std::equal(first, first + a.stride(), b.cvs.begin() + static_cast<ptrdiff_t>(point) * b.stride());
 }
 
+/// With the knots of a finer shape, or none where that lacks some of its own.
+ZqOwned<zq_surface> refinedTo(const zq_surface& finer, const zq_surface& shape) {
+    ZqOwned<zq_surface> refined(zq_srf_copy(&shape)), same(zq_srf_copy(&finer));
+    for (const bool v : {false, true}) nurbs::makeCompatible(*refined, *same, v);
+    return hasSameKnots(*same, finer) && hasSameKnots(*refined, finer) ? std::move(refined) : nullptr;
+}
+
 /// The joint in whose rows a point lies nearest to the edge. Null where it is free.
 const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const JoinedRows> joints) {
     const JoinedRows* holder = nullptr;
@@ -56,17 +65,38 @@ const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const Joine
     return holder;
 }
 
-/// The legs are as the user has put them, wherever the edge goes.
-void takeLegs(zq_surface& free, const zq_surface& now, const JoinedRows& joint) {
+/// It is as users have put it, wherever the edge goes.
+void takeLeg(zq_surface& free, const zq_surface& now, const JoinedRows& joint, int point) {
+    const EdgeRows rows(free, joint.edge);
+    const int row = rows.rowOf(point), edge = rows.point(0, rows.columnOf(point));
+    Vector3d place = placeOf(now, point);
+    if (row <= joint.ledRows) place += placeOf(free, edge) - placeOf(now, edge);
+    put(free, point, place);
+}
+void takeLegs(zq_surface& free, const zq_surface& joined, const zq_surface& now, const JoinedRows& joint) {
     const EdgeRows rows(free, joint.edge);
     const int last = std::min(static_cast<int>(joint.order), rows.across().cvCount() - 1);
-    for (int i = 0; i < rows.along().cvCount(); ++i) {
-        const Vector3d shift = placeOf(free, rows.point(0, i)) - placeOf(now, rows.point(0, i));
-        for (int row = 1; row <= last; ++row) {
-            const Vector3d place = placeOf(now, rows.point(row, i));
-            put(free, rows.point(row, i), row <= joint.ledRows ? place + shift : place);
+    for (int row = 1; row <= last; ++row)
+        if (joint.takesAllLegs || hasRowMoved(joined, now, joint.edge, row))
+            for (int i = 0; i < rows.along().cvCount(); ++i) takeLeg(free, now, joint, rows.point(row, i));
+}
+
+/// Where users have only put knots into a shape that meets its neighbour half way, its edges go on from where they were without the joint.
+/// Else each knot would bring the joint nearer to the neighbour.
+ZqOwned<zq_surface> freeEdgesOf(const zq_surface& free, const zq_surface& joined, const zq_surface& now,
+                                std::span<const JoinedRows> joints) {
+    const bool isHalfWay =
+        std::ranges::any_of(joints, [](const JoinedRows& joint) { return joint.edgeFollows > 1; });
+    const ZqOwned<zq_surface> unchanged = isHalfWay ? refinedTo(now, joined) : nullptr;
+    if (!unchanged) return nullptr;
+    for (const JoinedRows& joint : joints) {
+        const EdgeRows rows(now, joint.edge);
+        for (int i = 0; i < rows.along().cvCount(); ++i) {
+            const int point = rows.point(0, i);
+            if (!((placeOf(now, point) - placeOf(*unchanged, point)).norm() <= ZQ_tol_dist)) return nullptr;
         }
     }
+    return refinedTo(now, free);
 }
 
 /// From the edge inwards.
@@ -113,20 +143,31 @@ Turn turnOf(const zq_spline& line, int moved, JointOrder order, const Vector& no
 }  // namespace
 
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
-                         std::span<const JoinedRows> joints) {
+                         std::span<const JoinedRows> joints, std::span<const JoinedRows> elders) {
     const auto replace = [&] {
         ZqOwned<zq_surface> copy(zq_srf_copy(&now));
         zq_surface* shape = copy.release();
         zq_srf_transfer(&shape, &free);
         return TakenEdits::Shape;
     };
-    if (!hasSameKnots(joined, now)) return replace();
+    if (!hasSameKnots(joined, now)) {
+        const ZqOwned<zq_surface> edges = freeEdgesOf(free, joined, now, joints);
+        replace();
+        if (!edges) return TakenEdits::Shape;
+        for (JoinedRows joint : joints) {
+            const EdgeRows rows(now, joint.edge);
+            for (int i = 0; i < rows.along().cvCount(); ++i) copyPoint(free, *edges, rows.point(0, i));
+            joint.takesAllLegs = true, takeLegs(free, now, now, joint);
+        }
+        return TakenEdits::Legs;
+    }
     if (joined.cvs == now.cvs) return TakenEdits::None;
     const ZqOwned<zq_surface> knots(zq_srf_copy(&joined));  // joints may have added some
     for (const bool v : {false, true}) nurbs::makeCompatible(*knots, free, v);
     if (!hasSameKnots(free, now)) return replace();
 
     std::vector<const JoinedRows*> pulled;
+    std::vector<std::pair<const JoinedRows*, int>> inCorners;
     const int count = now.u.cvCount() * now.v.cvCount();
     for (int point = 0; point < count; ++point) {
         if (!hasMoved(joined, now, point)) continue;
@@ -148,18 +189,25 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
         const int row = EdgeRows(now, holder->edge).rowOf(point);
         if (row == 0 && holder->edgeFollows > 0) moveAlong(holder->edgeFollows);
         const bool isLeg = row > 0 && row <= static_cast<int>(holder->order);
-        if (isLeg && std::ranges::find(pulled, holder) == pulled.end()) pulled.push_back(holder);
+        if (isLeg && isJoined(now, point, elders))
+            inCorners.emplace_back(holder, point);
+        else if (isLeg && std::ranges::find(pulled, holder) == pulled.end())
+            pulled.push_back(holder);
     }
-    for (const JoinedRows* joint : pulled) takeLegs(free, now, *joint);
+    for (const auto& [joint, point] : inCorners) takeLeg(free, now, *joint, point);
+    for (const JoinedRows* joint : pulled) takeLegs(free, joined, now, *joint);
     zq_boxdel(&free);
     return pulled.empty() ? TakenEdits::Vertices : TakenEdits::Legs;
 }
 
-bool hasEdgeMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge) {
-    if (!hasSameKnots(joined, now)) return false;
+bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row,
+                 std::span<const JoinedRows> elders) {
+    if (!hasSameKnots(joined, now)) return true;
     const EdgeRows rows(now, edge);
+    if (row >= rows.across().cvCount()) return false;
     for (int i = 0; i < rows.along().cvCount(); ++i)
-        if (hasMoved(joined, now, rows.point(0, i))) return true;
+        if (hasMoved(joined, now, rows.point(row, i)) && !isJoined(now, rows.point(row, i), elders))
+            return true;
     return false;
 }
 
@@ -189,10 +237,11 @@ bool isJoined(const zq_surface& surface, int point, std::span<const JoinedRows> 
 }
 
 bool giveBackRows(zq_surface& surface, const zq_surface& before, std::span<const JoinedRows> joints) {
-    if (!hasSameKnots(surface, before)) return false;
+    const ZqOwned<zq_surface> own = refinedTo(surface, before);
+    if (!own) return false;
     const int count = surface.u.cvCount() * surface.v.cvCount();
     for (int point = 0; point < count; ++point)
-        if (isJoined(surface, point, joints)) copyPoint(surface, before, point);
+        if (isJoined(surface, point, joints)) copyPoint(surface, *own, point);
     zq_boxdel(&surface);
     return true;
 }

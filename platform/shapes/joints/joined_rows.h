@@ -17,6 +17,8 @@ struct JoinedRows {
     /// shapes meet half way. 0: it goes back to the joint.
     double edgeFollows = 0;
     int ledRows = 3;  ///< so many rows behind the edge go along when that moves to the joint
+    /// Once users have pulled a leg, all of them are as they were seen. Else rows that nobody has pulled go on following the neighbour.
+    bool takesAllLegs = true;
 };
 
 /// What users have done to a joined shape.
@@ -29,12 +31,16 @@ enum class TakenEdits {
 
 /// `free` is the shape without its joints, `joined` what these have made of it, `now` what users have made of that. Free vertices go
 /// where they have been put. One in a row of a joint tells how long that joint's legs shall be, and where they lean. A shape with other
-/// knots takes the place of the free one.
+/// knots takes the place of the free one, but for the edges of joints half way.
+///
+/// In corners, others may have joined the same control points before: `elders`. Where these have moved a leg, that tells nothing about the
+/// rest of its row.
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
-                         std::span<const JoinedRows> joints);
+                         std::span<const JoinedRows> joints, std::span<const JoinedRows> elders = {});
 
-/// Whether users have pulled the edge itself. Not where the shape has other knots.
-bool hasEdgeMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge);
+/// Whether users have pulled a row, counted from the edge. So they have where the shape has other knots.
+bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row,
+                 std::span<const JoinedRows> elders = {});
 
 /// Another command may have gone on from the joints' vertices, which is no edit of users. Those that are still as `left` by it, and no
 /// farther off than `most`, are as `joined` again.
@@ -46,7 +52,7 @@ void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const Jo
 
 /// Whether a control point belongs to one of the joints.
 bool isJoined(const zq_surface& surface, int point, std::span<const JoinedRows> joints);
-/// The joints' rows are again as they were before. False, and no change, where the surface has other knots by now.
+/// The joints' rows are again as they were before. False, and no change, where the surface has lost knots since.
 bool giveBackRows(zq_surface& surface, const zq_surface& before, std::span<const JoinedRows> joints);
 
 /// Whether the shape folds back over itself beside the edge: the joint's rows have gone past those behind them, or a hem turns over

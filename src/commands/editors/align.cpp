@@ -98,10 +98,14 @@ Aligned& AlignOf<Kind>::takeOver() {
         shapes.original = shapes.free = shapes.joined = copyOf(*now);
         return shapes;
     }
-    MO_forget_symmetry(*slave, *now, *shapes.joined, *shapes.free, joinedRows());
+    MO_forget_later_commands(command(), *slave, *now, *shapes.joined, *shapes.free, joinedRows());
     const bool isRebuilt = !hasSameSpans(*now, *shapes.joined);
     ZqOwned<zq_surface> free(zq_srf_copy(shapes.free.get()));
-    if (takeOverEdits(*free, *shapes.joined, *now, joinedRows()) == TakenEdits::None) return shapes;
+    // Legs that are stretched show by each of them how long all are.
+    const bool areStretched = std::ranges::any_of(sides, &AlignSide::takesMasterLegs);
+    const std::vector<JoinedRows> elders =
+        areStretched ? std::vector<JoinedRows>() : MO_rows_of_elders((*slave)->node(), command());
+    if (takeOverEdits(*free, *shapes.joined, *now, joinedRows(), elders) == TakenEdits::None) return shapes;
     shapes.free = OwnShape<zq_surface>(std::move(free));
     shapes.joined = copyOf(*now);
     shapes.finest = {};

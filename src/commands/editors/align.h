@@ -223,6 +223,11 @@ struct AlignOf : CommandOf<Kind>, ChangesResults, KeepsRows {
     std::vector<JoinedRows> rowsKept(const Dag_node* node) const override;
     std::vector<JointTask> jointsKept(const Dag_node* node, const zq_surface& inWorld) const override;
     JointDeviation tolerancesKept() const override { return tolerances.joint(); }
+    const zq_surface* surfaceLeft(const Dag_node* node) const override {
+        const bool isIts = slave && (*slave)->node() == node && !isCurve();
+        const Aligned* const its = isIts ? changed.find(*slave) : nullptr;
+        return its ? its->joined.get() : nullptr;
+    }
 
  private:
     struct Goal;

@@ -15,18 +15,12 @@
 #include "geometry/joint_neighbours.h"
 #include "geometry/world_copies.h"
 #include "nurbs/curves/forms.h"
-#include "nurbs/curves/knots.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
-#include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/chains/chains.h"
-#include "shapes/joints/boundary_rows.h"
-#include "shapes/joints/edge_rows.h"
 #include "shapes/joints/joined_rows.h"
-#include "shapes/patchworks/join_surfaces.h"
 #include "shapes/rebuild/surface_rebuild.h"
 
 namespace {
@@ -50,10 +44,6 @@ ZqOwned<Shape> copyOf(const Shape* shape) {
     return ZqOwned<Shape>(shape ? zq_copy(shape) : nullptr);
 }
 
-bool movesWholes(int option) {
-    return option >= ALIGN_MOVE_FIRST && option <= ALIGN_MOVE_BOTH;
-}
-
 ZqOwned<zq_surface> asSheet(const zq_surface& surface) {
     return copyOf(&surface);
 }
@@ -70,81 +60,6 @@ void putSheet(OwnShape<zq_spline>& shape, const zq_surface& sheet) {
     Spline curve = curveOf(sheet);
     if (shape->dim < 3) zq_bs_dim_down(curve.get(), shape->dim);
     shape = std::move(curve);
-}
-
-/// The legs beside an edge keep their lengths, wherever it has gone.
-void takeLegsAlong(MoContact& contact, const zq_surface& before, int rows) {
-    const ZqOwned<zq_surface> now = copyOf(DAG_get_zq_surface(contact.node())), unchanged = copyOf(&before);
-    const int end = MS_contact_edge_end(contact);
-    if (end != 0 && end != 1) return;
-    for (const bool v : {false, true}) nurbs::makeCompatible(*now, *unchanged, v);
-    const EdgeRows edge(*now, {contact.contact().type == MO_CmdContact::AtV, end == 1});
-    const auto at = [&](const zq_surface& shape, int point) {
-        return &shape.cvs[size_t(point) * shape.stride()];
-    };
-    bool hasMoved = false;
-    for (int i = 0; i < edge.along().cvCount(); ++i) {
-        const double *to = at(*now, edge.point(0, i)), *from = at(*unchanged, edge.point(0, i));
-        const qxLinear::Vector way =
-            qxLinear::Vector(to) / now->weightOf(to) - qxLinear::Vector(from) / unchanged->weightOf(from);
-        if (!(way.length() > ZQ_tol_dist)) continue;
-        hasMoved = true;
-        for (int row = 1; row <= std::min(rows, edge.across().cvCount() - 2); ++row) {
-            double* cv = &now->cvs[size_t(edge.point(row, i)) * now->stride()];
-            for (int c = 0; c < 3; ++c) cv[c] += way[c] * now->weightOf(cv);
-        }
-    }
-    if (!hasMoved) return;
-    zq_boxdel(now.get());
-    MO_reshape_surface(contact.node(), *now);
-    contact.clearCurves();
-}
-
-/// How far a surface has gone at most.
-double movedSince(const zq_surface& before, const zq_surface& after) {
-    const ZqOwned<zq_surface> a = copyOf(&before), b = copyOf(&after);
-    for (const bool v : {false, true}) nurbs::makeCompatible(*a, *b, v);
-    if (a->u.cvCount() != b->u.cvCount() || a->v.cvCount() != b->v.cvCount()) return HUGE_VAL;
-    double most = 0;
-    for (int j = 0; j < a->v.cvCount(); ++j)
-        for (int i = 0; i < a->u.cvCount(); ++i)
-            most = std::max(most, (qxLinear::Vector(a->cv(i, j)) / a->weight(i, j) -
-                                   qxLinear::Vector(b->cv(i, j)) / b->weight(i, j))
-                                      .length());
-    return most;
-}
-
-/// Where only a part of an edge has moved, the surface needn't be creased at its ends, unless it was. The rest of it gives way.
-void settleKnots(const MoContact& contact, const zq_surface& before, const AlignPartner& partner) {
-    const MO_CmdContact& line = contact.contact();
-    ZqOwned<zq_surface> shape = copyOf(DAG_get_zq_surface(contact.node()));
-    const bool atV = line.type == MO_CmdContact::AtV;
-    bool hasChanged = false;
-    const auto isCreased = [&](const zq_surface& surface, double t) {
-        return std::ranges::count_if((atV ? surface.u : surface.v).knots,
-                                     [=](double knot) { return std::abs(knot - t) <= ZQ_tol_knot; }) > 1;
-    };
-    const auto [from, to] = std::minmax({line.min, line.max});
-    for (const double end : {from, to}) {
-        if (isCreased(before, end) || !isCreased(*shape, end)) continue;
-        const double moved = movedSince(before, *shape) * (1 + 1e-9) + ZQ_tol_dist;
-        if (auto smooth = MS_smooth_multiple_knot(shape.get(), end, !atV, end == from, moved))
-            shape = std::move(smooth), hasChanged = true;
-    }
-    const auto& across = atV ? shape->v : shape->u;
-    if (partner.knots > 0 && line.value > across.start() && line.value < across.end())
-        hasChanged |= zq_srf_add_kn(line.value, partner.knots, atV, shape.get(), ZQ_tol_knot) > 0;
-    if (hasChanged) MO_reshape_surface(contact.node(), *shape);
-}
-
-/// The change of an edge ends little by little, over the rows behind it.
-void fadeOut(const MoContact& contact, const zq_surface& before, const JoinedRows& joint, double fade) {
-    const ZqOwned<zq_surface> now = copyOf(DAG_get_zq_surface(contact.node())), unchanged = copyOf(&before);
-    for (const bool v : {false, true}) nurbs::makeCompatible(*now, *unchanged, v);
-    BoundaryReach reach[4] = {{0}, {0}, {0}, {0}};
-    reach[(joint.edge.constantV ? 0 : 2) + joint.edge.atEnd] = {static_cast<int>(joint.order) + 1,
-                                                                joint.calmRows, fade};
-    if (MS_blend_boundary_displacement(*now, *unchanged, reach)) MO_reshape_surface(contact.node(), *now);
 }
 
 }  // namespace
@@ -180,7 +95,13 @@ bool AlignPair::isOneShape() const {
 
 /// It can't go to itself as a whole: its edges do.
 int AlignPair::positionAsked() const {
-    return isOneShape() && movesWholes(position) ? position - ALIGN_BOTH : position;
+    return isOneShape() && position >= ALIGN_MOVE_FIRST ? position - ALIGN_BOTH : position;
+}
+
+/// Where users have pulled one of two that would both give way, the other one does.
+int AlignPair::unlessLed(int option, int both, JointOrder order) const {
+    const int leads = leading[static_cast<int>(order) - 1];
+    return option == both && leads != ALIGN_NONE && rowsOf(0) && rowsOf(1) ? ALIGN_BOTH - leads : option;
 }
 
 JointOrder AlignPair::orderAsked() const {
@@ -215,19 +136,24 @@ std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
     if (end != 0 && end != 1) return std::nullopt;
     const bool constantV = contact.contact().type == MO_CmdContact::AtV;
     JoinedRows rows{{constantV, end == 1}, orderAsked(), its.reach, false, 1};
-    if (movesWholes(positionAsked())) return rows;
+    rows.takesAllLegs =
+        appliedTangents != std::array{1., 1., 1., 1.} || appliedBulges != std::array{0., 0., 0., 0.};
+    const bool liesBetweenLegs = tangent == ALIGN_JOINT;  // the joint, wherever these are
+    if (liesBetweenLegs) rows.edgeFollows = 0;
+    if (goesAsWhole()) return rows;
     const double share = isCurve ? 0.5 : partner ? 1 - blend : blend;
     constexpr double kLeast = 0.1;  // else the edge would go far for a joint that hardly follows it
-    if (position == ALIGN_BOTH && share > kLeast) rows.edgeFollows = 1 / share;
+    if (position == ALIGN_BOTH && !liesBetweenLegs && share > kLeast) rows.edgeFollows = 1 / share;
     const zq_surface* const surface = isCurve ? nullptr : DAG_get_zq_surface(contact.node());
-    rows.ledRows = surface ? rowsLed(*surface, constantV) : 0;
+    rows.ledRows = surface ? std::min(rowsLed(), nurbs::directionOf(*surface, constantV).cvCount() - 2) : 0;
     return rows;
 }
 
-/// The legs beside a surface's edge keep their lengths, but for the opposite edge.
-int AlignPair::rowsLed(const zq_surface& surface, bool constantV) const {
-    if (tangent == ALIGN_NONE || !first->isOnSurface() || !second->isOnSurface()) return 0;
-    return std::min(curvature != ALIGN_NONE ? 2 : 1, nurbs::directionOf(surface, constantV).cvCount() - 2);
+/// The legs beside a surface's edge keep their lengths, unless the joint shall lie between them.
+int AlignPair::rowsLed() const {
+    if (tangent == ALIGN_NONE || tangent == ALIGN_JOINT || !first->isOnSurface() || !second->isOnSurface())
+        return 0;
+    return curvature != ALIGN_NONE ? 2 : 1;
 }
 
 std::vector<JoinedRows> AlignPair::rowsKept(const Dag_node* node) const {
@@ -261,23 +187,36 @@ std::vector<JointTask> AlignPair::jointsKept(const Dag_node* node, const zq_surf
 
 /// What users have done since the last run comes to the shape from before it. Else a joint half way would go on with each edit.
 template <class Its>
-TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts) {
+TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts, std::array<int, 2>& pulled) {
     const auto before = its.before, after = its.after;
     if (!its.takeOver() || its.before.get() == before.get()) return TakenEdits::None;
     std::vector<JoinedRows> rows;
     for (const int i : {0, 1})
         if (isIts[i] && moves(i))
             if (const auto own = rowsOf(i)) rows.push_back(*own);
+    if (tangent == ALIGN_JOINT && goesAsWhole())  // then legs go along as all the rest does
+        for (JoinedRows& joint : rows) joint.order = JointOrder::Position;
     if (!before || !after || rows.empty()) return TakenEdits::Shape;
     const auto free = asSheet(*before), joined = asSheet(*after), now = asSheet(*its.before);
     if constexpr (std::same_as<decltype(its.whose), Dag_node*>)
-        MO_forget_symmetry(DagNodeInstance(its.whose), *now, *joined, *free, rows);
+        MO_forget_later_commands(command(), DagNodeInstance(its.whose), *now, *joined, *free, rows);
     // Two edges of one shape lie on each other: users pull either of them, or both.
-    const auto isPulled = [&](const JoinedRows& joint) { return hasEdgeMoved(*joined, *now, joint.edge); };
+    const auto isPulled = [&](const JoinedRows& joint) { return hasRowMoved(*joined, *now, joint.edge, 0); };
     if (rows.size() > 1 && std::ranges::all_of(rows, isPulled))
         for (JoinedRows& joint : rows) joint.edgeFollows = std::min(joint.edgeFollows, 1.);
-    const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows);
-    if (edits != TakenEdits::Shape) putSheet(its.before, *free);
+    std::vector<JoinedRows> elders;
+    if constexpr (std::same_as<decltype(its.before), OwnShape<zq_surface>>)
+        if (!rows[0].takesAllLegs) elders = MO_rows_of_elders(its.whose, command());
+    const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows, elders);
+    if (edits == TakenEdits::Shape) return edits;
+    putSheet(its.before, *free);
+    for (const int i : {0, 1}) {
+        const std::optional<JoinedRows> own = isIts[i] ? rowsOf(i) : std::nullopt;
+        if (!own) continue;
+        for (const int row : {1, 2})
+            if (row <= static_cast<int>(own->order) && hasRowMoved(*joined, *now, own->edge, row, elders))
+                pulled[row - 1] |= 1 << i;
+    }
     return edits;
 }
 
@@ -339,15 +278,14 @@ int AlignPair::run() {
     curves.giveBackUnless(hasChanged), surfaces.giveBackUnless(hasChanged),
         onSurfaces.giveBackUnless(hasChanged);
 
-    arePulled = {};
+    std::array<int, 2> pulled = {};
     std::vector<std::function<bool(bool)>> endings;
     eachMoving([&](auto& its, std::array<bool, 2> isIts) {
         using Own = std::remove_reference_t<decltype(its.before)>;
         const Own shown = copyOf(shapeOf(its));
         if (!shown) return;
-        const TakenEdits edits = takeOver(its, isIts);
+        const TakenEdits edits = takeOver(its, isIts, pulled);
         if (edits != TakenEdits::Shape) its.put(copyOf(its.before.get()));
-        for (const int i : {0, 1}) arePulled[i] |= isIts[i] && edits == TakenEdits::Legs;
         for (const int end : {0, 1, 2, 3})
             if (edits >= TakenEdits::Legs && isIts[end / 2])
                 formerTangents[end] = appliedTangents[end], formerBulges[end] = appliedBulges[end];
@@ -362,6 +300,8 @@ int AlignPair::run() {
             return areAllMet;
         });
     });
+    for (const int row : {0, 1})
+        if (pulled[row]) leading[row] = pulled[row] == ALIGN_BOTH ? int(ALIGN_NONE) : pulled[row];
     const auto lastTangents = std::exchange(appliedTangents, formerTangents),
                lastBulges = std::exchange(appliedBulges, formerBulges);
     first.value.clearCurves(), second.value.clearCurves();
@@ -383,74 +323,6 @@ int AlignPair::join() {
     rebuildFirst();
     if (areOnOneSurface()) return joinOnSurface();
     return first->isFreeCurve() ? joinCurves() : joinBoundaries();
-}
-
-/// Makes tangents as long, or bulges as large, as is asked.
-void AlignPair::stretch(MoContact (&contacts)[2], JointOrder order) {
-    for (const int i : {0, 1}) {
-        if (!contacts[i].isOnSurface() || MS_contact_edge_end(contacts[i]) < 0) continue;
-        const bool isTangent = order == JointOrder::Tangent;
-        double* const applied = &(isTangent ? appliedTangents : appliedBulges)[2 * i];
-        const auto& asked = isTangent ? partners[i].tangents : partners[i].bulges;
-        const auto change = [&](int end) {
-            return isTangent ? asked[end] / applied[end] : asked[end] - applied[end];
-        };
-        const double none = isTangent ? 1 : 0;
-        if (change(0) != none || change(1) != none)
-            MS_align_boundary_weighted(contacts[i], order, change(0), change(1));
-        std::ranges::copy(asked, applied);
-    }
-}
-
-int AlignPair::joinBoundaries() {
-    MoContact contacts[] = {*first, *second};
-    const int position = positionAsked();
-    const ZqOwned<zq_surface> before[] = {
-        ZqOwned<zq_surface>(first->isOnSurface() ? zq_srf_copy(DAG_get_zq_surface(first->node())) : nullptr),
-        ZqOwned<zq_surface>(second->isOnSurface() ? zq_srf_copy(DAG_get_zq_surface(second->node()))
-                                                  : nullptr)};
-    if (MC_curves_run_opposite(contacts[0].xyzCurve(true), contacts[1].xyzCurve(true))) contacts[1].reverse();
-    const BoundaryLimits limits({tolerances.gap, tolerances.angle, tolerances.curvature}, tolerances.apart,
-                                tolerances.mostSpans);
-    BoundaryMove move;
-    move.blend = blend;
-    JointManner manner;
-    if (keepsDirection && direction.length2() > 0) move.direction = manner.direction = direction.data();
-
-    // Who has asked for spans gets no others: then the edge lies down wherever it comes nearest.
-    BoundaryAlignment result = rebuildsFirst && tangent == ALIGN_NONE && curvature == ALIGN_NONE
-                                   ? MS_align_boundary_closest(contacts[0], contacts[1], position,
-                                                               tolerances.lines, move.direction, limits)
-                                   : MS_align_boundary_C0(contacts[0], contacts[1], position, move, limits);
-    const bool areSurfaces = before[0] && before[1];
-    if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE && !movesWholes(position))
-        for (const int i : {0, 1})
-            if (moves(i)) takeLegsAlong(contacts[i], *before[i], curvature != ALIGN_NONE ? 2 : 1);
-    if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
-        result = MS_align_boundary_G1(contacts[0], contacts[1], tangent, manner, limits);
-    // The curvature is that of the tangents as they shall be.
-    if (result.status == ALIGN_DONE && tangent != ALIGN_NONE) stretch(contacts, JointOrder::Tangent);
-    if (result.status == ALIGN_DONE && areSurfaces && curvature != ALIGN_NONE)
-        result = MS_align_boundary_G2(contacts[0], contacts[1], curvature, manner, limits);
-    if (result.status != ALIGN_DONE) return result.status;
-    if (curvature != ALIGN_NONE) stretch(contacts, JointOrder::Curvature);
-    const bool isPositionAlone = !areSurfaces || (tangent == ALIGN_NONE && curvature == ALIGN_NONE);
-    bool isSmooth = isPositionAlone || result.joint.reached;
-
-    for (const int i : {0, 1}) {
-        const int end = MS_contact_edge_end(contacts[i]);
-        if (!before[i] || end < 0) continue;
-        const AlignPartner& partner = partners[i];
-        if (changes(i)) settleKnots(contacts[i], *before[i], partner);
-        if (end > 1) continue;
-        const JoinedRows rows{
-            {contacts[i].contact().type == MO_CmdContact::AtV, end == 1}, orderAsked(), partner.reach};
-        if (partner.reach > 0) fadeOut(contacts[i], *before[i], rows, partner.fade);
-        if (!moves(i)) continue;
-        const zq_surface& now = *DAG_get_zq_surface(contacts[i].node());
-        isSmooth &= !runsBack(now, rows) || runsBack(*before[i], rows);
-    }
-    return isSmooth ? int(ALIGN_DONE) : NotSmooth;
 }
 
 bool AlignPair::copySettings(const BaseCommand& from) {

@@ -67,6 +67,8 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     Changed<Reshaped<zq_spline>> curves;
     Changed<Reshaped<zq_surface>> surfaces;
     Changed<Reshaped<zq_spline, MO_Curve_on_Surface*>> onSurfaces;
+    /// Whose legs users have pulled last. Where both would give way, these stay, and the other one follows.
+    std::array<int32_t, 2> leading = {ALIGN_NONE, ALIGN_NONE};  ///< in tangents and curvature
 
     template <class Io>
     void fields(Io& io) {
@@ -92,6 +94,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
         io("onSurfaces", onSurfaces, Since(2));
         io("tolerances", tolerances, Since(3));
         io("groupMoves", groupMoves, NotCopied, Since(4));
+        io("leading", leading, Range(int32_t(ALIGN_NONE), int32_t(ALIGN_SECOND)), NotCopied, Since(5));
     }
     int run() override;
     int undo() override;
@@ -105,6 +108,10 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     std::vector<JoinedRows> rowsKept(const Dag_node* node) const override;
     std::vector<JointTask> jointsKept(const Dag_node* node, const zq_surface& inWorld) const override;
     JointDeviation tolerancesKept() const override { return tolerances.joint(); }
+    const zq_surface* surfaceLeft(const Dag_node* node) const override {
+        const auto* const its = surfaces.find(const_cast<Dag_node*>(node));
+        return its ? its->after.get() : nullptr;
+    }
 
  private:
     bool moves(int partner) const;
@@ -112,13 +119,17 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     bool areOnOneSurface() const;
     bool isOneShape() const;
     int positionAsked() const;
+    bool goesAsWhole() const { return positionAsked() >= ALIGN_MOVE_FIRST; }
+    int unlessLed(int option, int both, JointOrder order) const;
+    int tangentAsked() const { return unlessLed(tangent, ALIGN_NEIGHBOURS, JointOrder::Tangent); }
+    int curvatureAsked() const { return unlessLed(curvature, ALIGN_BOTH, JointOrder::Curvature); }
     JointOrder orderAsked() const;
     template <class Visit>
     void eachMoving(Visit visit);
     std::optional<JoinedRows> rowsOf(int partner) const;
-    int rowsLed(const zq_surface& surface, bool constantV) const;
+    int rowsLed() const;
     template <class Its>
-    TakenEdits takeOver(Its& its, std::array<bool, 2> isIts);
+    TakenEdits takeOver(Its& its, std::array<bool, 2> isIts, std::array<int, 2>& pulled);
     int join();
     int joinCurves();
     int joinOnSurface();
@@ -126,10 +137,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     bool leaveElderJoints(Dag_node* node, const zq_surface& before);
     void stretch(MoContact (&contacts)[2], JointOrder order);
     int bringTogether(zq_spline& a, zq_spline& b);
-    void passPulled(zq_spline& a, double ta, zq_spline& b, double tb, JointOrder order);
     void findDirection();
     void rebuildFirst();
-
-    std::array<bool, 2> arePulled = {};  ///< whose legs users have pulled since the last run
 };
 extern template class CommandOf<AlignPair>;

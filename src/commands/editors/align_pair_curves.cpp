@@ -50,10 +50,8 @@ int AlignPair::bringTogether(zq_spline& a, zq_spline& b) {
     const auto factor = [&](int i) { return partners[i].tangents[0] / appliedTangents[2 * i]; };
     const auto bulge = [&](int i) { return partners[i].bulges[0] - appliedBulges[2 * i]; };
     int status = MO_align_crv_C0(&a, ta, &b, tb, position);
-    if (status == ALIGN_DONE && tangent == ALIGN_NEIGHBOURS) passPulled(a, ta, b, tb, JointOrder::Tangent);
-    if (status == ALIGN_DONE) status = MO_align_crv_G1(&a, ta, &b, tb, tangent, factor(0), factor(1));
-    if (status == ALIGN_DONE && curvature == ALIGN_BOTH) passPulled(a, ta, b, tb, JointOrder::Curvature);
-    if (status == ALIGN_DONE) status = MO_align_crv_G2(&a, ta, &b, tb, curvature, bulge(0), bulge(1));
+    if (status == ALIGN_DONE) status = MO_align_crv_G1(&a, ta, &b, tb, tangentAsked(), factor(0), factor(1));
+    if (status == ALIGN_DONE) status = MO_align_crv_G2(&a, ta, &b, tb, curvatureAsked(), bulge(0), bulge(1));
     if (status == ALIGN_TOO_FEW_POINTS) status = ALIGN_DONE;  // it has no curvature to bend
     if (status != ALIGN_DONE) return status;
     for (const int i : {0, 1}) {
@@ -63,31 +61,6 @@ int AlignPair::bringTogether(zq_spline& a, zq_spline& b) {
         if (partners[i].knots > 0 && isOwnCurve) zq_bs_add_kn(i ? tb : ta, partners[i].knots, i ? &b : &a);
     }
     return ALIGN_DONE;
-}
-
-/// Half way to the other one, a leg that users have pulled is where they have put it, and so it is with the next run: else each edit would
-/// bring the joint nearer to the other curve.
-void AlignPair::passPulled(zq_spline& a, double ta, zq_spline& b, double tb, JointOrder order) {
-    if (arePulled[0] == arePulled[1]) return;
-    const int partner = arePulled[1];
-    const auto pass = order == JointOrder::Tangent ? MO_turn_past : MO_bend_past;
-    if ((partner ? pass(&b, tb, &a, ta) : pass(&a, ta, &b, tb)) != ALIGN_DONE) return;
-    const MoContact& contact = partner ? *second : *first;
-    const Spline own(zq_copy(partner ? &b : &a));
-    if (!areOnOneSurface()) {
-        double toNode[4][4];
-        contact.instance().inverseWorldMatrixArray(toNode);
-        zq_transform(own.get(), toNode);
-    }
-    OwnShape<zq_spline>& kept =
-        areOnOneSurface() ? onSurfaces.of(contact.contact().curve).before : curves.of(contact.node()).before;
-    Spline free(kept ? zq_copy(kept.get()) : nullptr);
-    const int row = static_cast<int>(order);
-    if (!free || free->cvCount() != own->cvCount() || free->stride() != own->stride()) return;
-    const int point = partners[partner].at == AlignPartner::At::End ? own->cvCount() - 1 - row : row;
-    std::copy_n(own->cv(point), own->stride(), free->cv(point));
-    zq_boxdel(free.get());
-    kept = std::move(free);
 }
 
 int AlignPair::joinCurves() {

@@ -37,6 +37,15 @@ int MO_rows_kept_before(const Dag_node* node, const MO_Command* command, bool ac
     return count;
 }
 
+std::vector<JoinedRows> MO_rows_of_elders(const Dag_node* node, const MO_Command* command) {
+    std::vector<JoinedRows> all;
+    eachElder(node, command, [&](const KeepsRows& keeper, const MO_Command&) {
+        const std::vector<JoinedRows> rows = keeper.rowsKept(node);
+        all.insert(all.end(), rows.begin(), rows.end());
+    });
+    return all;
+}
+
 /// Who stays off tells so himself.
 ElderJoints::ElderJoints(const Dag_node* node, const MO_Command* command, const zq_surface& inWorld)
     : m_tolerances{HUGE_VAL, HUGE_VAL, HUGE_VAL, HUGE_VAL} {
@@ -75,12 +84,28 @@ static bool isSymmetry(const MO_Command& command) {
     return command.row.number == ObjectSymmetric::kNumber || command.row.number == SymmetricAlign::kNumber;
 }
 
-void MO_forget_symmetry(const DagNodeInstance& whose, zq_surface& now, const zq_surface& joined,
-                        const zq_surface& free, std::span<const JoinedRows> rows) {
+/// By the last one that goes on from what the command has joined.
+static const zq_surface* leftByLaterJoint(const Dag_node* node, const MO_Command* command) {
+    const zq_surface* left = nullptr;
+    const MO_Command* last = command;
+    for (const MO_Command* each : MO_cmd_users(node, NodeUse::Made)) {
+        const auto* const keeper = dynamic_cast<const KeepsRows*>(each->object.get());
+        if (keeper && each->age() > last->age()) left = keeper->surfaceLeft(node), last = each;
+    }
+    return left;
+}
+
+void MO_forget_later_commands(const MO_Command* command, const DagNodeInstance& whose, zq_surface& now,
+                              const zq_surface& joined, const zq_surface& free,
+                              std::span<const JoinedRows> rows) {
     const MO_Command* last = nullptr;
     for (const MO_Command* each : MO_cmd_users(whose.node(), NodeUse::Made))
         if (isSymmetry(*each) && (!last || each->age() > last->age())) last = each;
-    if (!last) return;
+    if (!last) {
+        const zq_surface* const left = command ? leftByLaterJoint(whose.node(), command) : nullptr;
+        if (left) forgetEditsOfOther(now, *left, HUGE_VAL, joined, free, rows);
+        return;
+    }
     if (const auto* const half = dynamic_cast<const SymmetricAlign*>(last->object.get())) {
         const StoodUpright* const its = half->changed.find(whose);
         if (its && its->after) forgetEditsOfOther(now, *its->after, HUGE_VAL, joined, free, rows);

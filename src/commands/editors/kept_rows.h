@@ -18,6 +18,8 @@ class KeepsRows {
     /// What they ask of the node's surface, and how nearly. `inWorld` is that surface as it lies now. Ends of curves have no corners.
     virtual std::vector<JointTask> jointsKept(const Dag_node* node, const zq_surface& inWorld) const = 0;
     virtual JointDeviation tolerancesKept() const = 0;
+    /// The node's surface as the last run left it, null for other nodes.
+    virtual const zq_surface* surfaceLeft(const Dag_node* node) const = 0;
 
  protected:
     ~KeepsRows() = default;
@@ -27,6 +29,9 @@ class KeepsRows {
 /// that it joins itself. One without a record comes last.
 int MO_rows_kept_before(const Dag_node* node, const MO_Command* command, bool acrossV,
                         std::span<const SurfaceEdge> own);
+
+/// All rows of the commands that were there before this one.
+std::vector<JoinedRows> MO_rows_of_elders(const Dag_node* node, const MO_Command* command);
 
 /// What the commands that were there before one have joined of a surface, as far as they have met it.
 class ElderJoints {
@@ -47,10 +52,11 @@ class ElderJoints {
 
 bool MO_is_joint_met(const zq_surface& inWorld, const JointTask& joint, const JointDeviation& tolerances);
 
-/// Before the sheet of a curve or surface as it is `now` tells what users have done since it was `joined`: what symmetry has made of the
-/// joints' rows is no edit of theirs.
-void MO_forget_symmetry(const DagNodeInstance& whose, zq_surface& now, const zq_surface& joined,
-                        const zq_surface& free, std::span<const JoinedRows> rows);
+/// Before the sheet of a curve or surface as it is `now` tells what users have done since the command has `joined` it: what symmetry and
+/// later joints have made of its rows is no edit of theirs.
+void MO_forget_later_commands(const MO_Command* command, const DagNodeInstance& whose, zq_surface& now,
+                              const zq_surface& joined, const zq_surface& free,
+                              std::span<const JoinedRows> rows);
 
 /// Call it before the command runs. Whoever edits a shape in place comes before the commands that keep it or its edges symmetric,
 /// whenever he came to it: they go along.
