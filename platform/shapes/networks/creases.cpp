@@ -289,7 +289,7 @@ static bool isFloor(const Graph& graph, const Face& face) {
     for (const Side& side : face.sides)
         for (const Part& part : side.parts) {
             const Edge& edge = graph.edges[part.edge];
-            if (edge.faces[1] < 0 || edge.neighbour) return false;
+            if (edge.neighbour) return false;
             for (const int v : edge.vertices) {
                 if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return false;
                 for (const auto& [line, isEnd] : graph.vertices[v].ends) {

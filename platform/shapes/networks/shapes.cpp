@@ -176,15 +176,15 @@ class Solve {
                 // Three curves alone would let a face bulge: its bends then change evenly along all of them. Where faces are
                 // narrow, bends may change fast, and so they do where a curve bends sharply, as over the edge of a lid.
                 // An outline without corners doesn't tell how it bends across: that is as around it, or flat.
-                constexpr double kHeld = 1e12, kLoose = 1e-6, kFlat = 1, kCalm[] = {0.1, 0.3, 0.3, 0.1};
-                m_products.emplace_back(i, i,
-                                        vertex.isFixed ? kHeld
-                                        : k >= 3       ? narrow * kCalm[k - 3]
-                                        : isOnOutline  ? kFlat
-                                                       : kLoose);
+                // What appears several times in a form counts as often. So it doesn't matter how the axes lie, which is chance where
+                // curves cross at right angles.
+                constexpr double kHeld = 1e12, kLoose = 1e-6, kFlat = 1, kCalm = 0.1,
+                                 kTimes[kNumbers] = {1, 2, 1, 1, 3, 3, 1};
+                const double free = kTimes[k] * (k >= 3 ? narrow * kCalm : isOnOutline ? kFlat : kLoose);
+                m_products.emplace_back(i, i, vertex.isFixed ? kHeld : free);
                 if (vertex.isFixed) m_right[i] = kHeld * vertex.shape[k] / m_units[k];
                 if (!vertex.isFixed && isOnOutline && vertex.around && k < 3)
-                    m_right[i] = kFlat * bendAround(vertex)[k] / m_units[k];
+                    m_right[i] = free * bendAround(vertex)[k] / m_units[k];
             }
         }
         std::vector<Block> blocks(m_graph.edges.size());
