@@ -557,6 +557,7 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
             turns.push_back(face.turns[(cell.isTurned ? cell.first + 3 - i : cell.first + i) % 4]);
         face.turns = std::move(turns);
         face.woven = std::move(made[k]);
+        face.isFloor = false;  // it runs on into the rest of the grid
     }
     return true;
 }
