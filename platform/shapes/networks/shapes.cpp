@@ -323,6 +323,7 @@ class Solve {
             constexpr double kEven = 0.01, kKept = 5;
             add(third, 1), add(second, std::lerp(kEven, kKept, edge.keepsWay));
         }
+        if (edge.isLedAslant) return block;  // at right angles to it the curvature follows no polynomial
         for (const double t : {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)}) {
             const double second[] = {-6 + 12 * t, -4 + 6 * t, 6 - 12 * t, -2 + 6 * t};
             Row row;
@@ -502,7 +503,7 @@ Vector crossingWay(const Graph& graph, const Edge& edge, int end) {
 }
 
 void findLeans(const Graph& graph, Edge& edge) {
-    edge.keepsWay = 0;
+    edge.keepsWay = 0, edge.isLedAslant = false;
     for (auto& lean : edge.leans) std::ranges::fill(lean, 0);
     if (edge.neighbour || edge.sheet || edge.isInMirror || hardlyTurns(*edge.curve)) return;
     Vector turned[2];
@@ -535,6 +536,9 @@ void findLeans(const Graph& graph, Edge& edge) {
         }
     }
     edge.keepsWay = turns * turns / (stays * stays + turns * turns);
+    constexpr double kKept = 0.9, kAslant = 0.3;
+    edge.isLedAslant =
+        edge.keepsWay > kKept && std::max(std::abs(turned[0][0]), std::abs(turned[1][0])) > kAslant;
     for (const int end : {0, 1}) {
         constexpr double kStep = 1e-3;
         const double step = end ? -kStep : kStep;
