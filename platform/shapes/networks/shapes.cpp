@@ -443,6 +443,14 @@ Vector inSpace(const Graph& graph, const Edge& edge, int end, const Flat& bend) 
     return bend[0] * along + bend[1] * (end ? edge.sign : 1) * graph.vertices[edge.vertices[end]].normal;
 }
 
+/// What crosses an edge may stay as it is all along it, or turn with it: by the squares of what differs at its ends then. On a symmetric edge
+/// nothing does either way, as on a moulding's mitre. There it stays, and no rounding decides.
+double shareOfStaying(double staying, double turning) {
+    constexpr double kAlike = 1e-8;
+    turning += kAlike;
+    return turning * turning / (staying * staying + turning * turning);
+}
+
 /// Curves across an edge bend towards the same side all along it, as rings do that are carried along a line. Or they turn with it, as lines
 /// do that are carried round a ring: then there is nothing to tell. What they do at both ends shows which.
 Vector bowOf(const Graph& graph, const Edge& edge) {
@@ -458,11 +466,10 @@ Vector bowOf(const Graph& graph, const Edge& edge) {
         if (!its) return {};
         bends[end] = *its, bows[end] = inSpace(graph, edge, end, *its);
     }
-    const double stays = (bows[1] - bows[0]).length2(),
-                 turns = std::pow(bends[1][0] - bends[0][0], 2) + std::pow(bends[1][1] - bends[0][1], 2);
-    if (!(stays + turns > 0)) return {};
-    const double share = turns * turns / (stays * stays + turns * turns);
-    return share / 2 * (bows[0] + bows[1]);
+    const double size = bows[0].length2() + bows[1].length2();
+    if (!(size > 0)) return {};
+    const double turns = std::pow(bends[1][0] - bends[0][0], 2) + std::pow(bends[1][1] - bends[0][1], 2);
+    return shareOfStaying((bows[1] - bows[0]).length2() / size, turns / size) / 2 * (bows[0] + bows[1]);
 }
 
 void findBow(const Graph& graph, Edge& edge) {
@@ -516,8 +523,6 @@ void findLeans(const Graph& graph, Edge& edge) {
         turned[end] = {dot(edge.ways[end], along), dot(edge.ways[end], normal),
                        dot(edge.ways[end], cross(normal, along))};
     }
-    const double stays = (edge.ways[1] - edge.ways[0]).length2(), turns = (turned[1] - turned[0]).length2();
-    if (!(stays + turns > 0)) return;
     edge.keepsWay = 1;
     const auto leanAt = [&](double t) {
         return edge.leanAt(t, derivativesAt(*edge.curve, t), edge.frames->at(t));
@@ -535,7 +540,8 @@ void findLeans(const Graph& graph, Edge& edge) {
             return;
         }
     }
-    edge.keepsWay = turns * turns / (stays * stays + turns * turns);
+    edge.keepsWay =
+        shareOfStaying((edge.ways[1] - edge.ways[0]).length2(), (turned[1] - turned[0]).length2());
     constexpr double kKept = 0.9, kAslant = 0.3;
     edge.isLedAslant =
         edge.keepsWay > kKept && std::max(std::abs(turned[0][0]), std::abs(turned[1][0])) > kAslant;
