@@ -20,7 +20,7 @@ using Curves = std::vector<ZqOwned<zq_spline>>;
 std::vector<NetworkFace> facesBetween(const Curves& curves) {
     std::vector<NetworkCurve> all;
     for (const auto& curve : curves) all.push_back({curve.get()});
-    return MS_curve_network(all, {.curvature = 0.1});  // as users have it
+    return MS_curve_network(all, {.gap = 0.01, .curvature = 0.1});  // as users have it
 }
 
 /// A rectangle with round corners about the z axis, by half of its width and depth.
