@@ -3,7 +3,7 @@
 
 #include <cmath>
 #include <functional>
-#include <string>
+#include <random>
 
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
@@ -111,6 +111,38 @@ TEST(ProfiledNetworks, HatsAreWholeWhereverTheirRingsBegin) {
             curves.emplace_back(polyline(line));
         }
         EXPECT_EQ(facesBetween(curves).size(), 8U) << outline.depth << ", " << outline.radius;
+    }
+}
+
+/// Rounds lead into the floor in the middle of each side. Whichever curve comes first, nothing of that bends the lines that divide it.
+TEST(ProfiledNetworks, TraysHaveFlatFloors) {
+    const Outline outline{50, 30, 15};
+    constexpr double kRound = 3, kFloor = -20;
+    std::mt19937 random(7);
+    for (int order = 0; order < 12; ++order) {
+        Curves curves;
+        for (const auto& [outside, z] : {std::pair{0., 0.}, {0., kFloor + kRound}, {-kRound, kFloor}})
+            std::ranges::move(outline.ring(outside, z), std::back_inserter(curves));
+        for (int side = 0; side < 4; ++side) {
+            const auto at = [&](double outside, double z) {
+                const double x = outline.width + outside, y = outline.depth + outside;
+                return side % 2 ? Point(0, side == 1 ? y : -y, z) : Point(side == 0 ? x : -x, 0, z);
+            };
+            const double halfway = kRound * (1 - std::sqrt(0.5));
+            curves.emplace_back(polyline({at(0, 0), at(0, kFloor + kRound)}));
+            curves.emplace_back(
+                arc(at(0, kFloor + kRound), at(-halfway, kFloor + halfway), at(-kRound, kFloor)));
+        }
+        std::ranges::shuffle(curves, random);
+        for (const auto& curve : curves)
+            if (random() % 2) zq_bs_dir_rev(curve.get());
+        double most = 0, nearest = HUGE_VAL;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            nearest = std::min(nearest, distance(p, Point(0, 0, kFloor)));
+            if (outline.outside(p) < -kRound - 1) most = std::max(most, std::abs(p[2] - kFloor));
+        });
+        EXPECT_LT(most, 0.01) << order;
+        EXPECT_LT(nearest, 5) << "there is a floor";
     }
 }
 
