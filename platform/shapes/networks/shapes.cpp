@@ -443,8 +443,8 @@ Vector inSpace(const Graph& graph, const Edge& edge, int end, const Flat& bend) 
     return bend[0] * along + bend[1] * (end ? edge.sign : 1) * graph.vertices[edge.vertices[end]].normal;
 }
 
-/// What crosses an edge may stay as it is all along it, or turn with it: by the squares of what differs at its ends then. On a symmetric edge
-/// nothing does either way, as on a moulding's mitre. There it stays, and no rounding decides.
+/// What crosses an edge may stay as it is all along it, or turn with it: by the squares of what differs at its ends then. On a
+/// symmetric edge nothing does either way, as on a moulding's mitre. There it stays, and no rounding decides.
 double shareOfStaying(double staying, double turning) {
     constexpr double kAlike = 1e-8;
     turning += kAlike;
