@@ -289,13 +289,16 @@ static bool isFloor(const Graph& graph, const Face& face) {
     for (const Side& side : face.sides)
         for (const Part& part : side.parts) {
             const Edge& edge = graph.edges[part.edge];
-            if (edge.faces[1] < 0 || edge.neighbour) return false;
+            if (edge.neighbour) return false;
             for (const int v : edge.vertices) {
                 if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return false;
+                int bentRims = 0;
                 for (const auto& [line, isEnd] : graph.vertices[v].ends) {
                     const auto d = derivativesAt(*graph.edges[line].curve, isEnd);
-                    doLinesBend |= std::abs(dot(d[2], up)) > kBends * d[1].length();
+                    if (std::abs(dot(d[2], up)) <= kBends * d[1].length()) continue;
+                    doLinesBend = true, bentRims += graph.edges[line].isRim();
                 }
+                if (bentRims > 1) return false;  // both sides of a crease that fades out there
             }
         }
     return doLinesBend;

@@ -153,9 +153,13 @@ std::vector<Edge> cutCurve(DrawnCurve& drawn, std::vector<Break>& breaks, const 
         if (isClosed || (knot > curve->start() && knot < curve->end())) its.t = knot;
     }
     std::ranges::sort(breaks, {}, &Break::t);
-    if (isClosed && breaks.size() > 1 && breaks[0].vertex == breaks.back().vertex &&
-        breaks[0].t + period - breaks.back().t < kSame)
-        breaks.pop_back();  // a crossing on the seam is found on both sides of it
+    // Several curves that cross a ring on its seam are found on either side of it, and may have been settled on one.
+    const auto isSame = [](const Break& one, const Break& next, double over = 0) {
+        return one.vertex == next.vertex && next.t + over - one.t < kSame;
+    };
+    const auto twice = std::ranges::unique(breaks, isSame);
+    breaks.erase(twice.begin(), twice.end());
+    if (isClosed && breaks.size() > 1 && isSame(breaks.back(), breaks[0], period)) breaks.pop_back();
     std::vector<Edge> pieces;
     if (breaks.size() < 2) return pieces;
     const Spline moves = passThrough(drawn, breaks, graph);

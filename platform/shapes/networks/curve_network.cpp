@@ -270,7 +270,10 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         task.joint.at = [&graph, side = sides[i]](double share, JointOrder asked) {
             return std::optional(graph.groundAt(side, share, asked));
         };
-        const auto isTangent = [&graph](const Part& part) { return graph.edges[part.edge].isTangent; };
+        const auto isTangent = [&graph, &isRim](const Part& part) {
+            const Edge& edge = graph.edges[part.edge];
+            return edge.isTangent || (edge.isLedAslant && isRim(part));
+        };
         if (std::ranges::all_of(sides[i].parts, isTangent)) {
             task.order = JointOrder::Tangent;
         } else if (std::ranges::any_of(sides[i].parts, isTangent)) {

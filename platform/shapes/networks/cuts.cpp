@@ -206,14 +206,14 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face, bool atRoundCorne
 void divide(Graph& graph, const Face& face, Cut cut, std::vector<Face>& faces) {
     // Where one ends in a corner, no side goes on beyond it.
     for (Place* place : {&cut.from, &cut.to}) place->share = face.sides[place->side].settled(place->share);
-    const Vertex ends[] = {vertexOn(graph, face.sides[cut.from.side], cut.from.share),
-                           vertexOn(graph, face.sides[cut.to.side], cut.to.share)};
+    const Vertex ends[] = {vertexOn(graph, face.sides[cut.from.side], cut.from.share, face.isFloor),
+                           vertexOn(graph, face.sides[cut.to.side], cut.to.share, face.isFloor)};
     const int across = addStraight(graph, ends, cut.way, faces.size(), faces.size() + 1, face.sheet);
     const int count = static_cast<int>(face.sides.size());
     const auto part = [&](const Place& start, const Place& end, bool isReversed) {
         Face made;
         made.sidesBefore = face.sidesBefore, made.loop = face.loop, made.cutsLeft = face.cutsLeft - 1;
-        made.sheet = face.sheet;
+        made.sheet = face.sheet, made.isFloor = face.isFloor;
         if (start.share < 1) made.sides.push_back(face.sides[start.side].between(start.share, 1));
         for (int i = (start.side + 1) % count; i != end.side; i = (i + 1) % count)
             made.sides.push_back(face.sides[i]);

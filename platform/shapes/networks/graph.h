@@ -95,6 +95,7 @@ struct Edge {
     /// derivatives, the normals of both ends tilt as these tell.
     qxLinear::Vector ways[2];
     double keepsWay = 0;
+    bool isLedAslant = false;  ///< as a moulding's mitre: then the tilt tells all that is known across it
     double leans[2][3] = {};
     double widths[2] = {1, 1};  ///< how wide the faces beside it are at its ends, as shares of the mean
     int pole = -1;              ///< at this end all faces round its crossing end in a point

@@ -46,7 +46,10 @@ struct Bridge {
 class OpenFace {
  public:
     OpenFace(const Graph& graph, const Face& face, const std::vector<const Face*>& holes)
-        : m_plan(placesOf(graph, face.sides)), m_still(1e-6 * std::sqrt(m_plan.area())), m_sheet(face.sheet) {
+        : m_plan(placesOf(graph, face.sides)),
+          m_still(1e-6 * std::sqrt(m_plan.area())),
+          m_sheet(face.sheet),
+          m_isFloor(face.isFloor) {
         m_outlines.push_back({face.sides, {}, {}, {}});
         for (const Face* hole : holes) m_outlines.push_back({hole->sides, {}, {}, {}});
         for (Outline& outline : m_outlines)
@@ -263,7 +266,8 @@ class OpenFace {
             for (const int end : {0, 1}) {
                 const double place = bridge.places[end];
                 const auto side = static_cast<size_t>(place);
-                ends[end] = vertexOn(graph, m_outlines[bridge.outlines[end]].sides[side], place - side);
+                ends[end] =
+                    vertexOn(graph, m_outlines[bridge.outlines[end]].sides[side], place - side, m_isFloor);
             }
             lines.push_back(addStraight(graph, ends, {}, 0, 0, m_sheet));
         }
@@ -310,6 +314,7 @@ class OpenFace {
     Plan m_plan;
     double m_still;  ///< places that are no farther apart are one
     std::shared_ptr<const Sheet> m_sheet;
+    bool m_isFloor;
     std::vector<Outline> m_outlines;  ///< the outer one first
 };
 
@@ -425,7 +430,8 @@ void openHoles(Graph& graph, int attempt) {
         std::vector<Face> parts = OpenFace(graph, face, holes[f]).cut(graph, attempt);
         if (parts.empty()) graph.partsLost.push_back(face.loop);
         for (Face& part : parts) {
-            part.sidesBefore = std::max(sides, kSeveral), part.loop = face.loop, part.sheet = face.sheet;
+            part.sidesBefore = std::max(sides, kSeveral), part.loop = face.loop;
+            part.sheet = face.sheet, part.isFloor = face.isFloor;
             faces.push_back(std::move(part));
         }
     }

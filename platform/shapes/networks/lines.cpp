@@ -34,11 +34,11 @@ Vertex startOn(const Graph& graph, const Side& side, double share) {
     return vertex;
 }
 
-Vertex vertexOn(const Graph& graph, const Side& side, double share) {
+Vertex vertexOn(const Graph& graph, const Side& side, double share, bool isOnFloor) {
     const Part& part = share > 0 ? side.parts.back() : side.parts.front();
     const double t = part.parameterAt(share);
     // A side that has been cut may end within an edge.
-    if ((share > 0 && share < 1) || (t > 0 && t < 1)) return startOn(graph, side, share);
+    if (isOnFloor || (share > 0 && share < 1) || (t > 0 && t < 1)) return startOn(graph, side, share);
     Vertex vertex = graph.vertices[graph.edges[part.edge].vertices[part.isReversed != (share > 0)]];
     vertex.isFixed = true;
     return vertex;

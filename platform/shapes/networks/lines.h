@@ -7,8 +7,8 @@ namespace curvenet {
 /// Where a line begins on one of a face's sides. What the side's field tells there is given.
 Vertex startOn(const Graph& graph, const Side& side, double share);
 
-/// At an end of the side, its crossing.
-Vertex vertexOn(const Graph& graph, const Side& side, double share);
+/// At an end of the side, its crossing. A floor is flat up to there, though its walls bend.
+Vertex vertexOn(const Graph& graph, const Side& side, double share, bool isOnFloor);
 
 /// A line's end and its derivatives there.
 struct LineEnd {

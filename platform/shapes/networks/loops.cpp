@@ -56,11 +56,45 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
     return places;
 }
 
+constexpr double kInLine = 0.3;
+
+/// The normal of a face at the end of a side, and how far that turns to the left of it.
+struct Carried {
+    Vector normal;
+    double turn;
+};
+/// It turns about the side as little as it can. But between sides that run against each other a face is swept along these, as a moulding is
+/// between its mitres: there it lies as they and the side do.
+Carried carriedAlong(const Graph& graph, const Part& before, const Part& part, const Part& next,
+                     const Vector& up) {
+    constexpr int kSteps = 20;
+    constexpr double kAgainst = 0.95;
+    const Vector swept = wayAt(graph, before, true);
+    const double side = dot(up, cross(swept, wayAt(graph, part, false))) < 0 ? -1 : 1;
+    const auto angleTo = [&](const Vector& way) {
+        return side * std::acos(std::clamp(dot(swept, way), -1., 1.));
+    };
+    bool isSwept = dot(swept, wayAt(graph, next, false)) < -kAgainst &&
+                   cross(swept, wayAt(graph, part, false)).length() > kInLine;
+    CarriedNormal its(up, wayAt(graph, part, false));
+    double turn = 0;
+    for (int step = 1; step <= kSteps; ++step) {
+        Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(double(step) / kSteps))[1];
+        way.normalize();
+        if (part.isReversed) way = -way;
+        turn += its.turnTo(way);
+        isSwept &= cross(swept, way).length() > kInLine;
+    }
+    if (!isSwept) return {its.normal, turn};
+    Vector normal = side * cross(swept, its.way);
+    normal.normalize();
+    return {normal, angleTo(its.way) - angleTo(wayAt(graph, part, false))};
+}
+
 /// A loop through corners of folds: there the planes of its own corners tell how it turns, not those of the crossings. Answers how far
 /// it turns in all; 0 where it runs over a fold, as the rim of a step does.
 double turnInOwnPlane(const Graph& graph, Face& face) {
-    constexpr double kInLine = 0.3, kSamePlane = 0.5;
-    constexpr int kSteps = 20;
+    constexpr double kSamePlane = 0.5;
     const size_t count = face.sides.size();
     Vector up;
     double sum = 0;
@@ -70,14 +104,9 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
         // All corners of a narrow strip are nearly in line.
         if (k == count && !(up.length() > 0)) up = aboveOf(placesRound(graph, face));
         const Part &part = face.sides[i].parts[0], &next = face.sides[(i + 1) % count].parts[0];
-        CarriedNormal its(up, wayAt(graph, part, false));
-        for (int step = 1; step <= kSteps; ++step) {
-            Vector way =
-                derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(double(step) / kSteps))[1];
-            way.normalize();
-            const double turn = its.turnTo(part.isReversed ? -way : way);
-            if (k >= count) sum += turn;
-        }
+        const Part& before = face.sides[(i + count - 1) % count].parts[0];
+        const Carried its = carriedAlong(graph, before, part, next, up);
+        if (k >= count) sum += its.turn;
         up = its.normal;
         const Vector in = wayAt(graph, part, true), out = wayAt(graph, next, false);
         Vector normal = cross(in, out);
@@ -99,7 +128,7 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
 /// Whether it passes a line on both sides that leaves the plane of an outline at its end. So it joins outlines of different heights, as while a
 /// tray is being drawn, and is no cut through one face.
 bool climbsLine(const Graph& graph, const Face& face) {
-    constexpr double kInLine = 0.3, kClimbs = 0.3;
+    constexpr double kClimbs = 0.3;
     const size_t count = face.sides.size();
     std::map<int, size_t> passed;
     const auto climbs = [&](size_t there, size_t back) {

@@ -176,15 +176,15 @@ class Solve {
                 // Three curves alone would let a face bulge: its bends then change evenly along all of them. Where faces are
                 // narrow, bends may change fast, and so they do where a curve bends sharply, as over the edge of a lid.
                 // An outline without corners doesn't tell how it bends across: that is as around it, or flat.
-                constexpr double kHeld = 1e12, kLoose = 1e-6, kFlat = 1, kCalm[] = {0.1, 0.3, 0.3, 0.1};
-                m_products.emplace_back(i, i,
-                                        vertex.isFixed ? kHeld
-                                        : k >= 3       ? narrow * kCalm[k - 3]
-                                        : isOnOutline  ? kFlat
-                                                       : kLoose);
+                // What appears several times in a form counts as often. So it doesn't matter how the axes lie, which is chance where
+                // curves cross at right angles.
+                constexpr double kHeld = 1e12, kLoose = 1e-6, kFlat = 1, kCalm = 0.1,
+                                 kTimes[kNumbers] = {1, 2, 1, 1, 3, 3, 1};
+                const double free = kTimes[k] * (k >= 3 ? narrow * kCalm : isOnOutline ? kFlat : kLoose);
+                m_products.emplace_back(i, i, vertex.isFixed ? kHeld : free);
                 if (vertex.isFixed) m_right[i] = kHeld * vertex.shape[k] / m_units[k];
                 if (!vertex.isFixed && isOnOutline && vertex.around && k < 3)
-                    m_right[i] = kFlat * bendAround(vertex)[k] / m_units[k];
+                    m_right[i] = free * bendAround(vertex)[k] / m_units[k];
             }
         }
         std::vector<Block> blocks(m_graph.edges.size());
@@ -323,6 +323,7 @@ class Solve {
             constexpr double kEven = 0.01, kKept = 5;
             add(third, 1), add(second, std::lerp(kEven, kKept, edge.keepsWay));
         }
+        if (edge.isLedAslant) return block;  // at right angles to it the curvature follows no polynomial
         for (const double t : {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)}) {
             const double second[] = {-6 + 12 * t, -4 + 6 * t, 6 - 12 * t, -2 + 6 * t};
             Row row;
@@ -442,6 +443,14 @@ Vector inSpace(const Graph& graph, const Edge& edge, int end, const Flat& bend) 
     return bend[0] * along + bend[1] * (end ? edge.sign : 1) * graph.vertices[edge.vertices[end]].normal;
 }
 
+/// What crosses an edge may stay as it is all along it, or turn with it: by the squares of what differs at its ends then. On a
+/// symmetric edge nothing does either way, as on a moulding's mitre. There it stays, and no rounding decides.
+double shareOfStaying(double staying, double turning) {
+    constexpr double kAlike = 1e-8;
+    turning += kAlike;
+    return turning * turning / (staying * staying + turning * turning);
+}
+
 /// Curves across an edge bend towards the same side all along it, as rings do that are carried along a line. Or they turn with it, as lines
 /// do that are carried round a ring: then there is nothing to tell. What they do at both ends shows which.
 Vector bowOf(const Graph& graph, const Edge& edge) {
@@ -457,11 +466,10 @@ Vector bowOf(const Graph& graph, const Edge& edge) {
         if (!its) return {};
         bends[end] = *its, bows[end] = inSpace(graph, edge, end, *its);
     }
-    const double stays = (bows[1] - bows[0]).length2(),
-                 turns = std::pow(bends[1][0] - bends[0][0], 2) + std::pow(bends[1][1] - bends[0][1], 2);
-    if (!(stays + turns > 0)) return {};
-    const double share = turns * turns / (stays * stays + turns * turns);
-    return share / 2 * (bows[0] + bows[1]);
+    const double size = bows[0].length2() + bows[1].length2();
+    if (!(size > 0)) return {};
+    const double turns = std::pow(bends[1][0] - bends[0][0], 2) + std::pow(bends[1][1] - bends[0][1], 2);
+    return shareOfStaying((bows[1] - bows[0]).length2() / size, turns / size) / 2 * (bows[0] + bows[1]);
 }
 
 void findBow(const Graph& graph, Edge& edge) {
@@ -502,7 +510,7 @@ Vector crossingWay(const Graph& graph, const Edge& edge, int end) {
 }
 
 void findLeans(const Graph& graph, Edge& edge) {
-    edge.keepsWay = 0;
+    edge.keepsWay = 0, edge.isLedAslant = false;
     for (auto& lean : edge.leans) std::ranges::fill(lean, 0);
     if (edge.neighbour || edge.sheet || edge.isInMirror || hardlyTurns(*edge.curve)) return;
     Vector turned[2];
@@ -515,8 +523,6 @@ void findLeans(const Graph& graph, Edge& edge) {
         turned[end] = {dot(edge.ways[end], along), dot(edge.ways[end], normal),
                        dot(edge.ways[end], cross(normal, along))};
     }
-    const double stays = (edge.ways[1] - edge.ways[0]).length2(), turns = (turned[1] - turned[0]).length2();
-    if (!(stays + turns > 0)) return;
     edge.keepsWay = 1;
     const auto leanAt = [&](double t) {
         return edge.leanAt(t, derivativesAt(*edge.curve, t), edge.frames->at(t));
@@ -534,7 +540,11 @@ void findLeans(const Graph& graph, Edge& edge) {
             return;
         }
     }
-    edge.keepsWay = turns * turns / (stays * stays + turns * turns);
+    edge.keepsWay =
+        shareOfStaying((edge.ways[1] - edge.ways[0]).length2(), (turned[1] - turned[0]).length2());
+    constexpr double kKept = 0.9, kAslant = 0.3;
+    edge.isLedAslant =
+        edge.keepsWay > kKept && std::max(std::abs(turned[0][0]), std::abs(turned[1][0])) > kAslant;
     for (const int end : {0, 1}) {
         constexpr double kStep = 1e-3;
         const double step = end ? -kStep : kStep;

@@ -242,8 +242,12 @@ class Strand {
         }
         const double half = turns.back() / 2;
         if (half < kLeast / 2) return std::nullopt;
-        const size_t k = std::ranges::upper_bound(turns, half) - turns.begin();
-        return ways[i] + length * (k - 1 + (half - turns[k - 1]) / (turns[k] - turns[k - 1])) / kSteps;
+        const auto stepAt = [&](double turned) {
+            const size_t k = std::ranges::upper_bound(turns, turned) - turns.begin();
+            return k - 1 + (turned - turns[k - 1]) / (turns[k] - turns[k - 1]);
+        };
+        constexpr double kNearly = 0.01;  // a straight side between round corners has its middle there
+        return ways[i] + length * (stepAt((1 - kNearly) * half) + stepAt((1 + kNearly) * half)) / 2 / kSteps;
     }
 
     /// Where a piece has come so far across sections. Nothing where it runs along them.
@@ -347,6 +351,10 @@ class Strands {
         for (size_t k = m_crossings.size() - 1; k-- > 0;) {
             const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(
                 sections[k].spread() + sections[(k + 1) % sections.size()].spread());
+            // Lines that lean to different sides, as round a funnel, have no plane, and rounding would choose one.
+            constexpr double kFlat = 0.5, kStraight = 1e-9;
+            const Eigen::Vector3d& wide = axes.eigenvalues();
+            if (wide[0] > kFlat * wide[1] || wide[1] < kStraight * wide[2]) continue;
             const Vector across(axes.eigenvectors().col(0).data());
             for (const double share : {0.75, 0.5, 0.25}) {
                 std::vector<double> places;
@@ -557,6 +565,7 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
             turns.push_back(face.turns[(cell.isTurned ? cell.first + 3 - i : cell.first + i) % 4]);
         face.turns = std::move(turns);
         face.woven = std::move(made[k]);
+        face.isFloor = false;  // it runs on into the rest of the grid
     }
     return true;
 }

@@ -1,0 +1,218 @@
+// Networks of profiles that lead round an outline, as people draw hats, frames and funnels.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <functional>
+#include <random>
+
+#include "drawn_curves.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
+#include "shapes/networks/curve_network.h"
+
+using namespace shapes_test;
+using qxLinear::Point;
+
+namespace {
+
+using Curves = std::vector<ZqOwned<zq_spline>>;
+
+std::vector<NetworkFace> facesBetween(const Curves& curves) {
+    std::vector<NetworkCurve> all;
+    for (const auto& curve : curves) all.push_back({curve.get()});
+    return MS_curve_network(all, {.gap = 0.01, .curvature = 0.1});  // as users have it
+}
+
+/// A rectangle with round corners about the z axis, by half of its width and depth.
+struct Outline {
+    double width, depth, radius;
+
+    /// So many quarters of a turn round a corner from where that begins, and so far outside of the outline.
+    Point at(int corner, double quarters, double outside, double z) const {
+        const double angle = (corner + quarters) * M_PI / 2, x = width - radius, y = depth - radius;
+        return {(corner == 0 || corner == 3 ? x : -x) + (radius + outside) * std::cos(angle),
+                (corner < 2 ? y : -y) + (radius + outside) * std::sin(angle), z};
+    }
+    double outside(const Point& p) const {
+        const double x = std::abs(p[0]) - width + radius, y = std::abs(p[1]) - depth + radius;
+        return (x > 0 && y > 0 ? std::hypot(x, y) : std::max(x, y)) - radius;
+    }
+    Curves ring(double outside, double z) const {
+        Curves pieces;
+        for (int corner = 0; corner < 4; ++corner) {
+            const Point end = at(corner, 1, outside, z), next = at((corner + 1) % 4, 0, outside, z);
+            pieces.emplace_back(arc(at(corner, 0, outside, z), at(corner, 0.5, outside, z), end));
+            if (distance(end, next) > 1e-9) pieces.emplace_back(polyline({end, next}));
+        }
+        return pieces;
+    }
+    /// As one curve.
+    ZqOwned<zq_spline> wholeRing(double outside, double z) const {
+        Curves pieces = ring(outside, z);
+        for (size_t i = 1; i < pieces.size(); ++i) {
+            zq_spline* next = pieces[i].release();
+            zq_bs_merge(pieces[0].get(), &next);
+        }
+        return std::move(pieces[0]);
+    }
+};
+
+void checkAll(const std::vector<NetworkFace>& faces, const std::function<void(const Point&)>& check) {
+    constexpr int kSteps = 12;
+    for (const NetworkFace& face : faces)
+        for (int i = 0; i <= kSteps; ++i)
+            for (int j = 0; j <= kSteps; ++j) {
+                const zq_surface& s = *face.surface;
+                check(nurbs::pointAt(s, std::lerp(s.u.start(), s.u.end(), double(i) / kSteps),
+                                     std::lerp(s.v.start(), s.v.end(), double(j) / kSteps)));
+            }
+}
+
+/// A round leads from the brim into the wall. Where it begins, the brim's corners would rise if they bent as it does.
+TEST(ProfiledNetworks, HatsHaveFlatBrims) {
+    constexpr double kBrim = 20, kRound = 3, kHeight = 27;
+    for (const Outline& outline : {Outline{60, 40, 20}, {50, 30, 30}}) {
+        Curves curves;
+        for (const auto& [outside, z] : {std::pair{kBrim, 0.}, {kRound, 0.}, {0., kRound}, {0., kHeight}})
+            std::ranges::move(outline.ring(outside, z), std::back_inserter(curves));
+        for (int corner = 0; corner < 4; ++corner)
+            for (const int end : {0, 1}) {
+                const auto at = [&](double outside, double z) { return outline.at(corner, end, outside, z); };
+                if (end == 1 && distance(at(0, 0), outline.at((corner + 1) % 4, 0, 0, 0)) < 1e-9) continue;
+                const double halfway = kRound * (1 - std::sqrt(0.5));
+                curves.emplace_back(polyline({at(kBrim, 0), at(kRound, 0)}));
+                curves.emplace_back(arc(at(kRound, 0), at(halfway, halfway), at(0, kRound)));
+                curves.emplace_back(polyline({at(0, kRound), at(0, kHeight)}));
+            }
+        double most = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            const double outside = outline.outside(p), z = p[2];
+            most = std::max(most, outside > kRound ? std::abs(z)
+                                  : z > kRound     ? std::abs(outside)
+                                               : std::abs(std::hypot(outside - kRound, z - kRound) - kRound));
+        });
+        EXPECT_LT(most, 0.05) << outline.depth;
+    }
+}
+
+/// Brim and wall end in the middle of the side where the ring between them begins.
+TEST(ProfiledNetworks, HatsAreWholeWhereverTheirRingsBegin) {
+    for (const Outline& outline :
+         {Outline{40, 24, 10}, {40, 25, 15}, {40, 26, 15}, {40, 30, 15}, {40, 30, 20}}) {
+        constexpr std::pair<double, double> kRings[] = {{10, 0}, {0, 0}, {-3, 10}};
+        Curves curves;
+        for (const auto& [outside, z] : kRings) curves.push_back(outline.wholeRing(outside, z));
+        for (int side = 0; side < 4; ++side) {
+            std::vector<Point> line;
+            for (const auto& [outside, z] : kRings) {
+                const double x = outline.width + outside, y = outline.depth + outside;
+                line.push_back(side % 2 ? Point(0, side == 1 ? y : -y, z) : Point(side == 0 ? x : -x, 0, z));
+            }
+            curves.emplace_back(polyline(line));
+        }
+        EXPECT_EQ(facesBetween(curves).size(), 8U) << outline.depth << ", " << outline.radius;
+    }
+}
+
+/// Rounds lead into the floor in the middle of each side. Whichever curve comes first, nothing of that bends the lines that divide it.
+TEST(ProfiledNetworks, TraysHaveFlatFloors) {
+    const Outline outline{50, 30, 15};
+    constexpr double kRound = 3, kFloor = -20;
+    std::mt19937 random(7);
+    for (int order = 0; order < 12; ++order) {
+        Curves curves;
+        for (const auto& [outside, z] : {std::pair{0., 0.}, {0., kFloor + kRound}, {-kRound, kFloor}})
+            std::ranges::move(outline.ring(outside, z), std::back_inserter(curves));
+        for (int side = 0; side < 4; ++side) {
+            const auto at = [&](double outside, double z) {
+                const double x = outline.width + outside, y = outline.depth + outside;
+                return side % 2 ? Point(0, side == 1 ? y : -y, z) : Point(side == 0 ? x : -x, 0, z);
+            };
+            const double halfway = kRound * (1 - std::sqrt(0.5));
+            curves.emplace_back(polyline({at(0, 0), at(0, kFloor + kRound)}));
+            curves.emplace_back(
+                arc(at(0, kFloor + kRound), at(-halfway, kFloor + halfway), at(-kRound, kFloor)));
+        }
+        std::ranges::shuffle(curves, random);
+        for (const auto& curve : curves)
+            if (random() % 2) zq_bs_dir_rev(curve.get());
+        double most = 0, nearest = HUGE_VAL;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            nearest = std::min(nearest, distance(p, Point(0, 0, kFloor)));
+            if (outline.outside(p) < -kRound - 1) most = std::max(most, std::abs(p[2] - kFloor));
+        });
+        EXPECT_LT(most, 0.01) << order;
+        EXPECT_LT(nearest, 5) << "there is a floor";
+    }
+}
+
+/// Their section is that of the mitres all along, however far it bows.
+TEST(ProfiledNetworks, FramesHaveEvenMouldings) {
+    constexpr double kWidth = 50, kDepth = 30, kMoulding = 10;
+    for (const double bow : {2., 4.5, 6.}) {
+        const auto section = [&](const std::function<Point(double, double)>& at) {
+            ZqOwned<zq_spline> curve(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+            for (int i = 0; i < 4; ++i)
+                std::copy_n(at(i * kMoulding / 3, i % 3 ? bow : 0).data(), 3, curve->cv(i));
+            return curve;
+        };
+        Curves curves;
+        for (int corner = 0; corner < 4; ++corner) {
+            const auto cornerAt = [&](int number, double outside, double z) {
+                const double x = kWidth + outside, y = kDepth + outside;
+                return Point(number % 4 == 0 || number % 4 == 3 ? x : -x, number % 4 < 2 ? y : -y, z);
+            };
+            for (const double outside : {0., kMoulding})
+                curves.emplace_back(
+                    polyline({cornerAt(corner, outside, 0), cornerAt(corner + 1, outside, 0)}));
+            curves.push_back(section([&](double outside, double z) { return cornerAt(corner, outside, z); }));
+        }
+        const auto drawn = section([](double outside, double z) { return Point(outside, z, 0); });
+        const nurbs::CurveSearch search(drawn.get());
+        double most = 0, highest = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            nurbs::CurvePoint nearest;
+            const double outside = std::max(std::abs(p[0]) - kWidth, std::abs(p[1]) - kDepth);
+            const double place[] = {outside, p[2], 0};
+            search.closest(place, nearest);
+            most = std::max(most, std::min(nearest.distance, std::abs(p[2])));  // flat ends may be closed
+            highest = std::max(highest, p[2]);
+        });
+        EXPECT_LT(most, 0.01) << bow;
+        EXPECT_NEAR(highest, 0.75 * bow, 0.01);
+    }
+}
+
+/// From an outline to a round neck, with lines on the diagonals that leave both upright.
+TEST(ProfiledNetworks, FunnelsAreSymmetric) {
+    struct Funnel {
+        Outline outline;
+        double neck, height;
+    };
+    for (const auto& [outline, neck, height] : {Funnel{{60, 40, 10}, 10, 20}, {{50, 50, 20}, 20, 80}}) {
+        Curves curves = outline.ring(0, height);
+        curves.emplace_back(circle({0, 0, 0}, neck, {0, 0, 1}));
+        for (int corner = 0; corner < 4; ++corner) {
+            const Point high = outline.at(corner, 0.5, 0, height),
+                        low = Outline{neck, neck, neck}.at(corner, 0.5, 0, 0);
+            zq_spline* line = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+            const Point points[] = {low, {low[0], low[1], height / 2}, {high[0], high[1], height / 2}, high};
+            for (int i = 0; i < 4; ++i) std::copy_n(points[i].data(), 3, line->cv(i));
+            curves.emplace_back(line);
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        std::vector<nurbs::SurfaceSearch> searches;
+        for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+        double most = 0;
+        checkAll(faces, [&](const Point& p) {
+            const double mirrored[] = {p[0], -p[1], p[2]};
+            double least = HUGE_VAL;
+            for (const auto& search : searches)
+                if (nurbs::SurfacePoint found; search.closest(mirrored, found, least)) least = found.distance;
+            most = std::max(most, least);
+        });
+        EXPECT_LT(most, 0.01) << outline.depth;
+    }
+}
+
+}  // namespace
