@@ -48,6 +48,8 @@ class Drawing {
         Vector sum;
         for (const Point& at : m_crossings) sum += Vector(at);
         m_middle = Point(sum / static_cast<double>(m_crossings.size()));
+        for (size_t i = 0; i < m_pieces.size(); ++i) m_byDistance.push_back({distanceOf(m_pieces[i]), i});
+        std::ranges::sort(m_byDistance);
     }
 
     /// The first one that stands upright on those found before.
@@ -100,15 +102,20 @@ class Drawing {
         return mirror;
     }
     std::optional<Image> imageAt(const Places& places, double tolerance) const {
-        for (size_t i = 0; i < m_pieces.size(); ++i)
+        const double near = distanceOf(places);
+        auto next = std::ranges::lower_bound(m_byDistance, std::pair(near - tolerance, size_t{}));
+        for (; next != m_byDistance.end() && next->first <= near + tolerance; ++next)
             for (const bool isBackwards : {false, true}) {
+                const Places& its = m_pieces[next->second];
                 bool isThere = true;
                 for (int k = 0; k <= kSteps && isThere; ++k)
-                    isThere = distance(places[k], m_pieces[i][isBackwards ? kSteps - k : k]) <= tolerance;
-                if (isThere) return Image{i, isBackwards};
+                    isThere = distance(places[k], its[isBackwards ? kSteps - k : k]) <= tolerance;
+                if (isThere) return Image{next->second, isBackwards};
             }
         return {};
     }
+    /// Of a piece's middle, which mirrors keep.
+    double distanceOf(const Places& places) const { return distance(places[kSteps / 2], m_middle); }
 
     /// A flat drawing, which that doesn't make more even.
     static bool liesIn(const Mirror& mirror) {
@@ -133,6 +140,7 @@ class Drawing {
     std::vector<Places> m_pieces;
     std::vector<Point> m_crossings;  ///< at both ends of each piece
     Point m_middle;
+    std::vector<std::pair<double, size_t>> m_byDistance;  ///< from the middle: the pieces
 };
 
 void takeMean(const Mirror& mirror, std::span<Piece> pieces, std::vector<Vertex>& vertices) {
