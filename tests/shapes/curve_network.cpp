@@ -1276,22 +1276,26 @@ TEST(CurveNetworks, TellOfEndsThatStayOpen) {
 
 }  // namespace
 
-/// As cubics with even spans.
-using ControlPoints = std::vector<std::vector<Point>>;
 TEST(CurveNetworks, AreTheSameInWhateverOrderCurvesArePicked) {
-    const ControlPoints sailThatPartsSlowlyAtItsTip = {{{0, 0, 0}, {10, 9, 40}, {8, 9, 80}, {0, 0, 120}},
-                                                       {{0, 0, 120}, {20, 24, 80}, {45, 24, 30}, {60, 0, 0}},
-                                                       {{60, 0, 0}, {40, 15, -4}, {20, 15, -4}, {0, 0, 0}}},
-                        bandBetweenArches = {{{39, 0, 0}, {39, 0, 58}, {-39, 0, 52}, {-39, 0, 0}},
-                                             {{63, 0, 0}, {63, 0, 82}, {-62, 0, 89}, {-53, 0, 0}},
-                                             {{39, 0, 0}, {47, 0, 0}, {55, 2, 0}, {63, 0, 0}},
-                                             {{-39, 0, 0}, {-44, 1, 0}, {-48, 4, 0}, {-53, 0, 0}}},
-                        domeOverTriangle = {
-                            {{0, 0, 0}, {23, 0, 16}, {46, 1, 21}, {68, 1, 15}, {91, 1, -1}},
+    struct Case {
+        const char* what;
+        std::vector<std::vector<Point>> curves;  ///< control points of cubics with even spans
+    };
+    const Case cases[] = {{"sail whose sides part slowly at its tip",
+                           {{{0, 0, 0}, {10, 9, 40}, {8, 9, 80}, {0, 0, 120}},
+                            {{0, 0, 120}, {20, 24, 80}, {45, 24, 30}, {60, 0, 0}},
+                            {{60, 0, 0}, {40, 15, -4}, {20, 15, -4}, {0, 0, 0}}}},
+                          {"band between arches",
+                           {{{39, 0, 0}, {39, 0, 58}, {-39, 0, 52}, {-39, 0, 0}},
+                            {{63, 0, 0}, {63, 0, 82}, {-62, 0, 89}, {-53, 0, 0}},
+                            {{39, 0, 0}, {47, 0, 0}, {55, 2, 0}, {63, 0, 0}},
+                            {{-39, 0, 0}, {-44, 1, 0}, {-48, 4, 0}, {-53, 0, 0}}}},
+                          {"dome over a triangle",
+                           {{{0, 0, 0}, {23, 0, 16}, {46, 1, 21}, {68, 1, 15}, {91, 1, -1}},
                             {{91, 1, -1}, {81, 26, 9}, {72, 50, 10}, {62, 75, 2}, {52, 99, -14}},
-                            {{52, 99, -14}, {39, 74, 11}, {26, 50, 21}, {13, 25, 18}, {0, 0, 0}}};
-    for (const ControlPoints& drawing : {sailThatPartsSlowlyAtItsTip, bandBetweenArches, domeOverTriangle}) {
-        SCOPED_TRACE(drawing[0][1][2]);
+                            {{52, 99, -14}, {39, 74, 11}, {26, 50, 21}, {13, 25, 18}, {0, 0, 0}}}}};
+    for (const auto& [what, drawing] : cases) {
+        SCOPED_TRACE(what);
         std::optional<qxLinear::Vector> first;
         std::vector<int> order(drawing.size());
         std::iota(order.begin(), order.end(), 0);
