@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numbers>
 #include <span>
 
@@ -56,22 +57,33 @@ TEST(FunctionFit, SpansLieWhereTheFunctionBends) {
     }
 }
 
-/// So both sides of a symmetric drawing get the same spans, also where these are found in several rounds.
+/// So both sides of a symmetric drawing get the same spans, also where these are found in several rounds. Where the function is all but a
+/// polynomial, rounding mustn't choose.
 TEST(FunctionFit, IsTheSameBackwards) {
-    const auto at = [](double t, double* out) {
-        out[0] = t, out[1] = std::exp(-200 * std::pow(t - 0.3, 2)),
-        out[2] = std::pow(std::max(t - 0.6, 0.), 3);  // as between a cubic's spans
-        return true;
-    };
-    nurbs::FittedFunction there, back;
-    there.value = at, back.value = [&](double t, double* out) { return at(1 - t, out); };
-    there.degree = back.degree = 5, there.isSameBackwards = back.isSameBackwards = true;
-    const std::optional<Polygon> one = nurbs::fitFunction(there, 1e-6),
-                                 other = nurbs::fitFunction(back, 1e-6);
-    ASSERT_TRUE(one && other);
-    ASSERT_EQ(one->spans, other->spans);
-    for (size_t i = 0; i < one->knots.size(); ++i)
-        EXPECT_NEAR(one->knots[i], 1 - other->knots[one->knots.size() - 1 - i], 1e-6);
+    using At = std::function<void(double t, double* out)>;
+    const At bump =
+                 [](double t, double*out) {
+                     out[0] = t, out[1] = std::exp(-200 * std::pow(t - 0.3, 2)),
+                     out[2] = std::pow(std::max(t - 0.6, 0.), 3);  // as between a cubic's spans
+                 },
+             twoSpans = [](double t, double*out) {
+                 out[0] = 91 + t * (7 - 46 * t), out[1] = 98 * t - t * t,
+                 out[2] = 40 * t * (1 - t) - 13 * t + 30 * std::pow(std::max(t - 0.5, 0.), 3);
+             };
+    for (const At& at : {bump, twoSpans})
+        for (const double tolerance : {1e-6, 1e-5, 1e-4}) {
+            SCOPED_TRACE(tolerance);
+            nurbs::FittedFunction there, back;
+            there.value = [&](double t, double* out) { return at(t, out), true; };
+            back.value = [&](double t, double* out) { return at(1 - t, out), true; };
+            there.degree = back.degree = 5, there.isSameBackwards = back.isSameBackwards = true;
+            const std::optional<Polygon> one = nurbs::fitFunction(there, tolerance),
+                                         other = nurbs::fitFunction(back, tolerance);
+            ASSERT_TRUE(one && other);
+            ASSERT_EQ(one->spans, other->spans);
+            for (size_t i = 0; i < one->knots.size(); ++i)
+                EXPECT_NEAR(one->knots[i], 1 - other->knots[one->knots.size() - 1 - i], 1e-6);
+        }
 }
 
 /// As where a curve has a knot and crosses a line of its surface next to it. From steps that fit between them, the last digits look like

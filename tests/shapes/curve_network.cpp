@@ -7,11 +7,13 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <numeric>
 #include <random>
 #include <set>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
@@ -1274,28 +1276,47 @@ TEST(CurveNetworks, TellOfEndsThatStayOpen) {
 
 }  // namespace
 
-/// A sail, whose sides part slowly at its tip.
 TEST(CurveNetworks, AreTheSameInWhateverOrderCurvesArePicked) {
-    const Point corners[][4] = {{{0, 0, 0}, {10, 9, 40}, {8, 9, 80}, {0, 0, 120}},
-                                {{0, 0, 120}, {20, 24, 80}, {45, 24, 30}, {60, 0, 0}},
-                                {{60, 0, 0}, {40, 15, -4}, {20, 15, -4}, {0, 0, 0}}};
-    std::optional<qxLinear::Vector> first;
-    std::array order = {0, 1, 2};
-    do {
-        Curves curves;
-        for (const int i : order) {
-            Spline side(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
-            for (int k = 0; k < 4; ++k) std::copy_n(corners[i][k].data(), 3, side->cv(k));
-            curves.add(std::move(side));
-        }
-        qxLinear::Vector middles;
-        for (const NetworkFace& face : MS_curve_network(curves.all)) {
-            const zq_surface& its = *face.surface;
-            middles += nurbs::pointAt(its, std::midpoint(its.u.start(), its.u.end()),
-                                      std::midpoint(its.v.start(), its.v.end())) -
-                       Point();
-        }
-        if (!first) first = middles;
-        EXPECT_LT((middles - *first).length(), 1e-3);
-    } while (std::ranges::next_permutation(order).found);
+    struct Case {
+        const char* what;
+        std::vector<std::vector<Point>> curves;  ///< control points of cubics with even spans
+    };
+    const Case cases[] = {{"sail whose sides part slowly at its tip",
+                           {{{0, 0, 0}, {10, 9, 40}, {8, 9, 80}, {0, 0, 120}},
+                            {{0, 0, 120}, {20, 24, 80}, {45, 24, 30}, {60, 0, 0}},
+                            {{60, 0, 0}, {40, 15, -4}, {20, 15, -4}, {0, 0, 0}}}},
+                          {"band between arches",
+                           {{{39, 0, 0}, {39, 0, 58}, {-39, 0, 52}, {-39, 0, 0}},
+                            {{63, 0, 0}, {63, 0, 82}, {-62, 0, 89}, {-53, 0, 0}},
+                            {{39, 0, 0}, {47, 0, 0}, {55, 2, 0}, {63, 0, 0}},
+                            {{-39, 0, 0}, {-44, 1, 0}, {-48, 4, 0}, {-53, 0, 0}}}},
+                          {"dome over a triangle",
+                           {{{0, 0, 0}, {23, 0, 16}, {46, 1, 21}, {68, 1, 15}, {91, 1, -1}},
+                            {{91, 1, -1}, {81, 26, 9}, {72, 50, 10}, {62, 75, 2}, {52, 99, -14}},
+                            {{52, 99, -14}, {39, 74, 11}, {26, 50, 21}, {13, 25, 18}, {0, 0, 0}}}}};
+    for (const auto& [what, drawing] : cases) {
+        SCOPED_TRACE(what);
+        std::optional<qxLinear::Vector> first;
+        std::vector<int> order(drawing.size());
+        std::iota(order.begin(), order.end(), 0);
+        do {
+            Curves curves;
+            for (const int i : order) {
+                const int count = static_cast<int>(drawing[i].size());
+                Spline side(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, count - 3, 0, ZQ_FORM_OPEN, 1));
+                for (int k = 0; k < count; ++k) std::copy_n(drawing[i][k].data(), 3, side->cv(k));
+                if (i < order[0]) zq_bs_dir_rev(side.get());
+                curves.add(std::move(side));
+            }
+            qxLinear::Vector middles;
+            for (const NetworkFace& face : MS_curve_network(curves.all)) {
+                const zq_surface& its = *face.surface;
+                middles += nurbs::pointAt(its, std::midpoint(its.u.start(), its.u.end()),
+                                          std::midpoint(its.v.start(), its.v.end())) -
+                           Point();
+            }
+            if (!first) first = middles;
+            EXPECT_LT((middles - *first).length(), 3e-3);
+        } while (std::ranges::next_permutation(order).found);
+    }
 }

@@ -1239,14 +1239,15 @@ TEST(DrawnNetworks, AreAlikeInAllQuartersOfALid) {
     }
 }
 
+Point onSquircle(const Lid& lid, double power, double turn) {
+    const double x = std::sin(turn), y = std::cos(turn),
+                 size = std::pow(std::pow(std::abs(x), power) + std::pow(std::abs(y), power), -1 / power);
+    return {lid.width * size * x, -lid.depth * size * y, 0};
+}
 /// In eighths that are exact copies of each other, from the middle of a side or from a corner on.
 void addSquircle(Drawing& drawing, const Lid& lid, double power, bool beginsAtCorner) {
     Drawing quarter(Lies::Flat);
-    quarter.curve([&](double t) {
-        const double x = std::sin(pi / 2 * t), y = std::cos(pi / 2 * t),
-                     size = std::pow(std::pow(x, power) + std::pow(y, power), -1 / power);
-        return Point(lid.width * size * x, -lid.depth * size * y, 0);
-    });
+    quarter.curve([&](double t) { return onSquircle(lid, power, pi / 2 * t); });
     quarter.curves.emplace(quarter.curves.begin(), zq_bs_div(quarter.curves[0].get(), 0.5));
     for (int i = beginsAtCorner; i < 8 + beginsAtCorner; ++i) {
         const int side = i / 2 % 4;
@@ -1265,10 +1266,13 @@ TEST(DrawnNetworks, AreAsSymmetricAsTheirOutlines) {
     struct Case {
         double power;
         bool beginsAtCorner;
-        int pieces;
+        int pieces;  ///< 0 where it was fitted as a whole: then its sides are only nearly alike
         double height, edge;
     };
-    for (const auto& [power, beginsAtCorner, pieces, height, edge] : {Case{4, true, 1, 30, 10},
+    for (const auto& [power, beginsAtCorner, pieces, height, edge] : {Case{4, false, 0, 30, 10},
+                                                                      {6, false, 0, 30, 10},
+                                                                      {2.5, false, 0, 30, 10},
+                                                                      {4, true, 1, 30, 10},
                                                                       {6, false, 1, 30, 10},
                                                                       {4, false, 8, 30, 10},
                                                                       {4, false, 8, 10, 5},
@@ -1277,7 +1281,10 @@ TEST(DrawnNetworks, AreAsSymmetricAsTheirOutlines) {
         SCOPED_TRACE(testing::Message() << power << " " << beginsAtCorner << " " << pieces << " " << edge);
         const Lid lid{0, height, edge};
         Drawing drawing(Lies::Flat);
-        addSquircle(drawing, lid, power, beginsAtCorner);
+        if (pieces == 0)
+            drawing.curve([&](double t) { return onSquircle(lid, power, 2 * pi * t); });
+        else
+            addSquircle(drawing, lid, power, beginsAtCorner);
         for (int i = 0; pieces == 4 && i < pieces; ++i) {
             zq_spline* next = drawing.curves[i + 1].release();
             zq_bs_merge(drawing.curves[i].get(), &next);

@@ -283,15 +283,17 @@ class FunctionSearch {
     double awayFromPolynomial(double t, double length) {
         const int order = m_degree + 1;
         m_values.assign(2 * static_cast<size_t>(m_size), 0.0);
-        double *difference = m_values.data(), *value = difference + m_size, share = 1;
+        double *difference = m_values.data(), *value = difference + m_size, share = 1, size = 0;
         for (int i = 0; i <= order; share = -share * (order - i) / (i + 1), ++i) {
             if (!valueAt(t + length * i / order, value)) return HUGE_VAL;
             zq_V_ApbB(difference, share, value, difference, m_size);
+            size = std::max(size, zq_v_len(value, m_size));
         }
         double worst = 0;
         for (int c = 0; c < m_size; c += m_f.dim)
             worst = std::max(worst, zq_v_dot(&difference[c], &difference[c], m_f.dim));
-        return m_perDifference * std::sqrt(worst);
+        const double rounding = m_f.isSameBackwards ? kRounding * size : 0;  // which isn't the same backwards
+        return m_perDifference * std::max(0., std::sqrt(worst) - rounding);
     }
 
     /// Somewhere between two places, it isn't the same before and behind by more than a spline may be off.

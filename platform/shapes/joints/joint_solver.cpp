@@ -269,6 +269,7 @@ class Net {
     void keepToDirections(MatrixXd& changes, const std::vector<int>& points) const;
     void step(PointEquations& equations, double calm);
     double workOfStep() const;
+    double size() const;
 
     zq_surface& m_surface;
     const SolverTask& m_task;
@@ -492,6 +493,17 @@ double Net::workOfStep() const {
     return m_reach + 1 < m_asked ? all * reach * reach : all * all * all / 6;
 }
 
+/// From one corner to the farthest point, where that is least: so it doesn't matter with which corner the surface begins.
+double Net::size() const {
+    double least = std::numeric_limits<double>::infinity();
+    for (const int row : {0, m_rows - 1})
+        for (const int column : {0, m_columns - 1}) {
+            const Vector3d corner = m_points.col(row * m_columns + column);
+            least = std::min(least, (m_points.colwise() - corner).colwise().norm().maxCoeff());
+        }
+    return least;
+}
+
 /// Ends as soon as the conditions hold or hardly come nearer: what they barely determine would drift away. After much work each step has
 /// to pay.
 double Net::solve() {
@@ -507,7 +519,7 @@ double Net::solve() {
     const auto wayTo = [&](const Matrix3Xd& points) { return (points - now).norm(); };
     Matrix3Xd best = m_points;
     double least = std::numeric_limits<double>::infinity();
-    double calm = 1 / (m_points.colwise() - m_points.col(0)).colwise().squaredNorm().maxCoeff();
+    double calm = 1 / (size() * size());
     bool tooFar = false;
     int inVain = 0;
     double work = 0;

@@ -25,6 +25,7 @@
 #include "shapes/curves/segments.h"
 #include "shapes/networks/drawn_curve.h"
 #include "shapes/networks/graph.h"
+#include "shapes/networks/halves.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -139,9 +140,9 @@ void dropSlivers(zq_spline& piece, double tolerance) {
     }
 }
 
-/// The pieces between its crossings, through which it goes then.
-std::vector<Edge> cutCurve(DrawnCurve& drawn, std::vector<Break>& breaks, const Graph& graph,
-                           double tolerance) {
+/// The pieces between its crossings, through which it goes then. It has to live as long.
+std::vector<Piece> cutCurve(DrawnCurve& drawn, std::vector<Break>& breaks, const Graph& graph,
+                            double tolerance) {
     Spline& curve = drawn.quintic;
     const bool isClosed = curve->form == ZQ_FORM_PERIODIC;
     const double period = curve->end() - curve->start();
@@ -160,29 +161,29 @@ std::vector<Edge> cutCurve(DrawnCurve& drawn, std::vector<Break>& breaks, const 
     const auto twice = std::ranges::unique(breaks, isSame);
     breaks.erase(twice.begin(), twice.end());
     if (isClosed && breaks.size() > 1 && isSame(breaks.back(), breaks[0], period)) breaks.pop_back();
-    std::vector<Edge> pieces;
+    std::vector<Piece> pieces;
     if (breaks.size() < 2) return pieces;
-    const Spline moves = passThrough(drawn, breaks, graph);
+    const std::shared_ptr<const zq_spline> moves(passThrough(drawn, breaks, graph));
     for (size_t k = 0; k + !isClosed < breaks.size(); ++k) {
         const Break &from = breaks[k], &to = breaks[(k + 1) % breaks.size()];
         if (from.vertex == to.vertex) continue;
         Spline piece(MC_bs_segment(from.t, to.t, curve.get()));
         if (!piece || piece->spans < 1) continue;
         const double length = (to.t > from.t ? 0 : period) + to.onDrawn - from.onDrawn;
-        const auto place = [&](double share, double* out) {
-            double t = from.onDrawn + share * length, move[3];
-            if (t > curve->end()) t -= period;
+        const auto place = [&drawn, moves, start = from.onDrawn, length, period](double share, double* out) {
+            double t = start + share * length, move[3];
+            if (t > drawn.quintic->end()) t -= period;
             if (!drawn.at(t, out) || zq_eval_bs_0(t, moves.get(), move) != 0) return false;
             for (int c = 0; c < 3; ++c) out[c] += move[c];
             return true;
         };
         dropSlivers(*piece, tolerance);
         zq_bs_chv_ln01(piece.get());
-        Edge& edge = pieces.emplace_back();
+        Edge edge;
         edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
-        edge.curve = lightened(std::move(piece), tolerance, place);
         edge.from = (from.t - curve->start()) / period, edge.to = (to.t - curve->start()) / period;
         if (edge.to <= edge.from) edge.to += 1;
+        pieces.push_back({std::move(edge), std::move(piece), place});
     }
     return pieces;
 }
@@ -675,6 +676,7 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
     const std::vector<Source>& sources = smooth.sources;
     std::vector<double> fine;
     for (const Source& its : sources) fine.push_back(exactGap(gap, *its.curve) / 10);
+    const double finest = fine.empty() ? gap : std::ranges::min(fine);
     std::vector<std::unique_ptr<DrawnCurve>> drawn(sources.size());
     qxUtil::parallelFor(sources.size(), 1,
                         [&](size_t i) { drawn[i] = std::make_unique<DrawnCurve>(sources[i], fine[i], gap); });
@@ -697,27 +699,38 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
             if (sources[i].neighbour && !isOnSurface[its.vertex])
                 isOnSurface[its.vertex] = drawn[i]->at(its.t, graph.vertices[its.vertex].at.data());
 
-    std::vector<std::vector<Edge>> pieces(curves.size());
+    std::vector<std::vector<Piece>> cut(curves.size());
     qxUtil::parallelFor(curves.size(), 1,
-                        [&](size_t i) { pieces[i] = cutCurve(*drawn[i], breaks[i], graph, fine[i]); });
-    std::vector<std::vector<int>> at(graph.vertices.size());
+                        [&](size_t i) { cut[i] = cutCurve(*drawn[i], breaks[i], graph, fine[i]); });
+    std::vector<Piece> pieces;
     for (size_t i = 0; i < curves.size(); ++i)
-        for (Edge& edge : pieces[i]) {
-            smooth.settle(edge, i);
-            edge.neighbour = sources[i].neighbour;
-            edge.isCrease = sources[i].isCrease, edge.isTangent = sources[i].isTangent;
-            if (Edge* same = sameEdge(graph, at, edge, gap)) {
-                const bool isCrease = same->isCrease || edge.isCrease,
-                           isTangent = same->isTangent || edge.isTangent;
-                if (edge.neighbour && !same->neighbour) *same = std::move(edge);  // it knows more
-                same->isCrease = isCrease, same->isTangent = isTangent;
-                continue;
-            }
-            for (const int v : edge.vertices) at[v].push_back(static_cast<int>(graph.edges.size()));
-            graph.edges.push_back(std::move(edge));
+        for (Piece& piece : cut[i])
+            piece.edge.source = static_cast<int>(i), pieces.push_back(std::move(piece));
+    // Edges on neighbours have to stay there.
+    const bool hasNeighbours = std::ranges::any_of(sources, [](const Source& its) { return its.neighbour; });
+    fitHalvesAlike(pieces, graph.vertices, hasNeighbours ? 0 : finest, [&](Piece& piece) {
+        piece.edge.curve =
+            lightened(std::move(piece.quintic), fine[piece.edge.source], std::move(piece.place));
+    });
+    std::vector<std::vector<int>> at(graph.vertices.size());
+    for (Piece& piece : pieces) {
+        Edge& edge = piece.edge;
+        const Source& source = sources[edge.source];
+        smooth.settle(edge, edge.source);
+        edge.neighbour = source.neighbour;
+        edge.isCrease = source.isCrease, edge.isTangent = source.isTangent;
+        if (Edge* same = sameEdge(graph, at, edge, gap)) {
+            const bool isCrease = same->isCrease || edge.isCrease,
+                       isTangent = same->isTangent || edge.isTangent;
+            if (edge.neighbour && !same->neighbour) *same = std::move(edge);  // it knows more
+            same->isCrease = isCrease, same->isTangent = isTangent;
+            continue;
         }
+        for (const int v : edge.vertices) at[v].push_back(static_cast<int>(graph.edges.size()));
+        graph.edges.push_back(std::move(edge));
+    }
     dropLooseEnds(graph);
-    dissolve(graph, fine.empty() ? gap : std::ranges::min(fine));
+    dissolve(graph, finest);
     graph.vertices.insert(graph.vertices.end(), smooth.joints.begin(), smooth.joints.end());
     return graph;
 }

@@ -1,6 +1,7 @@
 #include "shapes/networks/curve_network.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <set>
 #include <utility>
@@ -12,6 +13,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/joints/edge_rows.h"
 #include "shapes/networks/bent_patchwork.h"
 #include "shapes/networks/edge_measure.h"
@@ -79,6 +81,16 @@ void leaveKnotsBeside(zq_spline& curve, const zq_spline& opposite, double tolera
         });
         if (isKink || !isBeside || zq_bs_rem_kn(knot, 1, &curve, tolerance) <= 0) ++i;
     }
+}
+
+/// Of two opposite sides the shorter one gives way: it does so in the face's mirror image as well, which begins with another side.
+std::array<int, 4> shorterFirst(const ZqOwned<zq_spline> (&sides)[4]) {
+    constexpr double kClearly = 1 - 1e-6;
+    std::array<int, 4> order{0, 1, 2, 3};
+    const auto lengthOf = [&](int side) { return EvenSpeed(*sides[side]).length(); };
+    for (const int i : {0, 1})
+        if (lengthOf(i + 2) < kClearly * lengthOf(i)) std::swap(order[i], order[i + 2]);
+    return order;
 }
 
 /// A face may bulge, but stays near its sides. Curves that contradict each other, as where they touch, would lead it astray.
@@ -237,8 +249,9 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
         if (sides[i].parts.empty() && curves[before]) curves[i] = pointBehind(*curves[before], before < 2);
     }
     if (std::ranges::any_of(curves, [](const auto& curve) { return !curve; })) return made;
+    const std::array<int, 4> inOrder = shorterFirst(curves);
     const auto settleAll = [&] {
-        for (int i = 0; i < 4; ++i) settleKnots(*curves[i], *curves[(i + 2) % 4]);
+        for (const int i : inOrder) settleKnots(*curves[i], *curves[(i + 2) % 4]);
     };
     settleAll();
     std::vector<Crossing> breaks[4];
@@ -251,7 +264,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
             zq_bs_rem_kn_red(curves[i].get(), exactGap(options.gap, *curves[i]) / 2);
     }
     settleAll();
-    for (int i = 0; i < 4; ++i) leaveKnotsBeside(*curves[i], *curves[(i + 2) % 4], 10 * options.gap);
+    for (const int i : inOrder) leaveKnotsBeside(*curves[i], *curves[(i + 2) % 4], 10 * options.gap);
     made.surface = surfaceBetween(curves, sides, graph, face, options);
     if (!made.surface) return made;
     const ZqOwned<zq_surface> plain(zq_srf_copy(made.surface.get()));

@@ -22,6 +22,13 @@ class DrawnCurve {
     PlaceAt m_place;
 };
 
+/// Between two of its crossings. `place` tells for shares of it what was drawn, `quintic` nearly follows that.
+struct Piece {
+    Edge edge;
+    ZqOwned<zq_spline> quintic;
+    PlaceAt place;
+};
+
 /// A piece of a curve with few spans. They are the same ones whichever way it runs: so both sides of a symmetric drawing are alike, wherever
 /// its curves begin. `place` tells where it lies, if that is known better than from the piece.
 std::shared_ptr<const zq_spline> lightened(ZqOwned<zq_spline> piece, double tolerance,
