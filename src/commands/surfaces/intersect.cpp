@@ -9,6 +9,7 @@
 #include "bodies/patchworks.h"
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
+#include "commands/surfaces/flush_faces.h"
 #include "commands/surfaces/met_surfaces.h"
 #include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
@@ -160,7 +161,8 @@ bool doOnlyTouch(const zq_surface& a, const zq_spline& onA, const zq_surface& b,
 }
 
 /// False where some of them can't be met.
-bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const MeetingOptions& options) {
+bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const MeetingOptions& options,
+          FlushPairs& flush) {
     const auto addPart = [&](const CurveStretch& part, const zq_spline& curve, MetSurface& surface,
                              const std::vector<MetSurface>& others, MetSurface& other,
                              const zq_spline& onOther) {
@@ -190,6 +192,7 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
             bool lieTogether;
             if (!MO_intersect_surfaces(onto, cutter, tolerance, onA, onB, &lieTogether)) {
                 areAllMet = areAllMet && lieTogether && options.haveWalls;
+                if (lieTogether) flush.emplace_back(&a - below.data(), &b - above.data());
                 continue;
             }
             for (size_t i = 0; i < onA.size(); ++i) {
@@ -221,6 +224,7 @@ bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, cons
     ofCutters.joint = joint;
     ofCutters.areBodies = areBodies;
     AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose());
+    MO_leave_out_idle_lines(surfaces, amongCutters);
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
     ofCutters.isInside = [&](const Dag_node* node) {
@@ -360,8 +364,11 @@ int Intersect::run() {
     const bool areBodies = isAnyGroup && above.doesEnclose() && below.doesEnclose();
 
     const bool haveWalls = isOnBoth ? areBodies : !plane && above.isGroup(first) && above.doesEnclose();
-    const bool areAllMet = meet(below.surfaces, above.surfaces,
-                                {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies, haveWalls});
+    FlushPairs flush;
+    const bool areAllMet =
+        meet(below.surfaces, above.surfaces,
+             {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies, haveWalls}, flush);
+    if (areBodies) MO_choose_larger({below.surfaces, onTarget}, {above.surfaces, onFirst}, flush, tolerance);
     const bool isAnyMet =
         std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.drawn.empty(); });
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {

@@ -130,13 +130,26 @@ AmongCutters::Place AmongCutters::operator()(const MetSurface& ground) {
     Place beside;
     for (const ZqOwnedFaces& faces : MO_faces_in_world(ground))
         for (const Point& place : placesOn(*faces)) {
-            const double height = heightOf(place, beside.cutter);
-            const bool isHereBehind = height < 0;
-            if (std::abs(height) < ZQ_tol_dist || beside.isBehind.value_or(isHereBehind) != isHereBehind)
-                return {};
+            const std::optional<bool> isHereBehind = isBehind(ground, place, beside.cutter);
+            if (!isHereBehind || beside.isBehind.value_or(*isHereBehind) != isHereBehind) return {};
             beside.isBehind = isHereBehind;
         }
     return beside;
+}
+
+std::optional<bool> AmongCutters::isBehind(const MetSurface& ground, const Point& place, size_t& next) {
+    const double height = heightOf(place, next);
+    const double near = ground.flush ? std::max(ground.flush->tolerance, ZQ_tol_dist) : ZQ_tol_dist;
+    if (std::abs(height) >= near) return height < 0;
+    if (!ground.flush) return std::nullopt;
+    if (!ground.flush->isLarger) return true;
+    const MetSurface& cutter = m_cutters[next];
+    double its[2], others[2];
+    if (zq_cls_pt_srf(ground.its.surface.get(), place.data(), its) != 1 || !closestOn(next, place, others))
+        return std::nullopt;
+    const double along = dot(nurbs::normalAt(*ground.its.surface, its[0], its[1]),
+                             nurbs::normalAt(*cutter.its.surface, others[0], others[1]));
+    return (along < 0) == (ground.isTurned == cutter.isTurned);
 }
 
 /// Above the next cutter, which is likely to be the same as last time.

@@ -17,6 +17,12 @@ struct CurveStretch;
 
 using DrawnCurves = std::vector<Output<MO_Curve_on_Surface*>>;
 
+/// Some of it lies in a face of the other body, and its own counts as a hair larger than that one, or smaller.
+struct FlushFace {
+    bool isLarger;
+    double tolerance;
+};
+
 struct MetSurface {
     const SurfaceInWorld& its;
     std::shared_ptr<const zq_face> faces;
@@ -25,6 +31,7 @@ struct MetSurface {
     UvCurves drawn = {};
     std::vector<size_t> cutters = {};            ///< of each curve, the number
     std::vector<qxLinear::Vector> normals = {};  ///< where others have met it
+    std::optional<FlushFace> flush = {};
 };
 /// `drawn`: on the others
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
@@ -50,12 +57,18 @@ class AmongCutters {
     /// `doEnclose`: what is behind them lies between them.
     AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose);
     Place operator()(const MetSurface& surface);
+    /// A place on it. Nothing for one that lies in a cutter, unless the surface is flush.
+    std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place) {
+        return isBehind(surface, place, m_next);
+    }
 
  private:
+    std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place, size_t& next);
     double heightOf(const qxLinear::Point& place, size_t& next);
     bool closestOn(size_t number, const qxLinear::Point& place, double* at);
 
     const std::vector<MetSurface>& m_cutters;
+    size_t m_next = 0;
     zq_mmbox m_around;  ///< none where there may be something behind them anywhere
     std::vector<std::vector<ZqOwnedFaces>> m_faces;  ///< in the world, of those that somebody has asked about
 };

@@ -1,0 +1,21 @@
+// Two bodies may have faces that lie in each other, as where a pocket's wall comes up to the block's side. One body counts as a hair larger
+// than the other one then: so a united body has one of the two faces, and one that is cut out takes both along.
+#pragma once
+#include <cstddef>
+#include <utility>
+#include <vector>
+
+#include "commands/surfaces/met_surfaces.h"
+
+/// One of the bodies that meet, with what its command has drawn on it so far.
+struct MetBody {
+    std::vector<MetSurface>& faces;
+    const DrawnCurves& drawn;
+};
+/// Numbers of faces that lie in each other, of the first body and of the second.
+using FlushPairs = std::vector<std::pair<size_t, size_t>>;
+
+/// Of two that are united, the second one is the larger, else the one that is cut out. While nothing was cut, all lines are there to be picked.
+void MO_choose_larger(const MetBody& first, const MetBody& second, const FlushPairs& pairs, double tolerance);
+/// Lines in these faces that don't part what lies in the other body from what lies outside.
+void MO_leave_out_idle_lines(std::vector<MetSurface>& faces, AmongCutters& amongCutters);
