@@ -1,15 +1,17 @@
 #include "commands/surfaces/flush_faces.h"
 
 #include <algorithm>
-#include <array>
 #include <cmath>
+#include <optional>
 #include <set>
 #include <unordered_set>
 
 #include "commands/fillets/parted_edges.h"
 #include "commands/trim/further_faces.h"
 #include "geometry/trims/selectors.h"
+#include "nurbs/boxes.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/vectors.h"
 #include "scene/shapes/surface_curves.h"
 
 using qxLinear::Point;
@@ -38,51 +40,82 @@ std::unordered_set<const Dag_node*> leftWhole(const DrawnCurves& drawn) {
     return faces;
 }
 
-/// All along it, the other body lies on both sides, or on none.
-bool isIdle(const UvCurve& line, const MetSurface& ground, AmongCutters& amongCutters) {
-    const zq_surface& surface = *ground.its.surface;
-    const double aside = 10 * ground.flush->tolerance;
-    const auto placeAt = [&](double share) {
-        const Point uv =
-            nurbs::pointAt(*line.spline, std::lerp(line.spline->start(), line.spline->end(), share));
-        return std::pair(nurbs::pointAt(surface, uv[0], uv[1]), nurbs::normalAt(surface, uv[0], uv[1]));
-    };
-    return std::ranges::all_of(std::array{0.1, 0.5, 0.9}, [&](double share) {
-        constexpr double kStep = 0.01;
-        const auto [place, normal] = placeAt(share);
-        Vector across = cross(normal, placeAt(share + kStep).first - place);
-        if (!across.normalize()) return false;
-        const auto isBehind = amongCutters.isBehind(ground, place + aside * across);
-        return isBehind && isBehind == amongCutters.isBehind(ground, place - aside * across);
-    });
-}
-
-}  // namespace
-
-void MO_choose_larger(const MetBody& first, const MetBody& second, const FlushPairs& pairs,
-                      double tolerance) {
-    if (pairs.empty()) return;
+void chooseLarger(const MetBody& first, const MetBody& second, const FlushPairs& pairs, double tolerance) {
     const std::set<CutPart> offFirst = partsCutOff(first.drawn), offSecond = partsCutOff(second.drawn);
-    if (offFirst.empty() && offSecond.empty()) return;
-    const bool isFirstLarger = isOutsideGone(offFirst) && !isOutsideGone(offSecond);
+    const bool isAnyCut = !offFirst.empty() || !offSecond.empty(),
+               isFirstLarger = isOutsideGone(offFirst) && !isOutsideGone(offSecond);
     const auto areKept = leftWhole(isFirstLarger ? second.drawn : first.drawn);
     for (const auto& [inFirst, inSecond] : pairs) {
         MetSurface &its = first.faces[inFirst], &others = second.faces[inSecond];
-        if (areKept.contains((isFirstLarger ? others : its).its.node)) continue;
-        its.flush = {isFirstLarger, tolerance}, others.flush = {!isFirstLarger, tolerance};
+        its.flush = others.flush = {tolerance};
+        if (!isAnyCut || areKept.contains((isFirstLarger ? others : its).its.node)) continue;
+        its.flush->isLarger = isFirstLarger, others.flush->isLarger = !isFirstLarger;
     }
 }
 
-void MO_leave_out_idle_lines(std::vector<MetSurface>& faces, AmongCutters& amongCutters) {
+/// On which sides of a line the other body lies. Nothing where that isn't the same all along it.
+struct BehindLine {
+    bool onLeft, onRight;
+    bool operator==(const BehindLine&) const = default;
+};
+std::optional<BehindLine> behindLine(const zq_spline& line, const MetSurface& ground, double aside,
+                                     AmongCutters& amongCutters) {
+    const zq_surface& surface = *ground.its.surface;
+    const auto uvAt = [&](double share) {
+        return nurbs::pointAt(line, std::lerp(line.start(), line.end(), share));
+    };
+    std::optional<BehindLine> all;
+    for (const double share : {0.1, 0.5, 0.9}) {
+        constexpr double kStep = 0.01;
+        const Point uv = uvAt(share), next = uvAt(share + kStep);
+        const Point place = nurbs::pointAt(surface, uv[0], uv[1]);
+        Vector left =
+            cross(nurbs::normalAt(surface, uv[0], uv[1]), nurbs::pointAt(surface, next[0], next[1]) - place);
+        if (!left.normalize()) return std::nullopt;
+        const auto onLeft = amongCutters.isBehind(ground, place + aside * left),
+                   onRight = amongCutters.isBehind(ground, place - aside * left);
+        if (!onLeft || !onRight ||
+            all.value_or(BehindLine{*onLeft, *onRight}) != BehindLine{*onLeft, *onRight})
+            return std::nullopt;
+        all = {*onLeft, *onRight};
+    }
+    return all;
+}
+
+/// As far from a line as it takes to see on which side of it the faces part. A round wall leaves the one that it touches little by little.
+double lookAside(const UvCurve& line, bool isTouched, double tolerance) {
+    const zq_mmbox& wall = *zq_box(line.met);
+    return isTouched ? 2 * std::sqrt(tolerance * zq_v_dist(wall.min, wall.max, 3)) : 10 * tolerance;
+}
+
+void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>& others) {
+    AmongCutters amongCutters(others, true);
     for (MetSurface& face : faces) {
-        if (!face.flush) continue;
         UvCurves drawn;
         std::vector<size_t> cutters;
         for (size_t i = 0; i < face.drawn.size(); ++i) {
-            if (isIdle(face.drawn[i], face, amongCutters)) continue;
-            drawn.push_back(std::move(face.drawn[i]));
+            UvCurve& line = face.drawn[i];
+            const bool isTouched = face.areTouched[i];
+            if (isTouched && !face.flush) continue;
+            if (face.flush && (isTouched || face.flush->isLarger))
+                if (const auto behind =
+                        behindLine(*line.spline, face, lookAside(line, isTouched, face.flush->tolerance),
+                                   amongCutters)) {
+                    if (behind->onLeft == behind->onRight) continue;
+                    line.sides.inside = behind->onLeft ? CosInside::Left : CosInside::Right;
+                }
+            drawn.push_back(std::move(line));
             cutters.push_back(face.cutters[i]);
         }
         face.drawn = std::move(drawn), face.cutters = std::move(cutters);
     }
+}
+
+}  // namespace
+
+void MO_leave_out_idle_lines(const MetBody& first, const MetBody& second, const FlushPairs& pairs,
+                             double tolerance) {
+    chooseLarger(first, second, pairs, tolerance);
+    leaveOutIdle(first.faces, second.faces);
+    leaveOutIdle(second.faces, first.faces);
 }

@@ -168,14 +168,15 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
                              const zq_spline& onOther) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
-        if (options.areBodies && doOnlyTouch(*surface.its.surface, curve, *other.its.surface, onOther, part))
-            return;
+        const bool doTouch =
+            options.areBodies && doOnlyTouch(*surface.its.surface, curve, *other.its.surface, onOther, part);
         if (options.areTurned) zq_bs_dir_rev(its.get());
         const auto sideBehind = other.isAlone ? MO_side_behind : MO_side_behind_face;
         const CosInside inside = sideBehind(*other.its.surface, other.isTurned, *surface.its.surface, *its);
         surface.drawn.push_back({std::move(its), inside, other.its.surface.get()});
         surface.cutters.push_back(size_t(&other - others.data()));
-        MO_note_normals(other, onOther, part);
+        surface.areTouched.push_back(doTouch);
+        if (!doTouch) MO_note_normals(other, onOther, part);
     };
     const double tolerance = options.tolerance;
     // A face that ends on the other surface meets it all along that edge: a spoke that was cut off at its hub, and its copies.
@@ -224,7 +225,6 @@ bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, cons
     ofCutters.joint = joint;
     ofCutters.areBodies = areBodies;
     AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose());
-    MO_leave_out_idle_lines(surfaces, amongCutters);
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
     ofCutters.isInside = [&](const Dag_node* node) {
@@ -368,7 +368,8 @@ int Intersect::run() {
     const bool areAllMet =
         meet(below.surfaces, above.surfaces,
              {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies, haveWalls}, flush);
-    if (areBodies) MO_choose_larger({below.surfaces, onTarget}, {above.surfaces, onFirst}, flush, tolerance);
+    if (areBodies)
+        MO_leave_out_idle_lines({below.surfaces, onTarget}, {above.surfaces, onFirst}, flush, tolerance);
     const bool isAnyMet =
         std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.drawn.empty(); });
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {

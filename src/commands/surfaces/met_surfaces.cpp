@@ -141,8 +141,8 @@ std::optional<bool> AmongCutters::isBehind(const MetSurface& ground, const Point
     const double height = heightOf(place, next);
     const double near = ground.flush ? std::max(ground.flush->tolerance, ZQ_tol_dist) : ZQ_tol_dist;
     if (std::abs(height) >= near) return height < 0;
-    if (!ground.flush) return std::nullopt;
-    if (!ground.flush->isLarger) return true;
+    if (!ground.flush || !ground.flush->isLarger) return std::nullopt;
+    if (!*ground.flush->isLarger) return true;
     const MetSurface& cutter = m_cutters[next];
     double its[2], others[2];
     if (zq_cls_pt_srf(ground.its.surface.get(), place.data(), its) != 1 || !closestOn(next, place, others))

@@ -17,10 +17,11 @@ struct CurveStretch;
 
 using DrawnCurves = std::vector<Output<MO_Curve_on_Surface*>>;
 
-/// Some of it lies in a face of the other body, and its own counts as a hair larger than that one, or smaller.
+/// Some of it lies in a face of the other body.
 struct FlushFace {
-    bool isLarger;
     double tolerance;
+    /// Its own body counts as a hair larger than the other one, or smaller. Nothing where users have to tell, or have done so.
+    std::optional<bool> isLarger = {};
 };
 
 struct MetSurface {
@@ -30,6 +31,7 @@ struct MetSurface {
     bool isAlone = true;
     UvCurves drawn = {};
     std::vector<size_t> cutters = {};            ///< of each curve, the number
+    std::vector<bool> areTouched = {};           ///< both have one tangent plane all along that curve
     std::vector<qxLinear::Vector> normals = {};  ///< where others have met it
     std::optional<FlushFace> flush = {};
 };
@@ -57,7 +59,7 @@ class AmongCutters {
     /// `doEnclose`: what is behind them lies between them.
     AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose);
     Place operator()(const MetSurface& surface);
-    /// A place on it. Nothing for one that lies in a cutter, unless the surface is flush.
+    /// A place on it. Nothing for one that lies in a cutter, unless it is known which one is larger.
     std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place) {
         return isBehind(surface, place, m_next);
     }
