@@ -104,6 +104,31 @@ TEST_F(DraggedBodies, AreNotCutByADrillThatTouchesThem) {
     }
 }
 
+/// Of two faces that come to lie in each other one stays, or none, whichever of the bodies was picked first.
+TEST_F(DraggedBodies, StayClosedWhereTheyAreFlush) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{20, 20, 25}, {40, 40, 50}};
+    const std::pair<const char*, Point> places[] = {{"side", {60, 0, 0}},    {"home", {0, 0, 0}},
+                                                    {"corner", {60, 20, 0}}, {"other side", {-20, 0, 0}},
+                                                    {"top", {0, 0, -10}},    {"bottom", {0, 0, -25}},
+                                                    {"home", {0, 0, 0}},     {"standing on it", {0, 0, 15}},
+                                                    {"home", {0, 0, 0}},     {"beside it", {80, 0, 0}},
+                                                    {"side", {60, 0, 0}}};
+    for (const bool isBoss : {true, false})
+        for (const bool isBlockFirst : {false, true}) {
+            SCOPED_TRACE(std::string(isBoss ? "boss" : "pocket") + (isBlockFirst ? ", block first" : ""));
+            Dag_node *const drawn = draw(block), *const other = draw(box);
+            isBlockFirst ? meet(drawn, other) : meet(other, drawn);
+            cut(drawn, box), cut(other, block, isBoss);
+            for (const auto& [name, by] : places) {
+                edit([&] { moveTo(other, by); });
+                const double common = block.common(box.moved(by));
+                EXPECT_NEAR(volume(), isBoss ? 240000 + 10000 - common : 240000 - common, 0.1) << name;
+            }
+            TearDown(), SetUp();
+            faces.clear();
+        }
+}
+
 /// They leave the block and come back, and then there is one more: its sole lies in the block as well.
 TEST_F(DraggedBodies, KeepTheirRowOfBosses) {
     Row row(*this, {{10, 20, 15}, {16, 26, 30}});
