@@ -6,6 +6,7 @@
 #include <set>
 #include <unordered_set>
 
+#include "commands/drawn_curves.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/trim/further_faces.h"
 #include "geometry/trims/selectors.h"
@@ -13,6 +14,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/vectors.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -118,4 +120,30 @@ void MO_leave_out_idle_lines(const MetBody& first, const MetBody& second, const 
     chooseLarger(first, second, pairs, tolerance);
     leaveOutIdle(first.faces, second.faces);
     leaveOutIdle(second.faces, first.faces);
+}
+
+size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,
+                           std::vector<int32_t>& counts) {
+    std::unordered_set<const Dag_node*> going(uncut.inside.begin(), uncut.inside.end());
+    going.insert(uncut.outside.begin(), uncut.outside.end());
+    for (const MetSurface& face : faces)
+        if (face.flush && !face.flush->isLarger) going.erase(face.its.node);
+    std::vector<const Dag_node*> inOrder;
+    std::unordered_set<const Dag_node*> known;
+    for (const auto& line : drawn) {
+        if (!line.value || !line->surfaceNode) return drawn.size();
+        if (DAG_is_curve_waiting(line) || MO_are_built_on({line.value})) going.erase(line->surfaceNode);
+        if (known.insert(line->surfaceNode).second) inOrder.push_back(line->surfaceNode);
+    }
+    if (inOrder.empty() || counts.size() % inOrder.size() != 0) return drawn.size();
+    const size_t inputCount = counts.size() / inOrder.size();
+    std::vector<int32_t> left;
+    for (size_t i = 0; i < inOrder.size(); ++i)
+        if (!going.contains(inOrder[i]))
+            left.insert(left.end(), counts.begin() + ptrdiff_t(i * inputCount),
+                        counts.begin() + ptrdiff_t((i + 1) * inputCount));
+    counts = std::move(left);
+    const auto rest = std::ranges::stable_partition(
+        drawn, [&](const auto& line) { return !going.contains(line->surfaceNode); });
+    return size_t(rest.begin() - drawn.begin());
 }

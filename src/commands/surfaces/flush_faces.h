@@ -19,3 +19,8 @@ using FlushPairs = std::vector<std::pair<size_t, size_t>>;
 /// larger, else the one that is cut out. While nothing was cut, all lines in such faces are there to be picked.
 void MO_leave_out_idle_lines(const MetBody& first, const MetBody& second, const FlushPairs& pairs,
                              double tolerance);
+
+/// While faces are flush, users see lines on both, and need those on one of them. The other one is as good as never met once they part.
+/// `counts` are as in `DrawnOnEach`. Its lines go to the end, and so many come before them.
+size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,
+                           std::vector<int32_t>& counts);

@@ -214,6 +214,8 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
 bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, const DrawingOfCommand& drawing) {
     const double joint = kWide * tolerance;
     std::vector<MetSurface>& surfaces = its.surfaces;
+    if (areBodies)
+        drawing.keepFirst(MO_take_flush_lines(surfaces, its.uncut, its.drawn, its.counts), its.drawn);
     const auto wereLeftWhole = UncutFaces::leftWhole(its.drawn);
     if (surfaces.size() > 1) MO_leave_out_touched(surfaces, its.uncut, its.drawn);
     DrawnSources now;

@@ -127,22 +127,25 @@ AmongCutters::Place AmongCutters::operator()(const MetSurface& ground) {
         });
         return {false, size_t(next - m_cutters.begin())};
     }
+    const std::optional<bool> isLarger =
+        ground.flush ? std::optional(ground.flush->isLarger.value_or(true)) : std::nullopt;
     Place beside;
     for (const ZqOwnedFaces& faces : MO_faces_in_world(ground))
         for (const Point& place : placesOn(*faces)) {
-            const std::optional<bool> isHereBehind = isBehind(ground, place, beside.cutter);
+            const std::optional<bool> isHereBehind = isBehind(ground, place, isLarger, beside.cutter);
             if (!isHereBehind || beside.isBehind.value_or(*isHereBehind) != isHereBehind) return {};
             beside.isBehind = isHereBehind;
         }
     return beside;
 }
 
-std::optional<bool> AmongCutters::isBehind(const MetSurface& ground, const Point& place, size_t& next) {
+std::optional<bool> AmongCutters::isBehind(const MetSurface& ground, const Point& place,
+                                           std::optional<bool> isLarger, size_t& next) {
     const double height = heightOf(place, next);
     const double near = ground.flush ? std::max(ground.flush->tolerance, ZQ_tol_dist) : ZQ_tol_dist;
     if (std::abs(height) >= near) return height < 0;
-    if (!ground.flush || !ground.flush->isLarger) return std::nullopt;
-    if (!*ground.flush->isLarger) return true;
+    if (!isLarger) return std::nullopt;
+    if (!*isLarger) return true;
     const MetSurface& cutter = m_cutters[next];
     double its[2], others[2];
     if (zq_cls_pt_srf(ground.its.surface.get(), place.data(), its) != 1 || !closestOn(next, place, others))
@@ -229,7 +232,8 @@ std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& grounds,
         if (line) areMet.insert(line->surfaceNode);
     std::vector<FaceOfBody> faces;
     for (const MetSurface& ground : grounds) {
-        const bool isAsked = !areMet.contains(ground.its.node) &&
+        const bool isForUsers = ground.flush && !ground.flush->isLarger;
+        const bool isAsked = (isForUsers || !areMet.contains(ground.its.node)) &&
                              !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
         const AmongCutters::Place beside = isAsked ? amongCutters(ground) : AmongCutters::Place();
         faces.push_back({ground.its.node, beside.isBehind, beside.cutter});

@@ -51,7 +51,8 @@ std::vector<qxLinear::Vector> MO_ways_through(const std::vector<MetSurface>& cut
 class AmongCutters {
  public:
     struct Place {
-        /// All that there is of it. Nothing where some of it is, or it lies in a cutter.
+        /// All that there is of it. Nothing where some of it is, or it lies in a cutter. One that is flush counts as that of the larger body
+        /// unless it is known which one is.
         std::optional<bool> isBehind;
         size_t cutter = 0;  ///< the next one
     };
@@ -61,11 +62,12 @@ class AmongCutters {
     Place operator()(const MetSurface& surface);
     /// A place on it. Nothing for one that lies in a cutter, unless it is known which one is larger.
     std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place) {
-        return isBehind(surface, place, m_next);
+        return isBehind(surface, place, surface.flush ? surface.flush->isLarger : std::nullopt, m_next);
     }
 
  private:
-    std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place, size_t& next);
+    std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place,
+                                 std::optional<bool> isLarger, size_t& next);
     double heightOf(const qxLinear::Point& place, size_t& next);
     bool closestOn(size_t number, const qxLinear::Point& place, double* at);
 

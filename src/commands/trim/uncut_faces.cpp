@@ -177,7 +177,8 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
         const auto before = wereInside.find(face.node);
         const std::optional<bool> isInside =
             face.isInside || before == wereInside.end() ? face.isInside : before->second;
-        if (isInside && !linesOn.contains(face.node)) (*isInside ? inside : outside).push_back(face.node);
+        if (isInside && (face.isInside || !linesOn.contains(face.node)))
+            (*isInside ? inside : outside).push_back(face.node);
     }
 }
 
