@@ -129,6 +129,37 @@ TEST_F(DraggedBodies, StayClosedWhereTheyAreFlush) {
         }
 }
 
+/// Two faces that were drawn flush have lines each, and users need those on one of them. The other one is cut once the box moves on.
+TEST_F(DraggedBodies, MayBeginFlush) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{80, 20, 25}, {100, 40, 50}};
+    constexpr double kOver = 0.2;
+    const Box longBox{box.low, {100 + kOver, 40, 50}}, shortBox{box.low, {100 - kOver, 40, 50}},
+        longBlock{block.low, {100 + kOver, 60, 40}}, shortBlock{block.low, {100 - kOver, 60, 40}};
+    struct Case {
+        const char* name;
+        bool isBoss;
+        Box inBlock, inBox;  ///< what users take for the other one
+    };
+    for (const Case& its : {Case{"boss that ends in the block's side", true, shortBox, longBlock},
+                            {"boss with its own side", true, longBox, shortBlock},
+                            {"pocket", false, longBox, shortBlock}}) {
+        SCOPED_TRACE(its.name);
+        Dag_node *const drawn = draw(block), *const other = draw(box);
+        meet(other, drawn);
+        cut(drawn, its.inBlock);
+        if (its.isBoss) DAG_set_disp_invisible(childrenOf(other)[4], true);  // the sole
+        for (Dag_node* const face : childrenOf(other))
+            if (!DAG_get_disp_invisible(face)) cut(face, its.inBox, its.isBoss);
+        for (const double by : {0., -60., 0., -50., 20., -60.}) {
+            edit([&] { moveTo(other, {by, 0, 0}); });
+            const double common = block.common(box.moved({by, 0, 0}));
+            EXPECT_NEAR(volume(), its.isBoss ? 240000 + 10000 - common : 240000 - common, 0.1) << by;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// They leave the block and come back, and then there is one more: its sole lies in the block as well.
 TEST_F(DraggedBodies, KeepTheirRowOfBosses) {
     Row row(*this, {{10, 20, 15}, {16, 26, 30}});
