@@ -22,11 +22,10 @@ using qxLinear::Vector;
 namespace {
 
 std::set<CutPart> partsCutOff(const DrawnCurves& drawn) {
-    const std::unordered_set<const MO_Curve_on_Surface*> all(drawn.begin(), drawn.end());
-    std::set<CutPart> parts;
+    std::vector<const MO_Curve_on_Surface*> lines;
     for (const MO_Curve_on_Surface* line : drawn)
-        if (line) MO_add_parts_cut_off(line, all, parts);
-    return parts;
+        if (line) lines.push_back(line);
+    return MO_parts_cut_off(lines);
 }
 
 bool isOutsideGone(const std::set<CutPart>& parts) {
@@ -43,6 +42,7 @@ std::unordered_set<const Dag_node*> leftWhole(const DrawnCurves& drawn) {
 }
 
 void chooseLarger(const MetBody& first, const MetBody& second, const FlushPairs& pairs, double tolerance) {
+    if (pairs.empty()) return;
     const std::set<CutPart> offFirst = partsCutOff(first.drawn), offSecond = partsCutOff(second.drawn);
     const bool isAnyCut = !offFirst.empty() || !offSecond.empty(),
                isFirstLarger = isOutsideGone(offFirst) && !isOutsideGone(offSecond);

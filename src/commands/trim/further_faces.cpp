@@ -62,6 +62,17 @@ void MO_add_parts_cut_off(const MO_Curve_on_Surface* curve,
                 parts.insert({stage.side, *isInside});
 }
 
+std::set<CutPart> MO_parts_cut_off(const std::vector<const MO_Curve_on_Surface*>& lines) {
+    std::set<CutPart> parts;
+    std::set<std::pair<const Dag_node*, uint32_t>> stages;
+    // One that has come instead of another is known to the stage by that.
+    const std::unordered_set<const MO_Curve_on_Surface*> all(lines.begin(), lines.end());
+    for (const MO_Curve_on_Surface* line : lines)
+        if (MO_cos_is_trim_boundary(line) && stages.emplace(line->surfaceNode, line->trimStage).second)
+            MO_add_parts_cut_off(line, all, parts);
+    return parts;
+}
+
 void FurtherFaces::know(const MO_Curve_on_Surface* curve, size_t sheet) {
     m_known.emplace(curve->surfaceNode, sheet);
 }

@@ -22,6 +22,9 @@ void MO_add_parts_cut_off(const MO_Curve_on_Surface* line,
                           const std::unordered_set<const MO_Curve_on_Surface*>& lines,
                           std::set<CutPart>& parts);
 
+/// The same with all stages along these lines.
+std::set<CutPart> MO_parts_cut_off(const std::vector<const MO_Curve_on_Surface*>& lines);
+
 class FurtherFaces {
  public:
     /// Lines of one sheet whose ends are so near to each other are one, over an edge of the body.

@@ -35,15 +35,8 @@ bool isLeftWhole(const MO_Curve_on_Surface* line) {
 
 /// Which side of the other body users have cut off one, all along. Nothing where they have left a face whole, or have done both.
 std::optional<CutPart> partCutOff(const std::vector<const MO_Curve_on_Surface*>& lines) {
-    std::set<CutPart> parts;
-    std::set<std::pair<const Dag_node*, uint32_t>> stages;
-    // One that has come instead of another is known to the stage by that.
-    const std::unordered_set<const MO_Curve_on_Surface*> all(lines.begin(), lines.end());
-    for (const MO_Curve_on_Surface* line : lines) {
-        if (isLeftWhole(line)) return std::nullopt;
-        if (MO_cos_is_trim_boundary(line) && stages.emplace(line->surfaceNode, line->trimStage).second)
-            MO_add_parts_cut_off(line, all, parts);
-    }
+    if (std::ranges::any_of(lines, isLeftWhole)) return std::nullopt;
+    const std::set<CutPart> parts = MO_parts_cut_off(lines);
     const auto isAsFirst = [&](const CutPart& part) {
         return part.isInsideGone() == parts.begin()->isInsideGone();
     };
