@@ -119,11 +119,13 @@ TEST_F(DraggedBodies, StayClosedWhereTheyAreFlush) {
             Dag_node *const drawn = draw(block), *const other = draw(box);
             isBlockFirst ? meet(drawn, other) : meet(other, drawn);
             cut(drawn, box), cut(other, block, isBoss);
-            for (const auto& [name, by] : places) {
-                edit([&] { moveTo(other, by); });
+            const auto expect = [&](const char* name, const Point& by) {
                 const double common = block.common(box.moved(by));
                 EXPECT_NEAR(volume(), isBoss ? 240000 + 10000 - common : 240000 - common, 0.1) << name;
-            }
+            };
+            for (const auto& [name, by] : places) edit([&] { moveTo(other, by); }), expect(name, by);
+            for (size_t i = std::size(places) - 1; i > 0; --i)
+                undo(), expect(places[i - 1].first, places[i - 1].second);
             TearDown(), SetUp();
             faces.clear();
         }

@@ -128,11 +128,14 @@ size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFace
     going.insert(uncut.outside.begin(), uncut.outside.end());
     for (const MetSurface& face : faces)
         if (face.flush && !face.flush->isLarger) going.erase(face.its.node);
+    if (going.empty()) return drawn.size();
     std::vector<const Dag_node*> inOrder;
     std::unordered_set<const Dag_node*> known;
     for (const auto& line : drawn) {
         if (!line.value || !line->surfaceNode) return drawn.size();
-        if (DAG_is_curve_waiting(line) || MO_are_built_on({line.value})) going.erase(line->surfaceNode);
+        if (going.contains(line->surfaceNode) &&
+            (DAG_is_curve_waiting(line) || MO_are_built_on({line.value})))
+            going.erase(line->surfaceNode);
         if (known.insert(line->surfaceNode).second) inOrder.push_back(line->surfaceNode);
     }
     if (inOrder.empty() || counts.size() % inOrder.size() != 0) return drawn.size();

@@ -15,8 +15,8 @@ struct MetBody {
 /// Numbers of faces that lie in each other, of the first body and of the second.
 using FlushPairs = std::vector<std::pair<size_t, size_t>>;
 
-/// Leaves out lines along which the bodies only touch, and those that part nothing by that rule. Of two that are united the second one is the
-/// larger, else the one that is cut out. While nothing was cut, all lines in such faces are there to be picked.
+/// Leaves out lines along which the bodies only touch, and those that part nothing by that rule. Of two that are united the second one is
+/// the larger, else the one that is cut out. While nothing was cut, all lines in such faces are there to be picked.
 void MO_leave_out_idle_lines(const MetBody& first, const MetBody& second, const FlushPairs& pairs,
                              double tolerance);
 

@@ -51,8 +51,8 @@ std::vector<qxLinear::Vector> MO_ways_through(const std::vector<MetSurface>& cut
 class AmongCutters {
  public:
     struct Place {
-        /// All that there is of it. Nothing where some of it is, or it lies in a cutter. One that is flush counts as that of the larger body
-        /// unless it is known which one is.
+        /// All that there is of it. Nothing where some of it is, or it lies in a cutter. One that is flush counts as that of the larger
+        /// body unless it is known which one is.
         std::optional<bool> isBehind;
         size_t cutter = 0;  ///< the next one
     };
