@@ -204,6 +204,38 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldingsRoundCorners) {
         }
 }
 
+/// Nothing bends at the window's own outline: it is flat as the strip round it is.
+TEST(ProfiledNetworks, WindowsWithinFlatStripsAreFlat) {
+    const Outline outline{50, 30, 10};
+    for (const double strip : {2.5, 10.}) {
+        const auto cove = [&](double angle) {
+            return std::pair(strip + strip * std::sin(angle), strip - strip * std::cos(angle));
+        };
+        Curves curves;
+        for (const auto& [outside, z] : {std::pair{0., 0.}, {strip, 0.}, cove(M_PI / 2)})
+            std::ranges::move(outline.ring(outside, z), std::back_inserter(curves));
+        for (int corner = 0; corner < 4; ++corner)
+            for (const int end : {0, 1}) {
+                const auto at = [&](double angle) {
+                    const auto& [outside, z] = cove(angle);
+                    return outline.at(corner, end, outside, z);
+                };
+                curves.emplace_back(polyline({outline.at(corner, end, 0, 0), at(0)}));
+                curves.emplace_back(arc(at(0), at(M_PI / 4), at(M_PI / 2)));
+            }
+        double most = 0, nearest = HUGE_VAL;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            nearest = std::min(nearest, distance(p, Point(0, 0, 0)));
+            const double outside = outline.outside(p);
+            most =
+                std::max(most, outside < strip ? std::abs(p[2])
+                                               : std::abs(std::hypot(outside - strip, p[2] - strip) - strip));
+        });
+        EXPECT_LT(most, 0.01) << strip;
+        EXPECT_LT(nearest, 5) << "there is a window";
+    }
+}
+
 /// From an outline to a round neck, with lines on the diagonals that leave both upright.
 TEST(ProfiledNetworks, FunnelsAreSymmetric) {
     struct Funnel {

@@ -5,6 +5,7 @@
 #include <map>
 #include <numbers>
 #include <optional>
+#include <utility>
 
 #include "base/groups.h"
 #include "shapes/networks/field_ends.h"
@@ -333,31 +334,50 @@ void freeBesideLines(Graph& graph) {
     }
 }
 
-static bool isFloor(const Graph& graph, const Face& face) {
+namespace {
+
+enum class Floor { None, Level, BesideBends };
+Floor floorOf(const Graph& graph, const Face& face) {
     constexpr double kBends = 0.1;  // radians
     const Vector up = face.holeIn < 0 ? planeOf(graph, face) : Vector();
-    if (!(up.length2() > 0)) return false;
-    bool doLinesBend = false;
+    if (!(up.length2() > 0)) return Floor::None;
+    Floor its = Floor::Level;
     for (const Side& side : face.sides)
         for (const Part& part : side.parts) {
             const Edge& edge = graph.edges[part.edge];
-            if (edge.neighbour) return false;
+            if (edge.neighbour) return Floor::None;
             for (const int v : edge.vertices) {
-                if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return false;
+                if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return Floor::None;
                 int bentRims = 0;
                 for (const auto& [line, isEnd] : graph.vertices[v].ends) {
                     const auto d = derivativesAt(*graph.edges[line].curve, isEnd);
                     if (std::abs(dot(d[2], up)) <= kBends * d[1].length()) continue;
-                    doLinesBend = true, bentRims += graph.edges[line].isRim();
+                    its = Floor::BesideBends, bentRims += graph.edges[line].isRim();
                 }
-                if (bentRims > 1) return false;  // both sides of a crease that fades out there
+                if (bentRims > 1) return Floor::None;  // both sides of a crease that fades out there
             }
         }
-    return doLinesBend;
+    return its;
 }
 
+}  // namespace
+
 void findFloors(Graph& graph) {
-    for (Face& face : graph.faces) face.isFloor = isFloor(graph, face);
+    std::vector<Floor> floors;
+    std::vector<int> found;
+    for (int f = 0; f < std::ssize(graph.faces); ++f) {
+        floors.push_back(floorOf(graph, graph.faces[f]));
+        if (floors[f] == Floor::BesideBends) found.push_back(f);
+    }
+    // What lies level beside a floor goes on as one, as a window within a flat strip does.
+    for (size_t i = 0; i < found.size(); ++i) {
+        graph.faces[found[i]].isFloor = true;
+        for (const Side& side : graph.faces[found[i]].sides)
+            for (const Part& part : side.parts)
+                for (const int next : graph.edges[part.edge].faces)
+                    if (next >= 0 && std::exchange(floors[next], Floor::None) == Floor::Level)
+                        found.push_back(next);
+    }
     for (Edge& edge : graph.edges)
         if (edge.faces[1] >= 0)
             edge.isTangent |= graph.faces[edge.faces[0]].isFloor != graph.faces[edge.faces[1]].isFloor;
