@@ -146,16 +146,33 @@ TEST(ProfiledNetworks, TraysHaveFlatFloors) {
     }
 }
 
-/// Their section is that of the mitres all along, however far it bows.
-TEST(ProfiledNetworks, FramesHaveEvenMouldings) {
-    constexpr double kWidth = 50, kDepth = 30, kMoulding = 10;
+constexpr double kMoulding = 10;
+
+/// Bows up by three quarters of `bow`.
+ZqOwned<zq_spline> section(double bow, const std::function<Point(double, double)>& at) {
+    ZqOwned<zq_spline> curve(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; i < 4; ++i) std::copy_n(at(i * kMoulding / 3, i % 3 ? bow : 0).data(), 3, curve->cv(i));
+    return curve;
+}
+/// It has that section all along.
+void checkMoulding(const Curves& curves, double bow, const std::function<double(const Point&)>& outsideOf) {
+    const auto drawn = section(bow, [](double outside, double z) { return Point(outside, z, 0); });
+    const nurbs::CurveSearch search(drawn.get());
+    double most = 0, highest = 0;
+    checkAll(facesBetween(curves), [&](const Point& p) {
+        nurbs::CurvePoint nearest;
+        const double place[] = {outsideOf(p), p[2], 0};
+        search.closest(place, nearest);
+        most = std::max(most, std::min(nearest.distance, std::abs(p[2])));  // flat ends may be closed
+        highest = std::max(highest, p[2]);
+    });
+    EXPECT_LT(most, 0.01) << bow;
+    EXPECT_NEAR(highest, 0.75 * bow, 0.01);
+}
+
+TEST(ProfiledNetworks, FramesHaveEvenMouldingsBetweenMitres) {
+    constexpr double kWidth = 50, kDepth = 30;
     for (const double bow : {2., 4.5, 6.}) {
-        const auto section = [&](const std::function<Point(double, double)>& at) {
-            ZqOwned<zq_spline> curve(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
-            for (int i = 0; i < 4; ++i)
-                std::copy_n(at(i * kMoulding / 3, i % 3 ? bow : 0).data(), 3, curve->cv(i));
-            return curve;
-        };
         Curves curves;
         for (int corner = 0; corner < 4; ++corner) {
             const auto cornerAt = [&](int number, double outside, double z) {
@@ -165,21 +182,57 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldings) {
             for (const double outside : {0., kMoulding})
                 curves.emplace_back(
                     polyline({cornerAt(corner, outside, 0), cornerAt(corner + 1, outside, 0)}));
-            curves.push_back(section([&](double outside, double z) { return cornerAt(corner, outside, z); }));
+            curves.push_back(
+                section(bow, [&](double outside, double z) { return cornerAt(corner, outside, z); }));
         }
-        const auto drawn = section([](double outside, double z) { return Point(outside, z, 0); });
-        const nurbs::CurveSearch search(drawn.get());
-        double most = 0, highest = 0;
-        checkAll(facesBetween(curves), [&](const Point& p) {
-            nurbs::CurvePoint nearest;
-            const double outside = std::max(std::abs(p[0]) - kWidth, std::abs(p[1]) - kDepth);
-            const double place[] = {outside, p[2], 0};
-            search.closest(place, nearest);
-            most = std::max(most, std::min(nearest.distance, std::abs(p[2])));  // flat ends may be closed
-            highest = std::max(highest, p[2]);
+        checkMoulding(curves, bow, [](const Point& p) {
+            return std::max(std::abs(p[0]) - kWidth, std::abs(p[1]) - kDepth);
         });
-        EXPECT_LT(most, 0.01) << bow;
-        EXPECT_NEAR(highest, 0.75 * bow, 0.01);
+    }
+}
+
+TEST(ProfiledNetworks, FramesHaveEvenMouldingsRoundCorners) {
+    for (const Outline& outline : {Outline{50, 30, 10}, {75, 50, 15}, {60, 60, 30}})
+        for (const double bow : {2., 4.5}) {
+            Curves curves = outline.ring(0, 0);
+            std::ranges::move(outline.ring(kMoulding, 0), std::back_inserter(curves));
+            for (int corner = 0; corner < 4; ++corner)
+                for (const int end : {0, 1})
+                    curves.push_back(section(
+                        bow, [&](double outside, double z) { return outline.at(corner, end, outside, z); }));
+            checkMoulding(curves, bow, [&](const Point& p) { return outline.outside(p); });
+        }
+}
+
+/// Nothing bends at the window's own outline: it is flat as the strip round it is.
+TEST(ProfiledNetworks, WindowsWithinFlatStripsAreFlat) {
+    const Outline outline{50, 30, 10};
+    for (const double strip : {2.5, 10.}) {
+        const auto cove = [&](double angle) {
+            return std::pair(strip + strip * std::sin(angle), strip - strip * std::cos(angle));
+        };
+        Curves curves;
+        for (const auto& [outside, z] : {std::pair{0., 0.}, {strip, 0.}, cove(M_PI / 2)})
+            std::ranges::move(outline.ring(outside, z), std::back_inserter(curves));
+        for (int corner = 0; corner < 4; ++corner)
+            for (const int end : {0, 1}) {
+                const auto at = [&](double angle) {
+                    const auto& [outside, z] = cove(angle);
+                    return outline.at(corner, end, outside, z);
+                };
+                curves.emplace_back(polyline({outline.at(corner, end, 0, 0), at(0)}));
+                curves.emplace_back(arc(at(0), at(M_PI / 4), at(M_PI / 2)));
+            }
+        double most = 0, nearest = HUGE_VAL;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            nearest = std::min(nearest, distance(p, Point(0, 0, 0)));
+            const double outside = outline.outside(p);
+            most =
+                std::max(most, outside < strip ? std::abs(p[2])
+                                               : std::abs(std::hypot(outside - strip, p[2] - strip) - strip));
+        });
+        EXPECT_LT(most, 0.01) << strip;
+        EXPECT_LT(nearest, 5) << "there is a window";
     }
 }
 

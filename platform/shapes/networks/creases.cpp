@@ -5,9 +5,10 @@
 #include <map>
 #include <numbers>
 #include <optional>
+#include <utility>
 
 #include "base/groups.h"
-#include "shapes/networks/graph.h"
+#include "shapes/networks/field_ends.h"
 
 using qxLinear::Vector;
 
@@ -226,6 +227,61 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
     Creases(graph, angle, stiffAngle).cut();
 }
 
+namespace {
+
+/// At an end of an edge that runs that way there, and as it is at right angles to that.
+struct CrossBend {
+    Vector way, outwards;
+    double radius;
+};
+
+/// Along the edge its normal may turn, and the radius grows: evenly, but for how the edge itself leads away from the middle of the bend.
+class BendsAcross {
+ public:
+    BendsAcross(const Graph& graph, const Edge& edge, const std::array<CrossBend, 2>& ends)
+        : m_ends(ends), m_length(edge.length) {
+        const Vertex* vertices[] = {&graph.vertices[edge.vertices[0]], &graph.vertices[edge.vertices[1]]};
+        const Vector next = carried(*edge.curve, vertices[0]->normal, false);
+        m_normals = {vertices[0]->normal,
+                     dot(next, vertices[1]->normal) < 0 ? -vertices[1]->normal : vertices[1]->normal};
+        m_turn = std::asin(std::clamp(dot(cross(next, m_normals[1]), ends[1].way), -1., 1.));
+
+        const Vector chord = vertices[1]->at - vertices[0]->at;
+        const double staying = dot(chord, ends[0].outwards + ends[1].outwards) / 2,
+                     turning = m_length * (awayAt(0) + awayAt(1)) / 2,
+                     stays = shareOfStaying((ends[1].outwards - ends[0].outwards).length2(),
+                                            (seenAt(1) - seenAt(0)).length2());
+        m_growth = ends[1].radius - ends[0].radius - std::lerp(turning, staying, stays);
+    }
+
+    /// How the curvature across the edge changes as that leaves its end, towards the normal there. What the edge itself bends comes on top.
+    Vector changeAt(int end) const {
+        const auto& [way, outwards, radius] = m_ends[end];
+        const Vector& normal = m_normals[end];
+        const double growth = m_growth / m_length + awayAt(end),
+                     change = (growth / radius * dot(normal, outwards) -
+                               m_turn / m_length * dot(cross(way, normal), outwards)) /
+                              radius;
+        return (end ? -change : change) * normal;
+    }
+
+ private:
+    double awayAt(int end) const { return dot(m_ends[end].way, m_ends[end].outwards); }
+    /// Its way outwards, on axes that turn with the edge.
+    Vector seenAt(int end) const {
+        const auto& [way, outwards, radius] = m_ends[end];
+        return {dot(way, outwards), dot(m_normals[end], outwards), dot(cross(way, m_normals[end]), outwards)};
+    }
+
+    const std::array<CrossBend, 2> m_ends;
+    const double m_length;
+    std::array<Vector, 2> m_normals;  ///< on the same side
+    double m_turn = 0;                ///< of the normal about the edge, in radians
+    double m_growth = 0;              ///< of the radius, apart from what the edge tells
+};
+
+}  // namespace
+
 void freeBesideLines(Graph& graph) {
     constexpr double kOn = 0.999;   // cosine: a curve that goes straight on behind the crossing
     constexpr double kBends = 0.1;  // radians over its length
@@ -234,6 +290,10 @@ void freeBesideLines(Graph& graph) {
     const auto bendAt = [&](const std::pair<int, bool>& end, double way = 0) {
         const auto d = derivativesAt(*graph.edges[end.first].curve, end.second ? 1 - way : way);
         return cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
+    };
+    const auto crossBend = [&](const std::pair<int, bool>& end, const Vector& way) -> CrossBend {
+        const Vector bend = bendAt(end);
+        return {way, -bend / bend.length(), cross(graph.wayFrom(end), way).length2() / bend.length()};
     };
     // A line that crosses the edge there and goes on into a bend, and that bend. It may do so again at its other end.
     using End = std::pair<int, bool>;
@@ -263,49 +323,61 @@ void freeBesideLines(Graph& graph) {
         edge.isTangent = true;
         const Vector ways[] = {graph.wayFrom({static_cast<int>(e), false}),
                                graph.wayFrom({static_cast<int>(e), true})};
-        double bends[2];  // across the edge, times its length
-        for (const int at : {0, 1}) {
-            const End& bend = (*both[at])[1];
-            bends[at] = edge.length * std::abs(dot(bendAt(bend), graph.vertices[edge.vertices[at]].normal)) /
-                        cross(graph.wayFrom(bend), ways[at]).length2();
-        }
-        constexpr double kFlat = 0.01;
-        const bool isFlat = std::min(bends[0], bends[1]) < kFlat;
+        const BendsAcross bends(graph, edge,
+                                {crossBend((*both[0])[1], ways[0]), crossBend((*both[1])[1], -ways[1])});
         for (const int at : {0, 1}) {
             const auto& [line, bend] = *both[at];
             const Vector more = (bendAt(bend) - bendAt(line)) / 2;
-            const double growth = isFlat ? 0 : 1 / bends[1 - at] - 1 / bends[at];
-            graph.edges[line.first].leaps[line.second] = {ways[at], -more, 0};
-            graph.edges[bend.first].leaps[bend.second] = {ways[at], more, growth};
+            graph.edges[line.first].leaps[line.second] = {ways[at], -more};
+            graph.edges[bend.first].leaps[bend.second] = {ways[at], more, bends.changeAt(at)};
         }
     }
 }
 
-static bool isFloor(const Graph& graph, const Face& face) {
+namespace {
+
+enum class Floor { None, Level, BesideBends };
+Floor floorOf(const Graph& graph, const Face& face) {
     constexpr double kBends = 0.1;  // radians
     const Vector up = face.holeIn < 0 ? planeOf(graph, face) : Vector();
-    if (!(up.length2() > 0)) return false;
-    bool doLinesBend = false;
+    if (!(up.length2() > 0)) return Floor::None;
+    Floor its = Floor::Level;
     for (const Side& side : face.sides)
         for (const Part& part : side.parts) {
             const Edge& edge = graph.edges[part.edge];
-            if (edge.neighbour) return false;
+            if (edge.neighbour) return Floor::None;
             for (const int v : edge.vertices) {
-                if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return false;
+                if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return Floor::None;
                 int bentRims = 0;
                 for (const auto& [line, isEnd] : graph.vertices[v].ends) {
                     const auto d = derivativesAt(*graph.edges[line].curve, isEnd);
                     if (std::abs(dot(d[2], up)) <= kBends * d[1].length()) continue;
-                    doLinesBend = true, bentRims += graph.edges[line].isRim();
+                    its = Floor::BesideBends, bentRims += graph.edges[line].isRim();
                 }
-                if (bentRims > 1) return false;  // both sides of a crease that fades out there
+                if (bentRims > 1) return Floor::None;  // both sides of a crease that fades out there
             }
         }
-    return doLinesBend;
+    return its;
 }
 
+}  // namespace
+
 void findFloors(Graph& graph) {
-    for (Face& face : graph.faces) face.isFloor = isFloor(graph, face);
+    std::vector<Floor> floors;
+    std::vector<int> found;
+    for (int f = 0; f < std::ssize(graph.faces); ++f) {
+        floors.push_back(floorOf(graph, graph.faces[f]));
+        if (floors[f] == Floor::BesideBends) found.push_back(f);
+    }
+    // What lies level beside a floor goes on as one, as a window within a flat strip does.
+    for (size_t i = 0; i < found.size(); ++i) {
+        graph.faces[found[i]].isFloor = true;
+        for (const Side& side : graph.faces[found[i]].sides)
+            for (const Part& part : side.parts)
+                for (const int next : graph.edges[part.edge].faces)
+                    if (next >= 0 && std::exchange(floors[next], Floor::None) == Floor::Level)
+                        found.push_back(next);
+    }
     for (Edge& edge : graph.edges)
         if (edge.faces[1] >= 0)
             edge.isTangent |= graph.faces[edge.faces[0]].isFloor != graph.faces[edge.faces[1]].isFloor;

@@ -108,4 +108,12 @@ inline BowEnd bowEndOf(const Edge& edge, const Vertex& vertex, const std::array<
             dot(cross(curve[1], normal), edge.bow) / std::sqrt(speed2)};
 }
 
+/// What crosses an edge may stay as it is all along it, or turn with it: by the squares of what differs at its ends then. On a
+/// symmetric edge nothing does either way, as on a moulding's mitre. There it stays, and no rounding decides.
+inline double shareOfStaying(double staying, double turning) {
+    constexpr double kAlike = 1e-8;
+    turning += kAlike;
+    return turning * turning / (staying * staying + turning * turning);
+}
+
 }  // namespace curvenet

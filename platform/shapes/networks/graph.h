@@ -81,7 +81,8 @@ struct Edge {
     struct Leap {
         qxLinear::Vector along;  ///< how the edge between both sides leaves the crossing
         qxLinear::Vector bend;   ///< by so much its own side bends more
-        double growth;           ///< of its radius, along that edge
+        /// How its curvature across that edge changes along it, towards the crossing's normal.
+        qxLinear::Vector change{};
     };
     std::optional<Leap> leaps[2];
     int faces[2] = {-1, -1};

@@ -40,7 +40,9 @@ Shape leapOf(const Vertex& vertex, const Edge& edge, int end) {
     const Flat line = vertex.flat(leap.along), across{-line[1], line[0]};
     const auto times = [](const Flat& a, const Flat& b) { return a[0] * b[0] + a[1] * b[1]; };
     const double share = times(its.along, across), share2 = share * share, bend = its.bend / share2,
-                 more = dot(vertex.normal, leap.bend) / share2, fading = -bend * std::abs(bend) * leap.growth,
+                 more = dot(vertex.normal, leap.bend) / share2,
+                 fading = dot(vertex.normal, leap.change) -
+                          bendOf(vertex.shape)(line, line) * times(its.aside, line) / share2,
                  change = (its.change - 3 * bend * share * times(its.aside, across) -
                            3 * fading * share2 * times(its.along, line)) /
                           (share2 * share);
@@ -441,14 +443,6 @@ Vector inSpace(const Graph& graph, const Edge& edge, int end, const Flat& bend) 
     Vector along = derivativesAt(*edge.curve, end)[1];
     along.normalize();
     return bend[0] * along + bend[1] * (end ? edge.sign : 1) * graph.vertices[edge.vertices[end]].normal;
-}
-
-/// What crosses an edge may stay as it is all along it, or turn with it: by the squares of what differs at its ends then. On a
-/// symmetric edge nothing does either way, as on a moulding's mitre. There it stays, and no rounding decides.
-double shareOfStaying(double staying, double turning) {
-    constexpr double kAlike = 1e-8;
-    turning += kAlike;
-    return turning * turning / (staying * staying + turning * turning);
 }
 
 /// Curves across an edge bend towards the same side all along it, as rings do that are carried along a line. Or they turn with it, as lines
