@@ -25,7 +25,6 @@
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/nearly_same.h"
-#include "universe/universe.h"
 
 using qxHearthBase::Touched;
 using qxHearthBase::TouchedAll;
@@ -374,20 +373,20 @@ void SubdivLimitSurface::replaceRecorded(const std::vector<int32_t>& faces, cons
         if (isInScene(each.patch)) DAG_replace_zq_surface(each.patch, each.surface.release());
 }
 
-/// Who reads what leaves the body goes on with what is there in its place. Where nothing has stayed, this wears its look, too.
+/// Who reads what leaves the body goes on with what comes in its place. Where no face has stayed, this wears its look, too.
 static void letGiveWay(const Subdiv::Cage& before, const std::vector<SubdivFaceRef>& leaving,
-                       const Subdiv::Cage& after, const std::vector<FaceSlot>& slots, bool hasNoneStayed) {
+                       const Subdiv::Cage& after, const std::vector<FaceSlot>& slots, bool areAllNew) {
     const auto isRead = [](const SubdivFaceRef& face) {
         return std::ranges::any_of(
             face->patches, [](const Dag_node* patch) { return !MO_cmd_users(patch, NodeUse::Read).empty(); });
     };
-    if (leaving.empty() || (!hasNoneStayed && std::ranges::none_of(leaving, isRead))) return;
+    if (leaving.empty() || (!areAllNew && std::ranges::none_of(leaving, isRead))) return;
     std::vector<SubdivFaceRef> coming;
     for (const FaceSlot& slot : slots)
         if (slot.face) coming.push_back(slot.face);
     for (const PatchHeirs& its : findPatchHeirs(before, leaving, after, coming)) {
-        for (const PatchInCage& heir : its.heirs)
-            if (hasNoneStayed) FaceLooks::dress(heir.node, its.patch.node);
+        if (areAllNew)
+            for (const PatchInCage& heir : its.heirs) FaceLooks::dress(heir.node, its.patch.node);
         MO_patch_gives_way(its);
     }
 }

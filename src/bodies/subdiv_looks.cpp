@@ -5,7 +5,6 @@
 #include "scene/asks.h"
 #include "scene/look/colour.h"
 #include "scene/look/render_info.h"
-#include "scene/node.h"
 #include "shading/assignment.h"
 
 namespace qxDMD {
@@ -24,7 +23,7 @@ const Dag_node* wearerOf(const SubdivFace& face) {
     return std::ranges::all_of(face.patches, isLikeIt) ? first : nullptr;
 }
 
-void dress(const SubdivFace& face, const Dag_node* wearer) {
+void dressAll(const SubdivFace& face, const Dag_node* wearer) {
     for (Dag_node* patch : face.patches) FaceLooks::dress(patch, wearer);
 }
 
@@ -40,7 +39,7 @@ void FaceLooks::add(const SubdivFace& face, const SubdivFace* before) {
     if (!before)
         m_new.emplace(face.id, face);
     else if (const Dag_node* wearer = wearerOf(*before))
-        qxDMD::dress(face, wearer);
+        dressAll(face, wearer);
 }
 
 /// The most first. None where nobody has a look.
@@ -86,7 +85,7 @@ void FaceLooks::apply(const Subdiv::Cage& cage) {
     const auto isLikeIt = [&](const auto& its) { return lookAlike(first, its.second); };
     if (areAllAlike && std::ranges::all_of(known, isLikeIt))
         for (const int32_t id : waiting) known[id] = first;
-    for (const auto& [id, wearer] : known) qxDMD::dress(m_new.at(id), wearer);
+    for (const auto& [id, wearer] : known) dressAll(m_new.at(id), wearer);
 }
 
 }  // namespace qxDMD

@@ -16,9 +16,10 @@ class FaceLooks {
     /// The others get what most of their neighbours wear. It spreads from face to face, and to those that lie apart where all others have
     /// got the same. `cage` is the one they belong to.
     void apply(const Subdiv::Cage& cage);
-    /// Then nobody is there to give them a look.
+    /// Then no neighbour is there to give them a look.
     bool areAllNew(const Subdiv::Cage& cage) const { return int32_t(m_new.size()) == cage.faceCount(); }
 
+    /// The patch looks as the other one does.
     static void dress(Dag_node* patch, const Dag_node* wearer);
 
  private:

@@ -18,6 +18,7 @@
 #include "commands/trim/trim_surface.h"
 #include "geometry/edits/followed_curves.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/trim_stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/shapes/surface_curves.h"
@@ -263,8 +264,7 @@ std::vector<MO_Curve_on_Surface*> heirsThere(MO_Curve_on_Surface* curve, const I
 void cutOnNewGround(const Inheritances& all, Courses& courses) {
     std::set<const TrimStage*> known;
     for (const auto& [former, heirs] : all) {
-        const TrimStage* const stage = MO_trim_record_stage(DAG_get_trim_face(former->surfaceNode),
-                                                            static_cast<int>(former->trimStage) + 1);
+        const TrimStage* const stage = MO_trim_stage_along(former);
         if (!MO_cos_is_trim_boundary(former) || !stage || stage->owner != 0 || !known.insert(stage).second)
             continue;
         Dag_node* const ground = heirs[0]->surfaceNode;
@@ -274,8 +274,8 @@ void cutOnNewGround(const Inheritances& all, Courses& courses) {
             trim_selector& its = picks.emplace_back();
             its.sparesIslands = pick.sparesIslands, its.sparesOthers = pick.sparesOthers;
             for (const trim_selector::Edge& edge : pick.edges) {
-                if (edge.ranges.empty() && !edge.curve->surfaceNode)
-                    continue;  // it was left whole, and has gone
+                const bool wasLeftWhole = edge.ranges.empty();
+                if (wasLeftWhole && !edge.curve->surfaceNode) continue;  // it has gone
                 const std::vector<MO_Curve_on_Surface*> there = heirsThere(edge.curve, all, ground, courses);
                 areAllThere &= !there.empty() && std::ranges::none_of(there, MO_cos_is_trim_boundary);
                 if (areAllThere) addEdgeBeside(edge, there, courses, its.edges);

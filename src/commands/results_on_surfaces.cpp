@@ -22,13 +22,11 @@
 #include "commands/trim/window_pieces.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/selectors.h"
-#include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
-#include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -539,6 +537,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     };
     turnReadersOfPieces(parts, outputs);
     const bool isPatch = qxDMD::MultiSurfacePatch::find(surface);  // the trims of the whole know better
+    const auto isOfNewInput = [=](size_t i) { return ofInputs && ofInputs->isNew(ofInputs->inputs[i]); };
     /// Which one's trim a new curve takes part in. That of another input is none of it, unless they meet, or all that was drawn has been cut out
     /// when this input came.
     const auto goesOnAs = [&](size_t i) -> const MO_Curve_on_Surface* {
@@ -550,20 +549,19 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
                    parts.sides[its].areOnWallOf(parts.sides[i]);
         });
         if (onItsWall != grown.standing.end()) return outputs[*onItsWall].value;
-        const bool isFurther = !isPatch && ofInputs && ofInputs->isNew(ofInputs->inputs[i]);
-        const auto meansItsWall = std::ranges::find_if(outputs, [&](const auto& output) {
-            const CosWall wall = parts.sides[i].wall;
-            return isFurther && bounds(output) && MO_cos_sides(output).wall == wall &&
+        const bool isFurther = !isPatch && isOfNewInput(i);
+        const auto meansItsWall = [&, wall = parts.sides[i].wall](const auto& output) {
+            return bounds(output) && MO_cos_sides(output).wall == wall &&
                    MO_does_trim_mean_others_in(wall, output);
-        });
-        if (meansItsWall != outputs.end()) return meansItsWall->value;
+        };
+        const auto ofItsWall = isFurther ? std::ranges::find_if(outputs, meansItsWall) : outputs.end();
+        if (ofItsWall != outputs.end()) return ofItsWall->value;
         const bool isMeant =
             !ofInputs || (heir != outputs.end() && areOfOneInput(i, *heir)) ||
             (isFurther && bounds(trimmedAlong) &&
              (MO_does_trim_mean_others(trimmedAlong) || MO_is_outside_cut_off(trimmedAlong)));
         return isMeant ? trimmedAlong : nullptr;
     };
-    const auto isOfNewInput = [=](size_t i) { return ofInputs && ofInputs->isNew(ofInputs->inputs[i]); };
     Line open, come;
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {

@@ -38,11 +38,14 @@ class CopiedAppearances : public WithCommands {
         push(made, x);
         return made;
     }
-    static void expand(Dag_node* instances) {
+    static Dag_node* groupOfAll(Dag_node* instances) {
         Dag_node* const whole = DAG_new_node("whole");
         DAG_insert_below(VO_getWorld(), whole);
         DAG_group_ichain_below(whole, instances, true);
-        edit([=] {
+        return whole;
+    }
+    static void expand(Dag_node* instances) {
+        edit([whole = groupOfAll(instances)] {
             MO_expand_instances(whole);
             MSG_send_update();
         });
@@ -206,6 +209,32 @@ TEST_F(CopiedAppearances, HaveThePointsThatLayOnThem) {
         edit([&] { push(panel, 0, 2); }), expectRaised(2, "which is moved");
         undo(), redo(), undo(), redo(), undo(), MSG_send_update();
         redo(), MSG_send_update(), expectRaised(2, "in the end");
+    }
+}
+
+/// Copies lack what commands have drawn for themselves alone, and what was deleted. What lay on that is there again with it.
+TEST_F(CopiedAppearances, HaveThePointsOfTheirCurves) {
+    for (const bool isDeleted : {false, true}) {
+        SCOPED_TRACE(isDeleted ? "the curve is deleted before" : "the curve is there");
+        Dag_node* const panel = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+        const double from[] = {0.2, 0.2, 0}, to[] = {0.8, 0.8, 0}, aside[] = {0.2, 0.9, 0};
+        DAG_create_curve_on_surface(panel, zq_bs_line_2pt(from, aside))->flags |= COS_INTERNAL;
+        MO_Curve_on_Surface* const line = DAG_create_curve_on_surface(panel, zq_bs_line_2pt(from, to));
+        DAG_create_curve_on_surface(panel, zq_bs_line_2pt(aside, to));
+        Dag_node *const first = group(panel), *const second = instance(first, 20);
+        const qx::Reference<qxDMD::Point> point(new qxDMD::Point(
+            new qxDMD::CurveOnSurfacePoint(DagNodeInstance(std::array{second, panel}), line, 0.5)));
+        const Point before = point->position();
+        const auto expectRaised = [&](double by, const char* when) {
+            EXPECT_LT(distance(point->position(), before + qxLinear::Vector(0, 0, by)), 1e-6) << when;
+        };
+        Dag_node* const whole = groupOfAll(first);
+        if (isDeleted) edit([&] { DAG_delete_curve_on_surface(line), MSG_send_update(); });
+        edit([=] { MO_expand_instances(whole), MSG_send_update(); });
+        edit([&] { push(second, 0, 5); }), expectRaised(5, "the copy is moved");
+        undo(), undo(), MSG_send_update(), expectRaised(0, "one panel again");
+        if (isDeleted) undo(), MSG_send_update();
+        edit([&] { push(panel, 0, 2); }), expectRaised(2, "which is moved");
     }
 }
 

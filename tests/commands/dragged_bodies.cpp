@@ -1,10 +1,11 @@
 // Bodies that were united, cut out of each other or halved, and are then dragged about, in one go or little by little: they stay closed,
 // and are what the same commands would make of them there.
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "commands/construction/arrays.h"
-#include "edited_inputs.h"
-#include "shapes/sweeps/revolve.h"
+#include "nurbs/curves/conics.h"
 #include "united_bodies.h"
 
 namespace {

@@ -1253,10 +1253,10 @@ TEST_F(Flanges, GapsAreEvenRoundLinesOnBentPanels) {
         const double width = 2 * its.a, bend = std::abs(its.bend), half = std::asin(width / bend),
                      foot[] = {0, -2 * its.b, -its.bend}, along[] = {0, 1, 0},
                      start[] = {-width, -2 * its.b, its.bend * (std::cos(half) - 1)};
-        Dag_node* const panel = DAG_new_surface_node(
-            zq_srf_extr_bs(zq_bs_carc_ang(foot, along, bend, start, 0, std::copysign(2 * half, its.bend)),
-                           along, 4 * its.b, 0, 1),
-            "panel");
+        const ZqOwned<zq_spline> profile(
+            zq_bs_carc_ang(foot, along, bend, start, 0, std::copysign(2 * half, its.bend)));
+        Dag_node* const panel =
+            DAG_new_surface_node(zq_srf_extr_bs(profile.get(), along, 4 * its.b, 0, 1), "panel");
         DAG_insert_below(VO_getWorld(), panel);
         auto thrown = std::make_unique<Project>();
         thrown->surface = panel, thrown->tolerance = 0.001;

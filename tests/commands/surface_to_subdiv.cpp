@@ -3,6 +3,7 @@
 
 #include "../bodies/bodies.h"
 #include "application/change.h"
+#include "bodies/subdiv_edits.h"
 #include "commands/commands.h"
 #include "commands/construction/surface_offset_tool.h"
 #include "commands/subdiv/align.h"
@@ -385,6 +386,15 @@ TEST_F(SurfacesToSubdiv, PatchesOfOtherSquaresTakeThePlaceOfThoseBefore) {
         EXPECT_TRUE(std::ranges::all_of(patches(true), hasColour));
         EXPECT_EQ(std::ranges::count_if(patches(false), hasColour), std::ssize(patches(true)));
     }
+}
+
+/// Damaged files may tell of folds between vertices that the body never had.
+TEST_F(SurfacesToSubdiv, FoldsThatArentThereAreNone) {
+    SurfaceToSubdiv& command = install(channel());
+    *command.made.folds = {-7, 1 << 30};
+    const qxDMD::SubdivParts corner{command.body, {}, {}, {0}};  // so all behind it get other numbers
+    edit([&] { qxDMD::deleteSubdivParts({&corner, 1}), MSG_send_update(); });
+    EXPECT_EQ(MO_cmd_execute(command.command()), 0);
 }
 
 TEST_F(SurfacesToSubdiv, SymmetricBodiesStaySo) {

@@ -197,9 +197,10 @@ bool BallTask::settle(const CrossPlane& plane, double share, BallContact& contac
 BallStep BallTask::place(const CrossPlane& plane, double share, BallContact& contact) const {
     const BallContact from = contact;
     if (!settle(plane, share, contact) || !hasRoom(contact)) return BallStep::End;
-    bool isOver = false, hasEnded[3] = {};  // the latter of sides beyond which it runs on
-    constexpr int kMostFaces = 6;           // on one step
-    for (int k = 0; k < kMostFaces; ++k) {
+    bool isOver = false;
+    bool hasEnded[3] = {};         // a side without further faces, beyond which it runs on
+    constexpr int kMostFaces = 6;  // on one step
+    for (int tried = 0; tried < kMostFaces; ++tried) {
         int i = 0;
         double away = 0;
         for (int k = 0; k < sides(); ++k)

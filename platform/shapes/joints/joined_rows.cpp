@@ -9,7 +9,6 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
-#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/joints/edge_rows.h"
 
@@ -65,7 +64,7 @@ const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const Joine
     return holder;
 }
 
-/// It is as users have put it, wherever the edge goes.
+/// It leans as users have put it, wherever the edge goes.
 void takeLeg(zq_surface& free, const zq_surface& now, const JoinedRows& joint, int point) {
     const EdgeRows rows(free, joint.edge);
     const int row = rows.rowOf(point), edge = rows.point(0, rows.columnOf(point));
@@ -97,6 +96,21 @@ ZqOwned<zq_surface> freeEdgesOf(const zq_surface& free, const zq_surface& joined
         }
     }
     return refinedTo(now, free);
+}
+
+/// A shape with other knots takes the place of the free one, but for the edges of joints half way.
+TakenEdits takeOverShape(zq_surface& free, const zq_surface& joined, const zq_surface& now,
+                         std::span<const JoinedRows> joints) {
+    const ZqOwned<zq_surface> edges = freeEdgesOf(free, joined, now, joints);
+    zq_surface* shape = zq_srf_copy(&now);
+    zq_srf_transfer(&shape, &free);
+    if (!edges) return TakenEdits::Shape;
+    for (const JoinedRows& joint : joints) {
+        const EdgeRows rows(now, joint.edge);
+        for (int i = 0; i < rows.along().cvCount(); ++i) copyPoint(free, *edges, rows.point(0, i));
+        takeLegs(free, joined, now, joint);
+    }
+    return TakenEdits::Legs;
 }
 
 /// From the edge inwards.
@@ -144,27 +158,11 @@ Turn turnOf(const zq_spline& line, int moved, JointOrder order, const Vector& no
 
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
                          std::span<const JoinedRows> joints, std::span<const JoinedRows> elders) {
-    const auto replace = [&] {
-        ZqOwned<zq_surface> copy(zq_srf_copy(&now));
-        zq_surface* shape = copy.release();
-        zq_srf_transfer(&shape, &free);
-        return TakenEdits::Shape;
-    };
-    if (!hasSameKnots(joined, now)) {
-        const ZqOwned<zq_surface> edges = freeEdgesOf(free, joined, now, joints);
-        replace();
-        if (!edges) return TakenEdits::Shape;
-        for (JoinedRows joint : joints) {
-            const EdgeRows rows(now, joint.edge);
-            for (int i = 0; i < rows.along().cvCount(); ++i) copyPoint(free, *edges, rows.point(0, i));
-            joint.takesAllLegs = true, takeLegs(free, now, now, joint);
-        }
-        return TakenEdits::Legs;
-    }
+    if (!hasSameKnots(joined, now)) return takeOverShape(free, joined, now, joints);
     if (joined.cvs == now.cvs) return TakenEdits::None;
     const ZqOwned<zq_surface> knots(zq_srf_copy(&joined));  // joints may have added some
     for (const bool v : {false, true}) nurbs::makeCompatible(*knots, free, v);
-    if (!hasSameKnots(free, now)) return replace();
+    if (!hasSameKnots(free, now)) return takeOverShape(free, joined, now, {});
 
     std::vector<const JoinedRows*> pulled;
     std::vector<std::pair<const JoinedRows*, int>> inCorners;

@@ -14,11 +14,9 @@
 #include "base/os/tasks.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
-#include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/fitting/function_fit.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/basis.h"
 #include "shapes/curves/even_speed.h"
@@ -140,7 +138,7 @@ void dropSlivers(zq_spline& piece, double tolerance) {
     }
 }
 
-/// The pieces between its crossings, through which it goes then. It has to live as long.
+/// The pieces between its crossings, through which it goes then. The drawn curve has to live as long as these.
 std::vector<Piece> cutCurve(DrawnCurve& drawn, std::vector<Break>& breaks, const Graph& graph,
                             double tolerance) {
     Spline& curve = drawn.quintic;
@@ -704,19 +702,17 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
                         [&](size_t i) { cut[i] = cutCurve(*drawn[i], breaks[i], graph, fine[i]); });
     std::vector<Piece> pieces;
     for (size_t i = 0; i < curves.size(); ++i)
-        for (Piece& piece : cut[i])
-            piece.edge.source = static_cast<int>(i), pieces.push_back(std::move(piece));
-    // Edges on neighbours have to stay there.
+        for (Piece& piece : cut[i]) piece.curve = i, pieces.push_back(std::move(piece));
+    // Edges on neighbours have to stay there, to the last digit.
     const bool hasNeighbours = std::ranges::any_of(sources, [](const Source& its) { return its.neighbour; });
     fitHalvesAlike(pieces, graph.vertices, hasNeighbours ? 0 : finest, [&](Piece& piece) {
-        piece.edge.curve =
-            lightened(std::move(piece.quintic), fine[piece.edge.source], std::move(piece.place));
+        piece.edge.curve = lightened(std::move(piece.quintic), fine[piece.curve], std::move(piece.place));
     });
     std::vector<std::vector<int>> at(graph.vertices.size());
     for (Piece& piece : pieces) {
         Edge& edge = piece.edge;
-        const Source& source = sources[edge.source];
-        smooth.settle(edge, edge.source);
+        const Source& source = sources[piece.curve];
+        smooth.settle(edge, piece.curve);
         edge.neighbour = source.neighbour;
         edge.isCrease = source.isCrease, edge.isTangent = source.isTangent;
         if (Edge* same = sameEdge(graph, at, edge, gap)) {

@@ -22,11 +22,12 @@ class DrawnCurve {
     PlaceAt m_place;
 };
 
-/// Between two of its crossings. `place` tells for shares of it what was drawn, `quintic` nearly follows that.
+/// Of a drawn curve, between two of its crossings.
 struct Piece {
     Edge edge;
-    ZqOwned<zq_spline> quintic;
-    PlaceAt place;
+    ZqOwned<zq_spline> quintic;  ///< over 0 to 1, nearly as it was drawn
+    PlaceAt place;               ///< what was drawn, over the same
+    size_t curve = 0;            ///< the number of that
 };
 
 /// A piece of a curve with few spans. They are the same ones whichever way it runs: so both sides of a symmetric drawing are alike, wherever

@@ -56,7 +56,7 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
     return places;
 }
 
-constexpr double kInLine = 0.3;
+constexpr double kInLine = 0.3;  ///< the sine of an angle: below it two ways tell no plane
 
 /// The normal of a face at the end of a side, and how far that turns to the left of it.
 struct Carried {
@@ -69,14 +69,14 @@ Carried carriedAlong(const Graph& graph, const Part& before, const Part& part, c
                      const Vector& up) {
     constexpr int kSteps = 20;
     constexpr double kAgainst = 0.95;
-    const Vector swept = wayAt(graph, before, true);
-    const double side = dot(up, cross(swept, wayAt(graph, part, false))) < 0 ? -1 : 1;
+    const Vector swept = wayAt(graph, before, true), start = wayAt(graph, part, false);
+    const double side = dot(up, cross(swept, start)) < 0 ? -1 : 1;
     const auto angleTo = [&](const Vector& way) {
         return side * std::acos(std::clamp(dot(swept, way), -1., 1.));
     };
-    bool isSwept = dot(swept, wayAt(graph, next, false)) < -kAgainst &&
-                   cross(swept, wayAt(graph, part, false)).length() > kInLine;
-    CarriedNormal its(up, wayAt(graph, part, false));
+    bool isSwept =
+        dot(swept, wayAt(graph, next, false)) < -kAgainst && cross(swept, start).length() > kInLine;
+    CarriedNormal its(up, start);
     double turn = 0;
     for (int step = 1; step <= kSteps; ++step) {
         Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(double(step) / kSteps))[1];
@@ -88,7 +88,7 @@ Carried carriedAlong(const Graph& graph, const Part& before, const Part& part, c
     if (!isSwept) return {its.normal, turn};
     Vector normal = side * cross(swept, its.way);
     normal.normalize();
-    return {normal, angleTo(its.way) - angleTo(wayAt(graph, part, false))};
+    return {normal, angleTo(its.way) - angleTo(start)};
 }
 
 /// A loop through corners of folds: there the planes of its own corners tell how it turns, not those of the crossings. Answers how far

@@ -246,7 +246,7 @@ class Strand {
             const size_t k = std::ranges::upper_bound(turns, turned) - turns.begin();
             return k - 1 + (turned - turns[k - 1]) / (turns[k] - turns[k - 1]);
         };
-        constexpr double kNearly = 0.01;  // a straight side between round corners has its middle there
+        constexpr double kNearly = 0.01;  // on a straight side between round corners, its middle
         return ways[i] + length * (stepAt((1 - kNearly) * half) + stepAt((1 + kNearly) * half)) / 2 / kSteps;
     }
 

@@ -9,7 +9,6 @@
 
 #include "base/os/tasks.h"
 #include "nurbs/curves/conics.h"
-#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"

@@ -11,7 +11,6 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
-#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/curves/segments.h"
 #include "shapes/patchworks/continuing_surfaces.h"

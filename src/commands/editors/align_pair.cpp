@@ -17,7 +17,6 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
-#include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/joined_rows.h"
@@ -215,7 +214,7 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts, std::array<i
         if (!own) continue;
         for (const int row : {1, 2})
             if (row <= static_cast<int>(own->order) && hasRowMoved(*joined, *now, own->edge, row, elders))
-                pulled[row - 1] |= 1 << i;
+                pulled[row - 1] |= i ? ALIGN_SECOND : ALIGN_FIRST;
     }
     return edits;
 }

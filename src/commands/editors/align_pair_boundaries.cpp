@@ -6,7 +6,6 @@
 #include "commands/editors/align_pair.h"
 #include "geometry/boundary_alignment.h"
 #include "geometry/edits/reshape.h"
-#include "nurbs/curves/knots.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"

@@ -84,13 +84,24 @@ static bool isSymmetry(const MO_Command& command) {
     return command.row.number == ObjectSymmetric::kNumber || command.row.number == SymmetricAlign::kNumber;
 }
 
-/// By the last one that goes on from what the command has joined.
+/// Null where none keeps the node symmetric.
+static const MO_Command* lastSymmetry(const Dag_node* node) {
+    const MO_Command* last = nullptr;
+    for (const MO_Command* each : MO_cmd_users(node, NodeUse::Made))
+        if (isSymmetry(*each) && (!last || each->age() > last->age())) last = each;
+    return last;
+}
+
+/// The node's surface as the last one has left it that goes on from what the command has joined. Null where there is none.
 static const zq_surface* leftByLaterJoint(const Dag_node* node, const MO_Command* command) {
+    if (!command) return nullptr;  // it comes last
     const zq_surface* left = nullptr;
     const MO_Command* last = command;
     for (const MO_Command* each : MO_cmd_users(node, NodeUse::Made)) {
         const auto* const keeper = dynamic_cast<const KeepsRows*>(each->object.get());
-        if (keeper && each->age() > last->age()) left = keeper->surfaceLeft(node), last = each;
+        const zq_surface* const its =
+            keeper && each->age() > last->age() ? keeper->surfaceLeft(node) : nullptr;
+        if (its) left = its, last = each;
     }
     return left;
 }
@@ -98,11 +109,9 @@ static const zq_surface* leftByLaterJoint(const Dag_node* node, const MO_Command
 void MO_forget_later_commands(const MO_Command* command, const DagNodeInstance& whose, zq_surface& now,
                               const zq_surface& joined, const zq_surface& free,
                               std::span<const JoinedRows> rows) {
-    const MO_Command* last = nullptr;
-    for (const MO_Command* each : MO_cmd_users(whose.node(), NodeUse::Made))
-        if (isSymmetry(*each) && (!last || each->age() > last->age())) last = each;
+    const MO_Command* const last = lastSymmetry(whose.node());  // it comes behind all joints
     if (!last) {
-        const zq_surface* const left = command ? leftByLaterJoint(whose.node(), command) : nullptr;
+        const zq_surface* const left = leftByLaterJoint(whose.node(), command);
         if (left) forgetEditsOfOther(now, *left, HUGE_VAL, joined, free, rows);
         return;
     }

@@ -9,17 +9,12 @@
 #include "bodies/subdiv_edits.h"
 #include "commands/registry.h"
 #include "geometry/trims/faces_by_stage.h"
-#include "geometry/world_copies.h"
 #include "modelling/cage_match.h"
 #include "modelling/cage_shapes.h"
-#include "nurbs/faces/faces.h"
 #include "nurbs/faces/stitch.h"
-#include "nurbs/rings.h"
-#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/places/drawn_space.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/faces.h"
 #include "warps/drivers.h"
 
 using qxDMD::Subdiv;
@@ -65,7 +60,8 @@ bool SurfaceToSubdiv::follow(const qxDMD::SubdivRemapping& remapping) {
         if (isThere) made.vertices[number] = before[v];
     }
     if (made.folds)
-        for (int32_t& v : *made.folds) v = numbers[v];
+        for (int32_t& v : *made.folds)
+            if (v >= 0 && size_t(v) < numbers.size()) v = numbers[v];  // files may be damaged
     return true;
 }
 

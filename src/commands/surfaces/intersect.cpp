@@ -190,7 +190,7 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
             for (const int axis : {0, 1, 2}) reach.min[axis] -= tolerance, reach.max[axis] += tolerance;
             if (a.its.node == b.its.node || !zq_box_box_meet(&reach, zq_box(&cutter), 3)) continue;
             UvCurves onA, onB;
-            bool lieTogether;
+            bool lieTogether = false;
             if (!MO_intersect_surfaces(onto, cutter, tolerance, onA, onB, &lieTogether)) {
                 areAllMet = areAllMet && lieTogether && options.haveWalls;
                 if (lieTogether) flush.emplace_back(&a - below.data(), &b - above.data());

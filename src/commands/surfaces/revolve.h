@@ -107,8 +107,9 @@ struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
     /// Null for one that can't be turned.
     ZqOwned<zq_surface> turn(const zq_spline& profile, const RevolveAxis& about, double start,
                              double end) const;
-    double m_sense =
-        1;  ///< -1: the picked axis is a mirror image, about which the profiles turn the other way round
+
+    /// -1: the picked axis has become a mirror image, and the profiles turn about it the other way round.
+    int32_t m_sense = 1;
 };
 extern template class CommandOf<Revolve>;
 void readFormerList(ioReadContext& io, Revolve& revolve);

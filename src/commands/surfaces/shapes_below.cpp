@@ -23,7 +23,6 @@
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
-#include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 #include "scene/walks/walkers.h"
@@ -213,7 +212,7 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
            });
 }
 
-/// Answers the faces that are done with.
+/// Answers the faces that are cut by that: nobody else has to see to them.
 std::unordered_set<const Dag_node*> cutBodies(const BodyCuts& bodies,
                                               const DrawingOfCommand::Outputs& drawn) {
     std::unordered_map<const Dag_node*, size_t> numbers;
@@ -327,12 +326,13 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     }
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
     if (!areKnown) return true;
-    const std::unordered_set<const Dag_node*> areCut = cutBodies(bodies, outputs);
-    std::erase_if(ofSheets, [&](const auto& its) { return areCut.contains(its.first->surfaceNode); });
-    DrawnWindows others;
-    std::ranges::copy_if(windows, std::back_inserter(others),
-                         [&](const DrawnWindow& its) { return !areCut.contains(its.curve->surfaceNode); });
-    former.cutOut(others);
+    const auto isCut = [areCut = cutBodies(bodies, outputs)](const MO_Curve_on_Surface* curve) {
+        return areCut.contains(curve->surfaceNode);
+    };
+    DrawnWindows onOthers = windows;
+    std::erase_if(onOthers, [&](const DrawnWindow& its) { return isCut(its.curve); });
+    std::erase_if(ofSheets, [&](const auto& its) { return isCut(its.first); });
+    former.cutOut(onOthers);
     rims.goOn(windows);
     further.cut(ofSheets);
     return true;

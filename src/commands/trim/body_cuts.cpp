@@ -10,6 +10,7 @@
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/pick_insides.h"
 #include "geometry/trims/selectors.h"
+#include "geometry/trims/trim_stages.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
@@ -40,20 +41,22 @@ CutOff cutOffBy(const TrimStage& stage, const std::unordered_set<const MO_Curve_
 void BodyCuts::know(const Lines& drawn) {
     const Dag_node* const face = drawn.empty() ? nullptr : drawn[0]->surfaceNode;
     if (!face || !MO_trim_cmd_find(face) || qxDMD::MultiSurfacePatch::isMultiSurfacePatch(face)) return;
-    std::optional<uint32_t> stage;
+    const MO_Curve_on_Surface* bound = nullptr;  // any of those that the face was cut along
     std::unordered_set<const MO_Curve_on_Surface*> there;
     for (const MO_Curve_on_Surface* line : drawn) {
-        const bool isCut = MO_cos_is_trim_boundary(line), isThere = !DAG_is_curve_waiting(line);
+        const bool isThere = !DAG_is_curve_waiting(line);
         if (isThere) there.insert(line);
-        if (!isCut && isThere && !MO_runs_along_border(line)) return;
-        if (isCut && stage.value_or(line->trimStage) != line->trimStage) return;
-        if (isCut) stage = line->trimStage;
+        if (MO_cos_is_trim_boundary(line)) {
+            if (bound && bound->trimStage != line->trimStage) return;
+            bound = line;
+        } else if (isThere && !MO_runs_along_border(line)) {
+            return;  // users have left both of its sides
+        }
     }
-    if (!stage) return;
-    const int number = static_cast<int>(*stage) + 1;
-    const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(face), number);
-    const CutOff cutOff = its ? cutOffBy(*its, {drawn.begin(), drawn.end()}) : CutOff::Unknown;
-    if (cutOff != CutOff::Unknown) m_cuts[face] = {number, cutOff == CutOff::Inside, std::move(there)};
+    const TrimStage* const stage = bound ? MO_trim_stage_along(bound) : nullptr;
+    const CutOff cutOff = stage ? cutOffBy(*stage, {drawn.begin(), drawn.end()}) : CutOff::Unknown;
+    if (cutOff == CutOff::Unknown) return;
+    m_cuts[face] = {static_cast<int>(bound->trimStage) + 1, cutOff == CutOff::Inside, std::move(there)};
 }
 
 bool BodyCuts::cut(const Lines& drawn) const {

@@ -12,7 +12,6 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/recording.h"
-#include "commands/trim/drawers.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/drawings.h"
 #include "geometry/trims/replay.h"
@@ -78,9 +77,7 @@ std::optional<int> stageMadeSo(const Trim_info* trims) {
     return static_cast<int>(trims->stages.rend() - base);
 }
 
-}  // namespace
-
-static ZqOwnedFaces wholeOf(const Dag_node* surface) {
+ZqOwnedFaces wholeOf(const Dag_node* surface) {
     ZqOwnedFaces whole(zq_face_srf(DAG_get_zq_surface(surface)));
     if (!whole->outer && (whole->outer = zq_bld_srf_bnd(whole->surface, 1))) whole->outer->face = whole.get();
     return whole;
@@ -88,7 +85,7 @@ static ZqOwnedFaces wholeOf(const Dag_node* surface) {
 
 /// What users have kept may lie where nothing is made any more, as the floor of a recess that is cut out of the panel above. It stays, and
 /// what is made is cut out of all that they have left from now on. False where they still miss something.
-static bool cutOutOfUsers(Dag_node* surface, int base) {
+bool cutOutOfUsers(Dag_node* surface, int base) {
     TrimReplay replay(surface);
     TrimStage whole = *replay.record->stages[base - 1], made{.owner = kTrimMadeSo};
     made.faces = std::exchange(whole.faces, std::make_shared<const TrimFaces>(wholeOf(surface)));
@@ -100,6 +97,8 @@ static bool cutOutOfUsers(Dag_node* surface, int base) {
     replay.install();
     return true;
 }
+
+}  // namespace
 
 void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     TrimReplay replay(surface);
@@ -115,12 +114,12 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     its.isStencil = made && !isFirst;
     its.faces = made ? std::make_shared<const TrimFaces>(std::move(made)) : nullptr;
     replay.replace(stage, std::move(its));
-    bool isWhole = replay.cutTo(shown == last ? std::max(last, stage) : shown);
+    const bool isWhole = replay.cutTo(shown == last ? std::max(last, stage) : shown);
     replay.install();
-    const bool isOverUsers = !isWhole && isFirst && shown == last && cutOutOfUsers(surface, stage);
-    isWhole = isWhole || isOverUsers;
-    MO_trim_cmd_ensure(surface, !own || isOverUsers);
-    if (MO_Command* const command = MO_trim_cmd_find(surface)) MO_cmd_set_status(*command, isWhole ? 0 : 1);
+    const bool isCutOutOfUsers = !isWhole && isFirst && shown == last && cutOutOfUsers(surface, stage);
+    MO_trim_cmd_ensure(surface, !own || isCutOutOfUsers);
+    if (MO_Command* const command = MO_trim_cmd_find(surface))
+        MO_cmd_set_status(*command, isWhole || isCutOutOfUsers ? 0 : 1);
 }
 
 const zq_face* MO_faces_made_so(const Dag_node* surface) {

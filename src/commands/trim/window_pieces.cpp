@@ -13,7 +13,7 @@
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
-#include "geometry/trims/trim_records.h"
+#include "geometry/trims/trim_stages.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -163,9 +163,8 @@ std::set<const MO_Curve_on_Surface*> sharedSides(const Dag_node* surface, const 
 }
 
 /// Commands end surfaces along lines of their own, which may meet the window's beside a corner or a border.
-bool isUsersCut(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
-    const TrimStage* const its =
-        MO_trim_record_stage(DAG_get_trim_face(surface), static_cast<int>(curve->trimStage) + 1);
+bool isUsersCut(const MO_Curve_on_Surface* curve) {
+    const TrimStage* const its = MO_trim_stage_along(curve);
     return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
 }
 
@@ -176,7 +175,7 @@ void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& end
     const std::set<const MO_Curve_on_Surface*> shared = sharedSides(surface, all, ends);
     std::set<uint32_t> open;  // stages
     for (const Piece& cut : all) {
-        if (!isCut(cut) || !isUsersCut(surface, cut.curve) || shared.contains(cut.curve)) continue;
+        if (!isCut(cut) || !isUsersCut(cut.curve) || shared.contains(cut.curve)) continue;
         std::vector<UvEnds> its{cut.ends};
         for (const Piece& other : all)
             if (other.curve != cut.curve && isCut(other) && other.curve->trimStage == cut.curve->trimStage)
@@ -204,7 +203,7 @@ void joinWindow(Dag_node* surface, const MO_Curve_on_Surface* drawn) {
     for (MO_Curve_on_Surface* its = DAG_get_curves_on_surface(surface); its; its = its->next) {
         if (std::ranges::find(pieces, its) == pieces.end() || DAG_is_curve_waiting(its)) continue;
         if (MO_cos_is_trim_boundary(its))
-            stages.insert(its->trimStage), isUsers |= isUsersCut(surface, its);
+            stages.insert(its->trimStage), isUsers |= isUsersCut(its);
         else if (!DAG_stays_curve_behind(its))
             open.push_back(its);
     }

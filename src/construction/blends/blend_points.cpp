@@ -335,7 +335,7 @@ BlendDirections MO_blend_directions_on(const Dag_node* node) {
     BlendDirections found;
     for (const MO_Blend_Curve* curve : MO_blend_curves_on(node))
         for (const auto& point : curve->points) {
-            const auto* ground = dynamic_cast<const qxDMD::GroundedPoint*>(point->place->base().get());
+            const auto ground = qxDMD::pointAs<qxDMD::GroundedPoint>(point->place->base());
             if (point->kind == Pt::OnGround && ground && ground->instance().node() == node)
                 found.emplace_back(point, *MO_blend_point_tangent(point.get()));
         }
@@ -343,14 +343,12 @@ BlendDirections MO_blend_directions_on(const Dag_node* node) {
 }
 
 void MO_blend_keep_directions(const BlendDirections& directions, UvChange turn) {
-    const bool u = turn == UvChange::ReverseU || turn == UvChange::ReverseBoth;
-    const bool v = turn == UvChange::ReverseV || turn == UvChange::ReverseBoth;
+    const qxLinear::AffineMatrix turned = MO_uv_change_matrix(turn, 0, 0);
     for (const auto& [point, direction] : directions) {
         if (!point->isListed) continue;
         MO_Frame frame = point->frame;
-        if (turn == UvChange::Swap) std::swap(frame.uv[0], frame.uv[1]);
-        if (u) frame.uv[0] = -frame.uv[0];
-        if (v) frame.uv[1] = -frame.uv[1];
+        const Vector uv = Vector(frame.uv[0], frame.uv[1], 0) * turned;
+        std::copy_n(uv.data(), 2, frame.uv);
         standOn(BlendGrounds().of(*point), frame);
         MO_frame_set_angles_from_world(frame, direction);
         change(point.get(), &Pt::frame, frame);

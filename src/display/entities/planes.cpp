@@ -163,14 +163,12 @@ void DISP_Plane::doWithout(VO_Displayable& support) {
     std::vector<DISP_Support> others = supports;
     for (DISP_Support& each : others)
         if (each.on == &support) each = {helper, true};
-    if (by == DISP_PlaneBy::ThreePoints) {
-        if (&support == this->support(0)) {
-            toldWhere.note(helper);
-            if (m_isMirrored) toldWhere.ground.scale(1, 1, -1);
-        }
-    } else {
+    if (by != DISP_PlaneBy::ThreePoints) {
         if (turnsWithStart || toldWhere.turns) axes = m_plane;
         turnsWithStart = toldWhere.turns = false;
+    } else if (&support == this->support(0)) {
+        toldWhere.note(helper);
+        if (m_isMirrored) toldWhere.ground.scale(1, 1, -1);  // so it goes on as a mirror image
     }
     DISP_put_on(this, std::move(others));
 }

@@ -74,9 +74,9 @@ bool isWide(const UvRegion& region) {
     return area > kWide * length * length;
 }
 
+/// In space, as parameters may run at any speeds. The width is that of a long and narrow region.
 struct Band {
-    double width,
-        length;  ///< in space, as parameters may run at any speeds; the length is that of its boundaries
+    double width, length;  ///< the latter of all boundaries
 };
 Band bandOf(const UvRegion& region) {
     double area = 0, length = 0, stretched = 0;

@@ -11,6 +11,7 @@
 #include "commands/trim/drawers.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/edge_ranges.h"
+#include "geometry/trims/trim_stages.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -282,6 +283,7 @@ void MO_trim_follow_drawings(trim_selector& selector, const std::vector<MO_Curve
         inside.keepToNearest();
     }
 }
+
 /// Where all was picked that a drawer enclosed in one wall, one of the selectors also stands for what that encloses there from further inputs.
 static void takeFurtherInWall(std::span<trim_selector> selectors,
                               const std::vector<MO_Curve_on_Surface*>& curves, CurveDrawings& drawings) {
@@ -382,8 +384,7 @@ bool MO_lies_as_picked(const trim_selector& pick) {
 }
 
 bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve) {
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    const TrimStage* const stage = MO_trim_stage_along(curve);
     if (!stage || !MO_cos_is_trim_boundary(curve)) return false;
     const auto lies = [=](const trim_selector& pick) {
         const auto its = std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve);
@@ -393,14 +394,12 @@ bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve) {
 }
 
 bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve) {
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    const TrimStage* const stage = MO_trim_stage_along(curve);
     return stage && std::ranges::none_of(stage->picks, &trim_selector::sparesOthers);
 }
 
 bool MO_does_trim_mean_others_in(CosWall wall, const MO_Curve_on_Surface* curve) {
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    const TrimStage* const stage = MO_trim_stage_along(curve);
     if (!stage || wall == CosWall::Unknown) return false;
     std::unordered_set<const MO_Curve_on_Surface*> picked, spared;
     for (const trim_selector& pick : stage->picks)
@@ -412,8 +411,7 @@ bool MO_does_trim_mean_others_in(CosWall wall, const MO_Curve_on_Surface* curve)
 }
 
 bool MO_is_outside_cut_off(const MO_Curve_on_Surface* curve) {
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    const TrimStage* const stage = MO_trim_stage_along(curve);
     const auto isOutside = [](const trim_selector& pick) {
         bool isAny = false;
         for (const trim_selector::Edge& edge : pick.edges)
@@ -428,8 +426,7 @@ bool MO_is_outside_cut_off(const MO_Curve_on_Surface* curve) {
 }
 
 bool MO_has_left_trim(const MO_Curve_on_Surface* curve) {
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    const TrimStage* const stage = MO_trim_stage_along(curve);
     return stage && !MO_cos_is_trim_boundary(curve) &&
            std::ranges::any_of(stage->picks, [=](const trim_selector& pick) {
                const auto& edges = pick.asPicked ? pick.asPicked->edges : pick.edges;
@@ -442,8 +439,7 @@ bool MO_has_left_trim(const MO_Curve_on_Surface* curve) {
 static std::vector<std::pair<const trim_selector*, const trim_selector::Edge*>> picksBeside(
     const MO_Curve_on_Surface* curve) {
     std::vector<std::pair<const trim_selector*, const trim_selector::Edge*>> beside;
-    const TrimStage* const stage =
-        MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode), static_cast<int>(curve->trimStage) + 1);
+    const TrimStage* const stage = MO_trim_stage_along(curve);
     if (!stage) return beside;
     for (const bool isNow : {false, true}) {
         bool isKnown = false;

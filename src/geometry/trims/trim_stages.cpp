@@ -38,6 +38,11 @@ std::vector<MO_Curve_on_Surface*> MO_curves_active_at_stage(const Dag_node* surf
     return curves;
 }
 
+const TrimStage* MO_trim_stage_along(const MO_Curve_on_Surface* curve) {
+    return MO_trim_record_stage(DAG_get_trim_face(curve->surfaceNode),
+                                static_cast<int>(curve->trimStage) + 1);
+}
+
 bool MO_runs_along_side(const MO_Curve_on_Surface& curve, const zq_surface& ground) {
     constexpr double kNear = 0.01;  // of the surface: no others are looked at
     const zq_mmbox& box = *zq_box(curve.spline);

@@ -14,6 +14,8 @@ bool MO_cos_active_at_stage(const MO_Curve_on_Surface* curve, int stage);
 std::vector<MO_Curve_on_Surface*> MO_curves_active_at_stage(const Dag_node* surface, int stage);
 /// It would only cut slivers off, and part that side.
 bool MO_runs_along_side(const MO_Curve_on_Surface& curve, const zq_surface& ground);
+/// The stage that it takes part in, or did. Null where the surface has none of that number.
+const TrimStage* MO_trim_stage_along(const MO_Curve_on_Surface* curve);
 /// How many trim boundaries came with the stage.
 int MO_cos_count_bounding_at_stage(const Dag_node* surface, uint32_t stage);
 /// The earliest stage of an owner's curves.

@@ -4,6 +4,7 @@
 #include <memory>
 #include <utility>
 
+#include "scene/node.h"
 #include "scene/shapes/surface_curves.h"
 
 bool CopiedPlaces::have(const Dag_node* node, const Dag_path* path) const {
@@ -26,9 +27,9 @@ PointGround CopiedPlaces::onCopy(const PointGround& ground) const {
 }
 
 MO_Curve_on_Surface* MO_curve_on_copy(const MO_Curve_on_Surface* curve, const Dag_node* copy) {
-    MO_Curve_on_Surface* its = DAG_get_curves_on_surface(copy);
-    for (const auto* each = DAG_get_curves_on_surface(curve->surfaceNode); its && each != curve;
-         each = each->next)
-        its = its->next;
-    return its;
+    if (!curve->surfaceNode) return nullptr;
+    for (const auto& [original, its] :
+         MO_cos_counterparts(DAG_get_spline_surface(curve->surfaceNode), DAG_get_spline_surface(copy)))
+        if (original == curve) return its;
+    return nullptr;
 }

@@ -31,5 +31,5 @@ struct CopiedPlaces {
     PointGround onCopy(const PointGround& ground) const;
 };
 
-/// The one that a copy of its surface has.
+/// The one that a copy of its surface has. Null for a curve that was deleted, and for a command's own.
 MO_Curve_on_Surface* MO_curve_on_copy(const MO_Curve_on_Surface* curve, const Dag_node* copy);
