@@ -572,7 +572,9 @@ FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFace
         constexpr double kMayComeNearer = 2;
         if (fit.deviation <= kMayComeNearer * task.tolerance) fit.startCalm(task);
         if (fit.deviation < result.deviation || result.cells.empty()) take(fit);
-        if (fit.deviation <= task.tolerance || fit.deviation > 0.9 * beforeThat) break;
+        // Coarse ones may miss a narrow bend, and tell nothing.
+        constexpr int kTells = 16;
+        if (fit.deviation <= task.tolerance || (cells >= kTells && fit.deviation > 0.9 * beforeThat)) break;
         beforeThat = std::exchange(before, fit.deviation);
     }
     if (result.cells.empty()) return failed(FaceCageStatus::Folds);
@@ -686,6 +688,17 @@ FaceCage cageBetweenTurns(const zq_face* faces, const FaceOutline& outline, cons
     return result.status == FaceCageStatus::Folds ? plain : result;
 }
 
+bool isFlat(const FaceNet& net) {
+    constexpr double kAlike = 1e-9;  // of the cosine
+    std::optional<Normal> first;
+    return std::ranges::all_of(net.triangles, [&](const qxGeom::Triangle& t) {
+        const Vector area = cross(net.points[t[1]] - net.points[t[0]], net.points[t[2]] - net.points[t[0]]);
+        if (!(area.length2() > 0)) return true;
+        if (!first) first = Normal(area);
+        return dot(*first, Normal(area)) > 1 - kAlike;
+    });
+}
+
 }  // namespace
 
 FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
@@ -720,8 +733,9 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     }
     constexpr double kSlightly = std::numbers::pi / 180;
     if (!takeBetter(onPanels(kFolded)) &&
-        !takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)))
-        takeBetter(onPanels(kSlightly));
+        !takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)) &&
+        !takeBetter(onPanels(kSlightly)) && isFlat(net))
+        takeBetter(onPanels(0));  // nobody sees creases between flat tiles, and inner corners need them
     return result;
 }
 

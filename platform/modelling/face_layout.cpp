@@ -7,6 +7,9 @@
 #include <numbers>
 
 #include "meshes/closest.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/records.h"
+#include "nurbs/rings.h"
 
 using namespace qxDGA;
 using qxGeom::FlatPoint;
@@ -263,8 +266,40 @@ static Held heldOutline(const FaceNet& net, const FaceOutline& outline, const Ou
     return held;
 }
 
+namespace {
+
+/// Below a window in a single face its surface goes on. What lies there would else begin at the window's rim, all in one place.
+void closeWindows(FaceNet& net, const zq_face& face, const FaceOutline& outline) {
+    if (face.surface->u.form != ZQ_FORM_OPEN || face.surface->v.form != ZQ_FORM_OPEN) return;
+    const std::vector<int32_t> own = net.border(outline.pointAt(0));
+    const std::vector<std::vector<int32_t>> rings = net.borders();
+    if (rings.size() < 2) return;
+    std::vector<GroundPlace> places(net.points.size());
+    for (size_t t = 0; t < net.triangles.size(); ++t)
+        for (int k = 0; k < 3; ++k) places[net.triangles[t][k]] = net.corners[t][k];
+    for (const std::vector<int32_t>& ring : rings) {
+        if (std::ranges::count(own, ring[0]) > 0) continue;
+        GroundPlace middle = places[ring[0]];
+        const double share = 1. / double(ring.size() - 1);  // it ends where it begins
+        for (size_t i = 1; i + 1 < ring.size(); ++i) {
+            const GroundPlace& its = places[ring[i]];
+            middle.u += share * (its.u - places[ring[0]].u), middle.v += share * (its.v - places[ring[0]].v);
+        }
+        middle.point = nurbs::pointAt(*face.surface, middle.u, middle.v);
+        const auto number = int32_t(net.points.size());
+        net.points.push_back(middle.point);
+        for (size_t i = 1; i < ring.size(); ++i) {
+            net.triangles.push_back({ring[i], ring[i - 1], number});
+            net.corners.push_back({places[ring[i]], places[ring[i - 1]], middle});
+        }
+    }
+}
+
+}  // namespace
+
 FlatFaces::FlatFaces(const zq_face* faces, const FaceOutline& outline, const OutlinePolygon& polygon)
     : m_net(faces, limitsFor(polygon)) {
+    if (zq_ring_length(faces) == 1) closeWindows(m_net, *faces, outline);
     Held held = heldOutline(m_net, outline, polygon);
     holdFolds(m_net, outline, polygon, held);
     spread(held);

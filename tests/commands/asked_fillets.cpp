@@ -6,7 +6,9 @@
 #include <cmath>
 #include <numbers>
 
+#include "../modelling/cages.h"
 #include "application/change.h"
+#include "bodies/subdiv.h"
 #include "commands/construction/bridge_fillet.h"
 #include "commands/construction/corner_blend.h"
 #include "commands/construction/curve_fillet.h"
@@ -435,6 +437,50 @@ TEST_F(AskedFillets, TakeStripsThatTheyPassOver) {
             }
         }
     }
+}
+
+/// Round a post on a floor of tiles: those in its middle have no line of the fillet, and go all the same, as on a floor in one piece.
+TEST_F(AskedFillets, TakeTilesInTheMiddleOfAPost) {
+    constexpr double kWide = 24, kDeep = 18;
+    std::vector<Dag_node*> tiles;
+    for (int i = 0; i < 25; ++i)
+        tiles.push_back(
+            sheet({kWide * (i % 5 - 2.5), kDeep * (i / 5 - 2.5), 0}, {kWide, 0, 0}, {0, kDeep, 0}));
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    Dag_node* const post = DAG_new_surface_node(zq_srf_cyl(low, high, 12), "post");
+    DAG_insert_below(VO_getWorld(), post);
+    auto made = std::make_unique<FilletSrf>();
+    made->first.assign(tiles.begin(), tiles.end()), made->second = {post};
+    made->settings.radius = 3, made->settings.trim = EndTrim::Surfaces;
+    const FilletSrf& fillet = install(std::move(made));
+    for (const double radius : {12., 15., 6., 20., 35., 15.}) {
+        SCOPED_TRACE(radius);
+        edit([&] {
+            DAG_replace_zq_surface(post, zq_srf_cyl(low, high, radius));
+            MSG_send_dag_modified_geometry(post), MSG_send_update();
+        });
+        EXPECT_EQ(fillet.command()->status, 0);
+        const double foot = std::numbers::pi * (radius + 3) * (radius + 3);
+        EXPECT_NEAR(PatchworkTrims::areaOf(tiles), 25 * kWide * kDeep - foot, 0.1);
+    }
+}
+
+/// What lies below the post on the other side of a closed box has nothing to do with it.
+TEST_F(AskedFillets, LeaveTheFarSideOfClosedBodies) {
+    Subdiv* body = nullptr;
+    edit([&] {
+        body = createSubdiv(cages::box(60, 90, 20));
+        DAG_insert_below(VO_getWorld(), body->dagNode());
+        MSG_send_update();
+    });
+    const double low[] = {30, 45, 10}, high[] = {30, 45, 60};
+    Dag_node* const post = DAG_new_surface_node(zq_srf_cyl(low, high, 6), "post");
+    DAG_insert_below(VO_getWorld(), post);
+    auto made = std::make_unique<FilletSrf>();
+    body->eachFace([&](const SubdivFace& face) { made->first.emplace_back(face.node); });
+    made->second = {post};
+    made->settings.radius = 2, made->settings.trim = EndTrim::Surfaces;
+    EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
 }
 
 /// The walls are trimmed by the fillet between them first, and the others end there, before or behind the corner.

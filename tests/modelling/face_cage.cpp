@@ -10,7 +10,9 @@
 #include "modelling/limit_surface.h"
 #include "modelling/limit_weights.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/triangles/tessellate.h"
 #include "shapes/faces.h"
@@ -118,12 +120,14 @@ TEST(FaceCages, LieOnJoinedFacesAndCloseTheirHoles) {
     EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation << " " << made.corners.size();
     expectOn(shells[0]->first, made, 0.003);
 
-    const Face withHole =
-        makeFace(sheet.get(), {makeLoop({{1, 1}, {8, 1}, {8, 8}, {1, 8}}), makeCircle(4, 5, 1)});
-    const FaceCage closed = cageOnFaces(withHole.get(), {.tolerance = 0.003});
-    EXPECT_EQ(closed.status, FaceCageStatus::Done) << closed.deviation;
     const Face whole = makeRegion(sheet.get(), {{1, 1}, {8, 1}, {8, 8}, {1, 8}});
-    expectOn(whole.get(), closed, 0.003);
+    for (const double radius : {1., 2.8}) {
+        const Face withHole =
+            makeFace(sheet.get(), {makeLoop({{1, 1}, {8, 1}, {8, 8}, {1, 8}}), makeCircle(4.2, 4.7, radius)});
+        const FaceCage closed = cageOnFaces(withHole.get(), {.tolerance = 0.003});
+        EXPECT_EQ(closed.status, FaceCageStatus::Done) << closed.deviation;
+        expectOn(whole.get(), closed, 0.003);
+    }
 }
 
 /// Flat panels between four corners each.
@@ -190,6 +194,15 @@ struct Panels {
         return {{{{{0, 0, 0}, {x, 0, 0}, {x, y, 0}, {0, y, 0}}},
                  {{{0, 0, 0}, {0, y, 0}, {0, y, z}, {0, 0, z}}},
                  {{{0, 0, 0}, {0, 0, z}, {x, 0, z}, {x, 0, 0}}}}};
+    }
+    /// Flat ones of 50 by 20 beside each other, at these places of a grid.
+    static Panels tiles(const std::vector<std::array<int, 2>>& places) {
+        Panels made;
+        for (const auto& [i, j] : places) {
+            const double x = 50 * i, y = 20 * j;
+            made.corners.push_back({{{x, y, 0}, {x + 50, y, 0}, {x + 50, y + 20, 0}, {x, y + 20, 0}}});
+        }
+        return made;
     }
     /// A box without its lid. Without its last wall it is a channel that is closed at one end.
     static Panels tray(double x, double y, double z, int walls = 4) {
@@ -266,6 +279,8 @@ TEST(FaceCages, LieOnFoldedPanels) {
     cases.emplace_back("window behind a fold", Panels::grid(70, 1, 1));
     cases.emplace_back("window across a fold", Panels::grid(90, 2, 2));
     cases.emplace_back("narrow tray", Panels::tray(13, 50, 26));
+    cases.emplace_back("T of flat tiles", Panels::tiles({{-1, 0}, {0, 0}, {1, 0}, {0, 1}}));
+    cases.emplace_back("cross of flat tiles", Panels::tiles({{0, 0}, {1, 0}, {0, 1}, {-1, 0}, {0, -1}}));
     cases.emplace_back("folded, with a hole", Panels::folded(90, 10)).second.isPierced = true;
     for (const auto& [name, panels] : cases) {
         SCOPED_TRACE(name);
@@ -276,6 +291,27 @@ TEST(FaceCages, LieOnFoldedPanels) {
         whole.isPierced = false;
         whole.corners.insert(whole.corners.end(), panels.windows.begin(), panels.windows.end());
         expectOn(whole.shell()->first, made, 0.01, 1.3);
+    }
+}
+
+/// A floor that goes up into a wall: coarse cages miss the bend, and are no nearer for being a little finer.
+TEST(FaceCages, FollowNarrowBends) {
+    const double kWide = 40, along[] = {0, 1, 0}, axis[] = {0, -1, 0};
+    for (const auto& [length, radius, height] : {std::array{100., 12., 50.}, {150., 12., 25.}}) {
+        SCOPED_TRACE(testing::Message() << length << ", " << radius);
+        const double centre[] = {length, 0, radius}, from[] = {length, 0, 0}, o[] = {0, 0, 0},
+                     b[] = {0, kWide, 0}, foot[] = {length + radius, 0, radius},
+                     top[] = {length + radius, 0, radius + height},
+                     beside[] = {length + radius, kWide, radius};
+        const ZqOwned<zq_spline> arc(zq_bs_carc_ang(centre, axis, radius, from, 0, std::numbers::pi / 2));
+        const auto shells =
+            nurbs::stitched({zq_face_srf(Surface(zq_srf_pln(o, from, b)).get()),
+                             zq_face_srf(Surface(zq_srf_extr_bs(arc.get(), along, kWide, 0, 1)).get()),
+                             zq_face_srf(Surface(zq_srf_pln(foot, top, beside)).get())},
+                            1e-4);
+        ASSERT_EQ(shells.size(), 1U);
+        const FaceCage made = cageOnFaces(shells[0]->first, {});
+        EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
     }
 }
 

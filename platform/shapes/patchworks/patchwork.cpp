@@ -12,6 +12,7 @@
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/faces.h"
 
+using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace {
@@ -46,6 +47,17 @@ double angleAlong(const nurbs::EdgeJoint& joint, const zq_surface& first, const 
         most = std::max(most, std::asin(std::min(1., cross(Vector(N), Vector(M)).length())));
     }
     return most;
+}
+
+std::vector<Point> placesAlong(const nurbs::EdgeJoint& joint, const zq_surface& first) {
+    std::vector<Point> places;
+    for (const double share : {0.05, 0.25, 0.5, 0.75, 0.95}) {
+        double uv[2], P[4];
+        if (placeOn(*joint.edges[0], std::lerp(joint.from[0], joint.to[0], share), uv) &&
+            zq_eval_srf_0(uv[0], uv[1], &first, P) == 0)
+            places.emplace_back(P);
+    }
+    return places;
 }
 
 /// Between faces, and long enough to tell how these lie: each end may be off by the gap, so crumbs of edges at a corner run any way.
@@ -92,6 +104,7 @@ Patchwork MS_patchwork(std::span<const zq_face* const> faces, bool isFlipped, do
         const int i = numbers[a], k = numbers[b];
         const bool isTurned = !joint.runsAgainst();
         neighbours[i].push_back({k, isTurned}), neighbours[k].push_back({i, isTurned});
+        patchwork.joints.push_back({{i, k}, placesAlong(joint, *a->surface)});
         patchwork.gap = std::max(patchwork.gap, joint.gap);
         patchwork.angle = std::max(patchwork.angle, angleAlong(joint, *a->surface, *b->surface));
     }

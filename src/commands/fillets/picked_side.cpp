@@ -5,6 +5,7 @@
 #include <numeric>
 #include <set>
 
+#include "commands/fillets/faces_by_ring.h"
 #include "commands/fillets/former_lines.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/stage_read.h"
@@ -332,11 +333,18 @@ CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& s
 
 void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which) {
     m_areAlone = true;
-    for (int i = 0; i < side.faces().count(); ++i) {
+    const auto isKnown = [&](int i) {
         const zq_face* const face = side.faces()[i].face;
-        if (m_onFace.contains(face) ||
-            std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; }))
-            continue;
+        return m_onFace.contains(face) ||
+               std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; });
+    };
+    const std::vector<ByRing> byRing = MO_faces_by_ring(side, fillets, which, isKnown, m_tolerances.together);
+    for (int i = 0; i < side.faces().count(); ++i) {
+        if (isKnown(i)) continue;
+        const ByRing its = byRing.empty() ? ByRing::Unknown : byRing[i];
+        const zq_face* const face = side.faces()[i].face;
+        if (its == ByRing::Within) addGone(side.nodeOf(i), *face);
+        if (its != ByRing::Unknown) continue;
         const Covered covered = coveredOf(*face, fillets, side.faces(), which);
         if (!covered.isAny || cutBelowEnds(side.nodeOf(i), *face, fillets, which, covered.elsewhere))
             continue;
