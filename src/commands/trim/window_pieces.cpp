@@ -238,7 +238,7 @@ void goOnRound(const Pieces& window) {
         const auto couldPick = [=](const Piece& piece) {
             const auto* const drawer = static_cast<const MO_Command*>(piece.curve->ownerKey);
             return !drawer || piece.curve->flags & COS_WINDOW_PIECE || hasClosedWindow(*drawer) ||
-                   isElder(reader, drawer);
+                   !isElder(drawer, reader);
         };
         Pieces all = window;
         const auto along = std::ranges::partition(
