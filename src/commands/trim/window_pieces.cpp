@@ -8,9 +8,12 @@
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
+#include "commands/fillets/parted_edges.h"
+#include "commands/history.h"
 #include "commands/inputs.h"
 #include "commands/references.h"
 #include "commands/trim/trim_surface.h"
+#include "construction/dependence_things.h"
 #include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
 #include "geometry/trims/trim_stages.h"
@@ -168,6 +171,11 @@ bool isUsersCut(const MO_Curve_on_Surface* curve) {
     return curve->flags & COS_USERS_TRIM && its && its->owner == 0;
 }
 
+void joinUsersCut(MO_Curve_on_Surface* curve, uint32_t stage) {
+    DAG_let_curve_join_trim(curve, stage);
+    curve->flags |= COS_USERS_TRIM;
+}
+
 /// They close something together. A user's trim that ended where further ones begin is cut along these as well. Its parts may have been cut
 /// apart, as on both sides of a plate.
 void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& ends) {
@@ -188,7 +196,7 @@ void completeTrim(Dag_node* surface, const Pieces& all, const EndsOnSurface& end
         if (isCut(piece) && (piece.curve->trimStage == stage || !open.contains(piece.curve->trimStage)))
             continue;
         DAG_let_curve_leave_trims(piece.curve);  // an undo brings it back there
-        DAG_let_curve_join_trim(piece.curve, stage);
+        joinUsersCut(piece.curve, stage);
     }
     MO_trim_cmd_ensure(surface);
 }
@@ -208,8 +216,36 @@ void joinWindow(Dag_node* surface, const MO_Curve_on_Surface* drawn) {
             open.push_back(its);
     }
     if (stages.size() != 1 || !isUsers || open.empty()) return;
-    for (MO_Curve_on_Surface* piece : open) DAG_let_curve_join_trim(piece, *stages.begin());
+    for (MO_Curve_on_Surface* piece : open) joinUsersCut(piece, *stages.begin());
     MO_trim_cmd_ensure(surface);
+}
+
+bool hasClosedWindow(const MO_Command& drawer) {
+    for (const MO_CmdReference* made = drawer.targets; made; made = made->next)
+        if (made->curve && made->curve->flags & COS_WINDOW_PIECE) return true;
+    return false;
+}
+
+/// Nobody could pick a piece that lay beyond the border. Who came after its command, and goes along all the others, goes along it, too, now that
+/// it closes the window with them.
+void goOnRound(const Pieces& window) {
+    std::set<MO_Command*> readers;
+    for (const Piece& piece : window)
+        for (MO_Command* reader : MO_cmd_users(piece.curve, NodeUse::Read))
+            if (MO_cmd_is_history_type(reader)) readers.insert(reader);
+    for (MO_Command* reader : readers) {
+        const auto couldPick = [=](const Piece& piece) {
+            const auto* const drawer = static_cast<const MO_Command*>(piece.curve->ownerKey);
+            return !drawer || piece.curve->flags & COS_WINDOW_PIECE || hasClosedWindow(*drawer) ||
+                   !isElder(drawer, reader);
+        };
+        Pieces all = window;
+        const auto along = std::ranges::partition(
+            all, [=](const Piece& piece) { return !MO_goes_along_all_of(*reader, piece.curve); });
+        if (along.empty() || std::any_of(all.begin(), along.begin(), couldPick)) continue;
+        for (auto piece = all.begin(); piece != along.begin(); ++piece)
+            MO_go_on_along(*reader, along.begin()->curve, along.begin()->curve, piece->curve);
+    }
 }
 
 }  // namespace
@@ -234,6 +270,7 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     all = takeConnected(all, size_t(others.begin() - all.begin()), ends);
     if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
     const std::vector<Window> windows = windowsAmong(all, ends);
+    for (const Window& window : windows) goOnRound(window.pieces);
     for (const auto& [pieces, isRing] : windows)
         if (isRing)
             noteRing(pieces);
@@ -244,18 +281,15 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
 }
 
 bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
-    const auto isPiece = [](const MO_Curve_on_Surface* curve) { return curve->flags & COS_WINDOW_PIECE; };
-    bool isOfWindow = drawer.status != 0;
-    for (const MO_CmdReference* made = drawer.targets; made; made = made->next)
-        isOfWindow |= made->curve && isPiece(made->curve);
-    if (!isOfWindow) return false;
+    if (drawer.status == 0 && !hasClosedWindow(drawer)) return false;
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
-        if (isPiece(curve) && MO_cos_is_trim_boundary(curve)) return true;
+        if (curve->flags & COS_WINDOW_PIECE && MO_cos_is_trim_boundary(curve)) return true;
     return false;
 }
 
 void MO_let_stay_behind(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
     for (const auto& output : drawn)
-        if (output.value && output->surfaceNode && MO_cos_is_trim_boundary(output))
+        if (output.value && output->surfaceNode &&
+            (MO_cos_is_trim_boundary(output) || output->flags & COS_WINDOW_PIECE))
             DAG_let_curve_stay_behind(output, true);
 }

@@ -41,6 +41,23 @@ class WholeWindow {
                 addNeighbours(piece, pick.edges, ends);
                 if (pick.asPicked) addNeighbours(piece, pick.asPicked->edges, ends);
             }
+        if (MO_cos_is_trim_boundary(piece) && piece->trimStage < trims->stages.size())
+            addThoseItJoined(piece, trims->stages[piece->trimStage]->picks);
+    }
+    /// It came from beyond the border once the others had been picked, and no pick may have seen it beside them.
+    void addThoseItJoined(const MO_Curve_on_Surface* piece, const std::vector<trim_selector>& picks) {
+        const auto knows = [=](const std::vector<trim_selector::Edge>& edges) {
+            return std::ranges::find(edges, piece, &trim_selector::Edge::curve) != edges.end();
+        };
+        const auto hasSeen = [&](const trim_selector& pick) {
+            return !pick.asPicked || knows(pick.asPicked->edges);
+        };
+        if (std::ranges::any_of(picks, hasSeen)) return;
+        const auto isIts = [&](const trim_selector& pick) { return knows(pick.edges); };
+        const bool isKnown = std::ranges::any_of(picks, isIts);
+        for (const trim_selector& pick : picks)
+            if (!isKnown || isIts(pick))
+                for (const trim_selector::Edge& edge : pick.asPicked->edges) add(edge.curve);
     }
     void addNeighbours(const MO_Curve_on_Surface* piece, const std::vector<trim_selector::Edge>& edges,
                        const EndsOnSurface& ends) {
@@ -68,6 +85,15 @@ class WholeWindow {
     CurveDrawings m_drawings;
 };
 
+/// Of a window that was never cut out nothing tells which pieces it has.
+bool isAnyPieceThere(const Dag_node* surface) {
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (curve->flags & COS_WINDOW_PIECE && !MO_cos_is_trim_boundary(curve) &&
+            !DAG_stays_curve_behind(curve) && !DAG_is_curve_waiting(curve))
+            return true;
+    return false;
+}
+
 }  // namespace
 
 std::vector<const MO_Curve_on_Surface*> MO_pieces_of_window(const MO_Curve_on_Surface* piece) {
@@ -76,6 +102,7 @@ std::vector<const MO_Curve_on_Surface*> MO_pieces_of_window(const MO_Curve_on_Su
 
 bool MO_is_left_behind(const MO_Curve_on_Surface* curve) {
     if (!DAG_stays_curve_behind(curve)) return false;
+    if (!MO_cos_is_trim_boundary(curve)) return isAnyPieceThere(curve->surfaceNode);
     return std::ranges::any_of(MO_pieces_of_window(curve), [](const MO_Curve_on_Surface* piece) {
         return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece);
     });
