@@ -283,7 +283,7 @@ TEST_F(ClosedCurves, StayClosedAndSmoothWhereTheyAreEdited) {
             }
 }
 
-/// A frame of 40 by 20 mitred bars: each section stands across every side in turn, in its middle and at both corners, and bulges to the inside.
+/// A frame of 40 by 20 mitred bars: each section stands across every side in turn, in its middle and at both corners.
 TEST_F(ClosedCurves, CarryAProfileFromWhereverItStands) {
     using Outline = std::vector<std::array<double, 2>>;  // to the inside, and up
     const struct {

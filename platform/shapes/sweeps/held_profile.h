@@ -4,8 +4,8 @@
 
 namespace sweeping {
 
-/// Where both come nearest, the profile's place first. One that is drawn at a corner of the rail, across one of its sides, may touch the other
-/// side in many places: then the corner is meant. What comes as near as `reach` touches.
+/// Where both come nearest, the profile's place first. One that is drawn at a corner of the rail, across one of its sides, may touch the
+/// other side in many places: then the corner is meant. What comes as near as `reach` touches.
 NearestPair heldPlace(const zq_spline& profile, const zq_spline& rail, double reach);
 
 /// Other places of the profile are as near to the rail, as where it is the axis of a pipe: then neither moves to the other.
