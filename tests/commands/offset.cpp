@@ -3,6 +3,7 @@
 #include <array>
 #include <string>
 
+#include "../shapes/drawn_curves.h"
 #include "application/change.h"
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/surface_offset_tool.h"
@@ -95,6 +96,31 @@ TEST_F(Offsets, OfCirclesAreCircles) {
     for (int i = 0; i <= 50; ++i) {
         const auto place = nurbs::pointAt(grown, std::lerp(grown.start(), grown.end(), i / 50.));
         ASSERT_NEAR(std::hypot(place.x(), place.y()), 440, 1e-6);
+    }
+}
+
+/// Joined as one, in an S: radii of 1000 and the other way round, then straight on. A fit would take more spans than the offset may have.
+TEST_F(Offsets, OfLinesAndArcsAreLinesAndArcs) {
+    const double r = 1000, bow = r * std::sqrt(0.5);
+    zq_spline* const drawn =
+        shapes_test::joined({shapes_test::arc({0, 0, 0}, {bow, r - bow, 0}, {r, r, 0}),
+                             shapes_test::arc({r, r, 0}, {2 * r - bow, r + bow, 0}, {2 * r, 2 * r, 0}),
+                             shapes_test::polyline({{2 * r, 2 * r, 0}, {3 * r, 2 * r, 0}})});
+    const int spans = drawn->spans;
+    Dag_node* const node = add(drawn);
+    for (const double by : {5., -40.}) {
+        auto made = std::make_unique<Offset>();
+        made->curves = {on(node)}, made->distance = by;
+        const zq_spline& moved = *DAG_get_zq_spline(install(std::move(made)).results().at(0));
+        EXPECT_EQ(moved.spans, spans);
+        for (int i = 0; i <= 60; ++i) {
+            const auto place = nurbs::pointAt(moved, std::lerp(moved.start(), moved.end(), i / 60.));
+            const double x = place.x(), y = place.y();
+            const double left = x > 2 * r       ? y - 2 * r
+                                : x + y < 2 * r ? r - std::hypot(x, y - r)
+                                                : std::hypot(x - 2 * r, y - r) - r;
+            ASSERT_NEAR(left, by, 1e-6) << x << ' ' << y;
+        }
     }
 }
 

@@ -5,7 +5,9 @@
 #include "commands/editors/project_tangent.h"
 #include "commands/editors/shape_editor.h"
 #include "commands/fillets/fillet.h"
+#include "commands/surfaces/extrude.h"
 #include "commands/surfaces/offset.h"
+#include "commands/surfaces/rail.h"
 #include "commands/trim/curve_trim.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/stages.h"
@@ -279,6 +281,55 @@ TEST_F(ClosedCurves, StayClosedAndSmoothWhereTheyAreEdited) {
                 const qxLinear::Vector a(leaving), b(arriving);
                 EXPECT_LT(cross(a, b).length(), 2e-3 * a.length() * b.length());
             }
+}
+
+/// A frame of 40 by 20 mitred bars: each section stands across every side in turn, in its middle and at both corners.
+TEST_F(ClosedCurves, CarryAProfileFromWhereverItStands) {
+    using Outline = std::vector<std::array<double, 2>>;  // to the inside, and up
+    const struct {
+        const char* name;
+        Outline outline;
+    } sections[] = {{"square round the rail", {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}}},
+                    {"T whose stem's sides are equally near",
+                     {{-0.5, -2}, {0.5, -2}, {0.5, 4}, {2, 4}, {2, 5}, {-2, 5}, {-2, 4}, {-0.5, 4}}},
+                    {"roof with the rail in its straight side", {{0, -1}, {1, 0}, {0, 1}}}};
+    constexpr std::array<Point, 4> kCorners = {Point(0, 0, 0), Point(40, 0, 0), Point(40, 20, 0),
+                                               Point(0, 20, 0)};
+    for (const auto& [name, outline] : sections)
+        for (int side = 0; side < 4; ++side)
+            for (const double share : {0., 0.5, 1.})
+                for (const bool isExtruded : {false, true}) {
+                    SCOPED_TRACE(testing::Message() << name << " on side " << side << " at " << share
+                                                    << (isExtruded ? ", extruded" : ""));
+                    const Point from = kCorners[side], to = kCorners[(side + 1) % 4],
+                                place = from + (to - from) * share;
+                    const qxLinear::Vector inside =
+                        cross(qxLinear::Vector(0, 0, 1), (to - from) / distance(from, to));
+                    const int count = static_cast<int>(outline.size());
+                    zq_spline* profile = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, count, 0, ZQ_FORM_OPEN, 1);
+                    double area = 0;
+                    for (int i = 0; i <= count; ++i) {
+                        const auto& [x, z] = outline[i % count];
+                        const auto& [nextX, nextZ] = outline[(i + 1) % count];
+                        std::copy_n((place + inside * x + qxLinear::Vector(0, 0, z)).data(), 3,
+                                    profile->cv(i));
+                        if (i < count) area += std::hypot(nextX - x, nextZ - z) * (120 - 4 * (x + nextX));
+                    }
+                    const MoContact rail =
+                        on(line({{0, 0, 0}, {40, 0, 0}, {40, 20, 0}, {0, 20, 0}, {0, 0, 0}}));
+                    Dag_node* made = nullptr;
+                    if (isExtruded) {
+                        auto extrude = std::make_unique<Extrude>();
+                        extrude->shape = on(add(profile)), extrude->path = rail;
+                        made = install(std::move(extrude)).surface;
+                    } else {
+                        auto sweep = std::make_unique<Rail>();
+                        sweep->profiles = {on(add(profile))}, sweep->rails = {rail};
+                        made = install(std::move(sweep)).surface;
+                    }
+                    ASSERT_TRUE(made);
+                    EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(made), 1e-6), area, 1e-3 * area);
+                }
 }
 
 /// A ring that is symmetric stays as it is, and one half of another one leads.

@@ -223,6 +223,24 @@ TEST_F(WindowsInPieces, MayHaveASideInCommon) {
     }
 }
 
+/// Each a ring of its own, cut out in one go. While one lies beyond the border, or its side along that, the other stays cut.
+TEST_F(WindowsInPieces, MayShareASideWithWhatLeaves) {
+    constexpr double k = kHalf;
+    lay(false);
+    const auto ring = [](double x) {
+        return line({{x - k, -k, 0}, {x + k, -k, 0}, {x + k, k, 0}, {x - k, k, 0}, {x - k, -k, 0}});
+    };
+    std::vector<Dag_node*> windows{ring(-k), ring(k)};
+    draw(windows, {1, 1}, false);
+    const std::pair<double, double> inside[] = {{(1 - k) / kWidth, 0.5}, {(1 + k) / kWidth, 0.5}};
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
+    for (const double x : {3., kWidth - k, kWidth, kWidth + k, kWidth, 2., 0., k, 1.}) {
+        moveAll(windows, {x, 1});
+        const double width = std::min(x + 2 * k, kWidth) - std::max(x - 2 * k, 0.);
+        EXPECT_NEAR(area(), kWidth * kHeight - 2 * k * width, 1e-3) << x;
+    }
+}
+
 /// It comes apart while they are moved one after the other, and what others have made of it goes on from the whole. So it does where the scene
 /// is stored in between.
 TEST_F(WindowsInPieces, KeepTheirWall) {

@@ -19,6 +19,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "shapes/curves/reversals.h"
+#include "shapes/offsets/offset_arcs.h"
 #include "shapes/offsets/offset_corners.h"
 #include "shapes/offsets/offset_polygon.h"
 #include "shapes/offsets/offset_trim.h"
@@ -272,6 +273,9 @@ ZqOwned<zq_spline> MC_offset_segment(const zq_spline* segment, const MC_Offset& 
     if (!nurbs::isSound(segment) || segment->dim < 2 || segment->dim > 3) return nullptr;
     if (deviation) *deviation = 0;
     if (offset.distance == 0) return ZqOwned<zq_spline>(zq_bs_copy(segment));
+    if (auto arcs =
+            offset.planar ? MC_offset_arcs(*segment, Vector(offset.normal), offset.distance) : nullptr)
+        return arcs;
     const ExactOffset exact(*segment, offset);
     if (!exact.isUsable()) return nullptr;
 

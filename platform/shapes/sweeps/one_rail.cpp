@@ -16,6 +16,7 @@
 #include "shapes/same.h"
 #include "shapes/splines.h"
 #include "shapes/sweeps/corner_sections.h"
+#include "shapes/sweeps/held_profile.h"
 #include "shapes/sweeps/profile_target.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/sweep_steps.h"
@@ -274,8 +275,8 @@ class AlongOne final : SweepSteps {
         const bool staysApart = m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut;
         for (const SweepCurves::Profile& profile : m_curves.profiles) {
             profiles.emplace_back(zq_bs_copy(profile.curve));
-            const NearestPair nearest = heldInCorner(*profile.curve, rail);
-            const bool isFree = staysApart || surrounds(*profile.curve, nearest);
+            const NearestPair nearest = heldPlace(*profile.curve, rail, m_curves.reach);
+            const bool isFree = staysApart || surrounds(*profile.curve, nearest, m_curves.reach);
             const NearestPair pair = isFree ? nearest : picked(profile, rail, nearest);
             places.push_back(pair.t2);
             areHeld &= !isFree && pair.distance <= m_curves.reach;
@@ -331,54 +332,6 @@ class AlongOne final : SweepSteps {
     }
 
  private:
-    /// Where both come nearest. A profile that is drawn from a corner of the rail may run along that for a while, and touches it in many
-    /// places: then the corner is meant.
-    NearestPair heldInCorner(const zq_spline& profile, const zq_spline& rail) const {
-        const NearestPair pair = MC_nearest_pair(profile, rail);
-        if (pair.distance > m_curves.reach && !isRound(profile)) return pair;
-        std::vector<double> corners = nurbs::kinks(&rail, std::cos(qxLinear::toRadians(1)));
-        corners.push_back(rail.start()), corners.push_back(rail.end());
-        if (isRound(profile)) return roundCorner(profile, rail, corners).value_or(pair);
-        const auto touches = [&](const Point& place) {
-            double t = 0;
-            return zq_cls_pt_bs(&rail, place.data(), &t) == 1 &&
-                   distance(place, pointAt(rail, t)) <= m_curves.reach;
-        };
-        for (const double end : {profile.start(), profile.end()}) {
-            const Point from = pointAt(profile, end);
-            if (!touches(pointAt(profile, std::midpoint(end, pair.t1)))) continue;
-            for (const double corner : corners) {
-                const Point to = pointAt(rail, corner);
-                if (distance(from, to) > m_curves.reach) continue;
-                NearestPair held{.t1 = end, .t2 = corner, .distance = distance(from, to)};
-                std::copy_n(from.data(), 3, held.places[0]), std::copy_n(to.data(), 3, held.places[1]);
-                return held;
-            }
-        }
-        return pair;
-    }
-    /// A closed one is drawn round a corner across one of its sides, and the other side runs through it or nearly touches it.
-    std::optional<NearestPair> roundCorner(const zq_spline& profile, const zq_spline& rail,
-                                           const std::vector<double>& corners) const {
-        Vector upright;
-        if (!MC_cv_polygon_normal(&profile, upright.data()) || !upright.normalize()) return std::nullopt;
-        for (const double corner : corners)
-            for (const Side side : {Side::Left, Side::Right}) {
-                constexpr double kUpright = 0.9;
-                const Point to = pointAt(rail, corner);
-                NearestPair pair{.t2 = corner};
-                if (std::abs(dot(MC_way_beside(rail, corner, side), upright)) < kUpright ||
-                    zq_cls_pt_bs(&profile, to.data(), &pair.t1) != 1)
-                    continue;
-                const Point from = pointAt(profile, pair.t1);
-                pair.distance = distance(from, to);
-                std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(to.data(), 3, pair.places[1]);
-                if (pair.distance > m_curves.reach && std::abs(dot(from - to, upright)) <= m_curves.reach &&
-                    surrounds(profile, pair))
-                    return pair;
-            }
-        return std::nullopt;
-    }
     /// A profile that doesn't touch the rail is joined to it where it was picked.
     NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {
         if (profile.picked < 0 || pair.distance <= m_curves.reach || m_options.mode == SweepMode::Rail)
@@ -391,43 +344,6 @@ class AlongOne final : SweepSteps {
         pair.distance = distance(from, to);
         return pair;
     }
-    /// Other places of the profile are as near to the rail, as where it is the axis of a pipe: then neither moves to the other.
-    bool surrounds(const zq_spline& profile, const NearestPair& pair) const {
-        const double apart = pair.distance, near = apart + m_curves.reach;
-        if (!(apart > m_curves.reach)) return liesWithin(profile, pair);
-        // On a straight profile, what is as near lies within this.
-        const double beside = 10 * std::sqrt(near * near - apart * apart);
-        const Point on(pair.places[0]), rail(pair.places[1]);
-        constexpr int kInSpan = 16;
-        const int steps = kInSpan * profile.spans;
-        for (int i = 0; i <= steps; ++i) {
-            const Point at = pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / steps));
-            if (distance(at, rail) > near) continue;
-            // Thin pipes are no wider than that, but only they go round: a straight profile stays within 60 degrees.
-            constexpr double kRound = 0.4;
-            if (distance(at, on) > beside || dot(at - rail, on - rail) < kRound * apart * apart) return true;
-        }
-        return false;
-    }
-
-    /// Pipes that are thinner than what counts as touching have a far side, too.
-    static bool liesWithin(const zq_spline& profile, const NearestPair& pair) {
-        if (!(pair.distance > ZQ_tol_dist10)) return false;
-        const Point rail(pair.places[1]);
-        const Vector near = Point(pair.places[0]) - rail;
-        constexpr int kInSpan = 16;
-        const int steps = kInSpan * profile.spans;
-        for (int i = 0; i <= steps; ++i) {
-            const Vector way =
-                pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / steps)) - rail;
-            constexpr double kFar = 1.5, kOpposite = -0.7;
-            if (way.length() < kFar * pair.distance &&
-                dot(way, near) < kOpposite * way.length() * pair.distance)
-                return true;
-        }
-        return false;
-    }
-
     /// As the first one does, seen from the rail: else the surface would cross itself.
     static void runAlike(const std::vector<Curve>& profiles, const std::vector<double>& places,
                          const RailCorners& corners, double reach) {

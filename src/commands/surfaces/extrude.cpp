@@ -26,6 +26,7 @@
 #include "scene/shapes/trim_edits.h"
 #include "shapes/curves/samples.h"
 #include "shapes/sweeps/construction_messages.h"
+#include "shapes/sweeps/held_profile.h"
 #include "system/user_messages.h"
 
 namespace {
@@ -64,11 +65,16 @@ std::vector<const zq_spline*> Extrude::profiles(std::vector<MoContact>& drawn) c
 ZqOwned<zq_spline> Extrude::way(const zq_spline& profile) {
     const zq_spline* drawn = path->xyzCurve(true);
     if (!drawn) return nullptr;
-    if (std::exchange(decidesDirection, false) && zq_q_bs_clsd(drawn) != 1)
+    const bool isRing = zq_q_bs_clsd(drawn) == 1;
+    if (std::exchange(decidesDirection, false) && !isRing)
         isReversed = distanceAt(*drawn, drawn->end(), profile) <
                      distanceAt(*drawn, drawn->start(), profile) - ZQ_tol_dist;
     ZqOwned<zq_spline> way(zq_bs_copy(drawn));
     if (isReversed) zq_bs_rev_dir(way.get());
+    if (isRing && form == ExtrudeForm::TubeAbout)
+        sweeping::setOutAcross(*way, profile, tolerances.apart);
+    else if (isRing)
+        sweeping::beginAtProfile(*way, profile, tolerances.apart);
     return way;
 }
 

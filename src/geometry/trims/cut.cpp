@@ -198,6 +198,17 @@ std::vector<bool> TrimCut::closedRegions() const {
     return isClosed;
 }
 
+bool TrimCut::hasLeftWithRing(const trim_selector& selector) const {
+    const auto isCutting = [this](const trim_selector::Edge& edge) {
+        const std::optional<size_t> curve = numberOf(edge.curve);
+        return curve && !m_stretches[*curve].empty();
+    };
+    const auto isAround = [](const trim_selector::Edge& edge) { return MO_trim_lies_inside(edge) == true; };
+    return std::ranges::any_of(selector.edges, isAround) &&
+           std::ranges::none_of(selector.edges,
+                                [&](const auto& edge) { return isAround(edge) && isCutting(edge); });
+}
+
 std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     std::vector<size_t> found;
     if (selector.edges.empty()) {
@@ -205,6 +216,7 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
             if (holds(i, selector.u, selector.v, m_near)) found.push_back(i);
         return found;
     }
+    if (hasLeftWithRing(selector)) return found;
     found = regionsBeside(selector.edges);
     const std::vector<Edges> rings = ringsOf(selector.edges);
     if (rings.size() < 2) return found;

@@ -1,0 +1,156 @@
+#include "shapes/sweeps/held_profile.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <vector>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
+#include "nurbs/curves/queries.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/seams.h"
+#include "shapes/splines.h"
+#include "shapes/sweeps/sweep_steps.h"
+
+using nurbs::Side;
+
+namespace sweeping {
+namespace {
+
+constexpr int kLooksInSpan = 16;
+
+std::vector<double> cornersOf(const zq_spline& rail) {
+    std::vector<double> corners = nurbs::kinks(&rail, std::cos(qxLinear::toRadians(1)));
+    corners.push_back(rail.start()), corners.push_back(rail.end());
+    return corners;
+}
+
+/// Whether it lies in a plane across that way, or nearly so.
+bool standsAcross(const zq_spline& profile, const Vector& way) {
+    constexpr double kAcross = 0.9;  // a cosine
+    Vector upright;
+    if (MC_cv_polygon_normal(&profile, upright.data()) && upright.normalize())
+        return std::abs(dot(way, upright)) >= kAcross;
+    Vector straight = pointAt(profile, profile.end()) - pointAt(profile, profile.start());
+    return straight.normalize() && cross(way, straight).length() >= kAcross;
+}
+
+/// It touches a corner or is drawn round it, across one of its sides, and the other side runs through it or nearly touches it.
+std::optional<NearestPair> heldAtCorner(const zq_spline& profile, const zq_spline& rail, double reach) {
+    for (const double corner : cornersOf(rail))
+        for (const Side side : {Side::Left, Side::Right}) {
+            const Vector way = MC_way_beside(rail, corner, side);
+            const Point to = pointAt(rail, corner);
+            NearestPair pair{.t2 = corner};
+            if (!standsAcross(profile, way) || zq_cls_pt_bs(&profile, to.data(), &pair.t1) != 1) continue;
+            const Point from = pointAt(profile, pair.t1);
+            pair.distance = distance(from, to);
+            std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(to.data(), 3, pair.places[1]);
+            const bool isRoundIt = isRound(profile) && std::abs(dot(from - to, way)) <= reach;
+            if (pair.distance <= reach || (isRoundIt && surrounds(profile, pair, reach))) return pair;
+        }
+    return std::nullopt;
+}
+
+/// Pipes that are thinner than what counts as touching have a far side, too.
+bool liesWithin(const zq_spline& profile, const NearestPair& pair) {
+    if (!(pair.distance > ZQ_tol_dist10)) return false;
+    const Point rail(pair.places[1]);
+    const Vector near = Point(pair.places[0]) - rail;
+    const int steps = kLooksInSpan * profile.spans;
+    for (int i = 0; i <= steps; ++i) {
+        const Vector way =
+            pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / steps)) - rail;
+        constexpr double kFar = 1.5, kOpposite = -0.7;
+        if (way.length() < kFar * pair.distance && dot(way, near) < kOpposite * way.length() * pair.distance)
+            return true;
+    }
+    return false;
+}
+
+/// From t on, where the profile comes nearest to a place within a step to either side.
+Point nearestBeside(const zq_spline& profile, const Point& place, double t, double step) {
+    constexpr double kExact = 1e-5;
+    Point best = pointAt(profile, t);
+    for (double by = step / 2; by > kExact * step; by /= 2)
+        for (const double other : {t - by, t + by}) {
+            if (other < profile.start() || other > profile.end()) continue;
+            const Point next = pointAt(profile, other);
+            if (distance(next, place) >= distance(best, place)) continue;
+            best = next, t = other;
+            break;
+        }
+    return best;
+}
+
+}  // namespace
+
+NearestPair heldPlace(const zq_spline& profile, const zq_spline& rail, double reach) {
+    if (const auto held = heldAtCorner(profile, rail, reach)) return *held;
+    const NearestPair pair = MC_nearest_pair(profile, rail);
+    if (isRound(profile) || pair.distance > reach) return pair;
+    const auto touches = [&](const Point& place) {
+        double t = 0;
+        return zq_cls_pt_bs(&rail, place.data(), &t) == 1 && distance(place, pointAt(rail, t)) <= reach;
+    };
+    for (const double end : {profile.start(), profile.end()}) {
+        const Point from = pointAt(profile, end);
+        if (!touches(pointAt(profile, std::midpoint(end, pair.t1)))) continue;
+        for (const double corner : cornersOf(rail)) {
+            const Point to = pointAt(rail, corner);
+            if (distance(from, to) > reach) continue;
+            NearestPair held{.t1 = end, .t2 = corner, .distance = distance(from, to)};
+            std::copy_n(from.data(), 3, held.places[0]), std::copy_n(to.data(), 3, held.places[1]);
+            return held;
+        }
+    }
+    return pair;
+}
+
+bool surrounds(const zq_spline& profile, const NearestPair& pair, double reach) {
+    const double apart = pair.distance, near = apart + reach;
+    if (!(apart > reach)) return liesWithin(profile, pair);
+    // On a straight profile, what is as near lies within this.
+    const double beside = 10 * std::sqrt(near * near - apart * apart);
+    const Point on(pair.places[0]), rail(pair.places[1]);
+    const int steps = kLooksInSpan * profile.spans;
+    const double step = (profile.end() - profile.start()) / steps;
+    for (int i = 0; i <= steps; ++i) {
+        const Point at =
+            nearestBeside(profile, rail, std::lerp(profile.start(), profile.end(), double(i) / steps), step);
+        if (distance(at, rail) > near) continue;
+        // Thin pipes are no wider than that, but only they go round: a straight profile stays within 60 degrees.
+        constexpr double kRound = 0.4;
+        if (distance(at, on) > beside || dot(at - rail, on - rail) < kRound * apart * apart) return true;
+    }
+    return false;
+}
+
+void beginAtProfile(zq_spline& ring, const zq_spline& profile, double reach) {
+    double place = heldPlace(profile, ring, reach).t2;
+    const Point held = pointAt(ring, place);
+    for (const double corner : cornersOf(ring))
+        if (distance(pointAt(ring, corner), held) <= reach) place = corner;
+    if (place > ring.start() && place < ring.end()) {
+        if (ring.form == ZQ_FORM_OPEN) zq_set_form_bs_value(&ring, ZQ_FORM_CLOSED);
+        ring.form == ZQ_FORM_PERIODIC ? MO_bs_move_seam(&ring, place) : MO_bs_open_at(&ring, place);
+    }
+    setOutAcross(ring, profile, reach);
+}
+
+void setOutAcross(zq_spline& ring, const zq_spline& profile, double reach) {
+    const auto lengthAlong = [&](const Vector& way) {
+        double low = HUGE_VAL, high = -HUGE_VAL;
+        for (const Point& point : controlPoints(profile)) {
+            const double along = dot(point - Point(), way);
+            low = std::min(low, along), high = std::max(high, along);
+        }
+        return high - low;
+    };
+    if (lengthAlong(directionAt(ring, ring.end())) < lengthAlong(directionAt(ring, ring.start())) - reach)
+        zq_bs_rev_dir(&ring);
+}
+
+}  // namespace sweeping
