@@ -237,7 +237,9 @@ TEST_F(Editors, JoinsWithTheMirrorImageStandUpright) {
 TEST_F(Editors, JoinsWithTheMirrorImageStayWhereTheyAreDrawnAgain) {
     Dag_node* curve = wave(3);
     const ZqOwned<zq_spline> drawn(zq_bs_copy(DAG_get_zq_spline(curve)));
+    drawn->cv(0)[1] = 1;  // on the plane
     edit([&] {
+        DAG_replace_zq_spline(curve, zq_bs_copy(drawn.get()));
         MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(curve), 0));
         MSG_send_update();
     });
