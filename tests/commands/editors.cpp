@@ -233,6 +233,26 @@ TEST_F(Editors, JoinsWithTheMirrorImageStandUpright) {
     }
 }
 
+/// Programs redraw what they have drawn, leaning as it was: the end stays, however often they do.
+TEST_F(Editors, JoinsWithTheMirrorImageStayWhereTheyAreDrawnAgain) {
+    Dag_node* curve = wave(3);
+    const ZqOwned<zq_spline> drawn(zq_bs_copy(DAG_get_zq_spline(curve)));
+    drawn->cv(0)[1] = 1;  // on the plane
+    edit([&] {
+        DAG_replace_zq_spline(curve, zq_bs_copy(drawn.get()));
+        MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(curve), 0));
+        MSG_send_update();
+    });
+    const auto cvs = DAG_get_zq_spline(curve)->cvs;
+    for (int i = 0; i < 3; ++i) {
+        edit([&] {
+            DAG_replace_zq_spline(curve, zq_bs_copy(drawn.get()));
+            MSG_send_update();
+        });
+        EXPECT_EQ(DAG_get_zq_spline(curve)->cvs, cvs) << i;
+    }
+}
+
 TEST_F(Editors, CagesJoinTheirMirrorImage) {
     qxDMD::Subdiv* body = make(cages::sheet(3, 3, [](int x, int y) { return 0.3 * x + 0.1 * y * y; }));
     const auto& net = body->getControlCage();

@@ -17,6 +17,7 @@
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/tube_surface.h"
 #include "commands/trim/divided_piece.h"
+#include "commands/trim/ends.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/edits/node_cuts.h"
@@ -41,6 +42,7 @@
 #include "scene/places/transform.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "universe/universe.h"
 #include "with_commands.h"
 
@@ -1107,6 +1109,46 @@ TEST_F(Holes, HaveGapsClosedThatAreSmallInTheWorld) {
             EXPECT_EQ(mo_trim_node_with_picks(panel, TrimSide::Keep, {&corner, 1}), gap < 1)
                 << gap << " at scale " << scale;
         }
+}
+
+/// Of a fillet's contact line only a piece was there for a while, which cut nothing off. The panel then ends at all of the line, on the side
+/// that it is told, whichever way that runs.
+TEST_F(Holes, AreCutAnewOnceALineIsWholeAgain) {
+    for (const bool isReversed : {false, true}) {
+        const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}};
+        Dag_node* const panel =
+            show(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "panel"));
+        const zq_surface& its = *DAG_get_zq_surface(panel);
+        const auto at = [&](double u, double v) {
+            return std::pair(std::lerp(its.u.start(), its.u.end(), u),
+                             std::lerp(its.v.start(), its.v.end(), v));
+        };
+        SurfaceEnds ends;
+        ends[panel].behind = {at(0.5, 0.9)};
+        std::vector<Output<MO_Curve_on_Surface*>> drawn{drawLine(panel, {0.3, 0.4}, {0.3, 0.6}),
+                                                        drawLine(panel, {0.3, 0.6}, {0.7, 0.5}),
+                                                        drawLine(panel, {0.7, 0.5}, {0.3, 0.4})};
+        const auto lead = [&](std::pair<double, double> from, std::pair<double, double> to) {
+            const double line[][3] = {{from.first, from.second, 0}, {to.first, to.second, 0}};
+            DAG_replace_curve_on_surface(drawn[0], zq_bs_line_2pt(line[0], line[1]));
+        };
+        edit([&] { MO_trim_ends(ends, drawn); });
+        ASSERT_TRUE(MO_is_trimmed_along(panel, drawn[0]));
+        edit([&] {
+            for (const int gone : {1, 2}) DAG_let_curve_leave_trims(drawn[gone]);
+            lead(at(0.2, 0.5), at(0.3, 0.6));
+            MO_trim_ends(ends, drawn, {{panel, 3}});
+            MSG_send_update();
+        });
+        edit([&] {
+            lead(at(isReversed, 0.5), at(!isReversed, 0.5));
+            MO_trim_ends(ends, drawn, {{panel, 1}});
+            MSG_send_update();
+        });
+        const zq_face* const left = DAG_get_first_trim_region(panel);
+        ASSERT_NE(left, nullptr);
+        EXPECT_NEAR(zq_box(left->outer)->min[1], at(0, 0.5).second, 1e-6) << isReversed;
+    }
 }
 
 TEST_F(Holes, KeepTheirGapsClosedOnASurfaceThatGrows) {

@@ -26,6 +26,8 @@ namespace {
 
 const CommandRow row(SymmetricAlign::kNumber, kPlainCommand, makeCommand<SymmetricAlign>);
 
+constexpr double kSamePlace = 1e-7;  ///< seen along the plane's normal, after the way to the world and back
+
 bool haveSamePoints(const zq_surface& a, const zq_surface& b) {
     return a.u.degree == b.u.degree && a.v.degree == b.v.degree && a.u.spans == b.u.spans &&
            a.v.spans == b.v.spans && a.stride() == b.stride() && a.cvs.size() == b.cvs.size();
@@ -84,17 +86,20 @@ void SymmetricAlign::onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& 
     if (cage) moves.move(cage->value, matrix);
 }
 
-/// Places come in pairs: on the plane, and beside it. Of each pair the one gives way that the user hasn't moved. False when nothing has to
-/// move.
+/// Places come in pairs: on the plane, and beside it. Of each pair the one gives way that the user hasn't moved. One beside the plane that
+/// comes back to its start hasn't been moved: a program draws the shape again as it was before this command. False when nothing has to move.
 bool SymmetricAlign::alignPairs(std::vector<Point>& places, const std::vector<bool>& haveMoved,
-                                const Dag_node* whose) {
+                                const Dag_node* whose, const std::vector<Point>& starts) {
     Point origin;
     Vector normal;
     if (!LY_get_symmetry_plane(LY_node_layer_number(whose), origin.data(), normal.data())) return false;
     const std::vector<Point> before = places;
+    const auto isBack = [&](size_t i) {
+        return i < starts.size() && cross(places[i] - starts[i], normal).length() < kSamePlace;
+    };
     for (size_t i = 0; i + 1 < places.size(); i += 2) {
         Point &edge = places[i], &beside = places[i + 1];
-        const bool edgeFollows = haveMoved[i + 1] && !haveMoved[i] && !boundaryLeads;
+        const bool edgeFollows = haveMoved[i + 1] && !haveMoved[i] && !boundaryLeads && !isBack(i + 1);
         if (edgeFollows) edge = beside + normal * dot(edge - beside, normal);
         if (movesOntoPlane) edge -= normal * dot(edge - origin, normal);
         beside = edge + normal * dot(beside - edge, normal);
@@ -171,15 +176,21 @@ int SymmetricAlign::runOnShape() {
     StoodUpright& its = changed.of(instance);
     std::vector<bool> haveMoved;
     for (const int point : points) haveMoved.push_back(its.hasMoved(*shape, point));
-    its.takeOver(*shape);
-
     double matrix[4][4];
     instance.worldMatrixArray(matrix);
+    std::vector<Point> starts;
+    if (its.before && haveSamePoints(*its.before, *shape)) {
+        const ZqOwned<zq_surface> start(zq_srf_copy(its.before.get()));
+        zq_transform(start.get(), matrix);
+        starts = placesOf(*start, points);
+    }
+    its.takeOver(*shape);
+
     zq_transform(shape.get(), matrix);
     const ZqOwned<zq_surface> before(zq_srf_copy(shape.get()));
     std::vector<Point> places = placesOf(*shape, points);
     int status = 0;
-    if (alignPairs(places, haveMoved, instance.node())) {
+    if (alignPairs(places, haveMoved, instance.node(), starts)) {
         putPlaces(*shape, points, places);
         std::vector<JoinedRows> elders;
         if (isSurface) elders = leaveElderJoints(*shape, *before, points);
@@ -243,14 +254,15 @@ int SymmetricAlign::runOnCage() {
     const DagNodeInstance instance(parts.body);
     const qxLinear::AffineMatrix toWorld = instance.worldMatrix(), back = instance.inverseWorldMatrix();
     std::vector<bool> haveMoved;
-    std::vector<Point> places;
+    std::vector<Point> places, starts;
+    for (const Point& start : moves.starts) starts.push_back(start * toWorld);
     for (size_t i = 0; i < parts.vertices.size(); ++i) {
         const Point& place = net.vertex(parts.vertices[i]);
         haveMoved.push_back(i >= moves.places.size() || moves.places[i] != place);
         places.push_back(place * toWorld);
     }
     moves.begin(parts, net);
-    if (!alignPairs(places, haveMoved, parts.body)) return 0;
+    if (!alignPairs(places, haveMoved, parts.body, starts)) return 0;
     for (Point& place : places) place = place * back;
     return moves.finish(parts, places, false) ? 0 : -1;
 }

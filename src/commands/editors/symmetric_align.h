@@ -75,7 +75,7 @@ struct SymmetricAlign final : CommandOf<SymmetricAlign>, CagePartsUser, ChangesR
     SurfaceEdge edge() const;
     bool isUpright(const zq_surface& inWorld) const;
     bool alignPairs(std::vector<qxLinear::Point>& places, const std::vector<bool>& haveMoved,
-                    const Dag_node* whose);
+                    const Dag_node* whose, const std::vector<qxLinear::Point>& starts = {});
     int runOnShape();
     std::vector<JoinedRows> leaveElderJoints(zq_surface& inWorld, const zq_surface& before,
                                              const std::vector<int>& points);

@@ -33,11 +33,16 @@ void leaveStage(Dag_node* surface, int stage) {
     replaceTrimStages(surface, stage, 1, {&keepsPlace, 1});
 }
 
-/// Not where the curves cut nothing off for a while, as when another command gives a part back that they end at.
+/// Not where the curves cut nothing off for a while, as when another command gives a part back that they end at. Nor where it still knows
+/// its regions by curves that have gone: those that were left then didn't cut anything off.
 bool followsCurves(const Dag_node* surface, int stage) {
     const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(surface), stage);
-    return its &&
-           std::ranges::none_of(its->picks, [](const trim_selector& pick) { return pick.edges.empty(); });
+    const auto isThere = [=](const trim_selector::Edge& edge) {
+        return edge.curve->surfaceNode == surface && !DAG_is_curve_waiting(edge.curve);
+    };
+    return its && std::ranges::all_of(its->picks, [&](const trim_selector& pick) {
+               return !pick.edges.empty() && std::ranges::all_of(pick.edges, isThere);
+           });
 }
 
 }  // namespace
