@@ -289,7 +289,8 @@ bool endsOnAnother(Dag_node* node, bool atEnd, const std::vector<Output<Dag_node
     });
 }
 
-/// At the foot of a wall over a polyline each side has its own, and they meet at the corners, also right on the joint of the floor's halves.
+/// At the foot of a wall over a polyline each side has its own, and they meet at the corners, also right on the joint of the floor's
+/// halves.
 TEST_F(Fillets, GoRoundCornersOfOneWall) {
     const struct {
         const char* name;

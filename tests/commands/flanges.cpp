@@ -630,8 +630,8 @@ TEST_F(Flanges, StayOnTheirOwnRing) {
     }
 }
 
-/// A door's line round a circle, drawn in pieces that are thrown together: some lie beyond the border, or on the next plate, when the gap is
-/// made. All of it is cut out wherever it is moved.
+/// A door's line round a circle, drawn in pieces that are thrown together: some lie beyond the border, or on the next plate, when the gap
+/// is made. All of it is cut out wherever it is moved.
 TEST_F(Flanges, GapsRunAllAlongDoorsInPieces) {
     constexpr double kRadius = 60, kFillet = 3, kGap = 4, kWidth = 400, kHeight = 300;
     struct Case {
@@ -711,7 +711,8 @@ TEST_F(Flanges, GapsTellWhereDoorsTouchTheBorder) {
     }
 }
 
-/// A slot leaves the joint of two plates, and comes back larger: its line crosses where the fillet at its collar's foot was cut into a plate.
+/// A slot leaves the joint of two plates, and comes back larger: its line crosses where the fillet at its collar's foot was cut into a
+/// plate.
 TEST_F(Flanges, CollarsKeepLeaningToTheirSide) {
     Dag_node* const plates = make("plates");
     std::vector<Dag_node*> both;
@@ -1129,7 +1130,8 @@ TEST_F(Flanges, TellOfCornersTooNarrowToRollRound) {
     }
 }
 
-/// A window in a kettle's belly, over the height where its profile has a knot. The outline has one right beside that, as near as it was fitted.
+/// A window in a kettle's belly, over the height where its profile has a knot. The outline has one right beside that, as near as it was
+/// fitted.
 TEST_F(Flanges, RollRoundWindowsOverAKnotOfTheirSurface) {
     const double usual = get_crv_fit_tolerance();
     set_crv_fit_tolerance(5e-4);

@@ -1111,8 +1111,8 @@ TEST_F(Holes, HaveGapsClosedThatAreSmallInTheWorld) {
         }
 }
 
-/// Of a fillet's contact line only a piece was there for a while, which cut nothing off. The panel then ends at all of the line, on the side
-/// that it is told, whichever way that runs.
+/// Of a fillet's contact line only a piece was there for a while, which cut nothing off. The panel then ends at all of the line, on the
+/// side that it is told, whichever way that runs.
 TEST_F(Holes, AreCutAnewOnceALineIsWholeAgain) {
     for (const bool isReversed : {false, true}) {
         const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}};

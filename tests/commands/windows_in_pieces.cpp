@@ -241,8 +241,8 @@ TEST_F(WindowsInPieces, MayShareASideWithWhatLeaves) {
     }
 }
 
-/// It comes apart while they are moved one after the other, and what others have made of it goes on from the whole. So it does where the scene
-/// is stored in between.
+/// It comes apart while they are moved one after the other, and what others have made of it goes on from the whole. So it does where the
+/// scene is stored in between.
 TEST_F(WindowsInPieces, KeepTheirWall) {
     lay(false);
     std::vector<Dag_node*> window = piecesOf(Ring);

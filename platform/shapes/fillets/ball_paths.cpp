@@ -83,8 +83,8 @@ class Roll {
                 step /= 2;
                 continue;
             }
-            // Who may run on beyond the last face still has to pass on to others, which lie nearest at the border. So does the foot on one side
-            // where the other side has ended.
+            // Who may run on beyond the last face still has to pass on to others, which lie nearest at the border. So does the foot on one
+            // side where the other side has ended.
             const bool runsOn = went == BallStep::On && !m_task.staysInside(next, here);
             const double border = went == BallStep::Over || runsOn ? whereFacesEnd(here, step) : 0;
             if (runsOn && step != toBorder) {

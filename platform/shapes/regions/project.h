@@ -26,7 +26,7 @@ UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, do
 ZqOwned<zq_spline> MO_uv_curve_in_space(const zq_spline& uvCurve, const zq_surface& surface, double tolerance,
                                         nurbs::EvenSpans wanted, double* deviation = nullptr);
 
-/// False when the surfaces can't be told apart over an area (`lieTogether` tells; may be null), or the search came to no end: there is nothing
-/// to trust then.
+/// False when the surfaces can't be told apart over an area (`lieTogether` tells; may be null), or the search came to no end: there is
+/// nothing to trust then.
 bool MO_intersect_surfaces(const zq_surface& a, const zq_surface& b, double tolerance, UvCurves& onA,
                            UvCurves& onB, bool* lieTogether = nullptr);

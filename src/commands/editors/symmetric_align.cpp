@@ -87,7 +87,8 @@ void SymmetricAlign::onCageMoved(const Dag_node*, const qxLinear::AffineMatrix& 
 }
 
 /// Places come in pairs: on the plane, and beside it. Of each pair the one gives way that the user hasn't moved. One beside the plane that
-/// comes back to its start hasn't been moved: a program draws the shape again as it was before this command. False when nothing has to move.
+/// comes back to its start hasn't been moved: a program draws the shape again as it was before this command. False when nothing has to
+/// move.
 bool SymmetricAlign::alignPairs(std::vector<Point>& places, const std::vector<bool>& haveMoved,
                                 const Dag_node* whose, const std::vector<Point>& starts) {
     Point origin;

@@ -47,8 +47,8 @@ struct Revolve final : LedByGroups<CommandOf<Revolve>>, RevolveSweep {
     std::optional<Input<VO_Displayable*>> vector;
     /// Point and direction move with it: they are meant in the space that it was drawn in.
     std::optional<Input<Dag_node*>> axisNode;
-    /// That space was a mirror image of the world in the last run: 1 for no, -1 for yes, 0 for not known. Where the axis was picked, what it
-    /// lies on was one in the first run.
+    /// That space was a mirror image of the world in the last run: 1 for no, -1 for yes, 0 for not known. Where the axis was picked, what
+    /// it lies on was one in the first run.
     int32_t axisSense = 0;
     int32_t pieces = 1;  ///< for each profile
     /// Of each but the last, which takes the rest; so there may be fewer. 0: equal ones

@@ -226,8 +226,8 @@ bool hasClosedWindow(const MO_Command& drawer) {
     return false;
 }
 
-/// Nobody could pick a piece that lay beyond the border. Who came after its command, and goes along all the others, goes along it, too, now that
-/// it closes the window with them.
+/// Nobody could pick a piece that lay beyond the border. Who came after its command, and goes along all the others, goes along it, too, now
+/// that it closes the window with them.
 void goOnRound(const Pieces& window) {
     std::set<MO_Command*> readers;
     for (const Piece& piece : window)

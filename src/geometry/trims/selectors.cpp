@@ -284,7 +284,8 @@ void MO_trim_follow_drawings(trim_selector& selector, const std::vector<MO_Curve
     }
 }
 
-/// Where all was picked that a drawer enclosed in one wall, one of the selectors also stands for what that encloses there from further inputs.
+/// Where all was picked that a drawer enclosed in one wall, one of the selectors also stands for what that encloses there from further
+/// inputs.
 static void takeFurtherInWall(std::span<trim_selector> selectors,
                               const std::vector<MO_Curve_on_Surface*>& curves, CurveDrawings& drawings) {
     const auto isOfWall = [](const trim_selector& selector, const MO_Curve_on_Surface* curve) {
