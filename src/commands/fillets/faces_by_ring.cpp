@@ -76,7 +76,7 @@ std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, std::span<const Fil
     const int count = side.faces().count();
     std::vector<char> areCut;
     for (int i = 0; i < count; ++i) areCut.push_back(isCut(i));
-    if (std::ranges::count(areCut, true) % count == 0) return {};
+    if (const auto cut = std::ranges::count(areCut, true); cut == 0 || cut == count) return {};
 
     const auto isRing = [](const FilletCover& fillet) { return !fillet.endsFree[0] && !fillet.endsFree[1]; };
     if (!std::ranges::all_of(fillets, isRing)) return {};
@@ -86,7 +86,7 @@ std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, std::span<const Fil
     for (const FilletCover& fillet : fillets)
         if (fillet.surface) rims.emplace_back(*fillet.surface, which), rims.back().addPlaces(onRims);
     const Ball around(onRims);
-    // Above 0 where the fillets take over, and 0 right on a line
+    // Above 0 where the fillets take over, and 0 right on a line.
     const auto takenAt = [&](const Point& place) {
         Rim::Look nearest;
         for (const Rim& rim : rims)
