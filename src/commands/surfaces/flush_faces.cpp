@@ -21,9 +21,10 @@ using qxLinear::Vector;
 
 namespace {
 
-std::set<CutPart> partsCutOff(const DrawnCurves& drawn) {
+std::set<CutPart> partsCutOff(const MetBody& body) {
+    if (body.meant) return {*body.meant};
     std::vector<const MO_Curve_on_Surface*> lines;
-    for (const MO_Curve_on_Surface* line : drawn)
+    for (const MO_Curve_on_Surface* line : body.drawn)
         if (line) lines.push_back(line);
     return MO_parts_cut_off(lines);
 }
@@ -43,7 +44,7 @@ std::unordered_set<const Dag_node*> leftWhole(const DrawnCurves& drawn) {
 
 void chooseLarger(const MetBody& first, const MetBody& second, const FlushPairs& pairs, double tolerance) {
     if (pairs.empty()) return;
-    const std::set<CutPart> offFirst = partsCutOff(first.drawn), offSecond = partsCutOff(second.drawn);
+    const std::set<CutPart> offFirst = partsCutOff(first), offSecond = partsCutOff(second);
     const bool isAnyCut = !offFirst.empty() || !offSecond.empty(),
                isFirstLarger = isOutsideGone(offFirst) && !isOutsideGone(offSecond);
     const auto areKept = leftWhole(isFirstLarger ? second.drawn : first.drawn);

@@ -11,6 +11,7 @@
 struct MetBody {
     std::vector<MetSurface>& faces;
     const DrawnCurves& drawn;
+    const std::optional<CutPart>& meant;  ///< to go of one that nothing was cut off
 };
 /// Numbers of faces that lie in each other, of the first body and of the second.
 using FlushPairs = std::vector<std::pair<size_t, size_t>>;

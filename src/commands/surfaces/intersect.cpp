@@ -132,6 +132,7 @@ struct Side {
     std::vector<int32_t>& counts;
     DrawnSources& sources;  ///< the other's surfaces
     UncutFaces& uncut;
+    std::optional<CutPart> meant = {};  ///< to go, where nothing was cut off it
 
     bool isGroup(const Dag_node* whole) const { return !surfaces.empty() && surfaces[0].its.node != whole; }
     bool doesEnclose() const {
@@ -210,6 +211,21 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
     return areAllMet;
 }
 
+/// Bodies that were joined where they are flush, so that one of them has no cut walls, or neither has.
+void tellWhatIsMeant(Side& a, Side& b) {
+    const auto isCut = [](const Side& its) {
+        return std::ranges::any_of(its.drawn, [](const auto& line) {
+            return line.value && MO_cos_is_trim_boundary(line);
+        });
+    };
+    const bool isAnyCut =
+        isCut(a) || isCut(b) || (a.uncut.isContactHidden() && b.uncut.isContactHidden());
+    for (Side* const its : {&a, &b}) {
+        if (isAnyCut) its->meant = its->uncut.partMeant(its->drawn);
+        its->uncut.meetTouched(its->meant || isCut(*its), its->drawn);
+    }
+}
+
 /// False where the other one meets nothing of it, and all stays as it is.
 bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, const DrawingOfCommand& drawing) {
     const double joint = kWide * tolerance;
@@ -225,7 +241,7 @@ bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, cons
     ofCutters.windows = windowsOf(other.surfaces, other.sheets, its.sources.size());
     ofCutters.ways = MO_ways_through(other.surfaces, ofCutters.windows);
     ofCutters.joint = joint;
-    ofCutters.areBodies = areBodies;
+    ofCutters.areBodies = areBodies, ofCutters.isPartMeant = its.meant.has_value();
     AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose());
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
@@ -246,9 +262,10 @@ bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, cons
     };
     CurvesByNode drawn = takeDrawn(surfaces, ofCutters);
     if (!MO_draw_on_each(its.drawn, std::move(drawn), ofCutters, drawing)) return false;
-    if (surfaces.size() > 1)
-        its.uncut.follow(MO_faces_of_body(surfaces, amongCutters, its.drawn), wereLeftWhole,
-                         {its.drawn, its.counts, its.sources.size()}, bodies);
+    if (surfaces.size() < 2) return true;
+    if (its.meant) UncutFaces::cutOff(*its.meant, its.drawn);
+    its.uncut.follow(MO_faces_of_body(surfaces, amongCutters, its.drawn), wereLeftWhole,
+                     {its.drawn, its.counts, its.sources.size()}, bodies, its.meant);
     return true;
 }
 
@@ -370,8 +387,11 @@ int Intersect::run() {
     const bool areAllMet =
         meet(below.surfaces, above.surfaces,
              {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies, haveWalls}, flush);
-    if (areBodies)
-        MO_leave_out_idle_lines({below.surfaces, onTarget}, {above.surfaces, onFirst}, flush, tolerance);
+    if (areBodies) {
+        tellWhatIsMeant(below, above);
+        MO_leave_out_idle_lines({below.surfaces, onTarget, below.meant},
+                                {above.surfaces, onFirst, above.meant}, flush, tolerance);
+    }
     const bool isAnyMet =
         std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.drawn.empty(); });
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {

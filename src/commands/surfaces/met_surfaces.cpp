@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "bodies/patchworks.h"
+#include "commands/fillets/parted_edges.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
@@ -227,16 +228,17 @@ void MO_leave_out_touched(std::vector<MetSurface>& grounds, const UncutFaces& un
 
 std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& grounds, AmongCutters& amongCutters,
                                          const DrawnCurves& drawn) {
-    std::unordered_set<const Dag_node*> areMet;
+    std::unordered_set<const Dag_node*> areMet, areCrossed;
     for (const MO_Curve_on_Surface* line : drawn)
-        if (line) areMet.insert(line->surfaceNode);
+        if (line) (MO_runs_along_border(line) ? areMet : areCrossed).insert(line->surfaceNode);
     std::vector<FaceOfBody> faces;
     for (const MetSurface& ground : grounds) {
-        const bool isForUsers = ground.flush && !ground.flush->isLarger;
-        const bool isAsked = (isForUsers || !areMet.contains(ground.its.node)) &&
+        const bool isForUsers = ground.flush && !ground.flush->isLarger,
+                   isTouched = !isForUsers && areMet.contains(ground.its.node);
+        const bool isAsked = (isForUsers || !areCrossed.contains(ground.its.node)) &&
                              !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
         const AmongCutters::Place beside = isAsked ? amongCutters(ground) : AmongCutters::Place();
-        faces.push_back({ground.its.node, beside.isBehind, beside.cutter});
+        faces.push_back({ground.its.node, beside.isBehind, isAsked && isTouched, beside.cutter});
     }
     return faces;
 }

@@ -206,7 +206,7 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
         return std::ranges::any_of(its->curves,
                                    [](const auto& curve) { return MO_cos_is_trim_boundary(curve); });
     };
-    return ofInputs.areBodies && std::ranges::any_of(drawn, isCut) &&
+    return ofInputs.areBodies && (ofInputs.isPartMeant || std::ranges::any_of(drawn, isCut)) &&
            std::ranges::all_of(drawn, [&](const DrawnOnOne* its) {
                return ofInputs.isInside(its->curves[0]->surfaceNode).has_value();
            });

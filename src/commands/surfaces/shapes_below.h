@@ -60,6 +60,8 @@ struct DrawnOnEach {
     std::function<bool(const Dag_node*, const Dag_node*)> areOneBody = {};
     /// Bodies: where they don't meet at all, either lies in the other one or beside it. Else nobody knows what has become of a cut then.
     bool areBodies = false;
+    /// What lies in the others goes, or what lies outside, though nothing was cut yet.
+    bool isPartMeant = false;
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all.

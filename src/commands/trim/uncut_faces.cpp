@@ -7,12 +7,14 @@
 #include <utility>
 
 #include "commands/commands.h"
+#include "commands/drawn_curves.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/trim/counted_stages.h"
 #include "commands/trim/further_faces.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/selectors.h"
+#include "geometry/trims/stages.h"
 #include "geometry/trims/trim_curves.h"
 #include "nurbs/build.h"
 #include "scene/flags.h"
@@ -79,6 +81,10 @@ MO_Curve_on_Surface* newLineBeside(const FaceOfBody& face, const CutPart& part) 
     return line;
 }
 
+bool isAnyShown(const std::vector<Dag_node*>& faces) {
+    return !std::ranges::all_of(faces, DAG_get_disp_invisible);
+}
+
 }  // namespace
 
 std::unordered_set<const Dag_node*> UncutFaces::leftWhole(const DrawnLines& drawn) {
@@ -91,6 +97,41 @@ std::unordered_set<const Dag_node*> UncutFaces::leftWhole(const DrawnLines& draw
     }
     if (!isAnyCut) faces.clear();
     return faces;
+}
+
+std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {
+    const auto isCutOrKept = [](const MO_Curve_on_Surface* line) {
+        return line && line->surfaceNode && (MO_cos_is_trim_boundary(line) || isLeftWhole(line));
+    };
+    const bool isInsideLeft = isAnyShown(inside);
+    if (isInsideLeft == isAnyShown(outside) || std::ranges::any_of(drawn, isCutOrKept)) return std::nullopt;
+    return CutPart{TrimSide::Discard, !isInsideLeft};
+}
+
+bool UncutFaces::isContactHidden() const {
+    const bool isInsideLeft = isAnyShown(inside);
+    return isInsideLeft != isAnyShown(outside) && !(isInsideLeft ? outside : inside).empty();
+}
+
+void UncutFaces::meetTouched(bool isAnyCut, const DrawnLines& drawn) {
+    std::unordered_set<const Dag_node*> stay;
+    for (const Dag_node* face : touched)
+        if (!isAnyCut) stay.insert(face);
+    for (const auto& line : drawn)
+        if (line.value && line->surfaceNode && MO_are_built_on({line})) stay.insert(line->surfaceNode);
+    for (const Dag_node* face : touched)
+        if (stay.contains(face)) std::erase(inside, face), std::erase(outside, face);
+    touched.clear();
+}
+
+void UncutFaces::cutOff(const CutPart& part, const DrawnLines& drawn) {
+    std::unordered_map<Dag_node*, std::vector<trim_selector>> picks;
+    for (MO_Curve_on_Surface* line : drawn)
+        if (line && isLeftWhole(line) && MO_cos_inside(line) != CosInside::Unknown)
+            picks[line->surfaceNode].emplace_back().edges.push_back(MO_trim_edge_beside(line, part.isInside));
+    if (picks.empty()) return;
+    MO_cmd_current()->object->declare();  // picks ask who draws the curves
+    for (const auto& [face, its] : picks) trimBeside(face, part.side, its);
 }
 
 namespace {
@@ -121,7 +162,8 @@ std::unordered_map<size_t, Body> bodiesOf(const std::vector<FaceOfBody>& faces,
 
 void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
                         const std::unordered_set<const Dag_node*>& wereLeftWhole, LinesOnFaces lines,
-                        const std::function<std::vector<size_t>()>& bodies) {
+                        const std::function<std::vector<size_t>()>& bodies,
+                        const std::optional<CutPart>& meant) {
     LinesByFace linesOn;
     for (const MO_Curve_on_Surface* line : lines.drawn)
         if (line) linesOn[line->surfaceNode].push_back(line);
@@ -148,7 +190,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
         for (const size_t i : moved) {
             const FaceOfBody& face = faces[i];
             const Body& body = all[numbers[i]];
-            const std::optional<CutPart> part = partCutOff(body.lines);
+            const std::optional<CutPart> part = meant ? meant : partCutOff(body.lines);
             if (!part || areSpared.contains(face.node)) continue;
             const bool wasGone = wereInside.at(face.node) == part->isInsideGone(),
                        isHidden = DAG_get_disp_invisible(face.node);
@@ -165,16 +207,17 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
         }
     }
 
-    inside.clear(), outside.clear();
+    inside.clear(), outside.clear(), touched.clear();
     for (const FaceOfBody& face : faces) {
         const auto before = wereInside.find(face.node);
         const std::optional<bool> isInside =
             face.isInside || before == wereInside.end() ? face.isInside : before->second;
         if (isInside && (face.isInside || !linesOn.contains(face.node)))
             (*isInside ? inside : outside).push_back(face.node);
+        if (isInside && face.isTouched) touched.push_back(face.node);
     }
 }
 
 void UncutFaces::forget(const void* record) {
-    for (std::vector<Dag_node*>* const its : {&inside, &outside, &spared}) std::erase(*its, record);
+    for (std::vector<Dag_node*>* const its : {&inside, &outside, &touched, &spared}) std::erase(*its, record);
 }

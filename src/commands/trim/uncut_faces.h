@@ -7,6 +7,8 @@
 #include <unordered_set>
 #include <vector>
 
+#include "commands/trim/further_faces.h"
+
 struct Dag_node;
 struct MO_Curve_on_Surface;
 template <class T>
@@ -15,8 +17,9 @@ struct Output;
 /// One of the surfaces of a group that a command draws on.
 struct FaceOfBody {
     Dag_node* node;
-    /// Whether all of it lies in what cuts the others. Told where nothing is drawn.
+    /// Whether all of it lies in what cuts the others. Told where nothing is drawn, or only along its border.
     std::optional<bool> isInside;
+    bool isTouched = false;  ///< something is drawn there
     size_t cutter = 0;  ///< the input that it lies next to
 };
 /// What a command has drawn on them. See `DrawnOnEach` for the counts.
@@ -28,15 +31,27 @@ struct LinesOnFaces {
 
 struct UncutFaces {
     std::vector<Dag_node*> inside, outside;  ///< where they lay when the command last ran
+    std::vector<Dag_node*> touched;          ///< those of them that have lines along their border, and nowhere else
     std::vector<Dag_node*> spared;           ///< users have left them where others were cut off
+
+    /// Of a body that nothing was cut off, as of a box that only stands on a plate: what is left of it on one side of the other one is what
+    /// stays. Nothing where users have kept something on both sides.
+    std::optional<CutPart> partMeant(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
+    /// Some have gone, so that the others lie on one side: in these, both bodies lie on each other.
+    bool isContactHidden() const;
+    /// Lines along a border part nothing. While nothing was cut, users see them, and faces from whose lines something is made keep them.
+    void meetTouched(bool isAnyCut, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+    /// That part of the faces that the other body has come to cross.
+    static void cutOff(const CutPart& part, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
 
     /// Before the command draws anew: the faces with lines that nothing was cut along, while something was along others.
     static std::unordered_set<const Dag_node*> leftWhole(
         const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
     /// After that. Those that go get a line that waits there. `bodies`: for each face the first of those that it hangs together with.
+    /// `meant` counts for those that nothing was cut off.
     void follow(const std::vector<FaceOfBody>& faces,
                 const std::unordered_set<const Dag_node*>& wereLeftWhole, LinesOnFaces lines,
-                const std::function<std::vector<size_t>()>& bodies);
+                const std::function<std::vector<size_t>()>& bodies, const std::optional<CutPart>& meant);
     void forget(const void* record);
 
     bool operator==(const UncutFaces&) const = default;
@@ -45,5 +60,6 @@ struct UncutFaces {
         io("inside", inside);
         io("outside", outside);
         io("spared", spared);
+        io("touched", touched, Since(8));
     }
 };
