@@ -163,6 +163,51 @@ TEST_F(DraggedBodies, MayBeginFlush) {
     }
 }
 
+/// A box that only stands on the block, or ends in its top, has no cut walls that tell what is meant. What users have left of it does.
+TEST_F(DraggedBodies, MayBeginWhereNoWallIsCut) {
+    const Box block{{0, 0, 0}, {100, 60, 40}};
+    struct Case {
+        const char* name;
+        bool isBoss;
+        Box box;
+        Box inBlock;        ///< what users take for the box
+        int hidden;         ///< of its faces
+        int hiddenOfBlock;  ///< none below 0
+    };
+    constexpr double kOver = 0.2;
+    for (const Case& its :
+         {Case{"boss", true, {{20, 20, 40}, {40, 40, 70}}, {{20, 20, 40 - kOver}, {40, 40, 70}}, 4, -1},
+          {"pocket", false, {{20, 20, 10}, {40, 40, 40}}, {{20, 20, 10}, {40, 40, 40 + kOver}}, 5, -1},
+          {"block of the same width",
+           true,
+           {{100, 0, 0}, {150, 60, 40}},
+           {{100, 0, 0}, {150, 60, 40}},
+           0,
+           1}}) {
+        SCOPED_TRACE(its.name);
+        Dag_node *const drawn = draw(block), *const other = draw(its.box);
+        meet(other, drawn);
+        DAG_set_disp_invisible(childrenOf(other)[its.hidden], true);
+        if (its.hiddenOfBlock < 0)
+            cut(drawn, its.inBlock);
+        else
+            DAG_set_disp_invisible(childrenOf(drawn)[its.hiddenOfBlock], true);
+        const double in = its.isBoss ? -5 : 5;
+        const Point places[] = {{0, 0, 0}, {0, 0, in},   {0, 0, 0}, {0, 0, 75},
+                                {0, 0, 0}, {-30, 0, in}, {0, 0, 75}};
+        const auto expect = [&](const Point& by) {
+            const double common = block.common(its.box.moved(by)), whole = block.common(block),
+                         own = its.box.common(its.box);
+            EXPECT_NEAR(volumes(), its.isBoss ? whole + own - common : whole - common, 0.1)
+                << by[0] << " " << by[2];
+        };
+        for (const Point& by : places) edit([&] { moveTo(other, by); }), expect(by);
+        for (size_t i = std::size(places) - 1; i > 0; --i) undo(), expect(places[i - 1]);
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// They leave the block and come back, and then there is one more: its sole lies in the block as well.
 TEST_F(DraggedBodies, KeepTheirRowOfBosses) {
     Row row(*this, {{10, 20, 15}, {16, 26, 30}});

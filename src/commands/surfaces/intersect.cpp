@@ -214,12 +214,10 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
 /// Bodies that were joined where they are flush, so that one of them has no cut walls, or neither has.
 void tellWhatIsMeant(Side& a, Side& b) {
     const auto isCut = [](const Side& its) {
-        return std::ranges::any_of(its.drawn, [](const auto& line) {
-            return line.value && MO_cos_is_trim_boundary(line);
-        });
+        return std::ranges::any_of(
+            its.drawn, [](const auto& line) { return line.value && MO_cos_is_trim_boundary(line); });
     };
-    const bool isAnyCut =
-        isCut(a) || isCut(b) || (a.uncut.isContactHidden() && b.uncut.isContactHidden());
+    const bool isAnyCut = isCut(a) || isCut(b) || (a.uncut.isContactHidden() && b.uncut.isContactHidden());
     for (Side* const its : {&a, &b}) {
         if (isAnyCut) its->meant = its->uncut.partMeant(its->drawn);
         its->uncut.meetTouched(its->meant || isCut(*its), its->drawn);
@@ -263,7 +261,6 @@ bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, cons
     CurvesByNode drawn = takeDrawn(surfaces, ofCutters);
     if (!MO_draw_on_each(its.drawn, std::move(drawn), ofCutters, drawing)) return false;
     if (surfaces.size() < 2) return true;
-    if (its.meant) UncutFaces::cutOff(*its.meant, its.drawn);
     its.uncut.follow(MO_faces_of_body(surfaces, amongCutters, its.drawn), wereLeftWhole,
                      {its.drawn, its.counts, its.sources.size()}, bodies, its.meant);
     return true;

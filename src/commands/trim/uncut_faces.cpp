@@ -124,19 +124,21 @@ void UncutFaces::meetTouched(bool isAnyCut, const DrawnLines& drawn) {
     touched.clear();
 }
 
-void UncutFaces::cutOff(const CutPart& part, const DrawnLines& drawn) {
-    std::unordered_map<Dag_node*, std::vector<trim_selector>> picks;
-    for (MO_Curve_on_Surface* line : drawn)
-        if (line && isLeftWhole(line) && MO_cos_inside(line) != CosInside::Unknown)
-            picks[line->surfaceNode].emplace_back().edges.push_back(MO_trim_edge_beside(line, part.isInside));
-    if (picks.empty()) return;
-    MO_cmd_current()->object->declare();  // picks ask who draws the curves
-    for (const auto& [face, its] : picks) trimBeside(face, part.side, its);
-}
-
 namespace {
 
 using LinesByFace = std::unordered_map<const Dag_node*, std::vector<const MO_Curve_on_Surface*>>;
+
+/// The other body has come to cross it, and nobody has cut it yet.
+void cutOff(const CutPart& part, Dag_node* face, const DrawnLines& drawn) {
+    std::vector<trim_selector> picks;
+    for (MO_Curve_on_Surface* line : drawn)
+        if (line && line->surfaceNode == face && isLeftWhole(line) &&
+            MO_cos_inside(line) != CosInside::Unknown)
+            picks.emplace_back().edges.push_back(MO_trim_edge_beside(line, part.isInside));
+    if (picks.empty()) return;
+    MO_cmd_current()->object->declare();  // picks ask who draws the curves
+    trimBeside(face, part.side, picks);
+}
 
 /// Faces that hang together, with what is drawn on them.
 struct Body {
@@ -197,7 +199,10 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
             if (wasGone && !isHidden) spare(face.node);
             if (wasGone != isHidden || (isHidden && body.isHidden)) continue;
             if (isHidden) DAG_set_disp_invisible(face.node, false);  // that was to the same end
-            if (linesOn.contains(face.node)) continue;
+            if (linesOn.contains(face.node)) {
+                cutOff(*part, face.node, lines.drawn);
+                continue;
+            }
             MO_Curve_on_Surface* const line = newLineBeside(face, *part);
             if (!line) continue;
             linesOn[face.node].push_back(line);

@@ -20,7 +20,7 @@ struct FaceOfBody {
     /// Whether all of it lies in what cuts the others. Told where nothing is drawn, or only along its border.
     std::optional<bool> isInside;
     bool isTouched = false;  ///< something is drawn there
-    size_t cutter = 0;  ///< the input that it lies next to
+    size_t cutter = 0;       ///< the input that it lies next to
 };
 /// What a command has drawn on them. See `DrawnOnEach` for the counts.
 struct LinesOnFaces {
@@ -31,8 +31,8 @@ struct LinesOnFaces {
 
 struct UncutFaces {
     std::vector<Dag_node*> inside, outside;  ///< where they lay when the command last ran
-    std::vector<Dag_node*> touched;          ///< those of them that have lines along their border, and nowhere else
-    std::vector<Dag_node*> spared;           ///< users have left them where others were cut off
+    std::vector<Dag_node*> touched;  ///< those of them that have lines along their border, and nowhere else
+    std::vector<Dag_node*> spared;   ///< users have left them where others were cut off
 
     /// Of a body that nothing was cut off, as of a box that only stands on a plate: what is left of it on one side of the other one is what
     /// stays. Nothing where users have kept something on both sides.
@@ -41,8 +41,6 @@ struct UncutFaces {
     bool isContactHidden() const;
     /// Lines along a border part nothing. While nothing was cut, users see them, and faces from whose lines something is made keep them.
     void meetTouched(bool isAnyCut, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
-    /// That part of the faces that the other body has come to cross.
-    static void cutOff(const CutPart& part, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
 
     /// Before the command draws anew: the faces with lines that nothing was cut along, while something was along others.
     static std::unordered_set<const Dag_node*> leftWhole(
