@@ -33,12 +33,14 @@ bool isOutsideGone(const std::set<CutPart>& parts) {
     return std::ranges::any_of(parts, [](const CutPart& part) { return !part.isInsideGone(); });
 }
 
-/// Users have kept these where the others lie in them.
+/// Users have kept these where the others lie in them. Of one that was cut, a line may be left that no longer does.
 std::unordered_set<const Dag_node*> leftWhole(const DrawnCurves& drawn) {
-    std::unordered_set<const Dag_node*> faces;
+    std::unordered_set<const Dag_node*> faces, areCut;
     for (const MO_Curve_on_Surface* line : drawn)
-        if (line && !MO_cos_is_trim_boundary(line) && !MO_has_left_trim(line) && !MO_runs_along_border(line))
-            faces.insert(line->surfaceNode);
+        if (line && !MO_runs_along_border(line))
+            (MO_cos_is_trim_boundary(line) || MO_has_left_trim(line) ? areCut : faces)
+                .insert(line->surfaceNode);
+    for (const Dag_node* face : areCut) faces.erase(face);
     return faces;
 }
 
