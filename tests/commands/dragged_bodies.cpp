@@ -99,9 +99,19 @@ TEST_F(DraggedBodies, AreNotCutByADrillThatTouchesThem) {
     Dag_node *const drawn = draw(kBlock), *const drill = drawDrill({50, 30, 0}, -5, 25);
     meet(drill, drawn);
     cut(drawn, inDrill), cut(drill, kBlock, false);
-    for (const double by : {40., 50., 40., 60., 45., 60., 0.}) {
-        edit([&] { moveTo(drill, {by, 0, 0}); });
-        EXPECT_NEAR(volume(), 120000 - 20 * discUpTo(50 - by), 2) << by;
+    constexpr double kToEdge = -30;
+    for (const Point& by : {Point(40, 0, 0),
+                            {50, 0, 0},
+                            {40, 0, 0},
+                            {60, 0, 0},
+                            {45, 0, 0},
+                            {60, 0, 0},
+                            {60, kToEdge, 0},
+                            {0, 0, 0},
+                            {-60, kToEdge, 0},
+                            {0, 0, 0}}) {
+        edit([&] { moveTo(drill, by); });
+        EXPECT_NEAR(volume(), 120000 - 20 * discUpTo(50 - std::abs(by[0])), 2) << by[0] << " " << by[1];
     }
 }
 

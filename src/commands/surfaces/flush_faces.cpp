@@ -1,7 +1,9 @@
 #include "commands/surfaces/flush_faces.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <set>
 #include <unordered_set>
@@ -11,8 +13,10 @@
 #include "commands/trim/further_faces.h"
 #include "geometry/trims/selectors.h"
 #include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
@@ -69,6 +73,11 @@ std::optional<BehindLine> behindLine(const zq_spline& line, const MetSurface& gr
     const auto uvAt = [&](double share) {
         return nurbs::pointAt(line, std::lerp(line.start(), line.end(), share));
     };
+    const auto isBehind = [&](const Point& beside) {
+        double uv[2];
+        const bool isFound = zq_cls_pt_srf(&surface, beside.data(), uv) == 1;
+        return isFound ? amongCutters.isBehind(ground, nurbs::pointAt(surface, uv[0], uv[1])) : std::nullopt;
+    };
     std::optional<BehindLine> all;
     for (const double share : {0.1, 0.5, 0.9}) {
         constexpr double kStep = 0.01;
@@ -77,8 +86,7 @@ std::optional<BehindLine> behindLine(const zq_spline& line, const MetSurface& gr
         Vector left =
             cross(nurbs::normalAt(surface, uv[0], uv[1]), nurbs::pointAt(surface, next[0], next[1]) - place);
         if (!left.normalize()) return std::nullopt;
-        const auto onLeft = amongCutters.isBehind(ground, place + aside * left),
-                   onRight = amongCutters.isBehind(ground, place - aside * left);
+        const auto onLeft = isBehind(place + aside * left), onRight = isBehind(place - aside * left);
         if (!onLeft || !onRight ||
             all.value_or(BehindLine{*onLeft, *onRight}) != BehindLine{*onLeft, *onRight})
             return std::nullopt;
@@ -93,7 +101,29 @@ double lookAside(const UvCurve& line, bool isTouched, double tolerance) {
     return isTouched ? 2 * std::sqrt(tolerance * zq_v_dist(wall.min, wall.max, 3)) : 10 * tolerance;
 }
 
-void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>& others) {
+/// It meets the other face where that ends.
+bool runsAlongEdge(const UvCurve& line, const zq_surface& ground) {
+    const Point uv = nurbs::pointAt(*line.spline, std::midpoint(line.spline->start(), line.spline->end())),
+                place = nurbs::pointAt(ground, uv[0], uv[1]);
+    double at[2];
+    if (zq_cls_pt_srf(line.met, place.data(), at) != 1) return false;
+    constexpr double kNear = 1e-6;  // of the domain
+    const nurbs::UvDomain domain(*line.met);
+    return std::ranges::any_of(std::array{0, 1}, [&](int d) {
+        const double near = kNear * domain.size(d);
+        return !domain.closes(d) && (at[d] < domain.start(d) + near || at[d] > domain.end(d) - near);
+    });
+}
+
+/// A round wall that comes up to a body's edge leaves the faces on both of its sides.
+bool isOnlyEdgeTouched(const UvCurve& line, const MetSurface& face, double tolerance,
+                       AmongCutters& amongCutters) {
+    if (face.flush || !runsAlongEdge(line, *face.its.surface)) return false;
+    const auto behind = behindLine(*line.spline, face, lookAside(line, true, tolerance), amongCutters);
+    return behind && !behind->onLeft && !behind->onRight;
+}
+
+void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>& others, double tolerance) {
     AmongCutters amongCutters(others, true);
     for (MetSurface& face : faces) {
         UvCurves drawn;
@@ -102,10 +132,10 @@ void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>&
             UvCurve& line = face.drawn[i];
             const bool isTouched = face.areTouched[i];
             if (isTouched && !face.flush) continue;
+            if (isOnlyEdgeTouched(line, face, tolerance, amongCutters)) continue;
             if (face.flush && (isTouched || face.flush->isLarger))
                 if (const auto behind =
-                        behindLine(*line.spline, face, lookAside(line, isTouched, face.flush->tolerance),
-                                   amongCutters)) {
+                        behindLine(*line.spline, face, lookAside(line, isTouched, tolerance), amongCutters)) {
                     if (behind->onLeft == behind->onRight) continue;
                     line.sides.inside = behind->onLeft ? CosInside::Left : CosInside::Right;
                 }
@@ -121,8 +151,8 @@ void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>&
 void MO_leave_out_idle_lines(const MetBody& first, const MetBody& second, const FlushPairs& pairs,
                              double tolerance) {
     chooseLarger(first, second, pairs, tolerance);
-    leaveOutIdle(first.faces, second.faces);
-    leaveOutIdle(second.faces, first.faces);
+    leaveOutIdle(first.faces, second.faces, tolerance);
+    leaveOutIdle(second.faces, first.faces, tolerance);
 }
 
 size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,
