@@ -115,12 +115,15 @@ bool runsAlongEdge(const UvCurve& line, const zq_surface& ground) {
     });
 }
 
-/// A round wall that comes up to a body's edge leaves the faces on both of its sides.
+/// A body that comes up to the edge of another one leaves the faces on both sides of that. So does a round wall, but only little by little.
 bool isOnlyEdgeTouched(const UvCurve& line, const MetSurface& face, double tolerance,
                        AmongCutters& amongCutters) {
     if (face.flush || !runsAlongEdge(line, *face.its.surface)) return false;
-    const auto behind = behindLine(*line.spline, face, lookAside(line, true, tolerance), amongCutters);
-    return behind && !behind->onLeft && !behind->onRight;
+    for (const bool isTouched : {false, true})
+        if (const auto behind =
+                behindLine(*line.spline, face, lookAside(line, isTouched, tolerance), amongCutters))
+            return !behind->onLeft && !behind->onRight;
+    return false;
 }
 
 void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>& others, double tolerance) {
