@@ -517,7 +517,7 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
             !sections.leavesJointsExactly && !MS_creases(*fit.surface, true, kCloseJoint.angle).empty();
         if (turned <= options.angle && !isCreased) break;
         sections.leavesJointsExactly |= isCreased;
-        tolerances.gap *= std::clamp(0.5 * options.angle / turned, 0.01, 0.5);
+        tolerances.gap *= turned > options.angle ? std::clamp(0.5 * options.angle / turned, 0.01, 0.5) : 0.5;
         SectionFit nearer = fitSections(sections, tolerances, options.mostSpans);
         if (!nearer.surface) break;
         fit = std::move(nearer);
