@@ -506,8 +506,9 @@ static void letReadersGoOver(MO_Command& command) {
     });
 }
 
-bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement) {
+bool MO_cmd_replace(MO_Command* command, const CommandThing& named, const CommandThing& replacement) {
     if (!command) return false;
+    const CommandThing input = named;  // who walks the command's own entries names one that is about to go
     if (!replacement.isSameInput) MO_cmd_give_back(*command);  // what has left before may be the replacement
     const auto replace = [&](BaseCommand& object) {
         object.refresh();  // its curves may have changed since it ran

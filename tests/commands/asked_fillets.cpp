@@ -12,6 +12,7 @@
 #include "commands/construction/bridge_fillet.h"
 #include "commands/construction/corner_blend.h"
 #include "commands/construction/curve_fillet.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/fillets/ball_corner.h"
 #include "commands/fillets/blend_surface.h"
 #include "commands/fillets/fillet.h"
@@ -22,6 +23,7 @@
 #include "commands/surfaces/accelerated_surface.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
@@ -32,6 +34,7 @@
 #include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/edge_parts.h"
+#include "shapes/offsets/offset_surface.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -105,6 +108,45 @@ TEST_F(AskedFillets, LeanOnPanelsWithDoors) {
     EXPECT_TRUE(isThere(panel, 0.5, 0.5));
     EXPECT_TRUE(isThere(panel, 0.1, 0.5));
     EXPECT_FALSE(isThere(panel, 0.1, 0.04));
+}
+
+/// Round a boss that was drawn of lines and arcs the wall bends otherwise all at once. With one radius all runs on smoothly there, and its
+/// offset stays in one piece. A ball that grows on its way leaves a crease, and the fillet tells.
+TEST_F(AskedFillets, RunOnSmoothlyFromLinesToArcs) {
+    const double up[] = {0, 0, 1},
+                 corners[][3] = {{-30, 10, -20}, {30, 10, -20}, {30, -10, -20}, {-30, -10, -20}};
+    const double middles[][3] = {{30, 0, -20}, {-30, 0, -20}};
+    zq_spline* outline = zq_bs_line_2pt(corners[3], corners[2]);
+    for (zq_spline* next :
+         {zq_bs_carc_ang(middles[0], up, 10, corners[2], 0, M_PI), zq_bs_line_2pt(corners[1], corners[0]),
+          zq_bs_carc_ang(middles[1], up, 10, corners[0], 0, M_PI)})
+        zq_bs_merge(outline, &next);
+    const ZqOwned<zq_spline> slot(outline);
+    Dag_node* const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+    Dag_node* const wall = DAG_new_surface_node(zq_srf_extr_bs(slot.get(), up, 60, 0, 1), "wall");
+    DAG_insert_below(VO_getWorld(), wall);
+
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {floor}, made->second = {wall}, made->settings.radius = 5;
+    made->settings.trim = EndTrim::Surfaces;
+    FilletSrf& fillet = install(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    constexpr double kCrease = 1.7e-4;  // radians
+    EXPECT_TRUE(MS_creases(*DAG_get_zq_surface(fillet.surfaces[0]), true, kCrease).empty());
+
+    auto thick = std::make_unique<SurfaceOffsetTool>();
+    for (Dag_node* node : {floor, wall, fillet.surfaces[0].value})
+        thick->surfaces.emplace_back(DagNodeInstance(node));
+    thick->distance = 2;
+    EXPECT_EQ(install(std::move(thick)).resultsOn(0).size(), 3u);
+
+    MO_ValueLaw growing;
+    growing.add(0, 4), growing.add(0.5, 8);
+    edit([&] {
+        change(&fillet, &FilletSrf::law, growing), change(&fillet, &FilletSrf::isVariable, true);
+        MSG_send_update();
+    });
+    EXPECT_EQ(fillet.command()->status, FilletSrf::IsNotSmooth);
 }
 
 /// Walls that aren't parallel to the line, end where it does or go on beyond it.

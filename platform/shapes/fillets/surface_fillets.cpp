@@ -13,6 +13,7 @@
 #include "nurbs/transform.h"
 #include "shapes/fillets/ball_paths.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/offsets/offset_surface.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/sweeps/sections.h"
 
@@ -452,14 +453,19 @@ static double turnedAlong(const zq_surface& surface, const Sections& sections) {
         Row rows[3];
         for (int i = 0; i < 3; ++i)
             if (!sections.at(v + i * step, rows[i][0].data())) return;
+        const auto wayOf = [&](int row) {
+            return 4. * (rows[1][row] - rows[0][row]) - (rows[2][row] - rows[0][row]);
+        };
         for (const bool isSecond : {false, true}) {
             const int edge = isSecond ? last : 0, next = isSecond ? last - 1 : 1;
+            const Vector way = wayOf(edge);
+            constexpr double kStill = 1e-3;  // round a corner of its own radius, a fillet rests on the lid
+            if (way.length() < kStill * wayOf(last - edge).length()) continue;
             double P[4];
             Vector across, along;
             if (zq_eval2_1(isSecond ? surface.u.end() : surface.u.start(), v, &surface, P, across.data(),
                            along.data()) != 0)
                 continue;
-            const Vector way = 4. * (rows[1][edge] - rows[0][edge]) - (rows[2][edge] - rows[0][edge]);
             Vector normal = cross(across, along), its = cross(rows[0][next] - rows[0][edge], way);
             if (normal.normalize() && its.normalize())
                 most = std::max(most, std::asin(std::min(1., cross(normal, its).length())));
@@ -506,8 +512,12 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
     constexpr int kTries = 3;
     for (int i = 0; i < kTries && fit.surface && options.order > SectionOrder::Position; ++i) {
         const double turned = turnedAlong(*fit.surface, sections);
-        if (turned <= options.angle) break;
-        tolerances.gap *= std::clamp(0.5 * options.angle / turned, 0.01, 0.5);
+        // Nobody sees so slight a crease, but an offset comes apart there. Those that stay then are the sections' own.
+        const bool isCreased =
+            !sections.leavesJointsExactly && !MS_creases(*fit.surface, true, kCloseJoint.angle).empty();
+        if (turned <= options.angle && !isCreased) break;
+        sections.leavesJointsExactly |= isCreased;
+        tolerances.gap *= turned > options.angle ? std::clamp(0.5 * options.angle / turned, 0.01, 0.5) : 0.5;
         SectionFit nearer = fitSections(sections, tolerances, options.mostSpans);
         if (!nearer.surface) break;
         fit = std::move(nearer);

@@ -35,9 +35,13 @@ FilletSettings::Finished surfacesOf(std::vector<SurfaceFillet>& fillets, const F
     return settings.finished(std::move(surfaces));
 }
 
-bool areWithin(double gap, const std::vector<SurfaceFillet>& fillets) {
-    return std::ranges::all_of(fillets,
-                               [=](const SurfaceFillet& fillet) { return fillet.deviation <= 2 * gap; });
+/// Where a side passes from a line to an arc, a ball that grows or shrinks on its way leaves a crease. One that nobody sees doesn't count.
+bool areSmooth(const FilletSettings& settings, const std::vector<SurfaceFillet>& fillets) {
+    const bool hasTangents = settings.options().order > SectionOrder::Position;
+    return std::ranges::all_of(fillets, [&](const SurfaceFillet& fillet) {
+        return fillet.deviation <= 2 * settings.tolerances.lines &&
+               (!hasTangents || MS_creases(*fillet.surface, true, settings.tolerances.angle).empty());
+    });
 }
 
 /// With room for a part of the way there is no telling what the sides should lose.
@@ -126,7 +130,7 @@ int FilletSrf::run() {
     if (isVariable && std::ranges::any_of(fillets, &SurfaceFillet::isRing)) fillets = build(a, b, true);
     if (fillets.empty()) return HasNoRoom;
 
-    int status = areWithin(settings.tolerances.lines, fillets) ? 0 : IsNotSmooth;
+    int status = areSmooth(settings, fillets) ? 0 : IsNotSmooth;
     if (!std::ranges::all_of(fillets, &SurfaceFillet::isWhole))
         status = HasNoRoom;
     else if (status == 0 && std::ranges::any_of(fillets, &SurfaceFillet::isOpen))
@@ -249,7 +253,7 @@ int SymmetricFillet::run() {
     std::vector<SurfaceFillet> fillets = MS_fillet_from_line(
         chainAsNeighbour({chain.begin(), chain.end()}), isFirstFlipped != isMirrored, side.faces(), options);
     if (fillets.empty()) return HasNoRoom;
-    int status = areWithin(settings.tolerances.lines, fillets) ? 0 : IsNotSmooth;
+    int status = areSmooth(settings, fillets) ? 0 : IsNotSmooth;
     // It may end a little before its line does, where it runs on over what is missing.
     for (SurfaceFillet& fillet : fillets) {
         constexpr double kRunsOn = 0.25;
