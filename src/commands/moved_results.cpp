@@ -229,6 +229,21 @@ bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& m
     return takeAlong<zq_spline>(leadOf(command, result), result, DAG_get_zq_spline(result), made);
 }
 
+bool MO_cmd_take_along_as_drawn(Dag_node* result, zq_surface& drawn) {
+    const MO_Command* const maker = MO_cmd_current();
+    if (!maker || MO_cmd_maker(result) != maker) return false;
+    const auto step = MO_cmd_step_since_shown(*maker, result);
+    const zq_surface* const shown = DAG_get_zq_surface(result);
+    if (!step || equivalent(*step, AffineMatrix(), ZQ_tol_dist) || !nurbs::isSound(shown) ||
+        !nurbs::isSound(&drawn))
+        return false;
+    MO_cmd_turn_ground(result, PlacesOver(*shown).turnsTo(PlacesOver(drawn), &*step));
+    Lead lead = leadOf(*maker, result);
+    lead.mayTurnBack = false;
+    takeAlong(lead, result, DAG_get_zq_surface(result), drawn);
+    return true;
+}
+
 void MO_cmd_note_place(const DagNodeInstance& ground, Dag_node* blend) {
     if (ground.isValid()) notePlace(blend, DagNodeInstance(blend).worldMatrix(), MO_drawn_to_world(ground));
 }

@@ -786,7 +786,7 @@ TEST_F(Rounds, RollAlongFlatEdgesOfBands) {
 
 /// A watch's back meets its case at 14 degrees, so that next to nothing goes there.
 TEST_F(Rounds, CutNarrowRingsOffRoundFaces) {
-    constexpr double kRadius = 1.8, kRise = 0.05, kOut = 0.2, axis[] = {0, 0, 1}, foot[] = {0, 0, 0};
+    constexpr double kRadius = 1.8, kRise = 0.05, kOut = 0.2, axis[] = {0, 0, 1};
     const auto circle = [&](double radius, double z) {
         const double centre[] = {0, 0, z}, start[] = {radius, 0, z};
         return zq_bs_carc_ang(centre, axis, radius, start, 0, 2 * pi);

@@ -2,6 +2,7 @@
 #include <array>
 #include <filesystem>
 #include <functional>
+#include <numbers>
 #include <optional>
 #include <random>
 #include <set>
@@ -20,6 +21,7 @@
 #include "vorel/VoEnvironment.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
+#include "vorel/VoGroupNode.h"
 #include "vorel/VoInput.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoOutput.h"
@@ -35,6 +37,7 @@
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTM.h"
 #include "vorel/VoTexture.h"
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimCurve.h"
@@ -663,6 +666,85 @@ struct Counter final : VoUserCommandGeneric {
     int execute() override { return ++runs, 0; }
     int runs = 0;
 };
+
+/// A sheet between two lines.
+struct Sheet final : VoUserCommand {
+    int isValid() override { return 0; }
+    int execute() override {
+        double points[4][4], *next = points[0];
+        for (Owned<VoCommandRef> line(firstConstructorRef()); line; line.reset(line->nextRef())) {
+            const Owned<VoCurve> curve(Owned<VoDagNode>(line->dagNode())->asCurveNodePtr()->curve());
+            for (const double end : {0., 1.}) curve->eval(end, true, next, nullptr), next[3] = 1, next += 4;
+        }
+        constexpr double kKnots[] = {0, 1};
+        const Owned<VoCommandRef> known(firstTargetRef());
+        if (known)
+            return Owned<VoSurface>(Owned<VoDagNode>(known->dagNode())->asSurfaceNodePtr()->surface())
+                ->replace(1, 1, kOpen, kOpen, 2, 2, kKnots, kKnots, 2, 2, points);
+        VoSurface sheet;
+        VoSurfaceNode node;
+        sheet.create(1, 1, kOpen, kOpen, 2, 2, kKnots, kKnots, 2, 2, points);
+        node.create(&sheet);
+        return addTargetRef(&node);
+    }
+};
+
+/// The sheet lies in no group, and goes along all the same: so does the way in which something was projected onto it.
+TEST_F(UserCommands, GoAlongWithTheGroupOfTheirInputs) {
+    ASSERT_EQ(VoCommand::add([]() -> VoUserCommand* { return new Sheet; }, "Sheet"), kSuccess);
+    VoGroupNode part;
+    part.create();
+    VoCommand command;
+    command.create("Sheet");
+    const auto draw = [&](VoCurve& curve) {
+        auto node = std::make_unique<VoCurveNode>();
+        EXPECT_EQ(node->create(&curve), kSuccess);
+        EXPECT_EQ(part.addChildNode(node.get()), kSuccess);
+        return node;
+    };
+    for (const double y : {-10., 10.}) {
+        const double from[] = {-10, y, 0}, to[] = {10, y, 2};
+        VoCurve line;
+        line.createLine(from, to);
+        command.userCommand()->addConstructorRef(draw(line).get());
+    }
+    ASSERT_EQ(command.install(), kSuccess);
+    ASSERT_EQ(command.execute(), 0);
+    const Owned<VoDagNode> node(Owned<VoCommandRef>(command.userCommand()->firstTargetRef())->dagNode());
+    const Owned<VoSurface> sheet(node->asSurfaceNodePtr()->surface());
+    const double centre[] = {0, 0, 20}, up[] = {0, 0, 1}, start[] = {2, 0, 20}, way[] = {0.3, 0.1, -1};
+    VoCurve circle;
+    circle.createArc(centre, up, start, 2, 0, 2 * std::numbers::pi, 3, false);
+    ASSERT_EQ(sheet->project(draw(circle).get(), way, true), kSuccess);
+
+    const auto startOfRing = [&] {
+        int count = 0;
+        VoCurve** copies = nullptr;
+        Owned<VoCurveOnSurface>(sheet->firstCurveOnSurface())->worldSpace3DCopies(count, copies);
+        std::array<double, 3> place{};
+        for (int i = 0; i < count; ++i) {
+            if (i == 0) copies[i]->eval(0, true, place.data(), nullptr);
+            copies[i]->deleteObject();
+            delete copies[i];
+        }
+        delete[] copies;
+        return place;
+    };
+    const std::array<double, 3> drawn = startOfRing();
+    const auto expectThere = [&](const char* what) {
+        VoTM moved;
+        part.globalTransformationMatrix(moved);
+        auto [x, y, z] = drawn;
+        moved.transPoint(x, y, z);
+        const auto [hereX, hereY, hereZ] = startOfRing();
+        EXPECT_LT(std::hypot(hereX - x, hereY - y, hereZ - z), 1e-3) << what;
+    };
+    part.setRotation(20, 0, 30), expectThere("turned");
+    part.setRotation(0, 0, 0), expectThere("turned back");
+    part.setScale(-1, 1, 1), expectThere("mirrored");
+    part.setScale(1, 1, 1), expectThere("mirrored back");
+    VoCommand::remove("Sheet");
+}
 
 TEST_F(UserCommands, RunWhenTheirSurfaceIsTrimmed) {
     const double normal[] = {0, 0, 1}, low[] = {0, 0, 0}, high[] = {4, 3, 0};
