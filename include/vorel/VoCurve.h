@@ -51,8 +51,8 @@ class VOREL_API VoCurve : public VoObject {
     VoStatusCode create(int deg, curveFormType form, int numKnots, const double knotVector[],
                         int numControlPts, const double controlPoint[][4],
                         const int multiplicity[] = nullptr);
-    /// With `numControlPts + deg + 1` knots, of which the first and the last have no effect. Here the vertices of a
-    /// periodic curve end with its first `deg` ones once more.
+    /// With `numControlPts + deg + 1` knots. The first and the last have no effect, but have to go with the others: vo_RealKnotVector fills
+    /// them in. Here the vertices of a periodic curve end with its first `deg` ones once more.
     VoStatusCode create(int deg, curveFormType form, const double knotVector[], int numControlPts,
                         const double controlPoint[][4]);
 

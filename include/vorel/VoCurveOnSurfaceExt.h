@@ -16,7 +16,7 @@ class VOREL_API VoCurveOnSurfaceExt {
 
     // ---- Making curves: as the operations of VoCurveOnSurface
 
-    /// With the whole knot vector: numCVs + deg + 1 knots, of which the first and the last have no effect.
+    /// With the whole knot vector: numCVs + deg + 1 knots, as in VoCurve.
     static VoStatusCode create(VoCurveOnSurface* curve, int deg, curveFormType form, const double knots[],
                                int numCVs, const double CVs[][4]);
     /// The curves may come in any order and direction.

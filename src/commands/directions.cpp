@@ -52,13 +52,13 @@ bool liesOn(const zq_surface& surface, const zq_surface& other) {
     });
 }
 
-void turnSurface(Dag_node* node, const Turns& turns) {
+}  // namespace
+
+void MO_cmd_turn_ground(Dag_node* node, const Turns& turns) {
     if (turns.swap) mo_srf_node_reverse_dir(node, UvChange::Swap);
     if (turns.reverseU) mo_srf_node_reverse_dir(node, UvChange::ReverseU);
     if (turns.reverseV) mo_srf_node_reverse_dir(node, UvChange::ReverseV);
 }
-
-}  // namespace
 
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
     const zq_surface* shown = DAG_get_zq_surface(node);
@@ -67,7 +67,7 @@ void MO_cmd_turn_like(Dag_node* node, const zq_surface& made) {
     // A ring may begin elsewhere now.
     if (turns == Turns() && nurbs::UvDomain(made).closesAnywhere() && liesOn(*shown, made))
         turns = MO_turns_in_place(*shown, made).value_or(Turns());
-    turnSurface(node, turns);
+    MO_cmd_turn_ground(node, turns);
 }
 
 void MO_cmd_turn_like(Dag_node* node, const zq_spline& made) {
@@ -80,7 +80,7 @@ void MO_cmd_turn_ground_like(Dag_node* node, const zq_surface& drawn) {
     const zq_surface* shown = DAG_get_zq_surface(node);
     if (!shown || !(record->curvesOnSurface || record->trimInfo)) return;
     if (nurbs::isSound(shown) && nurbs::isSound(&drawn))
-        turnSurface(node, MO_turns_in_place(*shown, drawn).value_or(Turns()));
+        MO_cmd_turn_ground(node, MO_turns_in_place(*shown, drawn).value_or(Turns()));
 }
 
 bool MO_cmd_turn_back(Dag_node* result, const Turns& turns, zq_surface& made) {
@@ -133,7 +133,7 @@ void MO_cmd_take_direction(const Dag_node* from, Dag_node* to) {
     const auto* const turns = DAG_record_on<Turns>(from, HL_REVERSED_SURFACE);
     if (!turns) return;
     if (DAG_get_zq_surface(to))
-        turnSurface(to, *turns);
+        MO_cmd_turn_ground(to, *turns);
     else if (DAG_get_zq_spline(to))
         MO_reverse_curve(DAG_get_spline_surface(to));
     MO_hang_value(to, HL_REVERSED_SURFACE, std::optional(*turns));

@@ -30,6 +30,8 @@ qxLinear::AffineMatrix MO_cmd_given_direction(const Dag_node* node);
 bool MO_cmd_is_turned(const Dag_node* node);
 /// A new result is turned as another one was, in whose place it stands. A node without a shape only notes it.
 void MO_cmd_take_direction(const Dag_node* from, Dag_node* to);
+/// Turns the node's surface with all that lies on it, and tells who reads it.
+void MO_cmd_turn_ground(Dag_node* node, const Turns& turns);
 /// What is going to take the place of the node's surface may be the same one, turned round, as when an input was. The node's is turned first, so
 /// that who reads it keeps sides and places. Only for commands that have such an input: a square sheet that was moved may look the same.
 void MO_cmd_turn_like(Dag_node* node, const zq_surface& made);

@@ -138,19 +138,24 @@ TEST_F(Arrays, OfARebuiltCurveGoAlongWithThatAndItsPivot) {
     EXPECT_LT(distance(start(), before + Vector(100, 20, 3)), 1e-6);
 }
 
-/// The same with a ring, which turns its copies about a centre beside that node.
+/// The same with a ring, which turns its copies about a centre beside that node: also those of what is made of the result in its turn.
 TEST_F(Arrays, RingsOfAResultGoAlongWithTheGroupOfItsInputs) {
     Dag_node *const group = show(DAG_new_node("car")), *const section = circle(2, 8);
     auto turned = std::make_unique<Revolve>();
     turned->profiles = {on(section)}, turned->point[0] = 5, turned->to = 1;
     turned->direction[1] = 1, turned->direction[2] = 0;
+    Dag_node* const result = install(std::move(turned)).surfaces()[0];
+    auto inner = std::make_unique<Offset>();
+    inner->surfaces.emplace_back(result);
     auto made = std::make_unique<GridArray>();
-    made->sources = {install(std::move(turned)).surfaces()[0]};
+    made->sources = {result, install(std::move(inner)).results()[0]};
     made->type = GridPlaces::Polar, made->turnsCopies = true, made->isAtCentre = false;
     made->count[1] = 4, made->spacing[1] = 90;
     const GridArray& array = install(std::move(made));
-    const auto corner = [&] { return Point(at(*MO_copy_world_surface(array.copies.at(1)), 0, 0).data()); };
-    const Point before = corner();
+    const auto corner = [&](int source) {
+        return Point(at(*MO_copy_world_surface(array.copies.at(2 + source)), 0, 0).data());
+    };
+    const Point before[] = {corner(0), corner(1)};
     AffineMatrix shift, turn;
     shift.translate(100, 20, 3);
     turn.rotate(qxLinear::Normal(1, 2, 3), 2), turn.translate(5, 6, 7);
@@ -162,10 +167,12 @@ TEST_F(Arrays, RingsOfAResultGoAlongWithTheGroupOfItsInputs) {
     moveGroup(turn);
     DAG_group_general(group, section, false, true);  // it comes to where the group is
     MSG_send_update();
-    EXPECT_LT(distance(corner(), before * turn), 1e-6);
+    for (const int source : {0, 1})
+        EXPECT_LT(distance(corner(source), before[source] * turn), 1e-6) << source;
     for (const AffineMatrix& to : {shift, turn, AffineMatrix()}) {
         moveGroup(to);
-        EXPECT_LT(distance(corner(), before * to), 1e-6);
+        for (const int source : {0, 1})
+            EXPECT_LT(distance(corner(source), before[source] * to), 1e-6) << source;
     }
 }
 

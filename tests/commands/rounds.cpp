@@ -35,6 +35,7 @@
 #include "nurbs/triangles/tessellate.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/planar_face.h"
+#include "shapes/sweeps/sweep.h"
 #include "with_bodies.h"
 
 using namespace scene_test;
@@ -752,6 +753,55 @@ TEST_F(Rounds, RunAllAroundABossAndFollowTheirRadius) {
     EXPECT_EQ(round->fillets.size(), 9u);
     setRadius(3);
     EXPECT_NEAR(volume(), wanted(3), 5);
+}
+
+/// A phone's band leans against its glass at 23 degrees: balls of any size find their places between both.
+TEST_F(Rounds, RollAlongFlatEdgesOfBands) {
+    constexpr double kWide = 3.6, kLong = 7.4, kCorner = 1.2, kThick = 0.35, kBelly = 0.12;
+    const auto outline = [&](double z) {
+        constexpr int kPoints = 12;
+        zq_spline* ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, kPoints, 0, ZQ_FORM_PERIODIC, 0);
+        const Outline corners = rectangle(-kWide, -kLong, kWide, kLong, z);
+        for (int i = 0; i < ring->cvCount(); ++i) {
+            const int side = i % 3;  // before the corner, in it, and behind it
+            Place place = corners[i % kPoints / 3];
+            const int c = (i % kPoints / 3 + (side == 0)) % 2;
+            if (side != 1) place[c] -= std::copysign(kCorner, place[c]);
+            std::ranges::copy(place, ring->cv(i));
+        }
+        return ring;
+    };
+    const ZqOwned<zq_spline> path(outline(kThick)),
+        section(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+    const Place points[] = {
+        {kWide, 0, kThick}, {kWide + kBelly, 0, 0.3}, {kWide + kBelly, 0, -0.3}, {kWide, 0, -kThick}};
+    for (int i = 0; i < 4; ++i) std::ranges::copy(points[i], section->cv(i));
+    for (const double radius : {0.05, 0.08, 0.12, 0.15, 0.2, 0.3}) {
+        faces.clear(), edges.clear();
+        show(MO_sweep({.profiles = {{section.get()}}, .rails = {path.get()}}, {}).surface.release());
+        for (const double z : {kThick, -kThick}) face({}, {outline(z)}), edge(outline(z), radius);
+        EXPECT_GT(run(), 70) << radius;
+    }
+}
+
+/// A watch's back meets its case at 14 degrees, so that next to nothing goes there.
+TEST_F(Rounds, CutNarrowRingsOffRoundFaces) {
+    constexpr double kRadius = 1.8, kRise = 0.05, kOut = 0.2, axis[] = {0, 0, 1};
+    const auto circle = [&](double radius, double z) {
+        const double centre[] = {0, 0, z}, start[] = {radius, 0, z};
+        return zq_bs_carc_ang(centre, axis, radius, start, 0, 2 * pi);
+    };
+    for (double radius = 0.03; radius < 0.1; radius += 0.01) {
+        faces.clear(), edges.clear();
+        const ZqOwned<zq_spline> low(circle(kRadius, 0)), high(circle(kRadius + kOut, kRise));
+        face({}, {circle(kRadius, 0)}), show(zq_srf_rule(low.get(), high.get(), 0, 1));
+        edge(circle(kRadius, 0), radius);
+        run();
+        const double gone = radius * std::tan(std::atan2(kRise, kOut) / 2);
+        EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(faces[0]), 1e-6),
+                    pi * std::pow(kRadius - gone, 2), 1e-3)
+            << radius;
+    }
 }
 
 /// The corners of such an outline turn so fast that the round takes more spans than it may have.

@@ -211,27 +211,39 @@ std::vector<BallContact> MS_find_balls(const BallTask& task) {
 }
 
 std::optional<BallContact> MS_ball_near(const BallTask& task, const Point& start) {
-    BallContact contact;
+    BallContact atEdge;
     for (const int i : {0, 1}) {
         const auto place = task.side(i).nearest(start, HUGE_VAL);
-        if (!place || !task.side(i).footAt(place->face, place->uv, contact.feet[i])) return std::nullopt;
-        contact.faces[i] = place->face;
-        std::copy_n(place->uv, 2, contact.uv[i]);
+        if (!place || !task.side(i).footAt(place->face, place->uv, atEdge.feet[i])) return std::nullopt;
+        atEdge.faces[i] = place->face;
+        std::copy_n(place->uv, 2, atEdge.uv[i]);
     }
-    const Vector &a = contact.feet[0].normal, &b = contact.feet[1].normal;
+    const Vector &a = atEdge.feet[0].normal, &b = atEdge.feet[1].normal;
     Vector ahead = cross(a, b);
-    const double size = task.radius, open = 1 + dot(a, b);
-    if (!(size > 0) || !(open > 1e-6) || !ahead.normalize()) return std::nullopt;
-    // The ball between the tangent planes, and its feet there.
-    const Point centre = start + size / open * (a + b);
-    for (const int i : {0, 1}) {
-        Foot& foot = contact.feet[i];
-        const auto move = foot.along(centre - size * foot.normal - foot.at);
-        for (const int c : {0, 1}) contact.uv[i][c] += move[c];
-    }
-    contact.radius = size;
+    const double open = 1 + dot(a, b);
+    if (!(task.radius > 0) || !(open > 1e-6) || !ahead.normalize()) return std::nullopt;
+    /// The ball between the tangent planes, and its feet there.
+    const auto betweenPlanes = [&](double radius) {
+        BallContact ball = atEdge;
+        const Point centre = start + radius / open * (a + b);
+        for (const int i : {0, 1}) {
+            const Foot& foot = ball.feet[i];
+            const auto move = foot.along(centre - radius * foot.normal - foot.at);
+            for (const int c : {0, 1}) ball.uv[i][c] += move[c];
+        }
+        ball.radius = radius;
+        return ball;
+    };
     const CrossPlane across{start, ahead};
-    const bool isThere =
-        task.settle(across, 0.5, contact) && task.place(across, 0.5, contact) != BallStep::End;
-    return isThere ? std::optional(contact) : std::nullopt;
+    const auto isThere = [&](const BallTask& its, BallContact& ball) {
+        return its.settle(across, 0.5, ball) && its.place(across, 0.5, ball) != BallStep::End;
+    };
+    BallContact ball = betweenPlanes(task.radius);
+    if (isThere(task, ball)) return ball;
+    // Where sides meet at a flat angle, another ball beyond the edge may be as near. One that grows there stays on them.
+    constexpr double kFirst = 0.1, kGrowth = 1.25;
+    double share = kFirst;
+    ball = betweenPlanes(share * task.radius);
+    while (share < 1 && isThere(task.ofSize(share * task.radius, share * task.width), ball)) share *= kGrowth;
+    return share >= 1 && isThere(task, ball) ? std::optional(ball) : std::nullopt;
 }

@@ -6,6 +6,9 @@
 #include "api/construction/program_data.h"
 #include "api/core/guards.h"
 #include "api/core/messages/notify.h"
+#include "application/undo.h"
+#include "commands/moved_results.h"
+#include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
 #include "system/nesting.h"
 #include "vorel/VoCurveOnSurface.h"
@@ -48,7 +51,18 @@ int ProgramCommand::validate() const {
 
 int ProgramCommand::run() {
     if (m_isStandIn) return m_isBehind = true, 0;
-    return m_program->execute();
+    const qxHearthBase::RecordsStay stay;
+    const auto results = [&] {
+        std::vector<Dag_node*> nodes;
+        for (const MO_CmdReference* its = command()->targets; its; its = its->next)
+            if (its->node && !its->curve && !DAG_is_deleted(its->node)) nodes.push_back(its->node);
+        return nodes;
+    };
+    const std::vector<Dag_node*> before = results();
+    const int status = m_program->execute();
+    for (Dag_node* const result : results())
+        if (std::ranges::find(before, result) == before.end()) MO_cmd_note_place(*command(), result);
+    return status;
 }
 
 void ProgramCommand::declare() {

@@ -8,7 +8,9 @@
 #include "api/core/messages/updates.h"
 #include "api/curves/numbers.h"
 #include "application/lists.h"
+#include "application/undo.h"
 #include "base/linear/points.h"
+#include "commands/moved_results.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/forms.h"
@@ -17,6 +19,8 @@
 #include "scene/contents_swap.h"
 #include "scene/described/described_curves.h"
 #include "scene/edits.h"
+#include "scene/flags.h"
+#include "scene/places/drawn_space.h"
 #include "scene/shapes/geometry.h"
 
 // ---- Life
@@ -133,7 +137,11 @@ VoStatusCode VoCurve::show(zq_spline* spline) {
     Spline_surface* record = recordOf<Spline_surface>(this);
     Dag_node* node = DAG_ss_get_dag_node(record);
     const int position = 1 + VO_ll_find_item_number(DAG_get_spline_surface(node), record);
-    if (!node || !DAG_replace_zq_spline_n(node, position, spline)) zq_delete(&spline);
+    const qxHearthBase::RecordsStay stay;
+    const qxLinear::AffineMatrix drawnBefore = node ? MO_drawn_to_own(node) : qxLinear::AffineMatrix();
+    const bool isTaken = node && position == 1 && MO_cmd_take_along_as_drawn(node, *spline);
+    if (!node || DAG_is_deleted(node) || !DAG_replace_zq_spline_n(node, position, spline)) zq_delete(&spline);
+    if (isTaken) MO_cmd_let_change_again(node, drawnBefore);
     updatePerform();
     return kSuccess;
 }

@@ -201,12 +201,12 @@ void ArrayOf<Kind>::leaveGroupsWithout(const std::vector<Dag_node*>& paths) {
     this->keepFirst(0, leaving);
 }
 
-/// Some results turn about the pivot of what they are made from, which goes along by itself.
-static bool sharesPivot(const DagNodeInstance& result, const MO_Command& maker) {
-    const DagNodeInstance first = MO_cmd_first_input(maker);
-    return first.isValid() &&
+/// Some results turn about the pivot of what they are made from, which goes along by itself. That of another result stays where it is.
+static bool sharesPivot(const DagNodeInstance& result) {
+    const DagNodeInstance leader = MO_cmd_leader(result);
+    return leader.isValid() &&
            distance(MO_get_path_rotate_pivot(result.node(), result.path()),
-                    MO_get_path_rotate_pivot(first.node(), first.path())) <= get_point_coincident_tol();
+                    MO_get_path_rotate_pivot(leader.node(), leader.path())) <= get_point_coincident_tol();
 }
 
 template <class Kind>
@@ -219,10 +219,9 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         Vector pivot(MO_get_path_rotate_pivot(source, source.path()));
         Point origin = Point() * MO_drawn_to_own(source);
         // A result that was moved with the whole array is another shape on a node that stands where it stood.
-        if (const MO_Command* maker = MO_cmd_maker(source); maker && place == AffineMatrix()) {
+        if (MO_cmd_maker(source) && place == AffineMatrix()) {
             origin = Point() * this->self().spaceOfResults();
-            if (!sharesPivot(source.place(), *maker))
-                pivot = Vector(Point(pivot) * this->self().spaceOfResults());
+            if (!sharesPivot(source.place())) pivot = Vector(Point(pivot) * this->self().spaceOfResults());
         }
         origins.push_back(origin);
         AffineMatrix toPivot, fromPivot;

@@ -8,6 +8,7 @@
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/region.h"
+#include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 
@@ -74,21 +75,38 @@ bool isWide(const UvRegion& region) {
     return area > kWide * length * length;
 }
 
+/// In the parameters. Between two long boundaries lies so little that chords would tell nothing of it.
+double areaWithin(const UvRegion& region) {
+    double area = 0;
+    const auto addArea = [&](const zq_spline* piece) {
+        const auto first = piece->knots.begin() + piece->degree - 1;
+        area += nurbs::sumBetween({first, first + piece->spans + 1}, [=](double t) {
+            double uv[4] = {}, way[4] = {};
+            zq_eval_bs_1(t, piece, uv, way);
+            return areaUnder(uv, way);
+        });
+    };
+    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, addArea);
+    });
+    return area;
+}
+
 /// In space, as parameters may run at any speeds. The width is that of a long and narrow region.
 struct Band {
     double width, length;  ///< the latter of all boundaries
 };
 Band bandOf(const UvRegion& region) {
-    double area = 0, length = 0, stretched = 0;
+    double length = 0, stretched = 0;
     forSteps(region, [&](const double* from, const double* to) {
         qxLinear::Point at;
         qxLinear::Vector alongU, alongV;
         zq_eval2_1(std::midpoint(from[0], to[0]), std::midpoint(from[1], to[1]), region->surface, at.data(),
                    alongU.data(), alongV.data());
         const double way = ((to[0] - from[0]) * alongU + (to[1] - from[1]) * alongV).length();
-        area += areaUnder(from, to), length += way, stretched += way * cross(alongU, alongV).length();
+        length += way, stretched += way * cross(alongU, alongV).length();
     });
-    return {length > 0 ? 2 * std::abs(area) * stretched / (length * length) : 0, length};
+    return {length > 0 ? 2 * std::abs(areaWithin(region)) * stretched / (length * length) : 0, length};
 }
 
 /// So narrow that nobody has to look for an inside.

@@ -2,6 +2,7 @@
 #include <array>
 #include <filesystem>
 #include <functional>
+#include <numbers>
 #include <optional>
 #include <random>
 #include <set>
@@ -13,6 +14,7 @@
 #include "vorel/VoCommandRef.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveCV.h"
+#include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNodeExt.h"
@@ -20,6 +22,7 @@
 #include "vorel/VoEnvironment.h"
 #include "vorel/VoFace.h"
 #include "vorel/VoFaceNode.h"
+#include "vorel/VoGroupNode.h"
 #include "vorel/VoInput.h"
 #include "vorel/VoLayer.h"
 #include "vorel/VoOutput.h"
@@ -35,6 +38,7 @@
 #include "vorel/VoSurface.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoSurfaceNode.h"
+#include "vorel/VoTM.h"
 #include "vorel/VoTexture.h"
 #include "vorel/VoTrimBoundary.h"
 #include "vorel/VoTrimCurve.h"
@@ -663,6 +667,125 @@ struct Counter final : VoUserCommandGeneric {
     int execute() override { return ++runs, 0; }
     int runs = 0;
 };
+
+/// The lines and rings that a command reads, as curves that are the program's own.
+std::vector<Owned<VoCurve>> inputsOf(const VoUserCommand& command) {
+    std::vector<Owned<VoCurve>> curves;
+    for (Owned<VoCommandRef> each(command.firstConstructorRef()); each; each.reset(each->nextRef()))
+        curves.emplace_back(Owned<VoDagNode>(each->dagNode())->asCurveNodePtr()->curve());
+    return curves;
+}
+Owned<VoDagNode> resultOf(const VoUserCommand& command) {
+    const Owned<VoCommandRef> known(command.firstTargetRef());
+    return Owned<VoDagNode>(known ? known->dagNode() : nullptr);
+}
+
+/// A sheet between two lines.
+struct Sheet final : VoUserCommand {
+    int isValid() override { return 0; }
+    int execute() override {
+        double points[4][4], *next = points[0];
+        for (const auto& line : inputsOf(*this))
+            for (const double end : {0., 1.}) line->eval(end, true, next, nullptr), next[3] = 1, next += 4;
+        constexpr double kKnots[] = {0, 1};
+        if (const auto node = resultOf(*this))
+            return Owned<VoSurface>(node->asSurfaceNodePtr()->surface())
+                ->replace(1, 1, kOpen, kOpen, 2, 2, kKnots, kKnots, 2, 2, points);
+        VoSurface sheet;
+        VoSurfaceNode node;
+        sheet.create(1, 1, kOpen, kOpen, 2, 2, kKnots, kKnots, 2, 2, points);
+        node.create(&sheet);
+        return addTargetRef(&node);
+    }
+};
+/// The triangle through three places of a ring.
+struct Triangle final : VoUserCommand {
+    int isValid() override { return 0; }
+    int execute() override {
+        const auto ring = std::move(inputsOf(*this).at(0));
+        double points[4][4], domain[2];
+        VoCurveExt::domain(ring.get(), domain);
+        for (int i = 0; i < 4; ++i)
+            ring->eval(std::lerp(domain[0], domain[1], i % 3 / 3.), true, points[i], nullptr),
+                points[i][3] = 1;
+        constexpr double kKnots[] = {0, 1, 2, 3};
+        if (const auto node = resultOf(*this))
+            return Owned<VoCurve>(node->asCurveNodePtr()->curve())->replace(1, kClosed, 4, kKnots, 4, points);
+        VoCurve triangle;
+        VoCurveNode node;
+        triangle.create(1, kClosed, 4, kKnots, 4, points);
+        node.create(&triangle);
+        return addTargetRef(&node);
+    }
+};
+
+/// Results lie in no group, and go along all the same: so does the way in which something was projected onto them, or they onto others.
+TEST_F(UserCommands, GoAlongWithTheGroupOfTheirInputs) {
+    VoCommand::add([]() -> VoUserCommand* { return new Sheet; }, "Sheet");
+    VoCommand::add([]() -> VoUserCommand* { return new Triangle; }, "Triangle");
+    VoGroupNode part;
+    part.create();
+    const auto draw = [&](VoCurve& curve) {
+        auto node = std::make_unique<VoCurveNode>();
+        EXPECT_EQ(node->create(&curve), kSuccess);
+        EXPECT_EQ(part.addChildNode(node.get()), kSuccess);
+        return node;
+    };
+    const auto make = [](const char* kind, std::initializer_list<const VoDagNode*> inputs) {
+        VoCommand command;
+        command.create(kind);
+        for (const VoDagNode* input : inputs) command.userCommand()->addConstructorRef(input);
+        EXPECT_EQ(command.install(), kSuccess);
+        EXPECT_EQ(command.execute(), 0);
+        return resultOf(*command.userCommand());
+    };
+    constexpr double kLines[][2][3] = {{{-10, -10, 0}, {10, -10, 2}}, {{-10, 10, 0}, {10, 10, 2}}};
+    VoCurve lines[2], ring;
+    for (const int i : {0, 1}) lines[i].createLine(kLines[i][0], kLines[i][1]);
+    const double centre[] = {0, 0, 20}, up[] = {0, 0, 1}, start[] = {2, 0, 20}, way[] = {0.3, 0.1, -1};
+    ring.createArc(centre, up, start, 2, 0, 2 * std::numbers::pi, 3, false);
+    const auto ringNode = draw(ring);
+    const auto sheetNode = make("Sheet", {draw(lines[0]).get(), draw(lines[1]).get()}),
+               triangleNode = make("Triangle", {ringNode.get()});
+    const Owned<VoSurface> sheet(sheetNode->asSurfaceNodePtr()->surface());
+    VoSurfaceNode plateNode;
+    const double low[] = {-10, -10, 0}, high[] = {10, 10, 0}, origin[] = {0, 0, 0};
+    plateNode.create(Owned<VoSurface>(VoSurfaceExt::createPlane(origin, up, low, high)).get());
+    part.addChildNode(&plateNode);
+    const Owned<VoSurface> ground(plateNode.surface());
+    ASSERT_EQ(sheet->project(ringNode.get(), way, true), kSuccess);
+    ASSERT_EQ(ground->project(triangleNode->asCurveNodePtr(), way, true), kSuccess);
+
+    const auto startOn = [](const VoSurface& surface) {
+        int count = 0;
+        VoCurve** copies = nullptr;
+        Owned<VoCurveOnSurface>(surface.firstCurveOnSurface())->worldSpace3DCopies(count, copies);
+        std::array<double, 3> place{};
+        for (int i = 0; i < count; ++i) {
+            if (i == 0) copies[i]->eval(0, true, place.data(), nullptr);
+            copies[i]->deleteObject();
+            delete copies[i];
+        }
+        delete[] copies;
+        return place;
+    };
+    const std::array drawn{startOn(*sheet), startOn(*ground)};
+    const auto expectThere = [&](const char* what) {
+        VoTM moved;
+        part.globalTransformationMatrix(moved);
+        for (const int i : {0, 1}) {
+            auto [x, y, z] = drawn[i];
+            moved.transPoint(x, y, z);
+            const auto [hereX, hereY, hereZ] = startOn(i ? *ground : *sheet);
+            EXPECT_LT(std::hypot(hereX - x, hereY - y, hereZ - z), 1e-3) << what << " " << i;
+        }
+    };
+    part.setRotation(20, 0, 30), expectThere("turned");
+    part.setRotation(0, 0, 0), expectThere("turned back");
+    part.setScale(-1, 1, 1), expectThere("mirrored");
+    part.setScale(1, 1, 1), expectThere("mirrored back");
+    for (const char* kind : {"Sheet", "Triangle"}) VoCommand::remove(kind);
+}
 
 TEST_F(UserCommands, RunWhenTheirSurfaceIsTrimmed) {
     const double normal[] = {0, 0, 1}, low[] = {0, 0, 0}, high[] = {4, 3, 0};
