@@ -72,6 +72,7 @@ struct AlignShapes {
     OwnShape<zq_surface> joined;    ///< as the last run left it
     OwnShape<zq_surface>
         finest;  ///< what `free` was before it got fewer vertices, unless users have edited it since
+    KeptPulls pulls;
     bool operator==(const AlignShapes&) const = default;
     void follow(const NewParameters& now, bool isCurve);
 };
@@ -81,6 +82,7 @@ void fields(Io& io, AlignShapes& shapes) {
     io("free", shapes.free);
     io("joined", shapes.joined);
     io("finest", shapes.finest, Since(2));
+    io("pulls", shapes.pulls, Since(3));
 }
 
 /// The slave has been changed in place.
