@@ -9,6 +9,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/control_points.h"
 #include "shapes/joints/edge_rows.h"
 #include "shapes/joints/joint_solver.h"
 
@@ -16,18 +17,8 @@ using Eigen::Vector3d;
 
 namespace {
 
-Vector3d placeOf(const zq_surface& s, int point) {
-    const double* cv = &s.cvs[static_cast<size_t>(point) * s.stride()];
-    return Eigen::Map<const Vector3d>(cv) / s.weightOf(cv);
-}
 void move(zq_surface& s, int point, const Vector3d& by) {
-    double* cv = &s.cvs[static_cast<size_t>(point) * s.stride()];
-    Eigen::Map<Vector3d>(cv) += by * s.weightOf(cv);
-}
-
-void copyPoint(zq_surface& to, const zq_surface& from, int point) {
-    std::copy_n(&from.cvs[static_cast<size_t>(point) * from.stride()], from.stride(),
-                &to.cvs[static_cast<size_t>(point) * to.stride()]);
+    put(s, point, placeOf(s, point) + by);
 }
 
 /// Of the surface, beside a column of its edge. 0 where it has none there.
@@ -94,8 +85,8 @@ Pulls pullsOf(const zq_surface& now, const zq_surface& joined, std::span<const J
     return pulls;
 }
 
-/// Where all of them have been put so far. One that is seen where it was at first is there again, and so is one that was pulled as far back as
-/// it had been pulled away: then it answers true.
+/// One that is seen where it was at first is there again, and so is one that was pulled as far back as it had been pulled away: then it
+/// answers true.
 bool notePull(PulledLegs& legs, const Pull& pull, const zq_surface& now, double none) {
     const Vector3d normal = normalBeside(*legs.before, pull.edge, pull.column);
     const auto inPlane = [&](const Vector3d& way) -> Vector3d { return way - normal * normal.dot(way); };
