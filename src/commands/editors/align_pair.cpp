@@ -144,6 +144,7 @@ std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
     constexpr double kLeast = 0.1;  // else the edge would go far for a joint that hardly follows it
     if (position == ALIGN_BOTH && !liesBetweenLegs && share > kLeast) rows.edgeFollows = 1 / share;
     const zq_surface* const surface = isCurve ? nullptr : DAG_get_zq_surface(contact.node());
+    if (surface && position == (partner ? ALIGN_SECOND : ALIGN_FIRST)) rows.edgeFollows = 0;
     rows.ledRows = surface ? std::min(rowsLed(), nurbs::directionOf(*surface, constantV).cvCount() - 2) : 0;
     return rows;
 }
