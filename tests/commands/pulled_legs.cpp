@@ -5,6 +5,7 @@
 #include "../scene/scene.h"
 #include "commands/commands.h"
 #include "commands/editors/align.h"
+#include "commands/editors/align_pair.h"
 #include "events/events.h"
 #include "nurbs/build.h"
 #include "nurbs/surfaces/primitives.h"
@@ -155,5 +156,38 @@ TEST_F(PulledLegs, StayWhereTheyWerePut) {
         const Vector by = along * (1.5 / along.length());
         put(strip, {{point, first + by}});
         EXPECT_LT((at(strip, point) - first - by).length(), 0.05);
+    }
+}
+
+/// Whichever of two panels gives way, and also where they move as wholes.
+TEST_F(PulledLegs, OfPairsComeBack) {
+    const auto roof = [](double from, double to, double wave) {
+        return panel([=](double s, int j) {
+            const double x = 100 * s, y = std::lerp(from, to, j / 5.);
+            return std::array{x, y, 80 - x * x / 900 - y * y / 250 + wave * std::cos(x / 40)};
+        });
+    };
+    for (const int position : {ALIGN_FIRST, ALIGN_BOTH, ALIGN_MOVE_FIRST, ALIGN_MOVE_BOTH}) {
+        Dag_node* const nodes[] = {roof(0, 60, 0.3), roof(60, 90, 0)};
+        auto made = std::make_unique<AlignPair>();
+        made->first = edge(nodes[0], 2), made->second = edge(nodes[1], 0), made->position = position;
+        made->tangent = made->curvature = ALIGN_FIRST;
+        MO_Command* const pair = MO_cmd_add(AlignPair::kNumber, std::move(made));
+        ASSERT_TRUE(MO_cmd_install(pair));
+        ASSERT_EQ(MO_cmd_execute(pair), 0);
+        MSG_send_update();
+        std::vector<double> before[2];
+        for (const int i : {0, 1}) {
+            const auto& cvs = DAG_get_zq_surface(nodes[i])->cvs;
+            before[i].assign(cvs.begin(), cvs.end());
+        }
+        for (const int row : {5, 4, 3, 2}) {
+            SCOPED_TRACE(testing::Message() << "position " << position << ", row " << row);
+            const Vector first = at(nodes[0], {2, row});
+            put(nodes[0], {{{2, row}, first + Vector(0, 0.3, 0.5)}});
+            put(nodes[0], {{{2, row}, first}});
+            constexpr double kLean = 0.05;  // the others of a pulled row lean a little
+            for (const int i : {0, 1}) EXPECT_LT(off(nodes[i], before[i]), kLean);
+        }
     }
 }

@@ -52,12 +52,16 @@ const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const Joine
     return holder;
 }
 
-/// It leans as users have put it, wherever the edge goes.
+/// It leans as users have put it, wherever the edge goes, or the rest of the shape.
 void takeLeg(zq_surface& free, const zq_surface& now, const JoinedRows& joint, int point) {
     const EdgeRows rows(free, joint.edge);
-    const int row = rows.rowOf(point), edge = rows.point(0, rows.columnOf(point));
+    const int behind = static_cast<int>(joint.order) + joint.calmRows + 1;
+    const bool goesWithTheRest = joint.ledRows == JoinedRows::kWithTheRest;
+    const bool isAnyBehind = behind < rows.across().cvCount();
+    const int leader = rows.point(goesWithTheRest && isAnyBehind ? behind : 0, rows.columnOf(point));
     Vector3d place = placeOf(now, point);
-    if (row <= joint.ledRows) place += placeOf(free, edge) - placeOf(now, edge);
+    if (goesWithTheRest || rows.rowOf(point) <= joint.ledRows)
+        place += placeOf(free, leader) - placeOf(now, leader);
     put(free, point, place);
 }
 void takeLegs(zq_surface& free, const zq_surface& joined, const zq_surface& now, const JoinedRows& joint) {
