@@ -10,6 +10,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/control_points.h"
 #include "shapes/joints/edge_rows.h"
 
 using Eigen::Vector3d;
@@ -27,19 +28,6 @@ bool hasSameKnots(const zq_surface& a, const zq_surface& b) {
     return a.rational == b.rational && areSame(a.u, b.u) && areSame(a.v, b.v);
 }
 
-Vector3d placeOf(const zq_surface& s, int point) {
-    const double* cv = &s.cvs[static_cast<size_t>(point) * s.stride()];
-    return Eigen::Map<const Vector3d>(cv) / s.weightOf(cv);
-}
-void put(zq_surface& s, int point, const Vector3d& place) {
-    double* cv = &s.cvs[static_cast<size_t>(point) * s.stride()];
-    const Vector3d stored = place * s.weightOf(cv);
-    std::copy_n(stored.data(), 3, cv);
-}
-void copyPoint(zq_surface& to, const zq_surface& from, int point) {
-    std::copy_n(&from.cvs[static_cast<size_t>(point) * from.stride()], from.stride(),
-                &to.cvs[static_cast<size_t>(point) * to.stride()]);
-}
 bool hasMoved(const zq_surface& a, const zq_surface& b, int point) {
     const auto first = a.cvs.begin() + static_cast<ptrdiff_t>(point) * a.stride();
     return !std::equal(first, first + a.stride(), b.cvs.begin() + static_cast<ptrdiff_t>(point) * b.stride());
@@ -64,12 +52,16 @@ const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const Joine
     return holder;
 }
 
-/// It leans as users have put it, wherever the edge goes.
+/// It leans as users have put it, wherever the edge goes, or the rest of the shape.
 void takeLeg(zq_surface& free, const zq_surface& now, const JoinedRows& joint, int point) {
     const EdgeRows rows(free, joint.edge);
-    const int row = rows.rowOf(point), edge = rows.point(0, rows.columnOf(point));
+    const int behind = static_cast<int>(joint.order) + joint.calmRows + 1;
+    const bool goesWithTheRest = joint.ledRows == JoinedRows::kWithTheRest;
+    const bool isAnyBehind = behind < rows.across().cvCount();
+    const int leader = rows.point(goesWithTheRest && isAnyBehind ? behind : 0, rows.columnOf(point));
     Vector3d place = placeOf(now, point);
-    if (row <= joint.ledRows) place += placeOf(free, edge) - placeOf(now, edge);
+    if (goesWithTheRest || rows.rowOf(point) <= joint.ledRows)
+        place += placeOf(free, leader) - placeOf(now, leader);
     put(free, point, place);
 }
 void takeLegs(zq_surface& free, const zq_surface& joined, const zq_surface& now, const JoinedRows& joint) {

@@ -16,7 +16,9 @@ struct JoinedRows {
     /// The joint is found from where users put the shape's own edge, which goes so many times as far as they pull it: twice where two
     /// shapes meet half way. 0: it goes back to the joint.
     double edgeFollows = 0;
-    int ledRows = 3;  ///< so many rows behind the edge go along when that moves to the joint
+    /// So many rows behind the edge go along when that moves to the joint. Those of a shape that moves as a whole go with the rest of it.
+    int ledRows = 3;
+    static constexpr int kWithTheRest = -1;
     /// Once users have pulled a leg, all of them are as they were seen. Else rows that nobody has pulled go on following the neighbour.
     bool takesAllLegs = true;
 };

@@ -266,6 +266,7 @@ class Net {
     Matrix3Xd pointsOf(const zq_surface& surface) const;
     Off ask(JointSpan& span, PointEquations& equations) const;
     Off askForPlane(int row, PointEquations& equations) const;
+    Off askToStay(PointEquations& equations) const;
     void keepToDirections(MatrixXd& changes, const std::vector<int>& points) const;
     void step(PointEquations& equations, double calm);
     double workOfStep() const;
@@ -278,6 +279,7 @@ class Net {
     int m_moving = 0, m_reach = 0;
     int m_asked = 0;                       ///< so many of them the joints ask about: they come first
     std::map<int, Vector3d> m_directions;  ///< that some points keep to
+    std::map<int, Vector3d> m_held;        ///< those that stay, with the normals along which they may move
     std::vector<JointSpan> m_spans;
     Sparse m_movers;  ///< for each control point, a 1 at its number
     Sparse m_bends;   ///< how control points pull at those that move
@@ -382,6 +384,9 @@ void Net::addJoint(const JointTask& task) {
                 else if (task.manner.followsNormals)
                     m_directions.insert(
                         {span.points[k], normalBeside(places, edge.along(), places[i].span + k % n)});
+                else if (std::ranges::count(m_task.held, span.points[k]))
+                    m_held.insert(
+                        {span.points[k], normalBeside(places, edge.along(), places[i].span + k % n)});
         }
         m_spans.back().places.push_back(places[i]);
         m_spans.back().bases.push_back(edge.basis(places[i].span, places[i].t, order));
@@ -469,6 +474,18 @@ Net::Off Net::askForPlane(int row, PointEquations& equations) const {
     return {off.lpNorm<Eigen::Infinity>(), off.squaredNorm()};
 }
 
+Net::Off Net::askToStay(PointEquations& equations) const {
+    Off all;
+    for (const auto& [point, normal] : m_held) {
+        const Matrix3d stays =
+            (Matrix3d::Identity() - normal * normal.transpose()) / std::max(m_task.tolerances.gap, 1e-12);
+        const VectorXd off = stays * (m_points.col(point) - m_start.col(point));
+        equations.add({m_numbers[point]}, stays, off);
+        all += {off.lpNorm<Eigen::Infinity>(), off.squaredNorm()};
+    }
+    return all;
+}
+
 void Net::step(PointEquations& equations, double calm) {
     const Matrix3Xd bends = isWhole() ? Matrix3Xd((m_points - m_start) * m_bends) : Matrix3Xd();
     if (isWhole()) {
@@ -528,6 +545,7 @@ double Net::solve() {
         Off off;
         for (JointSpan& span : m_spans) off += ask(span, equations);
         for (int row = 1; row < m_rows - 1 && m_task.planarRows; ++row) off += askForPlane(row, equations);
+        off += askToStay(equations);
         const bool isWorse = !(off.sum <= least), isLong = work > kMuchWork;
         if (isWorse && (tooFar || !isWhole() || isLong || ++inVain == kMostInVain)) break;
         if (isWorse) {

@@ -15,6 +15,8 @@ struct SolverTask {
     /// rows that the orders need.
     const zq_surface* before = nullptr;
     bool planarRows = false;
+    /// Control points that stay where they are in the tangent planes, as near as a gap may be wide: the others of their rows follow.
+    std::span<const int> held{};
 };
 constexpr double kMuchWork = 2e9;  ///< multiplications: half a second
 /// Moves control points until tangent planes and all that follows hold. Edges stay. Answers about how many multiplications that took.

@@ -54,7 +54,8 @@ template class CommandOf<SurfaceAlign>;
 // ---- What it has changed
 
 void AlignShapes::follow(const NewParameters& now, bool isCurve) {
-    for (OwnShape<zq_surface>* shape : {&original, &free, &joined, &finest})
+    for (OwnShape<zq_surface>* shape :
+         {&original, &free, &joined, &finest, &pulls.before, &pulls.put, &pulls.summed, &pulls.left})
         *shape = MO_sheet_after(now, *shape, isCurve);
 }
 
@@ -100,6 +101,7 @@ Aligned& AlignOf<Kind>::takeOver() {
     }
     MO_forget_later_commands(command(), *slave, *now, *shapes.joined, *shapes.free, joinedRows());
     const bool isRebuilt = !hasSameSpans(*now, *shapes.joined);
+    if (!isCurve()) MO_follow_pulled_legs(*this, command(), *slave, *now, *shapes.joined, shapes.pulls);
     ZqOwned<zq_surface> free(zq_srf_copy(shapes.free.get()));
     // Legs that are stretched show by each of them how long all are.
     const bool areStretched = std::ranges::any_of(sides, &AlignSide::takesMasterLegs);

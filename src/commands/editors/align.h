@@ -71,7 +71,8 @@ struct AlignShapes {
     OwnShape<zq_surface> free;      ///< as it would be without joints, with all that users have done since
     OwnShape<zq_surface> joined;    ///< as the last run left it
     OwnShape<zq_surface>
-        finest;  ///< what `free` was before it got fewer vertices, unless users have edited it since
+        finest;       ///< what `free` was before it got fewer vertices, unless users have edited it since
+    KeptPulls pulls;  ///< what users have done to legs since anything else has changed them
     bool operator==(const AlignShapes&) const = default;
     void follow(const NewParameters& now, bool isCurve);
 };
@@ -81,6 +82,7 @@ void fields(Io& io, AlignShapes& shapes) {
     io("free", shapes.free);
     io("joined", shapes.joined);
     io("finest", shapes.finest, Since(2));
+    io("pulls", shapes.pulls, Since(3));
 }
 
 /// The slave has been changed in place.

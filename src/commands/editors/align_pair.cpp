@@ -139,11 +139,16 @@ std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
         appliedTangents != std::array{1., 1., 1., 1.} || appliedBulges != std::array{0., 0., 0., 0.};
     const bool liesBetweenLegs = tangent == ALIGN_JOINT;  // the joint, wherever these are
     if (liesBetweenLegs) rows.edgeFollows = 0;
-    if (goesAsWhole()) return rows;
     const double share = isCurve ? 0.5 : partner ? 1 - blend : blend;
     constexpr double kLeast = 0.1;  // else the edge would go far for a joint that hardly follows it
-    if (position == ALIGN_BOTH && !liesBetweenLegs && share > kLeast) rows.edgeFollows = 1 / share;
+    const bool meetHalfWay = position == ALIGN_BOTH || (goesAsWhole() && position == ALIGN_MOVE_BOTH);
+    if (meetHalfWay && !liesBetweenLegs && share > kLeast) rows.edgeFollows = 1 / share;
+    if (goesAsWhole()) {
+        rows.ledRows = JoinedRows::kWithTheRest;
+        return rows;
+    }
     const zq_surface* const surface = isCurve ? nullptr : DAG_get_zq_surface(contact.node());
+    if (surface && position == (partner ? ALIGN_SECOND : ALIGN_FIRST)) rows.edgeFollows = 0;
     rows.ledRows = surface ? std::min(rowsLed(), nurbs::directionOf(*surface, constantV).cvCount() - 2) : 0;
     return rows;
 }

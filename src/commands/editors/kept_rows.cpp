@@ -7,6 +7,11 @@
 #include "commands/editors/object_symmetric.h"
 #include "commands/editors/symmetric_align.h"
 #include "commands/history.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "nurbs/transform.h"
+#include "shapes/joints/pulled_legs.h"
 
 namespace {
 
@@ -124,6 +129,50 @@ void MO_forget_later_commands(const MO_Command* command, const DagNodeInstance& 
     constexpr double kLastDigits = 1e-3;
     const Mirrored* const its = static_cast<const ObjectSymmetric&>(*last->object).changed.find(whose);
     if (its && its->mirrored) forgetEditsOfOther(now, *its->mirrored, kLastDigits, joined, free, rows);
+}
+
+void MO_follow_pulled_legs(const KeepsRows& keeper, const MO_Command* command, const DagNodeInstance& whose,
+                           zq_surface& now, const zq_surface& joined, KeptPulls& kept) {
+    constexpr double kSame = 1e-4;  // two runs on the same neighbour differ by less
+    const std::vector<JoinedRows> rows = keeper.rowsKept(whose.node());
+    if (haveSameLegs(now, joined, rows, 0)) return;
+    if (kept.left && !haveSameLegs(*kept.left, joined, rows, kSame)) kept = {};
+    double toWorld[4][4], back[4][4];
+    whose.worldMatrixArray(toWorld), whose.inverseWorldMatrixArray(back);
+    const auto inWorld = [&](const zq_surface* shape) {
+        ZqOwned<zq_surface> there(shape ? zq_srf_copy(shape) : nullptr);
+        if (there) zq_transform(there.get(), toWorld);
+        return there;
+    };
+    const ZqOwned<zq_surface> joinedThere = inWorld(&joined), there = inWorld(&now);
+    std::vector<JointTask> tasks = keeper.jointsKept(whose.node(), *joinedThere);
+    std::erase_if(tasks, [&](const JointTask& task) {
+        const auto isIts = [&](const JoinedRows& its) {
+            return its.edge.constantV == task.edge.constantV && its.edge.atEnd == task.edge.atEnd;
+        };
+        const auto its = std::ranges::find_if(rows, isIts);
+        const int count = nurbs::directionOf(joined, task.edge.constantV).cvCount();
+        return !task.joint || its == rows.end() || its->keepsEdits || static_cast<int>(task.order) >= count;
+    });
+    const bool isMet = std::ranges::all_of(
+        tasks, [&](const JointTask& task) { return MO_is_joint_met(*there, task, keeper.tolerancesKept()); });
+    const auto asPulled = there->cvs;
+    PulledLegs legs{inWorld(kept.before.get()), inWorld(kept.put.get()), inWorld(kept.summed.get())};
+    const bool isPulled = followPulledLegs(*there, *joinedThere, legs, tasks, keeper.tolerancesKept(),
+                                           MO_rows_of_elders(whose.node(), command), isMet);
+    if (!legs.before) kept = {};
+    if (!isPulled) return;
+    const auto inside = [&](ZqOwned<zq_surface>& shape) {
+        zq_transform(shape.get(), back);
+        return OwnShape<zq_surface>(std::move(shape));
+    };
+    kept = {inside(legs.before), inside(legs.put), inside(legs.summed), {}};
+    const auto followed = there->cvs;
+    zq_transform(there.get(), back);
+    // All others keep their last digits: what differs from the joined shape counts as an edit.
+    for (size_t i = 0; i < now.cvs.size(); ++i)
+        if (followed[i] != asPulled[i]) now.cvs[i] = there->cvs[i];
+    zq_boxdel(&now);
 }
 
 void MO_come_before_symmetry(const MO_Command& command) {

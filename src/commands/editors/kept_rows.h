@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "commands/own_shape.h"
 #include "shapes/joints/joined_rows.h"
 
 class DagNodeInstance;
@@ -57,6 +58,28 @@ bool MO_is_joint_met(const zq_surface& inWorld, const JointTask& joint, const Jo
 void MO_forget_later_commands(const MO_Command* command, const DagNodeInstance& whose, zq_surface& now,
                               const zq_surface& joined, const zq_surface& free,
                               std::span<const JoinedRows> rows);
+
+/// `PulledLegs` in the node's own space, for as long as nothing but pulls has changed the legs.
+struct KeptPulls {
+    OwnShape<zq_surface> before, put, summed;
+    OwnShape<zq_surface> left;  ///< what the joint has made of the last pull
+
+    /// When the joint has been made.
+    void keepLeft(const OwnShape<zq_surface>& joined) {
+        if (before && !left) left = joined;
+    }
+    bool operator==(const KeptPulls&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("before", before);
+        io("put", put);
+        io("summed", summed);
+        io("left", left);
+    }
+};
+/// The others of a surface's rows follow the legs that users have pulled, where the joint leads these: see `followPulledLegs`.
+void MO_follow_pulled_legs(const KeepsRows& keeper, const MO_Command* command, const DagNodeInstance& whose,
+                           zq_surface& now, const zq_surface& joined, KeptPulls& kept);
 
 /// Call it before the command runs. Whoever edits a shape in place comes before the commands that keep it or its edges symmetric,
 /// whenever he came to it: they go along.

@@ -1,0 +1,193 @@
+// Vertices beside a joint that users pull, and put back.
+#include <array>
+#include <cmath>
+
+#include "../scene/scene.h"
+#include "commands/commands.h"
+#include "commands/editors/align.h"
+#include "commands/editors/align_pair.h"
+#include "events/events.h"
+#include "nurbs/build.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "scene/edits.h"
+#include "scene/shapes/geometry.h"
+#include "universe/universe.h"
+
+using namespace scene_test;
+using qxLinear::Vector;
+
+namespace {
+
+class PulledLegs : public Scene {
+ protected:
+    static Dag_node* panel(auto place) {
+        zq_surface* const s = zq_bld_srf_Bez(3, 5, 5, 0);
+        for (int j = 0; j <= 5; ++j)
+            for (int i = 0; i <= 5; ++i) {
+                const std::array<double, 3> at = place(i / 5., j);
+                std::ranges::copy(at, s->cv(i, j));
+            }
+        Dag_node* const node = DAG_new_surface_node(s, "panel");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static double flank(double x, double z) {
+        return 90 - 1.5e-4 * (x - 210) * (x - 210) - 3e-3 * (z - 50) * (z - 50);
+    }
+    /// The side of a car, up to its shoulder.
+    static Dag_node* side(double from, double to, double wave) {
+        return panel([=](double s, int j) {
+            const double x = std::lerp(from, to, s), z = 25 + 10 * j;
+            return std::array{x, flank(x, z) + wave * std::sin(3 * s + 0.4 * j), z};
+        });
+    }
+    /// Above the side, where the car turns by 90 degrees.
+    static Dag_node* shoulder(double from, double to, double wave) {
+        return panel([=](double s, int j) {
+            constexpr double in[] = {0, 0.3, 1.6, 4, 7.5, 12}, up[] = {0, 2, 4, 5.6, 6.3, 7};
+            const double x = std::lerp(from, to, s);
+            return std::array{x, flank(x, 75) - in[j], 75 + up[j] + wave * std::sin(2 * s + j)};
+        });
+    }
+    /// Boundaries are counted as by `AlignSide`.
+    static MoContact edge(Dag_node* node, int boundary) {
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        const bool atEnd = boundary == 1 || boundary == 2;
+        if (boundary % 2 == 0)
+            return {DagNodeInstance(node), MO_CmdContact::AtV, atEnd ? s.v.end() : s.v.start()};
+        return {DagNodeInstance(node), MO_CmdContact::AtU, atEnd ? s.u.end() : s.u.start()};
+    }
+    struct Side {
+        int boundary;
+        Dag_node* master;
+        int itsBoundary;
+    };
+    static Align& join(Dag_node* slave, JointOrder order, std::initializer_list<Side> sides) {
+        auto made = std::make_unique<Align>();
+        Align& align = *made;
+        for (const Side& side : sides) {
+            const int number = made->setSlave(DagNodeInstance(slave), side.boundary);
+            EXPECT_TRUE(made->setMasters(number, {edge(side.master, side.itsBoundary)}));
+            made->setOrder(number, order);
+        }
+        EXPECT_TRUE(MO_cmd_install(MO_cmd_add(Align::kNumber, std::move(made))));
+        EXPECT_EQ(MO_cmd_execute(align.command()), 0);
+        MSG_send_update();
+        return align;
+    }
+    using Point = std::pair<int, int>;
+    static Vector at(Dag_node* node, Point p) {
+        return Vector(DAG_get_zq_surface(node)->cv(p.first, p.second));
+    }
+    static void put(Dag_node* node, const std::vector<std::pair<Point, Vector>>& places) {
+        zq_surface* const shape = zq_srf_copy(DAG_get_zq_surface(node));
+        for (const auto& [point, place] : places)
+            std::copy_n(place.data(), 3, shape->cv(point.first, point.second));
+        DAG_replace_zq_surface(node, shape);
+        MSG_send_update();
+    }
+    static double off(Dag_node* node, const std::vector<double>& before) {
+        double most = 0;
+        for (size_t i = 0; i < before.size(); ++i)
+            most = std::max(most, std::abs(DAG_get_zq_surface(node)->cvs[i] - before[i]));
+        return most;
+    }
+};
+
+}  // namespace
+
+/// Whether users type the old place, or pull as far back as they have pulled, in one go or while they drag, and with others or alone.
+TEST_F(PulledLegs, TakeTheirRowsBackWithThem) {
+    Dag_node *const door = side(110, 210, 0), *const wing = side(10, 110, 0.4);
+    Dag_node* const behind = shoulder(110, 210, 0.1);
+    join(wing, JointOrder::Curvature, {{1, door, 3}});
+    join(behind, JointOrder::Curvature, {{0, door, 2}});
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature, JointOrder::Change})
+        for (const bool hasCorner : {false, true}) {
+            if (hasCorner && order == JointOrder::Change) continue;  // rows for one
+            Dag_node* const strip = shoulder(10, 110, 0.1);
+            const Align& align = hasCorner ? join(strip, order, {{0, wing, 2}, {1, behind, 3}})
+                                           : join(strip, order, {{0, wing, 2}});
+            const std::vector<double> before = [&] {
+                const auto& cvs = DAG_get_zq_surface(strip)->cvs;
+                return std::vector<double>(cvs.begin(), cvs.end());
+            }();
+            for (const std::vector<Point>& points : {std::vector<Point>{{2, 1}},
+                                                     {{0, 1}},
+                                                     {{4, 1}},
+                                                     {{2, 2}},
+                                                     {{3, 2}},
+                                                     {{1, 1}, {2, 2}},
+                                                     {{0, 1}, {1, 1}, {3, 4}}})
+                for (const Vector& by : {Vector(1.5, 0, 0), Vector(0, 0.5, 1.5)})
+                    for (const int steps : {1, 5})
+                        for (const bool typesPlaces : {false, true}) {
+                            SCOPED_TRACE(testing::Message()
+                                         << "order " << int(order) << (hasCorner ? ", two edges, " : ", ")
+                                         << points[0].first << ' ' << points[0].second << ", " << steps
+                                         << (typesPlaces ? " places" : " pulls"));
+                            std::vector<std::pair<Point, Vector>> first;
+                            for (const Point& point : points) first.emplace_back(point, at(strip, point));
+                            for (int step = 1; step <= 2 * steps; ++step) {
+                                const int share = step <= steps ? step : 2 * steps - step;
+                                auto places = first;
+                                for (auto& [point, place] : places)
+                                    place = typesPlaces ? place + by * (double(share) / steps)
+                                                        : at(strip, point) +
+                                                              by * ((step <= steps ? 1. : -1.) / steps);
+                                put(strip, places);
+                                // Five degrees don't always follow such a pull, and that is told.
+                                EXPECT_TRUE(align.command()->status == 0 || order == JointOrder::Change);
+                            }
+                            EXPECT_EQ(align.command()->status, 0);
+                            EXPECT_LT(off(strip, before), 1e-6);
+                        }
+        }
+}
+
+/// What the tangent plane leaves of a pull is all there.
+TEST_F(PulledLegs, StayWhereTheyWerePut) {
+    Dag_node *const wing = side(10, 110, 0), *const strip = shoulder(10, 110, 0.1);
+    join(strip, JointOrder::Curvature, {{0, wing, 2}});
+    for (const Point& point : {Point(2, 1), Point(3, 2)}) {
+        const Vector first = at(strip, point),
+                     along = at(strip, {point.first + 1, 0}) - at(strip, {point.first - 1, 0});
+        const Vector by = along * (1.5 / along.length());
+        put(strip, {{point, first + by}});
+        EXPECT_LT((at(strip, point) - first - by).length(), 0.05);
+    }
+}
+
+/// Whichever of two panels gives way, and also where they move as wholes.
+TEST_F(PulledLegs, OfPairsComeBack) {
+    const auto roof = [](double from, double to, double wave) {
+        return panel([=](double s, int j) {
+            const double x = 100 * s, y = std::lerp(from, to, j / 5.);
+            return std::array{x, y, 80 - x * x / 900 - y * y / 250 + wave * std::cos(x / 40)};
+        });
+    };
+    for (const int position : {ALIGN_FIRST, ALIGN_BOTH, ALIGN_MOVE_FIRST, ALIGN_MOVE_BOTH}) {
+        Dag_node* const nodes[] = {roof(0, 60, 0.3), roof(60, 90, 0)};
+        auto made = std::make_unique<AlignPair>();
+        made->first = edge(nodes[0], 2), made->second = edge(nodes[1], 0), made->position = position;
+        made->tangent = made->curvature = ALIGN_FIRST;
+        MO_Command* const pair = MO_cmd_add(AlignPair::kNumber, std::move(made));
+        ASSERT_TRUE(MO_cmd_install(pair));
+        ASSERT_EQ(MO_cmd_execute(pair), 0);
+        MSG_send_update();
+        std::vector<double> before[2];
+        for (const int i : {0, 1}) {
+            const auto& cvs = DAG_get_zq_surface(nodes[i])->cvs;
+            before[i].assign(cvs.begin(), cvs.end());
+        }
+        for (const int row : {5, 4, 3, 2}) {
+            SCOPED_TRACE(testing::Message() << "position " << position << ", row " << row);
+            const Vector first = at(nodes[0], {2, row});
+            put(nodes[0], {{{2, row}, first + Vector(0, 0.3, 0.5)}});
+            put(nodes[0], {{{2, row}, first}});
+            constexpr double kLean = 0.05;  // the others of a pulled row lean a little
+            for (const int i : {0, 1}) EXPECT_LT(off(nodes[i], before[i]), kLean);
+        }
+    }
+}
