@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/os/tasks.h"
+#include "modelling/cage_shapes.h"
 #include "modelling/face_layout.h"
 #include "modelling/limit_surface.h"
 #include "modelling/limit_weights.h"
@@ -113,8 +114,7 @@ class Squares {
         }
     }
     /// A grid on each panel.
-    Squares(const PanelLayout& layout, const std::vector<FlatPoint>& nodes, int cells,
-            std::span<const int32_t> former = {}) {
+    Squares(const PanelLayout& layout, int cells, std::span<const int32_t> former = {}) {
         const double edge = std::ranges::max(layout.lines, {}, &PanelLayout::Line::length).length / cells;
         const auto inOf = [&](double length) { return nextCount(length / edge, former); };
         std::vector<double> lengths(layout.groups, 0);
@@ -122,7 +122,7 @@ class Squares {
             lengths[line.group] = std::max(lengths[line.group], line.length);
         for (const double length : lengths) counts.push_back(inOf(length));
         std::vector<int32_t> atNodes;
-        for (size_t i = 0; i < nodes.size(); ++i) atNodes.push_back(cage.addVertex());
+        for (size_t i = 0; i < layout.nodes.size(); ++i) atNodes.push_back(cage.addVertex());
         std::vector<std::vector<int32_t>> onLines;
         for (const PanelLayout::Line& line : layout.lines) {
             onLines.push_back({atNodes[line.nodes[0]]});
@@ -136,7 +136,7 @@ class Squares {
                       {}};
             grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
             for (int k = 0; k < 4; ++k) {
-                grid.corners[k] = nodes[panel.nodes[k]];
+                grid.corners[k] = panel.flat[k];
                 std::vector<int32_t> side = onLines[panel.lines[k]];
                 if (side[0] != atNodes[panel.nodes[k]]) std::ranges::reverse(side);
                 const int last = int(side.size()) - 1;
@@ -215,7 +215,7 @@ class Squares {
 
 // ---- The fit
 
-/// The outline first, then the open ends of tubes. Each lies on its outline's polygon.
+/// The outline first, then the open ends of tubes. None for a closed body.
 using Borders = std::vector<OutlinePolygon>;
 
 class Fit {
@@ -544,7 +544,8 @@ FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFace
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
     if (!flat) return failed(FaceCageStatus::NoOutline);
-    for (int k = 0; k < borders[0].count(); ++k) result.corners.push_back(borders[0].corner(k));
+    for (int k = 0; !borders.empty() && k < borders[0].count(); ++k)
+        result.corners.push_back(borders[0].corner(k));
     const auto take = [&](const Fit& fit) {
         result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
     };
@@ -602,10 +603,11 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     return result;
 }
 
-nurbs::MeshLimits roughLimits(const FaceOutline& outline) {
-    constexpr int kAlongOutline = 80;
+/// With so many edges along that length.
+nurbs::MeshLimits roughLimits(double length) {
+    constexpr int kAlong = 80;
     nurbs::MeshLimits limits;
-    limits.maxEdge = outline.length() / kAlongOutline;
+    limits.maxEdge = length / kAlong;
     limits.chord = limits.maxEdge / 4, limits.turn = 0.3;
     return limits;
 }
@@ -637,40 +639,63 @@ int32_t farEnd(const FaceNet& net, const FaceOutline& outline) {
     return -1;
 }
 
+/// What all cages on the same panels are made from.
+struct PanelFaces {
+    const zq_face* faces;
+    const FaceNet& net;
+    const FaceOutline& outline;  ///< none round a closed body
+    const FaceGround& ground;
+    int32_t atEnd = -1;  ///< a point of the net at the far end of a tube
+
+    PanelLayout layout(double folded) const {
+        PanelLayout its(net, outline);
+        if (its) its.findFolds(net, ground, folded, atEnd);
+        return its;
+    }
+    std::ptrdiff_t folds(double folded) const {
+        return std::ranges::count_if(layout(folded).lines, &PanelLayout::Line::isFolded);
+    }
+};
+
 /// Panels between the places where they meet are squares of the cage already, with creases where they meet at such an angle. None
-/// without any, unless they are a tube with its end at that point.
-FaceCage cageOnPanels(const zq_face* faces, const FaceNet& net, int32_t atEnd, const FaceOutline& outline,
-                      const FaceGround& ground, const FaceCageTask& task, double folded) {
-    PanelLayout layout(net, outline);
-    if (layout) layout.findFolds(net, ground, folded, atEnd);
-    if (layout.ends.empty() && std::ranges::none_of(layout.lines, &PanelLayout::Line::isFolded)) {
+/// without any, unless they are a tube or a closed body.
+FaceCage cageOnPanels(const PanelFaces& panels, const FaceCageTask& task, double folded) {
+    PanelLayout layout = panels.layout(folded);
+    const FaceOutline& outline = panels.outline;
+    const bool isSheet = outline && layout.ends.empty();
+    if (!layout || (isSheet && std::ranges::none_of(layout.lines, &PanelLayout::Line::isFolded))) {
         FaceCage none;
         none.status = FaceCageStatus::Folds;
         return none;
     }
-    Borders borders{OutlinePolygon(outline, layout.corners)};
-    const FlatFaces flat(net, outline, borders[0], layout);
-    std::vector<FlatPoint> nodes = layout.spread(borders[0]);
+    const FlatFaces flat(panels.net, layout);
+    Borders borders;
+    const auto addBorder = [&](const FaceOutline& its, std::vector<std::pair<double, int>> corners) {
+        std::ranges::sort(corners);
+        std::vector<double> places;
+        std::vector<int> nodes;
+        for (const auto& [at, node] : corners) places.push_back(at), nodes.push_back(node);
+        borders.emplace_back(its, std::move(places), layout.flatSides(nodes));
+    };
+    std::vector<std::pair<double, int>> corners;
+    for (const double at : layout.corners) corners.emplace_back(at, int(corners.size()));
+    if (outline) addBorder(outline, std::move(corners));
     std::vector<FaceOutline> ends;
     ends.reserve(layout.ends.size());  // polygons keep references
     for (const std::vector<int>& end : layout.ends) {
-        const FaceOutline& its = ends.emplace_back(faces, &layout.places[end[0]]);
-        std::vector<std::pair<double, FlatPoint>> corners;
-        for (const int node : end) corners.emplace_back(its.nearest(layout.places[node]), nodes[node]);
-        std::ranges::sort(corners);
-        std::vector<double> places;
-        std::vector<FlatPoint> there;
-        for (const auto& [at, flatAt] : corners) places.push_back(at), there.push_back(flatAt);
-        borders.emplace_back(its, std::move(places), std::move(there));
+        const FaceOutline& its = ends.emplace_back(panels.faces, &layout.places[end[0]]);
+        std::vector<std::pair<double, int>> round;
+        for (const int node : end) round.emplace_back(its.nearest(layout.places[node]), node);
+        addBorder(its, std::move(round));
     }
-    const size_t before = nodes.size();
-    layout.makeFourSided(nodes);
-    const int parts = nodes.size() > before ? 2 : 1;  // of a panel's side
+    const size_t before = layout.nodes.size();
+    layout.makeFourSided();
+    const int parts = layout.nodes.size() > before ? 2 : 1;  // of a panel's side
     constexpr int kSoonClear = 3;
-    const int mostFolds = layout.ends.empty() ? kSoonClear : kAnyFolds;  // nothing else follows both ends
-    return fitted(ground, borders, flat, task, mostFolds, [&](int cells, std::span<const int32_t> former) {
-        return Squares(layout, nodes, cells / parts, former);
-    });
+    const int mostFolds = isSheet ? kSoonClear : kAnyFolds;  // nothing else follows both ends, or closes
+    return fitted(
+        panels.ground, borders, flat, task, mostFolds,
+        [&](int cells, std::span<const int32_t> former) { return Squares(layout, cells / parts, former); });
 }
 
 /// With a corner wherever the outline turns, or the four where it turns most.
@@ -688,15 +713,58 @@ FaceCage cageBetweenTurns(const zq_face* faces, const FaceOutline& outline, cons
     return result.status == FaceCageStatus::Folds ? plain : result;
 }
 
-bool isFlat(const FaceNet& net) {
-    constexpr double kAlike = 1e-9;  // of the cosine
-    std::optional<Normal> first;
-    return std::ranges::all_of(net.triangles, [&](const qxGeom::Triangle& t) {
-        const Vector area = cross(net.points[t[1]] - net.points[t[0]], net.points[t[2]] - net.points[t[0]]);
-        if (!(area.length2() > 0)) return true;
-        if (!first) first = Normal(area);
-        return dot(*first, Normal(area)) > 1 - kAlike;
-    });
+/// One after the other, until a cage is near enough; else the nearest one counts.
+using Ways = std::vector<std::function<FaceCage()>>;
+FaceCage firstNear(const Ways& ways) {
+    FaceCage best = ways[0]();
+    for (size_t i = 1; i < ways.size() && best.status != FaceCageStatus::Done; ++i) {
+        FaceCage other = ways[i]();
+        if (best.cells.empty() || (!other.cells.empty() && other.deviation < best.deviation))
+            best = std::move(other);
+    }
+    return best;
+}
+
+/// Where panels meet at a slight angle they may be meant to be smooth: that is so if squares of a usual size can follow them.
+/// `asOne` doesn't look at panels.
+Ways alongFolds(const PanelFaces& panels, const FaceCageTask& task,
+                const std::function<FaceCage(const FaceCageTask&)>& asOne = {}) {
+    constexpr int kUsual = 16;
+    const auto onPanels = [&panels](const FaceCageTask& its, double folded) {
+        return [&panels, its, folded] { return cageOnPanels(panels, its, folded); };
+    };
+    Ways ways;
+    const auto folds = panels.folds(kFolded);
+    if (panels.folds(kSlightly) > folds && task.former.empty()) {
+        FaceCageTask usual = task;
+        usual.mostCells = std::min(task.mostCells, kUsual);
+        ways.push_back(onPanels(usual, kFolded));
+        if (folds == 0 && asOne) ways.push_back([=] { return asOne(usual); });
+        ways.push_back(onPanels(usual, kSlightly));
+    }
+    ways.push_back(onPanels(task, kFolded));
+    if (asOne) ways.push_back([=] { return asOne(task); });
+    ways.push_back(onPanels(task, kSlightly));
+    return ways;
+}
+
+/// Panels that close a body, whose outside is outside whatever sides they show.
+FaceCage cageOnBody(const zq_face* faces, const FaceCageTask& task) {
+    const FaceGround ground(faces);
+    const qx::Box box = ground.box();
+    const Vector size = box.max() - box.min();
+    const FaceNet net(faces, roughLimits(size[0] + size[1] + size[2]));
+    const FaceOutline none(nullptr);
+    const PanelFaces panels{faces, net, none, ground};
+    FaceCage made = firstNear(alongFolds(panels, task));
+    if (made.cells.empty()) made.status = FaceCageStatus::NoOutline;
+    double volume = 0;
+    for (const auto& [a, b, c] : net.triangles) {
+        const Point& from = net.points[0];
+        volume += dot(net.points[a] - from, cross(net.points[b] - from, net.points[c] - from));
+    }
+    if (volume < 0) qxDGD::turnCageRound(made.cage);
+    return made;
 }
 
 }  // namespace
@@ -705,38 +773,29 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     const FaceOutline outline(faces);
     FaceCage result;
     result.status = FaceCageStatus::NoOutline;
-    if (!outline || !(task.tolerance > 0)) return result;
-    std::vector<double> corners = cageCorners(outline, task.corners);
+    if (!(task.tolerance > 0)) return result;
+    if (!outline || outline.isWindow()) {
+        result = cageOnBody(faces, task);
+        if (!outline || !result.cells.empty()) return result;
+    }
+    const std::vector<double> corners = cageCorners(outline, task.corners);
     result.status = FaceCageStatus::NoCorners;
     if (corners.empty()) return result;
     const FaceGround ground(faces);
-    const FaceNet net(faces, roughLimits(outline));
-    const int32_t atEnd = farEnd(net, outline);
-    const auto onPanels = [&](double folded) {
-        return cageOnPanels(faces, net, atEnd, outline, ground, task, folded);
-    };
-    if (atEnd >= 0) {
-        result = onPanels(kFolded);
+    const FaceNet net(faces, roughLimits(outline.length()));
+    const PanelFaces panels{faces, net, outline, ground, farEnd(net, outline)};
+    if (panels.atEnd >= 0) {
+        result = firstNear(alongFolds(panels, task));
         if (result.cells.empty()) result.status = FaceCageStatus::NoOutline;
         return result;
     }
-    const auto takeBetter = [&](FaceCage other) {
-        if (result.cells.empty() || (!other.cells.empty() && other.deviation < result.deviation))
-            result = std::move(other);
-        return result.status == FaceCageStatus::Done;
-    };
-    if (!task.corners.empty()) {
-        // Folds may end in all of these, as on a pyramid, or run where no square between them does.
-        if (!takeBetter(cageWithCorners(faces, outline, ground, std::move(corners), task)))
-            takeBetter(onPanels(kFolded));
-        return result;
-    }
-    constexpr double kSlightly = std::numbers::pi / 180;
-    if (!takeBetter(onPanels(kFolded)) &&
-        !takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)) &&
-        !takeBetter(onPanels(kSlightly)) && isFlat(net))
-        takeBetter(onPanels(0));  // nobody sees creases between flat tiles, and inner corners need them
-    return result;
+    // Folds may end in all corners that are given, as on a pyramid, or run where no square between them does.
+    if (!task.corners.empty())
+        return firstNear({[&] { return cageWithCorners(faces, outline, ground, corners, task); },
+                          [&] { return cageOnPanels(panels, task, kFolded); }});
+    return firstNear(alongFolds(panels, task, [&](const FaceCageTask& its) {
+        return cageBetweenTurns(faces, outline, ground, corners, its);
+    }));
 }
 
 }  // namespace qxDGA
