@@ -80,31 +80,59 @@ bool PanelLayout::findLoops(const FaceNet& net, std::vector<Loop>& loops) const 
     return isPlain && loops.size() > 1;
 }
 
+/// A panel between two nodes gets two more: both on the longer way between them where the other one is a straight side, as of a tongue.
+static void addToPairs(const FaceNet& net, const std::vector<int32_t>& loop, std::vector<char>& isNode) {
+    std::vector<size_t> its;
+    std::vector<double> ways{0};
+    for (size_t i = 0; i < loop.size(); ++i) {
+        if (isNode[loop[i]]) its.push_back(i);
+        ways.push_back(ways.back() + distance(net.points[loop[i]], net.points[loop[(i + 1) % loop.size()]]));
+    }
+    if (its.size() != 2) return;
+    const double whole = ways.back(), first = ways[its[1]] - ways[its[0]];
+    const auto add = [&](double way) {
+        const auto behind = std::ranges::lower_bound(ways, std::fmod(way, whole));
+        const bool isBefore =
+            behind != ways.begin() && std::fmod(way, whole) - behind[-1] < *behind - std::fmod(way, whole);
+        isNode[loop[size_t(behind - ways.begin() - isBefore) % loop.size()]] = 1;
+    };
+    constexpr double kTwice = 2;
+    const double from = ways[its[first < whole - first]], longer = std::max(first, whole - first);
+    if (longer > kTwice * (whole - longer)) {
+        for (const int third : {1, 2}) add(from + third * longer / 3);
+    } else {
+        add(from + longer / 2), add(from + longer + (whole - longer) / 2);
+    }
+}
+
 /// Where three faces meet, or two on the outline, or where that turns. Without enough of these, they are spread over it.
 void PanelLayout::findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops) {
     std::vector<int> facesAt(net.points.size(), 0);
     for (const Loop& loop : loops)
         for (const int32_t point : loop.points) ++facesAt[point];
     const std::vector<int32_t> border = borderOf(net, outline);
-    std::vector<char> isOnBorder(net.points.size(), 0), isCorner = isOnBorder;
-    for (const int32_t point : border) isOnBorder[point] = 1, isCorner[point] = facesAt[point] > 1;
+    std::vector<char> isOnBorder(net.points.size(), 0), isNode = isOnBorder;
+    for (const int32_t point : border) isOnBorder[point] = 1, isNode[point] = facesAt[point] > 1;
     const auto addCorner = [&](double at) {
-        isCorner[*std::ranges::min_element(border, {}, [&](int32_t point) {
+        isNode[*std::ranges::min_element(border, {}, [&](int32_t point) {
             return distance2(net.points[point], outline.pointAt(at));
         })] = 1;
     };
     for (const FaceOutline::Corner& corner : outline.corners())
         if (corner.turn >= kLeastTurn) addCorner(corner.at);
-    if (outline && std::ranges::count(isCorner, 1) < std::ptrdiff_t(kFewest))
+    if (outline && std::ranges::count(isNode, 1) < std::ptrdiff_t(kFewest))
         std::ranges::for_each(cageCorners(outline, {}), addCorner);
+    constexpr int kMeet = 3;
+    for (size_t point = 0; point < net.points.size(); ++point)
+        if (!isOnBorder[point]) isNode[point] = facesAt[point] >= kMeet;
+    for (const Loop& loop : loops) addToPairs(net, loop.points, isNode);
     std::vector<std::pair<double, int32_t>> outer;
     for (int32_t point = 0; point < int32_t(net.points.size()); ++point)
-        if (isCorner[point]) outer.emplace_back(outline.nearest(net.points[point]), point);
+        if (isNode[point] && isOnBorder[point]) outer.emplace_back(outline.nearest(net.points[point]), point);
     std::ranges::sort(outer);
     for (const auto& [at, point] : outer) corners.push_back(at), nodes.push_back(point);
-    constexpr int kMeet = 3;
     for (int32_t point = 0; point < int32_t(net.points.size()); ++point)
-        if (!isOnBorder[point] && facesAt[point] >= kMeet) nodes.push_back(point);
+        if (isNode[point] && !isOnBorder[point]) nodes.push_back(point);
     for (const int32_t node : nodes) panelsAt.push_back(facesAt[node]), places.push_back(net.points[node]);
 }
 

@@ -393,6 +393,23 @@ TEST(FaceCages, ClosePanelsToBodies) {
     expectBody(cageOnFaces(wedge.shell()->first, {}).cage, 108, 44 + 2 * std::sqrt(97.));
 }
 
+/// It has no corners of its own but those where the flange ends.
+TEST(FaceCages, LieOnTonguesWithAFlange) {
+    Outline foot{{0, 0}, {50, 0}};
+    for (int i = 1; i < 40; ++i) {
+        const double angle = std::numbers::pi * (i / 40. - 0.5);
+        foot.push_back({50 + 30 * std::cos(angle), 30 + 30 * std::sin(angle)});
+    }
+    foot.push_back({50, 60}), foot.push_back({0, 60});
+    const double from[] = {0, 0, 0}, to[] = {0, 60, 0}, up[] = {0, 0, 20};
+    const auto shells =
+        nurbs::stitched({floorWithin(foot, 0), zq_face_srf(Surface(zq_srf_pln(from, to, up)).get())}, 1e-4);
+    ASSERT_EQ(shells.size(), 1U);
+    const FaceCage made = cageOnFaces(shells[0]->first, {.tolerance = 0.1});
+    EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
+    expectOn(shells[0]->first, made, 0.1, 5);
+}
+
 /// Nobody means flat panels to be smooth where they meet, however slight the angle is.
 TEST(FaceCages, KeepSlightFoldsBetweenFlatPanels) {
     for (const double degrees : {2., 5., 9.}) {
@@ -551,7 +568,7 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     const Surface sphere = makeSphere(5);
     const Face closed(zq_face_srf(sphere.get()));
     EXPECT_EQ(cageOnFaces(closed.get(), {}).status, FaceCageStatus::NoOutline);
-    // A pipe is no bowl.
+    // A pipe is no bowl: both ends stay open.
     std::vector<zq_face*> halves;
     for (const double from : {0., std::numbers::pi}) {
         zq_surface* half = makeSheet(12, 10, [](double, double) { return 0.; }).release();
@@ -563,7 +580,9 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     }
     const auto pipe = nurbs::stitched(halves, 1e-4);
     ASSERT_EQ(pipe.size(), 1U);
-    EXPECT_EQ(cageOnFaces(pipe[0]->first, {}).status, FaceCageStatus::NoOutline);
+    const FaceCage open = cageOnFaces(pipe[0]->first, {.tolerance = 0.05});
+    EXPECT_EQ(open.status, FaceCageStatus::Done) << open.deviation;
+    expectOn(pipe[0]->first, open, 0.05);
 }
 
 TEST(FaceCages, NeverFold) {
