@@ -10,6 +10,7 @@
 
 #include "base/os/tasks.h"
 #include "modelling/cage_shapes.h"
+#include "modelling/cage_squares.h"
 #include "modelling/face_layout.h"
 #include "modelling/limit_surface.h"
 #include "modelling/limit_weights.h"
@@ -24,195 +25,6 @@ using qxLinear::Vector;
 
 namespace {
 
-// ---- The cage's faces
-
-/// Rows of squares over a part of the polygon with four corners. Vertex (i, j) is at [i * (columns + 1) + j].
-struct Grid {
-    int rows, columns;
-    std::array<FlatPoint, 4> corners;  ///< (0, 0), (rows, 0), (rows, columns), (0, columns)
-    std::vector<int32_t> vertices;
-    /// Where the lines between the squares lie, as shares of the whole.
-    std::vector<double> rowLines = evenLines(rows, {}), columnLines = evenLines(columns, {});
-
-    int32_t& vertex(int i, int j) { return vertices[size_t(i) * (columns + 1) + j]; }
-    FlatPoint at(int i, int j, double u, double v) const {
-        const double x = std::lerp(rowLines[i], rowLines[i + 1], u),
-                     y = std::lerp(columnLines[j], columnLines[j + 1], v);
-        return mix(mix(corners[0], corners[1], x), mix(corners[3], corners[2], x), y);
-    }
-
-    static constexpr int kBetweenFolds = 2;  ///< squares at least, or one fold would bend the other
-    /// Some of them on folds, the others evenly between those.
-    static std::vector<double> evenLines(int count, const std::vector<double>& folds) {
-        std::vector<double> lines{0};
-        for (size_t i = 0; i <= folds.size(); ++i) {
-            const double from = lines.back(), to = i < folds.size() ? folds[i] : 1;
-            const int done = int(lines.size()) - 1, left = int(folds.size() - i);
-            const int until = left ? std::clamp(int(std::lround(to * count)), done + kBetweenFolds,
-                                                count - kBetweenFolds * left)
-                                   : count;
-            for (int k = done + 1; k <= until; ++k)
-                lines.push_back(std::lerp(from, to, double(k - done) / (until - done)));
-        }
-        return lines;
-    }
-};
-
-class Squares {
- public:
-    /// `former`: with as many as these, as far as that can be.
-    Squares(const OutlinePolygon& polygon, const FlatPoint& star, int cells,
-            std::span<const int32_t> former = {}) {
-        const double edge = polygon.longest() / cells;
-        const auto inOf = [&](double length) { return nextCount(length / edge, former); };
-        const int count = polygon.count();
-        if (count == 4) {
-            for (const int k : {0, 1})
-                counts.push_back(std::max(inOf((polygon.length(k) + polygon.length(k + 2)) / 2),
-                                          leastCount(polygon.folds(k).size())));
-            m_grids.push_back({counts[0],
-                               counts[1],
-                               {},
-                               {},
-                               Grid::evenLines(counts[0], polygon.folds(0)),
-                               Grid::evenLines(counts[1], polygon.folds(1))});
-            for (int k = 0; k < count; ++k) m_grids[0].corners[k] = polygon.flatCorner(k);
-        } else {
-            for (int k = 0; k < count; ++k)
-                counts.push_back(std::max(inOf((polygon.length(k - 1) - polygon.lengthTo(k - 1, 0.5) +
-                                                polygon.lengthTo(k + 1, 0.5)) /
-                                               2),
-                                          polygon.foldEnds().empty() ? 1 : Grid::kBetweenFolds));
-            for (int k = 0; k < count; ++k)
-                m_grids.push_back(
-                    {counts[k],
-                     counts[(k + 1) % count],
-                     {star, polygon.at(k, 0.5), polygon.flatCorner(k + 1), polygon.at(k + 1, 0.5)},
-                     {}});
-        }
-        for (Grid& grid : m_grids) grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
-        if (count != 4) {
-            const int32_t middle = cage.addVertex();
-            for (int k = 0; k < count; ++k) {
-                Grid &grid = m_grids[k], &before = m_grids[(k + count - 1) % count];
-                grid.vertex(0, 0) = middle;
-                for (int i = 1; i <= grid.rows; ++i)
-                    grid.vertex(i, 0) = before.vertex(0, i) = cage.addVertex();
-            }
-        }
-        for (Grid& grid : m_grids) fill(grid);
-        if (count == 4) {
-            Grid& grid = m_grids[0];
-            held = {{grid.vertex(0, 0), polygon.corner(0)},
-                    {grid.vertex(grid.rows, 0), polygon.corner(1)},
-                    {grid.vertex(grid.rows, grid.columns), polygon.corner(2)},
-                    {grid.vertex(0, grid.columns), polygon.corner(3)}};
-        } else {
-            for (int k = 0; k < count; ++k)
-                held.emplace_back(m_grids[k].vertex(m_grids[k].rows, m_grids[k].columns),
-                                  polygon.corner(k + 1));
-        }
-    }
-    /// A grid on each panel.
-    Squares(const PanelLayout& layout, int cells, std::span<const int32_t> former = {}) {
-        const double edge = std::ranges::max(layout.lines, {}, &PanelLayout::Line::length).length / cells;
-        const auto inOf = [&](double length) { return nextCount(length / edge, former); };
-        std::vector<double> lengths(layout.groups, 0);
-        for (const PanelLayout::Line& line : layout.lines)
-            lengths[line.group] = std::max(lengths[line.group], line.length);
-        for (const double length : lengths) counts.push_back(inOf(length));
-        std::vector<int32_t> atNodes;
-        for (size_t i = 0; i < layout.nodes.size(); ++i) atNodes.push_back(cage.addVertex());
-        std::vector<std::vector<int32_t>> onLines;
-        for (const PanelLayout::Line& line : layout.lines) {
-            onLines.push_back({atNodes[line.nodes[0]]});
-            for (int i = 1; i < counts[line.group]; ++i) onLines.back().push_back(cage.addVertex());
-            onLines.back().push_back(atNodes[line.nodes[1]]);
-        }
-        for (const PanelLayout::Panel& panel : layout.panels) {
-            Grid grid{counts[layout.lines[panel.lines[0]].group],
-                      counts[layout.lines[panel.lines[1]].group],
-                      {},
-                      {}};
-            grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
-            for (int k = 0; k < 4; ++k) {
-                grid.corners[k] = panel.flat[k];
-                std::vector<int32_t> side = onLines[panel.lines[k]];
-                if (side[0] != atNodes[panel.nodes[k]]) std::ranges::reverse(side);
-                const int last = int(side.size()) - 1;
-                for (int i = 0; i <= last; ++i)
-                    (k == 0   ? grid.vertex(i, 0)
-                     : k == 1 ? grid.vertex(grid.rows, i)
-                     : k == 2 ? grid.vertex(last - i, grid.columns)
-                              : grid.vertex(0, last - i)) = side[i];
-            }
-            m_grids.push_back(std::move(grid));
-        }
-        for (Grid& grid : m_grids) fill(grid);
-        for (size_t i = 0; i < layout.lines.size(); ++i) {
-            if (!layout.lines[i].isFolded) continue;
-            counts.push_back(-1 - int(i));
-            for (size_t k = 1; k < onLines[i].size(); ++k)
-                for (const auto& [a, b] :
-                     {std::pair(onLines[i][k - 1], onLines[i][k]), {onLines[i][k], onLines[i][k - 1]}})
-                    if (const int32_t e = cage.find(a, b); e != qxGeom::kNone)
-                        cage.editEdge(e) = qxDGD::kSharp;
-        }
-        for (const PanelLayout::Panel& panel : layout.panels)
-            counts.insert(counts.end(), panel.nodes.begin(), panel.nodes.end());
-        // Where that many creases and borders meet, the surface goes through the vertex.
-        constexpr int kMeet = 3;
-        for (size_t i = 0; i < layout.places.size(); ++i) {
-            const bool isOnOutline = i < layout.corners.size();
-            const bool isOnBorder =
-                isOnOutline || std::ranges::any_of(layout.ends, [&](const std::vector<int>& end) {
-                    return std::ranges::count(end, int(i)) > 0;
-                });
-            const auto folds = std::ranges::count_if(layout.lines, [&](const PanelLayout::Line& line) {
-                return line.isFolded && std::ranges::count(line.nodes, int(i)) > 0;
-            });
-            if ((isOnOutline && layout.panelsAt[i] == 1) || folds + (isOnBorder ? 2 : 0) >= kMeet)
-                held.emplace_back(atNodes[i], layout.places[i]);
-        }
-    }
-
-    SubdivControlCage cage;
-    std::vector<int32_t> counts;
-    std::vector<std::pair<int32_t, Point>> held;  ///< vertices that the surface goes through, and where
-
-    FlatPoint flatAt(const LimitPlace& place) const {
-        const Square& square = m_squares[place.face];
-        return m_grids[square.grid].at(square.i, square.j, place.u, place.v);
-    }
-
- private:
-    /// On a grid many lengths lie half-way between two counts, and no rounding may decide.
-    static constexpr double kHalfWay = 1e-6;
-    int nextCount(double edges, std::span<const int32_t> former) const {
-        const size_t next = counts.size();
-        return std::max(1, next < former.size() ? former[next] : int(std::lround(edges + kHalfWay)));
-    }
-    static int leastCount(size_t folds) { return folds ? Grid::kBetweenFolds * (int(folds) + 1) : 1; }
-    void fill(Grid& grid) {
-        for (int i = 0; i <= grid.rows; ++i)
-            for (int j = 0; j <= grid.columns; ++j)
-                if (grid.vertex(i, j) < 0) grid.vertex(i, j) = cage.addVertex();
-        for (int i = 0; i < grid.rows; ++i)
-            for (int j = 0; j < grid.columns; ++j) {
-                const int32_t corners[] = {grid.vertex(i, j), grid.vertex(i + 1, j),
-                                           grid.vertex(i + 1, j + 1), grid.vertex(i, j + 1)};
-                cage.addFace(corners);
-                m_squares.push_back({int(&grid - m_grids.data()), i, j});
-            }
-    }
-
-    struct Square {
-        int grid, i, j;
-    };
-    std::vector<Grid> m_grids;
-    std::vector<Square> m_squares;  ///< by the cage's faces
-};
-
 // ---- The fit
 
 /// The outline first, then the open ends of tubes. None for a closed body.
@@ -220,7 +32,7 @@ using Borders = std::vector<OutlinePolygon>;
 
 class Fit {
  public:
-    Fit(const FaceGround& ground, const Borders& borders, const FlatFaces& faces, Squares squares)
+    Fit(const FaceGround& ground, const Borders& borders, const FlatFaces& faces, CageSquares squares)
         : m_ground(ground), m_borders(borders), m_faces(faces), m_squares(std::move(squares)) {
         SubdivControlCage& cage = m_squares.cage;
         constexpr int kAcross = 3;
@@ -524,7 +336,7 @@ class Fit {
     const FaceGround& m_ground;
     const Borders& m_borders;
     const FlatFaces& m_faces;
-    Squares m_squares;
+    CageSquares m_squares;
     std::vector<Sample> m_samples;
     std::vector<std::vector<VertexWeight>> m_vertices;  ///< what each sample is made of
     std::vector<std::pair<int32_t, int32_t>> m_pairs;   ///< of vertices that have samples in common
@@ -540,7 +352,7 @@ class Fit {
 /// Finer and finer, until it is near enough or that doesn't help.
 FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFaces& flat,
                 const FaceCageTask& task, int mostFolds,
-                const std::function<Squares(int cells, std::span<const int32_t> former)>& squaresWith) {
+                const std::function<CageSquares(int cells, std::span<const int32_t> former)>& squaresWith) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
     if (!flat) return failed(FaceCageStatus::NoOutline);
@@ -551,7 +363,7 @@ FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFace
     };
     constexpr int kCoarsest = 4;
     if (!task.former.empty()) {
-        Squares squares = squaresWith(kCoarsest, task.former);
+        CageSquares squares = squaresWith(kCoarsest, task.former);
         if (!std::ranges::equal(squares.counts, task.former)) return failed(FaceCageStatus::Folds);
         Fit fit(ground, borders, flat, std::move(squares));
         if (!fit.run(task.tolerance) || fit.folds) return failed(FaceCageStatus::Folds);
@@ -595,9 +407,10 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     constexpr double kMostAside = 0.7;  // of the way to a corner
     if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
         star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
-    FaceCage result = fitted(
-        ground, borders, flat, task, mostFolds,
-        [&](int cells, std::span<const int32_t> former) { return Squares(polygon, star, cells, former); });
+    FaceCage result =
+        fitted(ground, borders, flat, task, mostFolds, [&](int cells, std::span<const int32_t> former) {
+            return CageSquares(polygon, star, cells, former);
+        });
     if (polygon.count() != 4 && !result.cells.empty())
         result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
     return result;
@@ -693,9 +506,10 @@ FaceCage cageOnPanels(const PanelFaces& panels, const FaceCageTask& task, double
     const int parts = layout.nodes.size() > before ? 2 : 1;  // of a panel's side
     constexpr int kSoonClear = 3;
     const int mostFolds = isSheet ? kSoonClear : kAnyFolds;  // nothing else follows both ends, or closes
-    return fitted(
-        panels.ground, borders, flat, task, mostFolds,
-        [&](int cells, std::span<const int32_t> former) { return Squares(layout, cells / parts, former); });
+    return fitted(panels.ground, borders, flat, task, mostFolds,
+                  [&](int cells, std::span<const int32_t> former) {
+                      return CageSquares(layout, cells / parts, former);
+                  });
 }
 
 /// With a corner wherever the outline turns, or the four where it turns most.

@@ -398,16 +398,19 @@ void PanelLayout::foldInnerCorners() {
             double sum = start.angle;
             std::vector<int> between;
             const Panel* last = start.panel;
-            for (int line = start.last; !lines[line].isFolded && behind(line) != corners.end();) {
+            for (int line = start.last;
+                 between.size() < corners.size() && !lines[line].isFolded && behind(line) != corners.end();) {
                 const Corner& next = *behind(line);
-                if (last->isFlat && next.panel->isFlat) between.push_back(line);
+                between.push_back(last->isFlat && next.panel->isFlat ? line : -1);
                 sum += next.angle, last = next.panel, line = next.last;
             }
-            for (const int line : between) lines[line].isFolded |= sum > kInwards;
+            for (const int line : between)
+                if (line >= 0 && sum > kInwards) lines[line].isFolded = true;
         }
 }
 
-/// No square of the cage can fill a corner that turns inwards, and several only with creases between them, which nobody sees on a flat panel.
+/// No square of the cage can fill a corner that turns inwards, and several only with creases between them: nobody sees these on a flat
+/// panel.
 void PanelLayout::cutInnerCorners() {
     for (size_t p = 0; p < panels.size();) {
         const Panel whole = panels[p];
