@@ -1,7 +1,6 @@
 #include "commands/subdiv/surface_to_subdiv.h"
 
 #include <algorithm>
-#include <numbers>
 #include <numeric>
 #include <optional>
 
@@ -12,6 +11,7 @@
 #include "geometry/trims/faces_by_stage.h"
 #include "modelling/cage_match.h"
 #include "modelling/cage_shapes.h"
+#include "modelling/face_layout.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/rings.h"
@@ -262,10 +262,11 @@ void SurfaceToSubdiv::takeAlong(Subdiv& old, qxDGA::FaceCage& found, const zq_fa
 }
 
 /// Where it has to be cut for its parts to be panels: at its folds, else where it has turned by a quarter or by half of a turn.
-static std::vector<double> cutsBetweenPanels(const zq_surface& surface, bool inV, bool isAlone) {
-    constexpr double kFolded = 10 * std::numbers::pi / 180;
-    std::vector<double> cuts = MS_cuts_between_parts(surface, inV, kFolded);
-    if (!cuts.empty()) return cuts;
+static std::vector<double> cutsBetweenPanels(const zq_face& face, bool inV, bool isAlone) {
+    const zq_surface& surface = *face.surface;
+    std::vector<double> cuts = MS_cuts_between_parts(surface, inV, qxDGA::kFolded);
+    const bool hasWindow = face.outer && face.outer->next && face.outer->next != face.outer;
+    if (!cuts.empty() || hasWindow) return cuts;  // a window across such a cut would be hard to close
     const nurbs::UvDomain domain(surface);
     const auto at = [&](double share) { return domain.start(inV) + share * domain.size(inV); };
     if (domain.closes(inV)) {
@@ -289,8 +290,8 @@ static std::vector<zq_face*> cutIntoPanels(const std::vector<zq_face*>& faces) {
     std::vector<zq_face*> panels;
     for (zq_face* const face : faces) {
         const bool isAlone = faces.size() == 1;
-        const std::vector<double> cuts[] = {cutsBetweenPanels(*face->surface, false, isAlone),
-                                            cutsBetweenPanels(*face->surface, true, isAlone)};
+        const std::vector<double> cuts[] = {cutsBetweenPanels(*face, false, isAlone),
+                                            cutsBetweenPanels(*face, true, isAlone)};
         if (cuts[0].empty() && cuts[1].empty()) {
             panels.push_back(face);
             continue;
