@@ -9,6 +9,8 @@
 #include <utility>
 
 #include "base/os/tasks.h"
+#include "modelling/cage_shapes.h"
+#include "modelling/cage_squares.h"
 #include "modelling/face_layout.h"
 #include "modelling/limit_surface.h"
 #include "modelling/limit_weights.h"
@@ -23,204 +25,14 @@ using qxLinear::Vector;
 
 namespace {
 
-// ---- The cage's faces
-
-/// Rows of squares over a part of the polygon with four corners. Vertex (i, j) is at [i * (columns + 1) + j].
-struct Grid {
-    int rows, columns;
-    std::array<FlatPoint, 4> corners;  ///< (0, 0), (rows, 0), (rows, columns), (0, columns)
-    std::vector<int32_t> vertices;
-    /// Where the lines between the squares lie, as shares of the whole.
-    std::vector<double> rowLines = evenLines(rows, {}), columnLines = evenLines(columns, {});
-
-    int32_t& vertex(int i, int j) { return vertices[size_t(i) * (columns + 1) + j]; }
-    FlatPoint at(int i, int j, double u, double v) const {
-        const double x = std::lerp(rowLines[i], rowLines[i + 1], u),
-                     y = std::lerp(columnLines[j], columnLines[j + 1], v);
-        return mix(mix(corners[0], corners[1], x), mix(corners[3], corners[2], x), y);
-    }
-
-    static constexpr int kBetweenFolds = 2;  ///< squares at least, or one fold would bend the other
-    /// Some of them on folds, the others evenly between those.
-    static std::vector<double> evenLines(int count, const std::vector<double>& folds) {
-        std::vector<double> lines{0};
-        for (size_t i = 0; i <= folds.size(); ++i) {
-            const double from = lines.back(), to = i < folds.size() ? folds[i] : 1;
-            const int done = int(lines.size()) - 1, left = int(folds.size() - i);
-            const int until = left ? std::clamp(int(std::lround(to * count)), done + kBetweenFolds,
-                                                count - kBetweenFolds * left)
-                                   : count;
-            for (int k = done + 1; k <= until; ++k)
-                lines.push_back(std::lerp(from, to, double(k - done) / (until - done)));
-        }
-        return lines;
-    }
-};
-
-class Squares {
- public:
-    /// `former`: with as many as these, as far as that can be.
-    Squares(const OutlinePolygon& polygon, const FlatPoint& star, int cells,
-            std::span<const int32_t> former = {}) {
-        const double edge = polygon.longest() / cells;
-        const auto inOf = [&](double length) { return nextCount(length / edge, former); };
-        const int count = polygon.count();
-        if (count == 4) {
-            for (const int k : {0, 1})
-                counts.push_back(std::max(inOf((polygon.length(k) + polygon.length(k + 2)) / 2),
-                                          leastCount(polygon.folds(k).size())));
-            m_grids.push_back({counts[0],
-                               counts[1],
-                               {},
-                               {},
-                               Grid::evenLines(counts[0], polygon.folds(0)),
-                               Grid::evenLines(counts[1], polygon.folds(1))});
-            for (int k = 0; k < count; ++k) m_grids[0].corners[k] = polygon.flatCorner(k);
-        } else {
-            for (int k = 0; k < count; ++k)
-                counts.push_back(std::max(inOf((polygon.length(k - 1) - polygon.lengthTo(k - 1, 0.5) +
-                                                polygon.lengthTo(k + 1, 0.5)) /
-                                               2),
-                                          polygon.foldEnds().empty() ? 1 : Grid::kBetweenFolds));
-            for (int k = 0; k < count; ++k)
-                m_grids.push_back(
-                    {counts[k],
-                     counts[(k + 1) % count],
-                     {star, polygon.at(k, 0.5), polygon.flatCorner(k + 1), polygon.at(k + 1, 0.5)},
-                     {}});
-        }
-        for (Grid& grid : m_grids) grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
-        if (count != 4) {
-            const int32_t middle = cage.addVertex();
-            for (int k = 0; k < count; ++k) {
-                Grid &grid = m_grids[k], &before = m_grids[(k + count - 1) % count];
-                grid.vertex(0, 0) = middle;
-                for (int i = 1; i <= grid.rows; ++i)
-                    grid.vertex(i, 0) = before.vertex(0, i) = cage.addVertex();
-            }
-        }
-        for (Grid& grid : m_grids) fill(grid);
-        if (count == 4) {
-            Grid& grid = m_grids[0];
-            held = {{grid.vertex(0, 0), polygon.corner(0)},
-                    {grid.vertex(grid.rows, 0), polygon.corner(1)},
-                    {grid.vertex(grid.rows, grid.columns), polygon.corner(2)},
-                    {grid.vertex(0, grid.columns), polygon.corner(3)}};
-        } else {
-            for (int k = 0; k < count; ++k)
-                held.emplace_back(m_grids[k].vertex(m_grids[k].rows, m_grids[k].columns),
-                                  polygon.corner(k + 1));
-        }
-    }
-    /// A grid on each panel.
-    Squares(const PanelLayout& layout, const std::vector<FlatPoint>& nodes, int cells,
-            std::span<const int32_t> former = {}) {
-        const double edge = std::ranges::max(layout.lines, {}, &PanelLayout::Line::length).length / cells;
-        const auto inOf = [&](double length) { return nextCount(length / edge, former); };
-        std::vector<double> lengths(layout.groups, 0);
-        for (const PanelLayout::Line& line : layout.lines)
-            lengths[line.group] = std::max(lengths[line.group], line.length);
-        for (const double length : lengths) counts.push_back(inOf(length));
-        std::vector<int32_t> atNodes;
-        for (size_t i = 0; i < nodes.size(); ++i) atNodes.push_back(cage.addVertex());
-        std::vector<std::vector<int32_t>> onLines;
-        for (const PanelLayout::Line& line : layout.lines) {
-            onLines.push_back({atNodes[line.nodes[0]]});
-            for (int i = 1; i < counts[line.group]; ++i) onLines.back().push_back(cage.addVertex());
-            onLines.back().push_back(atNodes[line.nodes[1]]);
-        }
-        for (const PanelLayout::Panel& panel : layout.panels) {
-            Grid grid{counts[layout.lines[panel.lines[0]].group],
-                      counts[layout.lines[panel.lines[1]].group],
-                      {},
-                      {}};
-            grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
-            for (int k = 0; k < 4; ++k) {
-                grid.corners[k] = nodes[panel.nodes[k]];
-                std::vector<int32_t> side = onLines[panel.lines[k]];
-                if (side[0] != atNodes[panel.nodes[k]]) std::ranges::reverse(side);
-                const int last = int(side.size()) - 1;
-                for (int i = 0; i <= last; ++i)
-                    (k == 0   ? grid.vertex(i, 0)
-                     : k == 1 ? grid.vertex(grid.rows, i)
-                     : k == 2 ? grid.vertex(last - i, grid.columns)
-                              : grid.vertex(0, last - i)) = side[i];
-            }
-            m_grids.push_back(std::move(grid));
-        }
-        for (Grid& grid : m_grids) fill(grid);
-        for (size_t i = 0; i < layout.lines.size(); ++i) {
-            if (!layout.lines[i].isFolded) continue;
-            counts.push_back(-1 - int(i));
-            for (size_t k = 1; k < onLines[i].size(); ++k)
-                for (const auto& [a, b] :
-                     {std::pair(onLines[i][k - 1], onLines[i][k]), {onLines[i][k], onLines[i][k - 1]}})
-                    if (const int32_t e = cage.find(a, b); e != qxGeom::kNone)
-                        cage.editEdge(e) = qxDGD::kSharp;
-        }
-        for (const PanelLayout::Panel& panel : layout.panels)
-            counts.insert(counts.end(), panel.nodes.begin(), panel.nodes.end());
-        // Where that many creases and borders meet, the surface goes through the vertex.
-        constexpr int kMeet = 3;
-        for (size_t i = 0; i < layout.places.size(); ++i) {
-            const bool isOnOutline = i < layout.corners.size();
-            const bool isOnBorder =
-                isOnOutline || std::ranges::any_of(layout.ends, [&](const std::vector<int>& end) {
-                    return std::ranges::count(end, int(i)) > 0;
-                });
-            const auto folds = std::ranges::count_if(layout.lines, [&](const PanelLayout::Line& line) {
-                return line.isFolded && std::ranges::count(line.nodes, int(i)) > 0;
-            });
-            if ((isOnOutline && layout.panelsAt[i] == 1) || folds + (isOnBorder ? 2 : 0) >= kMeet)
-                held.emplace_back(atNodes[i], layout.places[i]);
-        }
-    }
-
-    SubdivControlCage cage;
-    std::vector<int32_t> counts;
-    std::vector<std::pair<int32_t, Point>> held;  ///< vertices that the surface goes through, and where
-
-    FlatPoint flatAt(const LimitPlace& place) const {
-        const Square& square = m_squares[place.face];
-        return m_grids[square.grid].at(square.i, square.j, place.u, place.v);
-    }
-
- private:
-    /// On a grid many lengths lie half-way between two counts, and no rounding may decide.
-    static constexpr double kHalfWay = 1e-6;
-    int nextCount(double edges, std::span<const int32_t> former) const {
-        const size_t next = counts.size();
-        return std::max(1, next < former.size() ? former[next] : int(std::lround(edges + kHalfWay)));
-    }
-    static int leastCount(size_t folds) { return folds ? Grid::kBetweenFolds * (int(folds) + 1) : 1; }
-    void fill(Grid& grid) {
-        for (int i = 0; i <= grid.rows; ++i)
-            for (int j = 0; j <= grid.columns; ++j)
-                if (grid.vertex(i, j) < 0) grid.vertex(i, j) = cage.addVertex();
-        for (int i = 0; i < grid.rows; ++i)
-            for (int j = 0; j < grid.columns; ++j) {
-                const int32_t corners[] = {grid.vertex(i, j), grid.vertex(i + 1, j),
-                                           grid.vertex(i + 1, j + 1), grid.vertex(i, j + 1)};
-                cage.addFace(corners);
-                m_squares.push_back({int(&grid - m_grids.data()), i, j});
-            }
-    }
-
-    struct Square {
-        int grid, i, j;
-    };
-    std::vector<Grid> m_grids;
-    std::vector<Square> m_squares;  ///< by the cage's faces
-};
-
 // ---- The fit
 
-/// The outline first, then the open ends of tubes. Each lies on its outline's polygon.
+/// The outline first, then the open ends of tubes. None for a closed body.
 using Borders = std::vector<OutlinePolygon>;
 
 class Fit {
  public:
-    Fit(const FaceGround& ground, const Borders& borders, const FlatFaces& faces, Squares squares)
+    Fit(const FaceGround& ground, const Borders& borders, const FlatFaces& faces, CageSquares squares)
         : m_ground(ground), m_borders(borders), m_faces(faces), m_squares(std::move(squares)) {
         SubdivControlCage& cage = m_squares.cage;
         constexpr int kAcross = 3;
@@ -524,7 +336,7 @@ class Fit {
     const FaceGround& m_ground;
     const Borders& m_borders;
     const FlatFaces& m_faces;
-    Squares m_squares;
+    CageSquares m_squares;
     std::vector<Sample> m_samples;
     std::vector<std::vector<VertexWeight>> m_vertices;  ///< what each sample is made of
     std::vector<std::pair<int32_t, int32_t>> m_pairs;   ///< of vertices that have samples in common
@@ -540,17 +352,18 @@ class Fit {
 /// Finer and finer, until it is near enough or that doesn't help.
 FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFaces& flat,
                 const FaceCageTask& task, int mostFolds,
-                const std::function<Squares(int cells, std::span<const int32_t> former)>& squaresWith) {
+                const std::function<CageSquares(int cells, std::span<const int32_t> former)>& squaresWith) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
     if (!flat) return failed(FaceCageStatus::NoOutline);
-    for (int k = 0; k < borders[0].count(); ++k) result.corners.push_back(borders[0].corner(k));
+    for (int k = 0; !borders.empty() && k < borders[0].count(); ++k)
+        result.corners.push_back(borders[0].corner(k));
     const auto take = [&](const Fit& fit) {
         result.cage = fit.cage(), result.cells = fit.cells(), result.deviation = fit.deviation;
     };
     constexpr int kCoarsest = 4;
     if (!task.former.empty()) {
-        Squares squares = squaresWith(kCoarsest, task.former);
+        CageSquares squares = squaresWith(kCoarsest, task.former);
         if (!std::ranges::equal(squares.counts, task.former)) return failed(FaceCageStatus::Folds);
         Fit fit(ground, borders, flat, std::move(squares));
         if (!fit.run(task.tolerance) || fit.folds) return failed(FaceCageStatus::Folds);
@@ -594,18 +407,20 @@ FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const
     constexpr double kMostAside = 0.7;  // of the way to a corner
     if (const double aside = std::hypot(star[0], star[1]); aside > kMostAside)
         star = {star[0] * kMostAside / aside, star[1] * kMostAside / aside};
-    FaceCage result = fitted(
-        ground, borders, flat, task, mostFolds,
-        [&](int cells, std::span<const int32_t> former) { return Squares(polygon, star, cells, former); });
+    FaceCage result =
+        fitted(ground, borders, flat, task, mostFolds, [&](int cells, std::span<const int32_t> former) {
+            return CageSquares(polygon, star, cells, former);
+        });
     if (polygon.count() != 4 && !result.cells.empty())
         result.star = limitPoints(result.cage, std::array<int32_t, 1>{0})[0];
     return result;
 }
 
-nurbs::MeshLimits roughLimits(const FaceOutline& outline) {
-    constexpr int kAlongOutline = 80;
+/// With so many edges along that length.
+nurbs::MeshLimits roughLimits(double length) {
+    constexpr int kAlong = 80;
     nurbs::MeshLimits limits;
-    limits.maxEdge = outline.length() / kAlongOutline;
+    limits.maxEdge = length / kAlong;
     limits.chord = limits.maxEdge / 4, limits.turn = 0.3;
     return limits;
 }
@@ -637,40 +452,64 @@ int32_t farEnd(const FaceNet& net, const FaceOutline& outline) {
     return -1;
 }
 
+/// What all cages on the same panels are made from.
+struct PanelFaces {
+    const zq_face* faces;
+    const FaceNet& net;
+    const FaceOutline& outline;  ///< none round a closed body
+    const FaceGround& ground;
+    int32_t atEnd = -1;  ///< a point of the net at the far end of a tube
+
+    PanelLayout layout(double folded) const {
+        PanelLayout its(net, outline);
+        if (its) its.findFolds(net, ground, folded, atEnd);
+        return its;
+    }
+    std::ptrdiff_t folds(double folded) const {
+        return std::ranges::count_if(layout(folded).lines, &PanelLayout::Line::isFolded);
+    }
+};
+
 /// Panels between the places where they meet are squares of the cage already, with creases where they meet at such an angle. None
-/// without any, unless they are a tube with its end at that point.
-FaceCage cageOnPanels(const zq_face* faces, const FaceNet& net, int32_t atEnd, const FaceOutline& outline,
-                      const FaceGround& ground, const FaceCageTask& task, double folded) {
-    PanelLayout layout(net, outline);
-    if (layout) layout.findFolds(net, ground, folded, atEnd);
-    if (layout.ends.empty() && std::ranges::none_of(layout.lines, &PanelLayout::Line::isFolded)) {
+/// without any, unless they are a tube or a closed body.
+FaceCage cageOnPanels(const PanelFaces& panels, const FaceCageTask& task, double folded) {
+    PanelLayout layout = panels.layout(folded);
+    const FaceOutline& outline = panels.outline;
+    const bool isSheet = outline && layout.ends.empty();
+    if (!layout || (isSheet && std::ranges::none_of(layout.lines, &PanelLayout::Line::isFolded))) {
         FaceCage none;
         none.status = FaceCageStatus::Folds;
         return none;
     }
-    Borders borders{OutlinePolygon(outline, layout.corners)};
-    const FlatFaces flat(net, outline, borders[0], layout);
-    std::vector<FlatPoint> nodes = layout.spread(borders[0]);
+    const FlatFaces flat(panels.net, layout);
+    Borders borders;
+    const auto addBorder = [&](const FaceOutline& its, std::vector<std::pair<double, int>> corners) {
+        std::ranges::sort(corners);
+        std::vector<double> places;
+        std::vector<int> nodes;
+        for (const auto& [at, node] : corners) places.push_back(at), nodes.push_back(node);
+        borders.emplace_back(its, std::move(places), layout.flatSides(nodes));
+    };
+    std::vector<std::pair<double, int>> corners;
+    for (const double at : layout.corners) corners.emplace_back(at, int(corners.size()));
+    if (outline) addBorder(outline, std::move(corners));
     std::vector<FaceOutline> ends;
     ends.reserve(layout.ends.size());  // polygons keep references
     for (const std::vector<int>& end : layout.ends) {
-        const FaceOutline& its = ends.emplace_back(faces, &layout.places[end[0]]);
-        std::vector<std::pair<double, FlatPoint>> corners;
-        for (const int node : end) corners.emplace_back(its.nearest(layout.places[node]), nodes[node]);
-        std::ranges::sort(corners);
-        std::vector<double> places;
-        std::vector<FlatPoint> there;
-        for (const auto& [at, flatAt] : corners) places.push_back(at), there.push_back(flatAt);
-        borders.emplace_back(its, std::move(places), std::move(there));
+        const FaceOutline& its = ends.emplace_back(panels.faces, &layout.places[end[0]]);
+        std::vector<std::pair<double, int>> round;
+        for (const int node : end) round.emplace_back(its.nearest(layout.places[node]), node);
+        addBorder(its, std::move(round));
     }
-    const size_t before = nodes.size();
-    layout.makeFourSided(nodes);
-    const int parts = nodes.size() > before ? 2 : 1;  // of a panel's side
+    const size_t before = layout.nodes.size();
+    layout.makeFourSided();
+    const int parts = layout.nodes.size() > before ? 2 : 1;  // of a panel's side
     constexpr int kSoonClear = 3;
-    const int mostFolds = layout.ends.empty() ? kSoonClear : kAnyFolds;  // nothing else follows both ends
-    return fitted(ground, borders, flat, task, mostFolds, [&](int cells, std::span<const int32_t> former) {
-        return Squares(layout, nodes, cells / parts, former);
-    });
+    const int mostFolds = isSheet ? kSoonClear : kAnyFolds;  // nothing else follows both ends, or closes
+    return fitted(panels.ground, borders, flat, task, mostFolds,
+                  [&](int cells, std::span<const int32_t> former) {
+                      return CageSquares(layout, cells / parts, former);
+                  });
 }
 
 /// With a corner wherever the outline turns, or the four where it turns most.
@@ -688,15 +527,58 @@ FaceCage cageBetweenTurns(const zq_face* faces, const FaceOutline& outline, cons
     return result.status == FaceCageStatus::Folds ? plain : result;
 }
 
-bool isFlat(const FaceNet& net) {
-    constexpr double kAlike = 1e-9;  // of the cosine
-    std::optional<Normal> first;
-    return std::ranges::all_of(net.triangles, [&](const qxGeom::Triangle& t) {
-        const Vector area = cross(net.points[t[1]] - net.points[t[0]], net.points[t[2]] - net.points[t[0]]);
-        if (!(area.length2() > 0)) return true;
-        if (!first) first = Normal(area);
-        return dot(*first, Normal(area)) > 1 - kAlike;
-    });
+/// One after the other, until a cage is near enough; else the nearest one counts.
+using Ways = std::vector<std::function<FaceCage()>>;
+FaceCage firstNear(const Ways& ways) {
+    FaceCage best = ways[0]();
+    for (size_t i = 1; i < ways.size() && best.status != FaceCageStatus::Done; ++i) {
+        FaceCage other = ways[i]();
+        if (best.cells.empty() || (!other.cells.empty() && other.deviation < best.deviation))
+            best = std::move(other);
+    }
+    return best;
+}
+
+/// Where panels meet at a slight angle they may be meant to be smooth: that is so if squares of a usual size can follow them.
+/// `asOne` doesn't look at panels.
+Ways alongFolds(const PanelFaces& panels, const FaceCageTask& task,
+                const std::function<FaceCage(const FaceCageTask&)>& asOne = {}) {
+    constexpr int kUsual = 16;
+    const auto onPanels = [&panels](const FaceCageTask& its, double folded) {
+        return [&panels, its, folded] { return cageOnPanels(panels, its, folded); };
+    };
+    Ways ways;
+    const auto folds = panels.folds(kFolded);
+    if (panels.folds(kSlightly) > folds && task.former.empty()) {
+        FaceCageTask usual = task;
+        usual.mostCells = std::min(task.mostCells, kUsual);
+        ways.push_back(onPanels(usual, kFolded));
+        if (folds == 0 && asOne) ways.push_back([=] { return asOne(usual); });
+        ways.push_back(onPanels(usual, kSlightly));
+    }
+    ways.push_back(onPanels(task, kFolded));
+    if (asOne) ways.push_back([=] { return asOne(task); });
+    ways.push_back(onPanels(task, kSlightly));
+    return ways;
+}
+
+/// Panels that close a body, whose outside is outside whatever sides they show.
+FaceCage cageOnBody(const zq_face* faces, const FaceCageTask& task) {
+    const FaceGround ground(faces);
+    const qx::Box box = ground.box();
+    const Vector size = box.max() - box.min();
+    const FaceNet net(faces, roughLimits(size[0] + size[1] + size[2]));
+    const FaceOutline none(nullptr);
+    const PanelFaces panels{faces, net, none, ground};
+    FaceCage made = firstNear(alongFolds(panels, task));
+    if (made.cells.empty()) made.status = FaceCageStatus::NoOutline;
+    double volume = 0;
+    for (const auto& [a, b, c] : net.triangles) {
+        const Point& from = net.points[0];
+        volume += dot(net.points[a] - from, cross(net.points[b] - from, net.points[c] - from));
+    }
+    if (volume < 0) qxDGD::turnCageRound(made.cage);
+    return made;
 }
 
 }  // namespace
@@ -705,38 +587,29 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     const FaceOutline outline(faces);
     FaceCage result;
     result.status = FaceCageStatus::NoOutline;
-    if (!outline || !(task.tolerance > 0)) return result;
-    std::vector<double> corners = cageCorners(outline, task.corners);
+    if (!(task.tolerance > 0)) return result;
+    if (!outline || outline.isWindow()) {
+        result = cageOnBody(faces, task);
+        if (!outline || !result.cells.empty()) return result;
+    }
+    const std::vector<double> corners = cageCorners(outline, task.corners);
     result.status = FaceCageStatus::NoCorners;
     if (corners.empty()) return result;
     const FaceGround ground(faces);
-    const FaceNet net(faces, roughLimits(outline));
-    const int32_t atEnd = farEnd(net, outline);
-    const auto onPanels = [&](double folded) {
-        return cageOnPanels(faces, net, atEnd, outline, ground, task, folded);
-    };
-    if (atEnd >= 0) {
-        result = onPanels(kFolded);
+    const FaceNet net(faces, roughLimits(outline.length()));
+    const PanelFaces panels{faces, net, outline, ground, farEnd(net, outline)};
+    if (panels.atEnd >= 0) {
+        result = firstNear(alongFolds(panels, task));
         if (result.cells.empty()) result.status = FaceCageStatus::NoOutline;
         return result;
     }
-    const auto takeBetter = [&](FaceCage other) {
-        if (result.cells.empty() || (!other.cells.empty() && other.deviation < result.deviation))
-            result = std::move(other);
-        return result.status == FaceCageStatus::Done;
-    };
-    if (!task.corners.empty()) {
-        // Folds may end in all of these, as on a pyramid, or run where no square between them does.
-        if (!takeBetter(cageWithCorners(faces, outline, ground, std::move(corners), task)))
-            takeBetter(onPanels(kFolded));
-        return result;
-    }
-    constexpr double kSlightly = std::numbers::pi / 180;
-    if (!takeBetter(onPanels(kFolded)) &&
-        !takeBetter(cageBetweenTurns(faces, outline, ground, std::move(corners), task)) &&
-        !takeBetter(onPanels(kSlightly)) && isFlat(net))
-        takeBetter(onPanels(0));  // nobody sees creases between flat tiles, and inner corners need them
-    return result;
+    // Folds may end in all corners that are given, as on a pyramid, or run where no square between them does.
+    if (!task.corners.empty())
+        return firstNear({[&] { return cageWithCorners(faces, outline, ground, corners, task); },
+                          [&] { return cageOnPanels(panels, task, kFolded); }});
+    return firstNear(alongFolds(panels, task, [&](const FaceCageTask& its) {
+        return cageBetweenTurns(faces, outline, ground, corners, its);
+    }));
 }
 
 }  // namespace qxDGA

@@ -23,7 +23,7 @@ struct FaceCageTask {
 enum class FaceCageStatus {
     Done,
     TooFar,     ///< a finer one comes no nearer, or it may not be finer. This one is there nevertheless.
-    NoOutline,  ///< no way round the faces closes, or two do, as on a pipe that isn't made of panels
+    NoOutline,  ///< no way round the faces closes, or two do, as on a pipe; panels may do without
     Folds,      ///< however fine it is
     NoCorners,  ///< fewer than three were given, or two of them are the same
 };
@@ -39,8 +39,8 @@ struct FaceCage {
     FaceCageStatus status = FaceCageStatus::Done;
 };
 
-/// Of a ring of faces whose common edges are twins. The cage shows the side that the first face shows. Holes are closed, as calmly as
-/// what lies around them allows, but the far end of a tube of panels isn't.
+/// Of a ring of faces whose common edges are twins. The cage shows the side that the first face shows, and a closed one its outside. Holes
+/// are closed, as calmly as what lies around them allows, but the far end of a tube of panels isn't.
 FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task);
 
 }  // namespace qxDGA

@@ -4,7 +4,6 @@
 #include <cmath>
 #include <functional>
 #include <map>
-#include <numbers>
 
 #include "meshes/closest.h"
 #include "nurbs/evaluate/places.h"
@@ -56,16 +55,13 @@ std::vector<double> qxDGA::cageCorners(const FaceOutline& outline, std::span<con
 
 OutlinePolygon::OutlinePolygon(const FaceOutline& outline, std::vector<double> corners)
     : m_outline(outline), m_corners(std::move(corners)) {
-    static constexpr FlatPoint kSquare[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
-    for (int k = 0; k < count(); ++k) {
-        const double angle = 2 * std::numbers::pi * k / count();
-        m_flat.push_back(count() == 4 ? kSquare[k] : FlatPoint{std::cos(angle), std::sin(angle)});
-    }
+    const std::vector<FlatPoint> flat = flatPolygon(count());
+    for (int k = 0; k < count(); ++k) m_sides.push_back({flat[k], flat[next(k)]});
     findFolds();
 }
 OutlinePolygon::OutlinePolygon(const FaceOutline& outline, std::vector<double> corners,
-                               std::vector<FlatPoint> flat)
-    : m_outline(outline), m_corners(std::move(corners)), m_flat(std::move(flat)) {
+                               std::vector<std::array<FlatPoint, 2>> sides)
+    : m_outline(outline), m_corners(std::move(corners)), m_sides(std::move(sides)) {
     findFolds();
 }
 
@@ -159,7 +155,7 @@ OutlinePolygon::OnSide OutlinePolygon::onSide(const FlatPoint& flat) const {
     OnSide best{};
     double least = HUGE_VAL;
     for (int k = 0; k < count(); ++k) {
-        const FlatPoint &a = m_flat[k], &b = m_flat[next(k)];
+        const auto& [a, b] = m_sides[k];
         const double x = b[0] - a[0], y = b[1] - a[1], p = flat[0] - a[0], q = flat[1] - a[1];
         const double share = std::clamp((p * x + q * y) / (x * x + y * y), 0.0, 1.0);
         const double away = std::hypot(p - share * x, q - share * y);
@@ -305,22 +301,29 @@ FlatFaces::FlatFaces(const zq_face* faces, const FaceOutline& outline, const Out
     spread(held);
 }
 
-FlatFaces::FlatFaces(FaceNet net, const FaceOutline& outline, const OutlinePolygon& polygon,
-                     const PanelLayout& layout)
-    : m_net(std::move(net)) {
-    Held held = heldOutline(m_net, outline, polygon);
-    const std::vector<FlatPoint> nodes = layout.spread(polygon);
-    for (size_t i = layout.corners.size(); i < nodes.size(); ++i)
-        held.emplace_back(layout.nodes[i], nodes[i]);
-    std::vector<char> isHeld(m_net.points.size(), 0);
-    for (const auto& [point, flat] : held) isHeld[point] = 1;
-    for (const PanelLayout::Line& line : layout.lines) {
-        double way = 0;
-        for (size_t i = 1; i + 1 < line.points.size(); ++i) {
-            way += distance(m_net.points[line.points[i - 1]], m_net.points[line.points[i]]);
-            if (!isHeld[line.points[i]])
-                held.emplace_back(line.points[i],
-                                  mix(nodes[line.nodes[0]], nodes[line.nodes[1]], way / line.length));
+FlatFaces::FlatFaces(const FaceNet& net, const PanelLayout& layout) : m_net(net) {
+    std::map<std::pair<int, int32_t>, int32_t> numbers;  // what panels have in common lies on each of them
+    m_net.points.clear();
+    for (size_t t = 0; t < net.triangles.size(); ++t)
+        for (int32_t& point : m_net.triangles[t]) {
+            const auto [its, isNew] =
+                numbers.try_emplace(std::pair(net.corners[t][0].face, point), int32_t(m_net.points.size()));
+            if (isNew) m_net.points.push_back(net.points[point]);
+            point = its->second;
+        }
+    Held held;
+    for (const PanelLayout::Panel& panel : layout.panels) {
+        if (panel.face < 0) continue;
+        for (size_t k = 0; k < panel.nodes.size(); ++k) {
+            const PanelLayout::Line& line = layout.lines[panel.lines[k]];
+            FlatPoint from = panel.flat[k], to = panel.flat[(k + 1) % panel.nodes.size()];
+            held.emplace_back(numbers[{panel.face, layout.nodes[panel.nodes[k]]}], from);
+            if (line.points[0] != layout.nodes[panel.nodes[k]]) std::swap(from, to);
+            double way = 0;
+            for (size_t i = 1; i + 1 < line.points.size(); ++i) {
+                way += distance(net.points[line.points[i - 1]], net.points[line.points[i]]);
+                held.emplace_back(numbers[{panel.face, line.points[i]}], mix(from, to, way / line.length));
+            }
         }
     }
     spread(held);

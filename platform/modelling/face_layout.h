@@ -19,6 +19,7 @@ inline qxGeom::FlatPoint mix(const qxGeom::FlatPoint& a, const qxGeom::FlatPoint
 
 /// Faces that meet at so large an angle are folded there: it is more than joints have that are meant to be smooth.
 constexpr double kFolded = 10 * std::numbers::pi / 180;
+constexpr double kSlightly = std::numbers::pi / 180;  ///< flat ones are folded there already
 
 constexpr size_t kMostCageCorners = 8;
 constexpr double kLeastTurn = 15 * std::numbers::pi / 180;  ///< of an outline, at its corners
@@ -26,15 +27,15 @@ constexpr double kLeastTurn = 15 * std::numbers::pi / 180;  ///< of an outline, 
 std::vector<double> cageCorners(const FaceOutline& outline, std::span<const qxLinear::Point> wanted,
                                 size_t most = kMostCageCorners);
 
-/// A square for four corners, else a regular polygon about the origin. Side k starts at corner k. Lines along which the faces are folded end
-/// where edges of the cage can run: opposite each other on a square, else in the middle of sides.
+/// The outline, laid flat. Side k starts at corner k. Lines along which the faces are folded end where edges of the cage can run: opposite
+/// each other on a square, else in the middle of sides.
 class OutlinePolygon {
  public:
     /// The outline has to live as long.
     OutlinePolygon(const FaceOutline& outline, std::vector<double> corners);
-    /// With corners that lie there.
+    /// Each side lies on a panel of its own.
     OutlinePolygon(const FaceOutline& outline, std::vector<double> corners,
-                   std::vector<qxGeom::FlatPoint> flat);
+                   std::vector<std::array<qxGeom::FlatPoint, 2>> sides);
 
     const FaceOutline& outline() const { return m_outline; }
     int count() const { return int(m_corners.size()); }
@@ -50,9 +51,9 @@ class OutlinePolygon {
     qxGeom::FlatPoint middle() const;
     qxLinear::Point corner(int k) const { return m_outline.pointAt(m_corners[wrapped(k)]); }
     qxGeom::FlatPoint at(int side, double share) const {
-        return mix(m_flat[wrapped(side)], m_flat[next(side)], share);
+        return mix(m_sides[wrapped(side)][0], m_sides[wrapped(side)][1], share);
     }
-    qxGeom::FlatPoint flatCorner(int k) const { return m_flat[wrapped(k)]; }
+    qxGeom::FlatPoint flatCorner(int k) const { return m_sides[wrapped(k)][0]; }
 
     qxGeom::FlatPoint flatAt(double onOutline) const;
     /// The way back, for places on the sides. It may go on from there as far as the side does.
@@ -77,17 +78,15 @@ class OutlinePolygon {
 
     const FaceOutline& m_outline;
     const std::vector<double> m_corners;
-    std::vector<qxGeom::FlatPoint> m_flat;
+    std::vector<std::array<qxGeom::FlatPoint, 2>> m_sides;
     std::vector<std::vector<Fold>> m_folds;  ///< of each side, between its start and its end
 };
 
-/// The faces, spread over the polygon.
+/// The faces, spread over the polygon, or each over its own panel.
 class FlatFaces {
  public:
     FlatFaces(const zq_face* faces, const FaceOutline& outline, const OutlinePolygon& polygon);
-    /// Each panel between its nodes, with straight sides.
-    FlatFaces(FaceNet net, const FaceOutline& outline, const OutlinePolygon& polygon,
-              const PanelLayout& layout);
+    FlatFaces(const FaceNet& net, const PanelLayout& layout);
     explicit operator bool() const { return !m_flat.empty(); }
 
     /// In a hole between several faces there is none.

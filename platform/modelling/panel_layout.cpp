@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <numbers>
+#include <optional>
 #include <utility>
 
 #include "modelling/face_layout.h"
 
 using namespace qxDGA;
 using qxGeom::FlatPoint;
+using qxLinear::Vector;
 
 static constexpr size_t kFewest = 3;  // corners of an outline, and of a panel
 
@@ -16,16 +19,32 @@ static bool hasFourSides(const PanelLayout::Panel& panel) {
     return panel.nodes.size() == 4;
 }
 
+static bool isFlat(const FaceNet& net, int face) {
+    constexpr double kAlike = 1e-9;  // of the cosine
+    std::optional<qxLinear::Normal> first;
+    for (size_t i = 0; i < net.triangles.size(); ++i) {
+        if (net.corners[i][0].face != face) continue;
+        const qxGeom::Triangle& t = net.triangles[i];
+        const qxLinear::Vector area =
+            cross(net.points[t[1]] - net.points[t[0]], net.points[t[2]] - net.points[t[0]]);
+        if (!(area.length2() > 0)) continue;
+        if (!first) first = qxLinear::Normal(area);
+        if (!(dot(*first, qxLinear::Normal(area)) > 1 - kAlike)) return false;
+    }
+    return first.has_value();
+}
+
+static std::vector<int32_t> borderOf(const FaceNet& net, const FaceOutline& outline) {
+    return outline ? net.border(outline.pointAt(0)) : std::vector<int32_t>();
+}
+
 PanelLayout::PanelLayout(const FaceNet& net, const FaceOutline& outline) {
     std::vector<Loop> loops;
-    if (!findLoops(net, loops)) return;
-    const size_t faces = loops.size();
-    if (!findHoles(net, outline, loops)) return;
+    if (!findLoops(net, loops) || !findHoles(net, outline, loops)) return;
     findNodes(net, outline, loops);
-    const bool isDone = corners.size() >= kFewest &&
+    const bool isDone = (!outline || corners.size() >= kFewest) &&
                         std::ranges::all_of(loops, [&](const Loop& loop) { return findPanel(net, loop); });
     if (!isDone) panels.clear();
-    for (size_t i = faces; i < panels.size(); ++i) panels[i].isHole = true;
 }
 
 /// The way round each face. False where one touches itself.
@@ -44,52 +63,81 @@ bool PanelLayout::findLoops(const FaceNet& net, std::vector<Loop>& loops) const 
     });
     for (auto& [face, ways] : next) {
         double most = 0;
-        Loop longest;  // the others are holes
+        Loop longest{face, {}};  // the others are holes
         while (!ways.empty()) {
             double length = 0;
-            Loop loop;
+            std::vector<int32_t> loop;
             for (auto way = ways.begin(); way != ways.end();) {
                 const auto [from, to] = *way;
                 loop.push_back(from), length += distance(net.points[from], net.points[to]);
                 ways.erase(way);
                 way = ways.find(to);
             }
-            if (length > most) most = length, longest = std::move(loop);
+            if (length > most) most = length, longest.points = std::move(loop);
         }
         loops.push_back(std::move(longest));
     }
     return isPlain && loops.size() > 1;
 }
 
+/// A panel between two nodes gets two more: both on the longer way between them where the other one is a straight side, as of a tongue.
+static void addToPairs(const FaceNet& net, const std::vector<int32_t>& loop, std::vector<char>& isNode) {
+    std::vector<size_t> its;
+    std::vector<double> ways{0};
+    for (size_t i = 0; i < loop.size(); ++i) {
+        if (isNode[loop[i]]) its.push_back(i);
+        ways.push_back(ways.back() + distance(net.points[loop[i]], net.points[loop[(i + 1) % loop.size()]]));
+    }
+    if (its.size() != 2) return;
+    const double whole = ways.back(), first = ways[its[1]] - ways[its[0]];
+    const auto add = [&](double way) {
+        const auto behind = std::ranges::lower_bound(ways, std::fmod(way, whole));
+        const bool isBefore =
+            behind != ways.begin() && std::fmod(way, whole) - behind[-1] < *behind - std::fmod(way, whole);
+        isNode[loop[size_t(behind - ways.begin() - isBefore) % loop.size()]] = 1;
+    };
+    constexpr double kTwice = 2;
+    const double from = ways[its[first < whole - first]], longer = std::max(first, whole - first);
+    if (longer > kTwice * (whole - longer)) {
+        for (const int third : {1, 2}) add(from + third * longer / 3);
+    } else {
+        add(from + longer / 2), add(from + longer + (whole - longer) / 2);
+    }
+}
+
 /// Where three faces meet, or two on the outline, or where that turns. Without enough of these, they are spread over it.
 void PanelLayout::findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops) {
     std::vector<int> facesAt(net.points.size(), 0);
     for (const Loop& loop : loops)
-        for (const int32_t point : loop) ++facesAt[point];
-    const std::vector<int32_t> border = net.border(outline.pointAt(0));
-    std::vector<char> isOnBorder(net.points.size(), 0), isCorner = isOnBorder;
-    for (const int32_t point : border) isOnBorder[point] = 1, isCorner[point] = facesAt[point] > 1;
+        for (const int32_t point : loop.points) ++facesAt[point];
+    const std::vector<int32_t> border = borderOf(net, outline);
+    std::vector<char> isOnBorder(net.points.size(), 0), isNode = isOnBorder;
+    for (const int32_t point : border) isOnBorder[point] = 1, isNode[point] = facesAt[point] > 1;
     const auto addCorner = [&](double at) {
-        isCorner[*std::ranges::min_element(border, {}, [&](int32_t point) {
+        isNode[*std::ranges::min_element(border, {}, [&](int32_t point) {
             return distance2(net.points[point], outline.pointAt(at));
         })] = 1;
     };
     for (const FaceOutline::Corner& corner : outline.corners())
         if (corner.turn >= kLeastTurn) addCorner(corner.at);
-    if (std::ranges::count(isCorner, 1) < std::ptrdiff_t(kFewest))
+    if (outline && std::ranges::count(isNode, 1) < std::ptrdiff_t(kFewest))
         std::ranges::for_each(cageCorners(outline, {}), addCorner);
+    constexpr int kMeet = 3;
+    for (size_t point = 0; point < net.points.size(); ++point)
+        if (!isOnBorder[point]) isNode[point] = facesAt[point] >= kMeet;
+    for (const Loop& loop : loops) addToPairs(net, loop.points, isNode);
     std::vector<std::pair<double, int32_t>> outer;
     for (int32_t point = 0; point < int32_t(net.points.size()); ++point)
-        if (isCorner[point]) outer.emplace_back(outline.nearest(net.points[point]), point);
+        if (isNode[point] && isOnBorder[point]) outer.emplace_back(outline.nearest(net.points[point]), point);
     std::ranges::sort(outer);
     for (const auto& [at, point] : outer) corners.push_back(at), nodes.push_back(point);
-    constexpr int kMeet = 3;
     for (int32_t point = 0; point < int32_t(net.points.size()); ++point)
-        if (!isOnBorder[point] && facesAt[point] >= kMeet) nodes.push_back(point);
+        if (isNode[point] && !isOnBorder[point]) nodes.push_back(point);
     for (const int32_t node : nodes) panelsAt.push_back(facesAt[node]), places.push_back(net.points[node]);
 }
 
-bool PanelLayout::findPanel(const FaceNet& net, const Loop& loop) {
+bool PanelLayout::findPanel(const FaceNet& net, const Loop& round) {
+    const std::vector<int32_t>& loop = round.points;
     const auto nodeAt = [&](int32_t point) {
         const auto found = std::ranges::find(nodes, point);
         return found == nodes.end() ? -1 : int(found - nodes.begin());
@@ -98,7 +146,7 @@ bool PanelLayout::findPanel(const FaceNet& net, const Loop& loop) {
     for (size_t i = 0; i < loop.size(); ++i)
         if (const int node = nodeAt(loop[i]); node >= 0) its.emplace_back(node, i);
     if (its.size() < kFewest) return false;
-    Panel panel;
+    Panel panel{{}, {}, round.face, isFlat(net, round.face)};
     for (size_t k = 0; k < its.size(); ++k) {
         const auto [node, from] = its[k];
         const auto [next, to] = its[(k + 1) % its.size()];
@@ -122,7 +170,7 @@ bool PanelLayout::findHoles(const FaceNet& net, const FaceOutline& outline, std:
     std::map<std::pair<int32_t, int32_t>, int> uses;
     for (const qxGeom::Triangle& t : net.triangles)
         for (int k = 0; k < 3; ++k) ++uses[std::minmax(t[k], t[(k + 1) % 3])];
-    const std::vector<int32_t> border = net.border(outline.pointAt(0));
+    const std::vector<int32_t> border = borderOf(net, outline);
     for (size_t i = 0; i < border.size(); ++i)
         uses[std::minmax(border[i], border[(i + 1) % border.size()])] = 0;
     std::map<int32_t, std::pair<int32_t, int>> next;  // with the face beside it
@@ -136,10 +184,10 @@ bool PanelLayout::findHoles(const FaceNet& net, const FaceOutline& outline, std:
     while (!next.empty()) {
         const int face = next.begin()->second.second;
         bool isBetween = false;
-        Loop loop;
+        Loop loop{-1, {}};
         for (auto way = next.begin(); way != next.end();) {
             const auto [to, beside] = way->second;
-            loop.push_back(way->first), isBetween |= beside != face;
+            loop.points.push_back(way->first), isBetween |= beside != face;
             next.erase(way);
             way = next.find(to);
         }
@@ -151,13 +199,16 @@ bool PanelLayout::findHoles(const FaceNet& net, const FaceOutline& outline, std:
 void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double angle, int32_t atEnd) {
     struct Step {
         int line;
-        std::array<qxLinear::Normal, 2> normals = {};  ///< of the first panel that is met there
-        bool isKnown = false;
+        int face = -1;  ///< the first one that is met there
+        std::array<qxLinear::Normal, 2> normals = {};
     };
     std::map<std::pair<int32_t, int32_t>, Step> steps;
     for (size_t i = 0; i < lines.size(); ++i)
         for (size_t k = 1; k < lines[i].points.size(); ++k)
             steps[std::minmax(lines[i].points[k - 1], lines[i].points[k])] = {int(i)};
+    const auto isFlatFace = [&](int face) {
+        return std::ranges::any_of(panels, [=](const Panel& its) { return its.face == face && its.isFlat; });
+    };
     for (size_t t = 0; t < net.triangles.size(); ++t)
         for (int k = 0; k < 3; ++k) {
             int from = k, to = (k + 1) % 3;
@@ -169,20 +220,25 @@ void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double
             const bool isThere = ground.normalAt(net.corners[t][from], normals[0]) &&
                                  ground.normalAt(net.corners[t][to], normals[1]);
             if (!isThere) continue;
+            const int face = net.corners[t][0].face;
+            const bool areFlat = step.face >= 0 && isFlatFace(step.face) && isFlatFace(face);
             const auto isFolded = [&](int end) {  // at a pole one end may tell anything
-                return std::acos(std::clamp(dot(step.normals[end], normals[end]), -1., 1.)) >= angle;
+                return std::acos(std::clamp(dot(step.normals[end], normals[end]), -1., 1.)) >=
+                       (areFlat ? std::min(angle, kSlightly) : angle);
             };
-            lines[step.line].isFolded |= step.isKnown && isFolded(0) && isFolded(1);
-            step.normals = normals, step.isKnown = true;
+            lines[step.line].isFolded |= step.face >= 0 && isFolded(0) && isFolded(1);
+            step.normals = normals, step.face = face;
         }
     foldHoles(atEnd);
+    foldInnerCorners();
+    layFlat();
 }
 
 void PanelLayout::foldHoles(int32_t atEnd) {
     const size_t count = panels.size();
     std::vector<size_t> open;
     for (size_t p = 0; p < count; ++p) {
-        if (!panels[p].isHole) continue;
+        if (panels[p].face >= 0) continue;
         const std::vector<int> its = panels[p].nodes, round = panels[p].lines;
         std::vector<size_t> folds;
         for (size_t k = 0; k < its.size(); ++k)
@@ -222,14 +278,169 @@ void PanelLayout::foldHoles(int32_t atEnd) {
     while (!open.empty()) panels.erase(panels.begin() + std::ptrdiff_t(open.back())), open.pop_back();
 }
 
-void PanelLayout::makeFourSided(std::vector<FlatPoint>& flat) {
+std::vector<FlatPoint> qxDGA::flatPolygon(int count) {
+    if (count == 4) return {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    std::vector<FlatPoint> corners;
+    for (int k = 0; k < count; ++k) {
+        const double angle = 2 * std::numbers::pi * k / count;
+        corners.push_back({std::cos(angle), std::sin(angle)});
+    }
+    return corners;
+}
+
+void PanelLayout::layFlat() {
+    constexpr double kApart = 4;  // so that none touches the next one
+    for (size_t i = 0; i < panels.size(); ++i) {
+        panels[i].flat = flatPolygon(int(panels[i].nodes.size()));
+        for (FlatPoint& corner : panels[i].flat) corner[0] += kApart * double(i);
+    }
+}
+
+std::vector<std::array<FlatPoint, 2>> PanelLayout::flatSides(const std::vector<int>& round) const {
+    std::vector<int> uses(lines.size(), 0);
+    for (const Panel& panel : panels)
+        for (const int line : panel.lines) ++uses[line];
+    std::vector<std::array<FlatPoint, 2>> sides(round.size());
+    for (size_t i = 0; i < round.size(); ++i) {
+        const int from = round[i], to = round[(i + 1) % round.size()];
+        for (const Panel& panel : panels)
+            for (size_t k = 0; k < panel.nodes.size(); ++k) {
+                const size_t next = (k + 1) % panel.nodes.size();
+                const int start = panel.nodes[k], end = panel.nodes[next];
+                if (uses[panel.lines[k]] != 1 || std::minmax(start, end) != std::minmax(from, to)) continue;
+                sides[i] = {panel.flat[k], panel.flat[next]};
+                if (start != from) std::swap(sides[i][0], sides[i][1]);
+            }
+    }
+    return sides;
+}
+
+namespace {
+
+constexpr double kInwards =
+    std::numbers::pi + kLeastTurn;  // what turns by more is no corner for a single square
+
+/// The angles of a panel that lies flat, or nearly, seen from the side that it shows.
+class PanelAngles {
+ public:
+    PanelAngles(const PanelLayout& layout, const PanelLayout::Panel& panel) {
+        for (const int node : panel.nodes) m_at.push_back(layout.places[node]);
+        Vector area;
+        for (size_t k = 1; k + 1 < m_at.size(); ++k) area += cross(m_at[k] - m_at[0], m_at[k + 1] - m_at[0]);
+        m_up = qxLinear::Normal(area);
+    }
+    /// At node k, from the next one on to another.
+    double between(size_t k, size_t to) const {
+        const Vector next = way(k, k + 1), its = way(k, to);
+        const double angle = std::atan2(dot(cross(next, its), m_up), dot(next, its));
+        return angle < 0 ? angle + 2 * std::numbers::pi : angle;
+    }
+    double at(size_t k) const { return between(k, k + m_at.size() - 1); }
+
+    /// Where to cut so that both parts turn by as little as can be where the panel turns inwards by most. None where it doesn't.
+    std::optional<std::pair<size_t, size_t>> bestCut() const {
+        size_t from = 0;
+        for (size_t k = 1; k < m_at.size(); ++k)
+            if (at(k) > at(from)) from = k;
+        double most = at(from);
+        if (most < kInwards) return {};
+        std::optional<std::pair<size_t, size_t>> best;
+        for (size_t step = 2; step + 1 < m_at.size(); ++step) {
+            const size_t to = (from + step) % m_at.size();
+            const double part = between(from, to), larger = std::max(part, at(from) - part);
+            const bool isInside = part < at(from) && between(to, from) < at(to) && !isCrossed(from, to);
+            if (isInside && larger < most) most = larger, best = std::minmax(from, to);
+        }
+        return best;
+    }
+
+ private:
+    Vector way(size_t from, size_t to) const { return m_at[to % m_at.size()] - m_at[from % m_at.size()]; }
+    bool isCrossed(size_t from, size_t to) const {
+        const auto parts = [&](size_t a, size_t b, size_t one, size_t other) {
+            return dot(cross(way(a, b), way(a, one)), m_up) * dot(cross(way(a, b), way(a, other)), m_up) <= 0;
+        };
+        for (size_t k = 0; k < m_at.size(); ++k) {
+            const size_t next = (k + 1) % m_at.size();
+            const bool meets = k == from || next == from || k == to || next == to;
+            if (!meets && parts(from, to, k, next) && parts(k, next, from, to)) return true;
+        }
+        return false;
+    }
+
+    std::vector<qxLinear::Point> m_at;
+    qxLinear::Normal m_up;
+};
+
+}  // namespace
+
+/// Between creases and borders several panels may fill more than half of what is around a node. The surface would fold there without
+/// further creases, which nobody sees between flat ones.
+void PanelLayout::foldInnerCorners() {
+    struct Corner {
+        const Panel* panel;
+        int first, last;  ///< the lines beside it, counter-clockwise
+        double angle;
+    };
+    std::vector<std::vector<Corner>> around(places.size());
+    for (const Panel& panel : panels) {
+        const PanelAngles angles(*this, panel);
+        const size_t count = panel.nodes.size();
+        for (size_t k = 0; k < count; ++k)
+            around[panel.nodes[k]].push_back(
+                {&panel, panel.lines[k], panel.lines[(k + count - 1) % count], angles.at(k)});
+    }
+    for (const std::vector<Corner>& corners : around)
+        for (const Corner& start : corners) {
+            const auto behind = [&](int line) { return std::ranges::find(corners, line, &Corner::first); };
+            const bool isInside = std::ranges::find(corners, start.first, &Corner::last) != corners.end();
+            if (isInside && !lines[start.first].isFolded) continue;
+            double sum = start.angle;
+            std::vector<int> between;
+            const Panel* last = start.panel;
+            for (int line = start.last;
+                 between.size() < corners.size() && !lines[line].isFolded && behind(line) != corners.end();) {
+                const Corner& next = *behind(line);
+                between.push_back(last->isFlat && next.panel->isFlat ? line : -1);
+                sum += next.angle, last = next.panel, line = next.last;
+            }
+            for (const int line : between)
+                if (line >= 0 && sum > kInwards) lines[line].isFolded = true;
+        }
+}
+
+/// No square of the cage can fill a corner that turns inwards, and several only with creases between them: nobody sees these on a flat
+/// panel.
+void PanelLayout::cutInnerCorners() {
+    for (size_t p = 0; p < panels.size();) {
+        const Panel whole = panels[p];
+        const auto cut = whole.isFlat ? PanelAngles(*this, whole).bestCut() : std::nullopt;
+        if (!cut) {
+            ++p;
+            continue;
+        }
+        const auto [a, b] = *cut;
+        const int from = whole.nodes[a], to = whole.nodes[b], across = int(lines.size());
+        lines.push_back({{from, to}, {}, distance(places[from], places[to]), across, true});
+        const auto part = [&](size_t first, size_t last) {
+            Panel its{{}, {}, whole.face, true};
+            for (size_t k = first;; k = (k + 1) % whole.nodes.size()) {
+                its.nodes.push_back(whole.nodes[k]), its.flat.push_back(whole.flat[k]);
+                its.lines.push_back(k == last ? across : whole.lines[k]);
+                if (k == last) return its;
+            }
+        };
+        panels[p] = part(a, b);
+        panels.push_back(part(b, a));
+    }
+}
+
+void PanelLayout::makeFourSided() {
+    cutInnerCorners();
     if (std::ranges::all_of(panels, hasFourSides)) return findGroups();
-    const auto addNode = [&](const std::vector<int>& between) {
-        FlatPoint middle{};
-        for (const int node : between)
-            for (const int c : {0, 1}) middle[c] += flat[node][c] / double(between.size());
-        flat.push_back(middle);
-        return int(flat.size()) - 1;
+    const auto addNode = [&] {
+        nodes.push_back(-1);
+        return int(nodes.size()) - 1;
     };
     const auto addLine = [&](int from, int to, double length, bool isFolded = false) {
         lines.push_back({{from, to}, {}, length, int(lines.size()), isFolded});
@@ -238,12 +449,18 @@ void PanelLayout::makeFourSided(std::vector<FlatPoint>& flat) {
     const std::vector<Line> whole = std::exchange(lines, {});
     std::vector<int> middles;
     for (const Line& line : whole) {  // number i becomes 2i and 2i + 1
-        middles.push_back(addNode({line.nodes[0], line.nodes[1]}));
+        middles.push_back(addNode());
         addLine(line.nodes[0], middles.back(), line.length / 2, line.isFolded);
         addLine(middles.back(), line.nodes[1], line.length / 2, line.isFolded);
     }
     for (const Panel& panel : std::exchange(panels, {})) {
-        const int centre = addNode(panel.nodes), count = int(panel.nodes.size());
+        const int centre = addNode(), count = int(panel.nodes.size());
+        FlatPoint flatCentre{};
+        for (const FlatPoint& corner : panel.flat)
+            for (const int c : {0, 1}) flatCentre[c] += corner[c] / count;
+        const auto flatMiddle = [&](int k) {
+            return mix(panel.flat[(k + count) % count], panel.flat[(k + 1) % count], 0.5);
+        };
         const auto lineAt = [&](int k) { return panel.lines[(k + count) % count]; };
         std::vector<int> spokes;
         for (int k = 0; k < count; ++k)
@@ -253,7 +470,10 @@ void PanelLayout::makeFourSided(std::vector<FlatPoint>& flat) {
             const int node = panel.nodes[k], before = lineAt(k - 1), after = lineAt(k);
             const auto halfAt = [&](int line) { return 2 * line + (whole[line].nodes[0] != node); };
             panels.push_back({{middles[before], node, middles[after], centre},
-                              {halfAt(before), halfAt(after), spokes[k], spokes[(k + count - 1) % count]}});
+                              {halfAt(before), halfAt(after), spokes[k], spokes[(k + count - 1) % count]},
+                              panel.face,
+                              panel.isFlat,
+                              {flatMiddle(k - 1), panel.flat[k], flatMiddle(k), flatCentre}});
         }
     }
     findGroups();
@@ -276,23 +496,4 @@ void PanelLayout::findGroups() {
     for (Line& line : lines)
         line.group = int(std::ranges::lower_bound(numbers, line.group) - numbers.begin());
     groups = int(numbers.size());
-}
-
-std::vector<FlatPoint> PanelLayout::spread(const OutlinePolygon& polygon) const {
-    std::vector<FlatPoint> flat(nodes.size(), FlatPoint{});
-    for (int k = 0; k < polygon.count(); ++k) flat[k] = polygon.flatCorner(k);
-    constexpr int kRounds = 1000;
-    for (int round = 0; round < kRounds; ++round) {
-        std::vector<FlatPoint> sums(nodes.size(), FlatPoint{});
-        std::vector<int> counts(nodes.size(), 0);
-        for (const Line& line : lines)
-            for (const int end : {0, 1}) {
-                const FlatPoint& other = flat[line.nodes[1 - end]];
-                FlatPoint& sum = sums[line.nodes[end]];
-                sum[0] += other[0], sum[1] += other[1], ++counts[line.nodes[end]];
-            }
-        for (size_t i = corners.size(); i < nodes.size(); ++i)
-            flat[i] = {sums[i][0] / counts[i], sums[i][1] / counts[i]};
-    }
-    return flat;
 }

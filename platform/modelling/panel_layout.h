@@ -9,11 +9,12 @@
 
 namespace qxDGA {
 
-class OutlinePolygon;
+/// A square for four corners, else a regular one about the origin.
+std::vector<qxGeom::FlatPoint> flatPolygon(int count);
 
 class PanelLayout {
  public:
-    /// Reads the net, which has to stay as it is.
+    /// Without an outline they are a closed body.
     PanelLayout(const FaceNet& net, const FaceOutline& outline);
     /// False where less than two panels meet, where one has less than three sides, or where holes between them touch.
     explicit operator bool() const { return !panels.empty(); }
@@ -29,33 +30,41 @@ class PanelLayout {
     struct Panel {
         std::vector<int> nodes,
             lines;            ///< line k starts or ends at node k, and does the other at the next one
-        bool isHole = false;  ///< between the others; there is nothing in the net
+        int face = -1;        ///< of the net; none for a hole between the others
+        bool isFlat = false;  ///< in space
+        std::vector<qxGeom::FlatPoint> flat = {};  ///< its nodes, beside those of others
     };
     std::vector<Panel> panels;
     std::vector<Line> lines;
-    std::vector<int32_t> nodes;   ///< points of the net: those on the outline come first, in its order
+    std::vector<int32_t> nodes;   ///< points of the net: first those on the outline, in its order; or -1
     std::vector<double> corners;  ///< where these are on it
-    std::vector<qxLinear::Point> places;  ///< of all nodes
+    std::vector<qxLinear::Point> places;  ///< of the nodes in the net
     std::vector<int> panelsAt;            ///< how many meet there
     std::vector<std::vector<int>> ends;   ///< nodes round what stays open
     int groups = 0;
 
     /// Tells which lines are folded by so much. Folds that end at a hole go on through it. Where more than two do, or at the point of the
-    /// net that is given, it is the end of a tube, and stays open.
+    /// net that is given, it is the end of a tube, and stays open. Then all panels are laid flat.
     void findFolds(const FaceNet& net, const FaceGround& ground, double angle, int32_t atEnd);
-    /// Each node inside amid its neighbours, so that no panel folds.
-    std::vector<qxGeom::FlatPoint> spread(const OutlinePolygon& polygon) const;
+    /// Of the free lines round these nodes: where each starts and ends on its panel.
+    std::vector<std::array<qxGeom::FlatPoint, 2>> flatSides(const std::vector<int>& round) const;
     /// Finds the groups. Unless all panels have four sides, each is first cut into one for each of its corners: then there are more nodes
-    /// and lines, which aren't in the net. `flat` is where nodes are.
-    void makeFourSided(std::vector<qxGeom::FlatPoint>& flat);
+    /// and lines, which aren't in the net.
+    void makeFourSided();
 
  private:
-    using Loop = std::vector<int32_t>;
+    struct Loop {
+        int face;  ///< -1 for a hole
+        std::vector<int32_t> points;
+    };
     bool findLoops(const FaceNet& net, std::vector<Loop>& loops) const;
     void findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops);
     bool findPanel(const FaceNet& net, const Loop& loop);
     static bool findHoles(const FaceNet& net, const FaceOutline& outline, std::vector<Loop>& loops);
     void foldHoles(int32_t atEnd);
+    void foldInnerCorners();
+    void layFlat();
+    void cutInnerCorners();
     void findGroups();
 };
 

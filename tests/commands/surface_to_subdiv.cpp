@@ -191,6 +191,26 @@ TEST_F(SurfacesToSubdiv, PanelsMayMeetAlongALine) {
     }
 }
 
+/// A pipe, and a sheet that is folded in itself: one surface each.
+TEST_F(SurfacesToSubdiv, SurfacesMayBeSeveralPanels) {
+    const double from[] = {0, 0, 0}, to[] = {0, 0, 80};
+    zq_surface* const folded = zq_bld_srf(3, 1, 1, 3, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    folded->u.knots = {0, 1, 2, 3}, folded->v.knots = {0, 1};
+    constexpr double kProfile[][2] = {{0, 40}, {0, 0}, {60, 0}, {60, 40}};
+    for (int i = 0; i < 4; ++i)
+        for (const int j : {0, 1}) {
+            const double at[] = {kProfile[i][0], 90. * j, kProfile[i][1]};
+            std::copy_n(at, 3, folded->cv(i, j));
+        }
+    for (zq_surface* const surface : {zq_srf_cyl(from, to, 30), folded}) {
+        Dag_node* const node = DAG_new_surface_node(surface, "whole");
+        DAG_insert_beside(VO_getWorld(), node);
+        const SurfaceToSubdiv& command = install({DagNodeInstance(node)});
+        EXPECT_LT(awayFrom(node, command.body), command.tolerance);
+        EXPECT_LT(Subdiv::get(command.body)->getControlCage().faceCount(), 200);
+    }
+}
+
 TEST_F(SurfacesToSubdiv, SizeDoesntMatter) {
     for (const double size : {0.5, 2., 20.}) {
         std::vector<Input<DagNodeInstance>> panels;

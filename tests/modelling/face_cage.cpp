@@ -294,6 +294,138 @@ TEST(FaceCages, LieOnFoldedPanels) {
     }
 }
 
+using Outline = std::vector<std::array<double, 2>>;
+
+/// In a square of 100, at that height.
+zq_face* floorWithin(const Outline& outline, double z, double window = 0) {
+    constexpr double kSize = 100;
+    const double corner[] = {0, 0, z}, alongU[] = {kSize, 0, z}, alongV[] = {0, kSize, z};
+    const Surface plane(zq_srf_pln(corner, alongU, alongV));
+    Outline corners = outline;
+    for (auto& [x, y] : corners) x /= kSize, y /= kSize;
+    std::vector<zq_curve*> loops{makeLoop(corners)};
+    if (window > 0) loops.push_back(makeCircle(0.2, 0.2, window / kSize));
+    return makeFace(plane.get(), loops).release();
+}
+/// A floor, and walls that run in turns one way and the other; with a lid they close a body.
+Shell prism(const Outline& foot, double height, bool hasLid, double window = 0) {
+    std::vector<zq_face*> faces{floorWithin(foot, 0, window)};
+    for (size_t i = 0; i < foot.size(); ++i) {
+        const auto [x0, y0] = foot[i];
+        const auto [x1, y1] = foot[(i + 1) % foot.size()];
+        const double from[] = {x0, y0, 0}, to[] = {x1, y1, 0}, up[] = {x0, y0, height};
+        faces.push_back(
+            zq_face_srf(Surface(i % 2 ? zq_srf_pln(from, to, up) : zq_srf_pln(from, up, to)).get()));
+    }
+    if (hasLid) faces.push_back(floorWithin(foot, height));
+    auto shells = nurbs::stitched(faces, 1e-4);
+    EXPECT_EQ(shells.size(), 1U);
+    return Shell(shells.at(0).release());
+}
+
+/// Closed, with its outside outside, and sharp wherever its faces meet at an angle.
+void expectBody(const qxDGD::SubdivControlCage& cage, double volume, double folds) {
+    const auto areaOf = [&](int32_t f) {
+        const std::vector<int32_t> its = cage.corners(f);
+        qxLinear::Vector area;
+        for (size_t k = 1; k + 1 < its.size(); ++k)
+            area += 0.5 * cross(cage.vertex(its[k]) - cage.vertex(its[0]),
+                                cage.vertex(its[k + 1]) - cage.vertex(its[0]));
+        return area;
+    };
+    double inside = 0, sharp = 0;
+    cage.eachFace([&](int32_t f) {
+        inside += dot(areaOf(f), qxLinear::Vector(cage.vertex(cage.corners(f)[0]))) / 3;
+        cage.eachSide(f, [&](int32_t e) {
+            ASSERT_NE(cage.twin(e), qxGeom::kNone);
+            const qxLinear::Normal own(areaOf(f)), beside(areaOf(cage.faceOf(cage.twin(e))));
+            if (dot(own, beside) > 0.9999) return;
+            EXPECT_GT(cage.edge(e), 0);
+            sharp += distance(cage.vertex(cage.from(e)), cage.vertex(cage.to(e))) / 2;
+        });
+    });
+    EXPECT_NEAR(inside, volume, 1e-4 * volume);
+    EXPECT_NEAR(sharp, folds, 1e-3 * folds);
+}
+
+TEST(FaceCages, ClosePanelsToBodies) {
+    const struct {
+        const char* name;
+        Outline foot;
+        double area, around;
+        double window = 0;
+    } cases[] = {
+        {"box", {{0, 0}, {90, 0}, {90, 50}, {0, 50}}, 4500, 280},
+        {"box with a window", {{0, 0}, {90, 0}, {90, 50}, {0, 50}}, 4500, 280, 5},
+        {"house", {{0, 0}, {60, 0}, {60, 30}, {30, 70}, {0, 30}}, 3000, 220},
+        {"wedge", {{0, 0}, {80, 0}, {0, 60}}, 2400, 240},
+        {"angle", {{0, 0}, {90, 0}, {90, 30}, {40, 30}, {40, 80}, {0, 80}}, 4700, 340},
+        {"fork", {{0, 0}, {90, 0}, {90, 80}, {60, 80}, {60, 30}, {30, 30}, {30, 80}, {0, 80}}, 5700, 440},
+    };
+    constexpr double kHeight = 40;
+    for (const auto& [name, foot, area, around, window] : cases) {
+        SCOPED_TRACE(name);
+        const FaceCage made = cageOnFaces(prism(foot, kHeight, true, window)->first, {});
+        EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
+        expectBody(made.cage, area * kHeight, 2 * around + kHeight * double(foot.size()));
+        const Shell tray = prism(foot, kHeight, false);
+        const FaceCage open = cageOnFaces(tray->first, {});
+        EXPECT_EQ(open.status, FaceCageStatus::Done) << open.deviation;
+        expectOn(tray->first, open, 0.01, 10);
+    }
+    // A lid in two parts, and ends of three sides each
+    const Point a(0, 0, 0), b(9, 0, 0), c(9, 6, 0), d(0, 6, 0), up(0, 0, 4);
+    const qxLinear::Vector z(0, 0, 5), part(4, 0, 0);
+    const Panels parted{{{{a, b, c, d}},
+                         {{a, a + z, b + z, b}},
+                         {{b, c, c + z, b + z}},
+                         {{d, c, c + z, d + z}},
+                         {{a, d, d + z, a + z}},
+                         {{a + z, a + z + part, d + z + part, d + z}},
+                         {{b + z, c + z, d + z + part, a + z + part}}}};
+    expectBody(cageOnFaces(parted.shell()->first, {}).cage, 270, 80);
+    const qxLinear::Vector along(0, 6, 0);
+    const Panels wedge{{{{a, b, c, d}},
+                        {{up, b, c, up + along}},
+                        {{a, d, up + along, up}},
+                        {{a, b, up, up}},
+                        {{d, c, up + along, up + along}}}};
+    expectBody(cageOnFaces(wedge.shell()->first, {}).cage, 108, 44 + 2 * std::sqrt(97.));
+}
+
+/// It has no corners of its own but those where the flange ends.
+TEST(FaceCages, LieOnTonguesWithAFlange) {
+    Outline foot{{0, 0}, {50, 0}};
+    for (int i = 1; i < 40; ++i) {
+        const double angle = std::numbers::pi * (i / 40. - 0.5);
+        foot.push_back({50 + 30 * std::cos(angle), 30 + 30 * std::sin(angle)});
+    }
+    foot.push_back({50, 60}), foot.push_back({0, 60});
+    const double from[] = {0, 0, 0}, to[] = {0, 60, 0}, up[] = {0, 0, 20};
+    const auto shells =
+        nurbs::stitched({floorWithin(foot, 0), zq_face_srf(Surface(zq_srf_pln(from, to, up)).get())}, 1e-4);
+    ASSERT_EQ(shells.size(), 1U);
+    const FaceCage made = cageOnFaces(shells[0]->first, {.tolerance = 0.1});
+    EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
+    expectOn(shells[0]->first, made, 0.1, 5);
+}
+
+/// Nobody means flat panels to be smooth where they meet, however slight the angle is.
+TEST(FaceCages, KeepSlightFoldsBetweenFlatPanels) {
+    for (const double degrees : {2., 5., 9.}) {
+        SCOPED_TRACE(degrees);
+        const double rise = 60 * std::tan(degrees * std::numbers::pi / 180);
+        const Point a(0, 0, 0), b(60, 0, 0), c(120, 0, rise);
+        const qxLinear::Vector along(0, 80, 0), down(0, 0, -50);
+        Panels channel;
+        for (const auto& [from, to] : {std::pair(a + down, a), {a, b}, {b, c}, {c, c + down}})
+            channel.corners.push_back({from, to, to + along, from + along});
+        const FaceCage made = cageOnFaces(channel.shell()->first, {});
+        EXPECT_EQ(made.status, FaceCageStatus::Done);
+        EXPECT_LT(made.deviation, 1e-3) << "a round one would be farther off";
+    }
+}
+
 /// A floor that goes up into a wall: coarse cages miss the bend, and are no nearer for being a little finer.
 TEST(FaceCages, FollowNarrowBends) {
     const double kWide = 40, along[] = {0, 1, 0}, axis[] = {0, -1, 0};
@@ -436,7 +568,7 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     const Surface sphere = makeSphere(5);
     const Face closed(zq_face_srf(sphere.get()));
     EXPECT_EQ(cageOnFaces(closed.get(), {}).status, FaceCageStatus::NoOutline);
-    // A pipe is no bowl.
+    // A pipe is no bowl: both ends stay open.
     std::vector<zq_face*> halves;
     for (const double from : {0., std::numbers::pi}) {
         zq_surface* half = makeSheet(12, 10, [](double, double) { return 0.; }).release();
@@ -448,7 +580,9 @@ TEST(FaceCages, TakeCornersAndAStarThatAreGiven) {
     }
     const auto pipe = nurbs::stitched(halves, 1e-4);
     ASSERT_EQ(pipe.size(), 1U);
-    EXPECT_EQ(cageOnFaces(pipe[0]->first, {}).status, FaceCageStatus::NoOutline);
+    const FaceCage open = cageOnFaces(pipe[0]->first, {.tolerance = 0.05});
+    EXPECT_EQ(open.status, FaceCageStatus::Done) << open.deviation;
+    expectOn(pipe[0]->first, open, 0.05);
 }
 
 TEST(FaceCages, NeverFold) {

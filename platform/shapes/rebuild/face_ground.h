@@ -22,6 +22,7 @@ class FaceGround {
     /// face counts as far as its surface goes: that says what lies in a hole. False where there is no such place.
     bool lay(const qxLinear::Point& point, GroundPlace& place, qxLinear::Normal& normal) const;
     bool normalAt(const GroundPlace& place, qxLinear::Normal& normal) const;
+    qx::Box box() const { return m_tree.isEmpty() ? qx::Box() : m_tree.cells()[0].box; }
 
  private:
     struct Face {

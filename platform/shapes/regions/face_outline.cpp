@@ -56,8 +56,8 @@ std::vector<std::vector<Step>> waysThrough(std::vector<Loose>& edges) {
 FaceOutline::FaceOutline(const zq_face* faces, const Point* beside) {
     std::vector<Part> free;
     std::vector<Loose> loose;
-    const auto add = [&](const zq_face* face, const zq_tedge* edge) {
-        Part part{nurbs::TrimCurve(edge->pedge, face->surface), face, edge, false};
+    const auto add = [&](const zq_face* face, const zq_tedge* edge, bool isInside) {
+        Part part{nurbs::TrimCurve(edge->pedge, face->surface), face, edge, false, isInside};
         if (edge->twin || !part.curve) return;
         const Point start = on(part, part.curve.start()), end = on(part, part.curve.end());
         const Point middle = on(part, (part.curve.start() + part.curve.end()) / 2);
@@ -69,7 +69,7 @@ FaceOutline::FaceOutline(const zq_face* faces, const Point* beside) {
         if (!border)
             m_borders.emplace_back(zq_bld_srf_bnd(face->surface, 1)), border = m_borders.back().get();
         zq_for_ring(border, [&](const zq_boundary* each) {
-            zq_for_ring(each->first, [&](const zq_tedge* edge) { add(face, edge); });
+            zq_for_ring(each->first, [&](const zq_tedge* edge) { add(face, edge, each != border); });
         });
     });
     double least = HUGE_VAL;
@@ -91,6 +91,10 @@ FaceOutline::FaceOutline(const zq_face* faces, const Point* beside) {
         std::swap(other.m_borders, m_borders);
         *this = std::move(other);
     }
+}
+
+bool FaceOutline::isWindow() const {
+    return *this && std::ranges::all_of(m_parts, &Part::isInside);
 }
 
 Point FaceOutline::on(const Part& part, double t) const {

@@ -17,6 +17,7 @@ class FaceOutline {
     explicit operator bool() const { return !m_samples.empty(); }
     double length() const { return m_length; }
     double gap() const { return m_gap; }  ///< the widest between two edges
+    bool isWindow() const;                ///< round holes in the middle of faces: nothing else is open
 
     /// Exactly on the edges. Beyond the end it goes round again.
     qxLinear::Point pointAt(double at) const;
@@ -44,6 +45,7 @@ class FaceOutline {
         const zq_face* face;
         const zq_tedge* edge;
         bool isBackwards;
+        bool isInside;  ///< of its face's outer boundary
     };
     struct Sample {
         double at, t;

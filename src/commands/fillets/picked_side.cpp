@@ -27,7 +27,8 @@
 #include "scene/shapes/surface_curves.h"
 #include "shapes/curves/segments.h"
 #include "shapes/faces.h"
-#include "shapes/offsets/offset_pieces.h"
+#include "shapes/offsets/cut_faces.h"
+#include "shapes/offsets/offset_surface.h"
 #include "shapes/regions/uv_step.h"
 
 using qxLinear::Point;
@@ -35,23 +36,9 @@ using qxLinear::Vector;
 
 namespace {
 
-/// The faces of one surface, cut at its edges of more than an angle. Each gets a surface of its own, by which it is known.
-ZqOwnedFaces partedAtEdges(ZqOwnedFaces faces, double angle) {
-    const zq_surface& surface = *faces->surface;
-    const std::vector<double> edges[] = {MS_cuts_between_parts(surface, false, angle),
-                                         MS_cuts_between_parts(surface, true, angle)};
-    zq_face* parts = nullptr;
-    const auto addWithOwnSurface = [&](const zq_face* face) { zq_join_ring(parts, zq_face_copy(face)); };
-    if (edges[0].empty() && edges[1].empty()) {
-        zq_for_ring(faces.get(), addWithOwnSurface);
-        return ZqOwnedFaces(parts);
-    }
-    for (SurfacePiece& piece : MS_cut_along_lines(surface, faces->outer ? faces.get() : nullptr, edges)) {
-        if (!piece.faces) piece.faces.reset(zq_face_srf(piece.surface.get()));
-        TR_setFaceSurface(piece.faces.get(), piece.surface.get());
-        zq_for_ring(piece.faces.get(), addWithOwnSurface);
-    }
-    return ZqOwnedFaces(parts);
+ZqOwnedFaces partedAtEdges(const ZqOwnedFaces& faces, double angle) {
+    return MS_faces_between_lines(faces.get(), {MS_cuts_between_parts(*faces->surface, false, angle),
+                                                MS_cuts_between_parts(*faces->surface, true, angle)});
 }
 
 }  // namespace
@@ -66,7 +53,7 @@ PickedFaces::PickedFaces(const std::vector<Input<Dag_node*>>& surfaces, std::opt
         if (!shown)
             if (const ZqOwned<zq_surface> surface = MO_copy_world_surface(node, path))
                 faces.reset(zq_face_srf(surface.get()));
-        if (faces && edgeAngle) faces = partedAtEdges(std::move(faces), *edgeAngle);
+        if (faces && edgeAngle) faces = partedAtEdges(faces, *edgeAngle);
         zq_for_ring(faces.get(),
                     [&](const zq_face* face) { m_all.push_back(face), m_nodes.push_back(node); });
         if (faces) m_rings.push_back(std::move(faces));

@@ -11,10 +11,16 @@
 #include "geometry/trims/faces_by_stage.h"
 #include "modelling/cage_match.h"
 #include "modelling/cage_shapes.h"
+#include "modelling/face_layout.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "scene/edits.h"
 #include "scene/places/drawn_space.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/offsets/cut_faces.h"
+#include "shapes/offsets/offset_surface.h"
 #include "warps/drivers.h"
 
 using qxDMD::Subdiv;
@@ -255,6 +261,48 @@ void SurfaceToSubdiv::takeAlong(Subdiv& old, qxDGA::FaceCage& found, const zq_fa
     note(found.cage, match.vertices);
 }
 
+/// Where it has to be cut for its parts to be panels: at its folds, else where it has turned by a quarter or by half of a turn.
+static std::vector<double> cutsBetweenPanels(const zq_face& face, bool inV, bool isAlone) {
+    const zq_surface& surface = *face.surface;
+    std::vector<double> cuts = MS_cuts_between_parts(surface, inV, qxDGA::kFolded);
+    const bool hasWindow = face.outer && face.outer->next && face.outer->next != face.outer;
+    if (!cuts.empty() || hasWindow) return cuts;  // a window across such a cut would be hard to close
+    const nurbs::UvDomain domain(surface);
+    const auto at = [&](double share) { return domain.start(inV) + share * domain.size(inV); };
+    if (domain.closes(inV)) {
+        if ((inV ? surface.v : surface.u).form == ZQ_FORM_PERIODIC)
+            return {at(0.125), at(0.375), at(0.625), at(0.875)};
+        return {at(0.25), at(0.5), at(0.75)};
+    }
+    const auto normalAt = [&](double share) {
+        const double along = at(share), across = domain.start(!inV) + domain.size(!inV) / 2;
+        double point[3];
+        qxLinear::Vector normal;
+        zq_eval2_0normal(inV ? across : along, inV ? along : across, &surface, point, normal.data());
+        return normal;
+    };
+    constexpr double kTurnsBack = -0.8;
+    if (!isAlone && dot(normalAt(0), normalAt(1)) < kTurnsBack) cuts = {at(0.5)};
+    return cuts;
+}
+
+static std::vector<zq_face*> cutIntoPanels(const std::vector<zq_face*>& faces) {
+    std::vector<zq_face*> panels;
+    for (zq_face* const face : faces) {
+        const bool isAlone = faces.size() == 1;
+        const std::vector<double> cuts[] = {cutsBetweenPanels(*face, false, isAlone),
+                                            cutsBetweenPanels(*face, true, isAlone)};
+        if (cuts[0].empty() && cuts[1].empty()) {
+            panels.push_back(face);
+            continue;
+        }
+        const ZqOwnedFaces whole(face);
+        zq_face* parts = MS_faces_between_lines(face, cuts).release();
+        zq_empty_ring(parts, [&](zq_face* part) { panels.push_back(part); });
+    }
+    return panels;
+}
+
 int SurfaceToSubdiv::run() {
     std::vector<zq_face*> faces;
     std::erase_if(stages, [&](const StageOfSurface& its) {
@@ -262,6 +310,7 @@ int SurfaceToSubdiv::run() {
     });
     for (const DagNodeInstance& surface : surfaces)
         MO_copy_shape_by_stage(surface, stageOf(surface.node()), faces);
+    faces = cutIntoPanels(faces);
     constexpr double kWide = 100;  // what users take for joined
     const auto shells = nurbs::stitched(faces, nurbs::reachAmong(faces, kWide * tolerances.apart));
     if (shells.size() != 1) return kApart;
