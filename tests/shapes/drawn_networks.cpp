@@ -425,6 +425,26 @@ TEST(DrawnNetworks, RaiseWallsOverRoundOutlines) {
         }
 }
 
+/// Lines run from the frame's corners and from the middles of its sides: wherever some of them end, all lies on the panel.
+TEST(DrawnNetworks, FramesLieOnTheirPanelsWithWhatTheyEnclose) {
+    const std::vector<Point> lines[] = {{{50, 20, 0}, {60, 20, 0}},
+                                        {{-10, 20, 0}, {-20, 20, 0}},
+                                        {{20, 0, 0}, {20, -10, 0}},
+                                        {{20, 40, 0}, {20, 50, 0}}};
+    for (unsigned drawn = 0; drawn < 1U << std::size(lines); ++drawn) {
+        Drawing drawing(Lies::OnCylinder);
+        drawing.box(-10, 0, 60, 40), drawing.box(-20, -10, 80, 60);
+        for (const double x : {0., 1.})
+            for (const double y : {0., 1.})
+                drawing.path({{-10 + 60 * x, 40 * y, 0}, {-20 + 80 * x, -10 + 60 * y, 0}});
+        for (size_t i = 0; i < std::size(lines); ++i)
+            if (drawn >> i & 1) drawing.path(lines[i]);
+        const double off = farthestOff(MS_curve_network(drawing.network()),
+                                       [](const Point& p) { return std::hypot(p[0], p[2]) - 100; });
+        EXPECT_LT(off, 2e-3) << drawn;
+    }
+}
+
 /// Where few lines speak, a body is as round between them as they are, also the long way round.
 TEST(DrawnNetworks, AreRoundBetweenFewLines) {
     struct Case {
