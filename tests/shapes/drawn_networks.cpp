@@ -595,6 +595,22 @@ TEST(DrawnNetworks, FollowWhatLiesOpposite) {
     }
 }
 
+/// Where a line stands upright on the rim, it bends too sharply to tell how far the next ring rises.
+TEST(DrawnNetworks, StayBelowTheTopOfFlatDomes) {
+    constexpr double kLength = 100, kWidth = 60, kHeight = 15;
+    Drawing drawing(Lies::Flat);
+    for (const double up : {0., pi / 4})
+        drawing.curve([&](double t) {
+            const double angle = 2 * pi * t;
+            return Point(kLength * std::cos(up) * std::cos(angle), kWidth * std::cos(up) * std::sin(angle),
+                         kHeight * std::sin(up));
+        });
+    drawing.curve([&](double t) { return Point(kLength * std::cos(pi * t), 0, kHeight * std::sin(pi * t)); });
+    const double highest =
+        farthestOff(MS_curve_network(drawing.network()), [](const Point& p) { return p[2]; });
+    EXPECT_NEAR(highest, kHeight, 0.01);
+}
+
 /// Round a wing's nose and tail ribs turn far more than their crossings tell. Between them they are led by lines, wherever these lie.
 TEST(DrawnNetworks, LeadRibsAlongWings) {
     struct Case {
@@ -646,6 +662,25 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
             if (edge.isJoint && !edge.isCrease) {
                 EXPECT_LE(edge.left.angle, kCloseJoint.angle);
             }
+    }
+}
+
+/// As those of a bumper, which bow out sharply. However many are drawn, they turn with the edges on which they stand.
+TEST(DrawnNetworks, LeadSectionsRoundACar) {
+    const auto radiusAt = [](double z) { return 150 + 10 * std::sin(pi * z / 40); };
+    for (const int sections : {2, 3, 4, 6}) {
+        Drawing drawing(Lies::Flat);
+        const auto at = [&](double u, double z) {
+            const double angle = 1.2 * (2 * u - 1);
+            return Point(radiusAt(z) * std::sin(angle), -radiusAt(z) * std::cos(angle), z);
+        };
+        for (const double z : {0., 40.}) drawing.curve([&](double t) { return at(t, z); });
+        for (int i = 0; i < sections; ++i)
+            drawing.curve([&](double t) { return at(double(i) / (sections - 1), 40 * t); });
+        const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
+            return std::abs(std::hypot(p[0], p[1]) - radiusAt(p[2]));
+        });
+        EXPECT_LT(off, 0.02) << sections;
     }
 }
 

@@ -18,6 +18,7 @@ namespace {
 /// A value with its derivatives by the numbers of the crossings. A face has few of these.
 struct Told {
     double value = 0;
+    double overbent = 0;  ///< a bend that changes evenly would turn by so much more than a face does
     std::vector<std::pair<int, Shape>> factors{};
 
     Shape& factorsOf(int vertex) {
@@ -64,6 +65,10 @@ class Place {
     }
 
     double angle() const { return std::atan2(m_sine, m_cosine); }
+    double bend() const {
+        return m_cosine * m_cosine * m_bends[0] + 2 * m_cosine * m_sine * m_bends[1] +
+               m_sine * m_sine * m_bends[2];
+    }
     void turnCrossing(double angle) { crossAt(this->angle() + angle); }
     const Vector& along() const { return m_along; }
     double riseOf(const Vector& way) const { return dot(way, m_normal); }
@@ -79,7 +84,7 @@ class Place {
     /// How the face bends along what crosses.
     void addBend(Told& told, double times) const {
         const double xx = m_cosine * m_cosine, xy = m_cosine * m_sine, yy = m_sine * m_sine;
-        told.value += times * (xx * m_bends[0] + 2 * xy * m_bends[1] + yy * m_bends[2]);
+        told.value += times * bend();
         addField(told, times * xx * dot(tilting(), m_second) / (m_speed * m_speed), -times * 2 * xy / m_speed,
                  times * m_upside * yy);
     }
@@ -155,6 +160,8 @@ Told riseBetween(const Place& here, const Place& there) {
     Told told;
     here.addRise(told, way, 1 / width);
     here.addBend(told, -width / 3), there.addBend(told, -width / 6);
+    constexpr double kMost = 1;
+    told.overbent = std::max(0., width * std::abs(here.bend() / 3 + there.bend() / 6) - kMost);
     return told;
 }
 
@@ -239,10 +246,12 @@ std::array<std::vector<Place>, 2> placesAlong(const Graph& graph, const Pair& pa
     return places;
 }
 
-/// The more both ends differ, the less they tell of what lies between.
+/// The more both ends differ, the less they tell of what lies between. Where curves bend sharply beside a side, as over the edge of a lid,
+/// they tell nothing.
 double doubtBetween(const Told& start, const Told& end) {
-    constexpr double kLeast = 0.01, kShare = 0.3;
-    return std::hypot(kLeast, kShare * (end.value - start.value));
+    constexpr double kLeast = 0.01, kShare = 0.3, kOver = 10;
+    return std::hypot(kLeast, kShare * (end.value - start.value),
+                      kOver * std::max(start.overbent, end.overbent));
 }
 
 /// Along curves that are drawn the rise is known at both ends of a pair. Halfway it is the mean: so cones, and whatever is turned or

@@ -222,10 +222,12 @@ class Strand {
         const size_t i = next - ways.begin() - 1;
         std::copy_n(derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way - ways[i]))[0].data(), 3, out);
     }
-    bool turnsBy(double angle) const {
+    /// From its start to its end.
+    double turn() const {
         constexpr size_t kSteps = 64;
-        return std::ranges::any_of(m_pieces,
-                                   [=](const auto& its) { return turnOf(stepsAlong(*its, kSteps)) > angle; });
+        double sum = 0;
+        for (const auto& its : m_pieces) sum += turnOf(stepsAlong(*its, kSteps));
+        return sum;
     }
     /// Where a piece has done half of its turning. Nothing where that is little.
     std::optional<double> middleOfTurn(size_t i) const {
@@ -483,7 +485,7 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
     // Ribs that stand round a ring would have to turn with it.
     constexpr double kCarries = 1.2;
     const bool isWing =
-        isSharp && std::ranges::none_of(lines.all(), [](const Strand& its) { return its.turnsBy(kCarries); });
+        isSharp && std::ranges::none_of(lines.all(), [](const Strand& its) { return its.turn() > kCarries; });
     constexpr size_t kFewLines = 2;  // lead any section
     if (!isWing && lines.all().size() <= kFewLines) return false;
     double size = HUGE_VAL;
