@@ -1034,6 +1034,30 @@ TEST(DrawnNetworks, MakeRoundCollars) {
     }
 }
 
+/// The foot rises and falls with the panel by far more than the lines' bend there is round.
+TEST(DrawnNetworks, StayEvenRoundCollarsOnBowedPanels) {
+    constexpr double kRadius = 20, kFoot = 28, kHeight = 25;
+    for (const double bow : {0., 1. / 300, 1. / 100}) {
+        const auto at = [&](double angle, double t) {
+            const double x = std::cos(angle), y = std::sin(angle), low = -bow * std::pow(kFoot * x, 2) / 2,
+                         radius = std::lerp(kFoot, kRadius, std::sin(t * pi / 2));
+            return Point(radius * x, radius * y, std::lerp(low, kHeight, 1 - std::cos(t * pi / 2)));
+        };
+        Drawing drawing(Lies::Flat);
+        for (const double t : {0., 1.}) drawing.curve([&](double share) { return at(2 * pi * share, t); });
+        for (const double angle : {0., pi}) drawing.curve([&](double t) { return at(angle, t); });
+        const auto made = MS_curve_network(drawing.network());
+        EXPECT_EQ(made.size(), 2U);
+        const double off = farthestOff(made, [&](const Point& p) {
+            const double angle = std::atan2(p[1], p[0]), low = at(angle, 0)[2],
+                         up = 1 - std::clamp((p[2] - low) / (kHeight - low), 0., 1.);
+            const double radius = std::lerp(kFoot, kRadius, std::sqrt(1 - up * up));
+            return up < 0.95 ? std::abs(std::hypot(p[0], p[1]) - radius) : 0;  // beside the foot it is level
+        });
+        EXPECT_LT(off, 0.2) << bow;
+    }
+}
+
 /// The outline lies in a plane, and only its neighbour tells how far the middle rises above that: by 10.
 TEST(DrawnNetworks, CloseRoundWindowsInBalls) {
     constexpr double kBall = 500, kWindow = 100;
