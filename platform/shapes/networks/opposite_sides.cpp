@@ -197,8 +197,8 @@ double straightnessOf(const std::vector<Place>& side) {
     return 1 / (1 + std::pow(sum / kTurn, 8));
 }
 
-/// Has what crosses a straight side lead from place to place: in the mitred parts of a frame that is no even turn. It bends as the curves at
-/// both ends do, be it that the plane of that bend stays, or that it turns with the side. What follows the face at each place tells.
+/// Has what crosses a straight side lead from place to place: in the mitred parts of a frame that is no even turn. It bends as the curves
+/// at both ends do, be it that the plane of that bend stays, or that it turns with the side. What follows the face at each place tells.
 void leadAcross(std::vector<Place>& side, const std::vector<Vector>& ways, const std::array<Vector, 2>& ends,
                 double straight) {
     Vector staying[2], turning[2];
