@@ -425,6 +425,26 @@ TEST(DrawnNetworks, RaiseWallsOverRoundOutlines) {
         }
 }
 
+/// Lines run from the frame's corners and from the middles of its sides: wherever some of them end, all lies on the panel.
+TEST(DrawnNetworks, FramesLieOnTheirPanelsWithWhatTheyEnclose) {
+    const std::vector<Point> lines[] = {{{50, 20, 0}, {60, 20, 0}},
+                                        {{-10, 20, 0}, {-20, 20, 0}},
+                                        {{20, 0, 0}, {20, -10, 0}},
+                                        {{20, 40, 0}, {20, 50, 0}}};
+    for (unsigned drawn = 0; drawn < 1U << std::size(lines); ++drawn) {
+        Drawing drawing(Lies::OnCylinder);
+        drawing.box(-10, 0, 60, 40), drawing.box(-20, -10, 80, 60);
+        for (const double x : {0., 1.})
+            for (const double y : {0., 1.})
+                drawing.path({{-10 + 60 * x, 40 * y, 0}, {-20 + 80 * x, -10 + 60 * y, 0}});
+        for (size_t i = 0; i < std::size(lines); ++i)
+            if (drawn >> i & 1) drawing.path(lines[i]);
+        const double off = farthestOff(MS_curve_network(drawing.network()),
+                                       [](const Point& p) { return std::hypot(p[0], p[2]) - 100; });
+        EXPECT_LT(off, 2e-3) << drawn;
+    }
+}
+
 /// Where few lines speak, a body is as round between them as they are, also the long way round.
 TEST(DrawnNetworks, AreRoundBetweenFewLines) {
     struct Case {
@@ -575,6 +595,22 @@ TEST(DrawnNetworks, FollowWhatLiesOpposite) {
     }
 }
 
+/// Where a line stands upright on the rim, it bends too sharply to tell how far the next ring rises.
+TEST(DrawnNetworks, StayBelowTheTopOfFlatDomes) {
+    constexpr double kLength = 100, kWidth = 60, kHeight = 15;
+    Drawing drawing(Lies::Flat);
+    for (const double up : {0., pi / 4})
+        drawing.curve([&](double t) {
+            const double angle = 2 * pi * t;
+            return Point(kLength * std::cos(up) * std::cos(angle), kWidth * std::cos(up) * std::sin(angle),
+                         kHeight * std::sin(up));
+        });
+    drawing.curve([&](double t) { return Point(kLength * std::cos(pi * t), 0, kHeight * std::sin(pi * t)); });
+    const double highest =
+        farthestOff(MS_curve_network(drawing.network()), [](const Point& p) { return p[2]; });
+    EXPECT_NEAR(highest, kHeight, 0.01);
+}
+
 /// Round a wing's nose and tail ribs turn far more than their crossings tell. Between them they are led by lines, wherever these lie.
 TEST(DrawnNetworks, LeadRibsAlongWings) {
     struct Case {
@@ -626,6 +662,25 @@ TEST(DrawnNetworks, LeadRibsAlongWings) {
             if (edge.isJoint && !edge.isCrease) {
                 EXPECT_LE(edge.left.angle, kCloseJoint.angle);
             }
+    }
+}
+
+/// As those of a bumper, which bow out sharply. However many are drawn, they turn with the edges on which they stand.
+TEST(DrawnNetworks, LeadSectionsRoundACar) {
+    const auto radiusAt = [](double z) { return 150 + 10 * std::sin(pi * z / 40); };
+    for (const int sections : {2, 3, 4, 6}) {
+        Drawing drawing(Lies::Flat);
+        const auto at = [&](double u, double z) {
+            const double angle = 1.2 * (2 * u - 1);
+            return Point(radiusAt(z) * std::sin(angle), -radiusAt(z) * std::cos(angle), z);
+        };
+        for (const double z : {0., 40.}) drawing.curve([&](double t) { return at(t, z); });
+        for (int i = 0; i < sections; ++i)
+            drawing.curve([&](double t) { return at(double(i) / (sections - 1), 40 * t); });
+        const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
+            return std::abs(std::hypot(p[0], p[1]) - radiusAt(p[2]));
+        });
+        EXPECT_LT(off, 0.02) << sections;
     }
 }
 
@@ -976,6 +1031,30 @@ TEST(DrawnNetworks, MakeRoundCollars) {
                             return std::abs(std::hypot(std::hypot(p[0], p[1]) - foot, p[2] - roll) - roll);
                         }),
             0.05);
+    }
+}
+
+/// The foot rises and falls with the panel by far more than the lines' bend there is round.
+TEST(DrawnNetworks, StayEvenRoundCollarsOnBowedPanels) {
+    constexpr double kRadius = 20, kFoot = 28, kHeight = 25;
+    for (const double bow : {0., 1. / 300, 1. / 100}) {
+        const auto at = [&](double angle, double t) {
+            const double x = std::cos(angle), y = std::sin(angle), low = -bow * std::pow(kFoot * x, 2) / 2,
+                         radius = std::lerp(kFoot, kRadius, std::sin(t * pi / 2));
+            return Point(radius * x, radius * y, std::lerp(low, kHeight, 1 - std::cos(t * pi / 2)));
+        };
+        Drawing drawing(Lies::Flat);
+        for (const double t : {0., 1.}) drawing.curve([&](double share) { return at(2 * pi * share, t); });
+        for (const double angle : {0., pi}) drawing.curve([&](double t) { return at(angle, t); });
+        const auto made = MS_curve_network(drawing.network());
+        EXPECT_EQ(made.size(), 2U);
+        const double off = farthestOff(made, [&](const Point& p) {
+            const double angle = std::atan2(p[1], p[0]), low = at(angle, 0)[2],
+                         up = 1 - std::clamp((p[2] - low) / (kHeight - low), 0., 1.);
+            const double radius = std::lerp(kFoot, kRadius, std::sqrt(1 - up * up));
+            return up < 0.95 ? std::abs(std::hypot(p[0], p[1]) - radius) : 0;  // beside the foot it is level
+        });
+        EXPECT_LT(off, 0.2) << bow;
     }
 }
 

@@ -18,6 +18,7 @@ namespace {
 /// A value with its derivatives by the numbers of the crossings. A face has few of these.
 struct Told {
     double value = 0;
+    double overbent = 0;  ///< a bend that changes evenly would turn by so much more than a face does
     std::vector<std::pair<int, Shape>> factors{};
 
     Shape& factorsOf(int vertex) {
@@ -59,9 +60,21 @@ class Place {
     void crossAt(double angle) {
         m_cosine = std::cos(angle), m_sine = std::abs(std::sin(angle));
         if (std::sin(angle) > 0) return;
-        m_upside = -1, m_normal = -m_normal, m_aside = -m_aside;
+        m_upside = -m_upside, m_normal = -m_normal, m_aside = -m_aside;
         m_bends[0] = -m_bends[0], m_bends[2] = -m_bends[2];
     }
+
+    double angle() const { return std::atan2(m_sine, m_cosine); }
+    double bend() const {
+        return m_cosine * m_cosine * m_bends[0] + 2 * m_cosine * m_sine * m_bends[1] +
+               m_sine * m_sine * m_bends[2];
+    }
+    void turnCrossing(double angle) { crossAt(this->angle() + angle); }
+    const Vector& along() const { return m_along; }
+    double riseOf(const Vector& way) const { return dot(way, m_normal); }
+    /// Along the side, across it, and upwards.
+    Vector fromWorld(const Vector& v) const { return {dot(v, m_along), dot(v, m_aside), dot(v, m_normal)}; }
+    Vector toWorld(const Vector& v) const { return v[0] * m_along + v[1] * m_aside + v[2] * m_normal; }
 
     /// How far a way leads up from the tangent plane.
     void addRise(Told& told, const Vector& way, double times) const {
@@ -71,7 +84,7 @@ class Place {
     /// How the face bends along what crosses.
     void addBend(Told& told, double times) const {
         const double xx = m_cosine * m_cosine, xy = m_cosine * m_sine, yy = m_sine * m_sine;
-        told.value += times * (xx * m_bends[0] + 2 * xy * m_bends[1] + yy * m_bends[2]);
+        told.value += times * bend();
         addField(told, times * xx * dot(tilting(), m_second) / (m_speed * m_speed), -times * 2 * xy / m_speed,
                  times * m_upside * yy);
     }
@@ -147,6 +160,8 @@ Told riseBetween(const Place& here, const Place& there) {
     Told told;
     here.addRise(told, way, 1 / width);
     here.addBend(told, -width / 3), there.addBend(told, -width / 6);
+    constexpr double kMost = 1;
+    told.overbent = std::max(0., width * std::abs(here.bend() / 3 + there.bend() / 6) - kMost);
     return told;
 }
 
@@ -159,10 +174,54 @@ struct Pair {
     Side sides[2], across[2];
 };
 
-/// Along both sides, at even steps. None where these meet.
+/// An axis, as long as the angle about it that leads from one way to the other.
+Vector turnBetween(const Vector& from, const Vector& to) {
+    Vector axis = cross(from, to);
+    const double angle = std::atan2(axis.length(), dot(from, to));
+    return axis.normalize() ? angle * axis : Vector();
+}
+Vector turned(const Vector& way, const Vector& turn) {
+    const double angle = turn.length();
+    return angle > 0 ? rotate(way, qxLinear::Normal(turn / angle), angle) : way;
+}
+
+/// How much what crosses a side leads straight to the place that lies opposite: from 1, beside a straight side, to 0, where it turns within
+/// the face.
+double straightnessOf(const std::vector<Place>& side) {
+    constexpr double kTurn = 0.5;
+    double sum = 0;
+    for (size_t k = 1; k < side.size(); ++k) {
+        const Vector next = side[k - 1].fromWorld(side[k].along());
+        sum += std::abs(std::atan2(next[1], next[0]));
+    }
+    return 1 / (1 + std::pow(sum / kTurn, 8));
+}
+
+/// Has what crosses a straight side lead from place to place: in the mitred parts of a frame that is no even turn. It bends as the curves
+/// at both ends do, be it that the plane of that bend stays, or that it turns with the side. What follows the face at each place tells.
+void leadAcross(std::vector<Place>& side, const std::vector<Vector>& ways, const std::array<Vector, 2>& ends,
+                double straight) {
+    Vector staying[2], turning[2];
+    for (const int end : {0, 1}) {
+        const size_t k = end ? side.size() - 1 : 0;
+        staying[end] = turnBetween(ways[k], ends[end]), turning[end] = side[k].fromWorld(staying[end]);
+    }
+    for (size_t k = 0; k < side.size(); ++k) {
+        Place& its = side[k];
+        const double t = static_cast<double>(k) / (side.size() - 1);
+        const Vector one = turned(ways[k], staying[0] + t * (staying[1] - staying[0])),
+                     other = turned(ways[k], its.toWorld(turning[0] + t * (turning[1] - turning[0])));
+        const double share = shareOfStaying(its.riseOf(one), its.riseOf(other));
+        its.turnCrossing(straight * std::remainder(its.angleOf(other + share * (one - other)) - its.angle(),
+                                                   2 * std::numbers::pi));
+    }
+}
+
+/// Along both sides, at even steps. None where these meet. What crosses a side that turns keeps its angle to that.
 std::array<std::vector<Place>, 2> placesAlong(const Graph& graph, const Pair& pair, int steps,
                                               const double* units) {
     std::array<std::vector<Place>, 2> places;
+    std::array<Vector, 2> ends[2];
     for (const int i : {0, 1}) {
         for (int k = 0; k <= steps; ++k)
             places[i].emplace_back(graph, pair.sides[i], double(k) / steps, units);
@@ -170,20 +229,29 @@ std::array<std::vector<Place>, 2> placesAlong(const Graph& graph, const Pair& pa
         for (const int end : {0, 1}) {
             const Part& part = pair.across[end].partAt(i);
             const Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(i))[1];
-            angles[end] = places[i][steps * end].angleOf(part.isReversed ? -way : way);
+            ends[i][end] = part.isReversed ? -way : way;
+            angles[end] = places[i][steps * end].angleOf(ends[i][end]);
         }
         const double turn = std::remainder(angles[1] - angles[0], 2 * std::numbers::pi);
         for (int k = 0; k <= steps; ++k) places[i][k].crossAt(angles[0] + turn * k / steps);
     }
-    for (int k = 0; k <= steps; ++k)
-        if (!((places[1][k].at - places[0][k].at).length2() > 0)) return {};
+    std::vector<Vector> ways;
+    for (int k = 0; k <= steps; ++k) {
+        Vector way = places[1][k].at - places[0][k].at;
+        if (!way.normalize()) return {};
+        ways.push_back(way);
+    }
+    const double straight = std::min(straightnessOf(places[0]), straightnessOf(places[1]));
+    for (const int i : {0, 1}) leadAcross(places[i], ways, ends[i], straight);
     return places;
 }
 
-/// The more both ends differ, the less they tell of what lies between.
+/// The more both ends differ, the less they tell of what lies between. Where curves bend sharply beside a side, as over the edge of a lid,
+/// they tell nothing.
 double doubtBetween(const Told& start, const Told& end) {
-    constexpr double kLeast = 0.01, kShare = 0.3;
-    return std::hypot(kLeast, kShare * (end.value - start.value));
+    constexpr double kLeast = 0.01, kShare = 0.3, kOver = 10;
+    return std::hypot(kLeast, kShare * (end.value - start.value),
+                      kOver * std::max(start.overbent, end.overbent));
 }
 
 /// Along curves that are drawn the rise is known at both ends of a pair. Halfway it is the mean: so cones, and whatever is turned or

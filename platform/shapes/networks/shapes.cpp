@@ -466,9 +466,36 @@ Vector bowOf(const Graph& graph, const Edge& edge) {
     return shareOfStaying((bows[1] - bows[0]).length2() / size, turns / size) / 2 * (bows[0] + bows[1]);
 }
 
+/// How much of the bend that curves across an edge have at its end they have all along. Some bend sharply there alone, as the lines of a
+/// collar beside its foot.
+double evennessOf(const Graph& graph, const Edge& edge, int end) {
+    const auto own = derivativesAt(*edge.curve, end);
+    double turns = 0, bends = 0;
+    for (const auto& [other, isEnd] : graph.vertices[edge.vertices[end]].ends) {
+        const Edge& its = graph.edges[other];
+        const auto d = derivativesAt(*its.curve, isEnd);
+        constexpr double kAcross = 0.5;
+        if (cross(d[1], own[1]).length() < kAcross * d[1].length() * own[1].length()) continue;
+        constexpr int kSteps = 8;
+        Vector before = derivativesAt(*its.curve, 0)[1];
+        for (int k = 1; k <= kSteps; ++k) {
+            const Vector way = derivativesAt(*its.curve, double(k) / kSteps)[1];
+            turns += std::atan2(cross(before, way).length(), dot(before, way)), before = way;
+        }
+        bends += its.length * cross(d[1], d[2]).length() / std::pow(d[1].length(), 3);
+    }
+    constexpr double kSharply = 3;
+    return bends > kSharply * turns ? std::pow(kSharply * turns / bends, 2) : 1;
+}
+
 void findBow(const Graph& graph, Edge& edge) {
     edge.bow = edge.narrowing = bowOf(graph, edge);
-    if (edge.pole < 0) return;
+    if (edge.pole < 0) {
+        // In a mirror what crosses goes on evenly, be it ever so bent.
+        if (!edge.isInMirror)
+            edge.narrowing *= std::min(evennessOf(graph, edge, 0), evennessOf(graph, edge, 1));
+        return;
+    }
     // All of the faces' width goes on the way to the pole, and none before.
     const int rim = !edge.pole;
     const Vector way = graph.vertices[edge.vertices[edge.pole]].at - graph.vertices[edge.vertices[rim]].at;

@@ -222,10 +222,12 @@ class Strand {
         const size_t i = next - ways.begin() - 1;
         std::copy_n(derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way - ways[i]))[0].data(), 3, out);
     }
-    bool turnsBy(double angle) const {
+    /// How far each piece turns.
+    std::vector<double> turns() const {
         constexpr size_t kSteps = 64;
-        return std::ranges::any_of(m_pieces,
-                                   [=](const auto& its) { return turnOf(stepsAlong(*its, kSteps)) > angle; });
+        std::vector<double> all;
+        for (const auto& its : m_pieces) all.push_back(turnOf(stepsAlong(*its, kSteps)));
+        return all;
     }
     /// Where a piece has done half of its turning. Nothing where that is little.
     std::optional<double> middleOfTurn(size_t i) const {
@@ -480,10 +482,14 @@ Moves movesOf(const Eigen::Vector3d& place) {
 bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable()) return false;
-    // Ribs that stand round a ring would have to turn with it.
-    constexpr double kCarries = 1.2;
-    const bool isWing =
-        isSharp && std::ranges::none_of(lines.all(), [](const Strand& its) { return its.turnsBy(kCarries); });
+    // Ribs that stand round a bow would have to turn with it. Many round a whole ring tell that by themselves, but not at open ends.
+    const auto turnsMuch = [&](const Strand& line) {
+        constexpr double kCarries = 1.2;
+        const std::vector<double> turns = line.turns();
+        return (lines.isClosed() ? std::ranges::max(turns)
+                                 : std::accumulate(turns.begin(), turns.end(), 0.)) > kCarries;
+    };
+    const bool isWing = isSharp && std::ranges::none_of(lines.all(), turnsMuch);
     constexpr size_t kFewLines = 2;  // lead any section
     if (!isWing && lines.all().size() <= kFewLines) return false;
     double size = HUGE_VAL;
