@@ -8,6 +8,7 @@
 
 #include "bodies/patchworks.h"
 #include "commands/drawn_curves.h"
+#include "commands/history.h"
 #include "commands/registry.h"
 #include "commands/surfaces/flush_faces.h"
 #include "commands/surfaces/met_surfaces.h"
@@ -20,6 +21,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/uv_domain.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/patchworks/enclosing_sheets.h"
 #include "shapes/regions/body_sides.h"
 #include "shapes/regions/insides.h"
@@ -132,6 +134,8 @@ struct Side {
     std::vector<int32_t>& counts;
     DrawnSources& sources;  ///< the other's surfaces
     UncutFaces& uncut;
+    const Dag_node* node;
+    std::vector<BodyCuts::Other> others = {};  ///< see `DrawnOnEach`
 
     bool isGroup(const Dag_node* whole) const { return !surfaces.empty() && surfaces[0].its.node != whole; }
     bool doesEnclose() const {
@@ -139,6 +143,64 @@ struct Side {
         return std::ranges::find(windows, DrawnOnEach::kNoWindow) == windows.end();
     }
 };
+
+/// Calls `visit` with each other command that meets this body with another one, and with whether it is its first.
+template <class Visit>
+void forEachAlongside(const Dag_node* body, Visit visit) {
+    for (const MO_Command* user : MO_cmd_users(body, NodeUse::Read)) {
+        if (user == MO_cmd_current() || user->row.number != Intersect::kNumber) continue;
+        const auto& its = static_cast<const Intersect&>(*user->object);
+        if (its.isOnBoth && (its.first == body || its.target == body)) visit(its, its.first == body);
+    }
+}
+
+/// What they have drawn on the body, where users have cut it along that.
+std::vector<BodyCuts::Other> linesOfOthers(const Dag_node* body) {
+    std::vector<BodyCuts::Other> lines;
+    bool isAnyCut = false;
+    forEachAlongside(body, [&](const Intersect& its, bool isFirst) {
+        for (MO_Curve_on_Surface* line : isFirst ? its.onFirst : its.onTarget) {
+            if (!line || !line->surfaceNode) continue;
+            lines.push_back({line, its.command()->isStale()});
+            isAnyCut |= MO_cos_is_trim_boundary(line);
+        }
+    });
+    return isAnyCut ? lines : std::vector<BodyCuts::Other>();
+}
+
+/// Something else was cut along what the body has drawn there.
+bool isToolOfOthers(const Dag_node* body) {
+    bool isAny = false;
+    forEachAlongside(body, [&](const Intersect& its, bool isFirst) {
+        isAny |= std::ranges::any_of(isFirst ? its.onTarget : its.onFirst, [](const auto& line) {
+            return line.value && MO_cos_is_trim_boundary(line);
+        });
+    });
+    return isAny;
+}
+
+/// What the same cutters have drawn on other bodies, with their numbers among these.
+std::vector<std::pair<MO_Curve_on_Surface*, size_t>> linesElsewhere(const Dag_node* cutters,
+                                                                    const DrawnSources& among) {
+    std::vector<std::pair<MO_Curve_on_Surface*, size_t>> lines;
+    forEachAlongside(cutters, [&](const Intersect& its, bool isFirst) {
+        const DrawnCurves& drawn = isFirst ? its.onTarget : its.onFirst;
+        const DrawnSources& sources = isFirst ? its.cutTarget : its.cutFirst;
+        SourceOfCurve known;
+        MO_find_sources(drawn, isFirst ? its.targetCounts : its.firstCounts, sources, known);
+        for (MO_Curve_on_Surface* line : drawn) {
+            const auto found = known.find(line);
+            const DrawnSource* const source = found != known.end()  ? found->second
+                                              : sources.size() == 1 ? &sources[0]
+                                                                    : nullptr;
+            if (!source || !line || !line->surfaceNode) continue;
+            const auto number =
+                std::ranges::find_if(among, [=](const DrawnSource& each) { return each.isSame(*source); });
+            if (number != among.end()) lines.emplace_back(line, size_t(number - among.begin()));
+        }
+    });
+    return lines;
+}
 
 struct MeetingOptions {
     double tolerance;
@@ -211,7 +273,8 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
 }
 
 /// False where the other one meets nothing of it, and all stays as it is.
-bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, const DrawingOfCommand& drawing) {
+bool drawOn(Side& its, const Side& other, bool areBodies, bool isNew, double tolerance,
+            const DrawingOfCommand& drawing) {
     const double joint = kWide * tolerance;
     std::vector<MetSurface>& surfaces = its.surfaces;
     if (areBodies)
@@ -226,6 +289,9 @@ bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, cons
     ofCutters.ways = MO_ways_through(other.surfaces, ofCutters.windows);
     ofCutters.joint = joint;
     ofCutters.areBodies = areBodies;
+    if (areBodies) ofCutters.others = its.others;
+    if (areBodies && its.drawn.empty() && !isNew)
+        ofCutters.elsewhere = linesElsewhere(other.node, its.sources);
     AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose());
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
@@ -336,10 +402,15 @@ SourceOfCurve Intersect::sourcesOfCurves() const {
 
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
-    const std::vector<SurfaceInWorld> targets = MO_surfaces_below(target.place(), onTarget);
+    const bool isNew = cutTarget.empty();  // users haven't cut anything along its lines yet
+    const bool haveOthers = isOnBoth && !plane && !isNew;
+    std::vector<BodyCuts::Other> besideTarget, besideFirst;
+    if (haveOthers) besideTarget = linesOfOthers(target), besideFirst = linesOfOthers(first);
+    const std::vector<SurfaceInWorld> targets =
+        MO_surfaces_below(target.place(), onTarget, !besideTarget.empty());
     std::vector<SurfaceInWorld> cutters;
     if (!plane)
-        cutters = MO_surfaces_below(first.place(), onFirst);
+        cutters = MO_surfaces_below(first.place(), onFirst, !besideFirst.empty());
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
 
@@ -348,18 +419,27 @@ int Intersect::run() {
         keepFirst(MO_take_off(onTarget, targetCounts), onTarget);
         return 1;
     }
-    Side below{MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, onFirst),
+    const auto areCutAlong = [&](const Dag_node* body, const DrawnCurves& drawn, const auto& others) {
+        const auto isCut = [](const auto& line) { return line.value && MO_cos_is_trim_boundary(line); };
+        return std::ranges::any_of(drawn, isCut) || !others.empty() || (haveOthers && isToolOfOthers(body));
+    };
+    Side below{MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages,
+                                   areCutAlong(target, onFirst, besideFirst)),
                targetSheets,
                onTarget,
                targetCounts,
                cutTarget,
-               uncutTarget};
-    Side above{MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages, onTarget),
+               uncutTarget,
+               target};
+    Side above{MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages,
+                                   areCutAlong(first, onTarget, besideTarget)),
                firstSheets,
                onFirst,
                firstCounts,
                cutFirst,
-               uncutFirst};
+               uncutFirst,
+               first};
+    below.others = std::move(besideTarget), above.others = std::move(besideFirst);
     const bool isAnyGroup = !plane && isOnBoth && (above.isGroup(first) || below.isGroup(target));
     if (!plane && above.isGroup(first)) turnTogether(above.surfaces, firstSheets, onTarget, tolerance);
     if (isOnBoth && below.isGroup(target)) turnTogether(below.surfaces, targetSheets, onFirst, tolerance);
@@ -380,10 +460,10 @@ int Intersect::run() {
                                                      known->inputCount == 1 ? nullptr : known);
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
-    if (!drawOn(below, above, areBodies, tolerance, drawing)) return 1;
+    if (!drawOn(below, above, areBodies, isNew, tolerance, drawing)) return 1;
     if (!isOnBoth || plane)
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
-    else if (!drawOn(above, below, areBodies, tolerance, drawing))
+    else if (!drawOn(above, below, areBodies, isNew, tolerance, drawing))
         return 1;
     return areAllMet && isAnyMet ? 0 : 1;
 }

@@ -35,10 +35,9 @@ struct MetSurface {
     std::vector<qxLinear::Vector> normals = {};  ///< where others have met it
     std::optional<FlushFace> flush = {};
 };
-/// `drawn`: on the others
+/// `areCutAlong`: something was trimmed along what they draw on the others.
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
-                                            bool areSidesAsSeen, ToolStages& stages,
-                                            const DrawnCurves& drawn);
+                                            bool areSidesAsSeen, ToolStages& stages, bool areCutAlong);
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface);
 
 /// Another one has met it there.

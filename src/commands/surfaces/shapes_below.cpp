@@ -36,10 +36,12 @@ static Dag_path pathOf(const DagNodeInstance& whole, const DagWalker& walk) {
 }
 
 std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
-                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                                              bool areCutByOthers) {
     Dag_node* const whole = picked.node();
-    const bool mayComeBack = std::ranges::any_of(
-        drawn, [](const auto& curve) { return curve.value && MO_cos_is_trim_boundary(curve); });
+    const bool mayComeBack = areCutByOthers || std::ranges::any_of(drawn, [](const auto& curve) {
+                                 return curve.value && MO_cos_is_trim_boundary(curve);
+                             });
     std::vector<SurfaceInWorld> found;
     std::unordered_set<const Dag_node*> known;
     const auto hasLeft = [](const Dag_node* node) {
@@ -206,7 +208,7 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
         return std::ranges::any_of(its->curves,
                                    [](const auto& curve) { return MO_cos_is_trim_boundary(curve); });
     };
-    return ofInputs.areBodies && std::ranges::any_of(drawn, isCut) &&
+    return ofInputs.areBodies && (!ofInputs.others.empty() || std::ranges::any_of(drawn, isCut)) &&
            std::ranges::all_of(drawn, [&](const DrawnOnOne* its) {
                return ofInputs.isInside(its->curves[0]->surfaceNode).has_value();
            });
@@ -224,7 +226,7 @@ std::unordered_set<const Dag_node*> cutBodies(const BodyCuts& bodies,
     }
     std::unordered_set<const Dag_node*> areCut;
     for (const BodyCuts::Lines& its : onFaces)
-        if (bodies.cut(its)) areCut.insert(its[0]->surfaceNode);
+        if (bodies.cut(its[0]->surfaceNode, its)) areCut.insert(its[0]->surfaceNode);
     return areCut;
 }
 
@@ -250,6 +252,9 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
         addWindows(*inOrder[i], ofInputs, windows);
     }
+    for (const auto& [curve, input] : ofInputs.elsewhere)
+        if (ofInputs.windows[input] != DrawnOnEach::kNoWindow)
+            windows.push_back({curve, ofInputs.windows[input]});
     FurtherFaces further(ofInputs.joint, ofInputs.areOneBody);
     const auto isSheet = [&](size_t input) {
         return ofInputs.joint > 0 && ofInputs.windows[input] == DrawnOnEach::kNoWindow;
@@ -258,9 +263,12 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         forEachDrawn(*its, [&](size_t input, const MO_Curve_on_Surface* curve) {
             if (isSheet(input)) further.know(curve, input);
         });
-    BodyCuts bodies;
-    if (ofInputs.areBodies)
-        for (const DrawnOnOne* its : inOrder) bodies.know({its->curves.begin(), its->curves.end()});
+    BodyCuts bodies(ofInputs.others);
+    if (ofInputs.areBodies) {
+        for (const auto& [face, its] : standing) bodies.know(face, {its.curves.begin(), its.curves.end()});
+        for (const auto& [face, its] : curves)
+            if (!standing.contains(face)) bodies.know(face, {});
+    }
     const PieceSides pieces = sidesOfPieces(inOrder, count);
     const WindowsOnPlates former(windows);
     const SparedCurves spared = former.spared();
@@ -289,6 +297,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
                                   ofInputs.windows, own.curves, own.counts);
         DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, newOn(own, ofInputs)};
         known.courses = ofInputs.courses, known.spared = &spared;
+        known.areDrawnWhole = bodies.isCutWithOthers(curves[i].first);
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);
