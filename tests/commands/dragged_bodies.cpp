@@ -67,26 +67,35 @@ class DraggedBodies : public UnitedBodies {
     }
 };
 
-/// The drill comes from the middle of one plate to the border of the next, lies over both, and passes by.
+/// The drill comes from the middle of one plate to the border of the next, lies over both, and passes by. Each plate may have a command of its
+/// own, made while the drill lay over both.
 TEST_F(DraggedBodies, HaveTheirHoleInWhicheverPlateTheDrillIs) {
-    const Box plate{{0, 0, 0}, {50, 60, 20}}, next{{60, 0, 0}, {110, 60, 20}},
-        square{{20, 20, -5}, {40, 40, 25}};
-    const Solid round = [](const Point& at) { return std::hypot(at[0] - 30, at[1] - 30) - kRadius; };
-    for (const char* const shape : {"square", "round", "round, without a group"}) {
+    const Box plate{{0, 0, 0}, {50, 60, 20}}, next{{60, 0, 0}, {110, 60, 20}};
+    for (const char* const shape :
+         {"square", "round", "round, without a group", "square, met one by one", "round, met one by one"}) {
         SCOPED_TRACE(shape);
-        const bool isRound = *shape == 'r', isAlone = strchr(shape, ',');
+        const bool isRound = *shape == 'r', isAlone = strstr(shape, "without"), isEach = strstr(shape, "one");
+        const double from = isEach ? 25 : 0;
+        const Box square = Box{{20, 20, -5}, {40, 40, 25}}.moved({from, 0, 0});
+        const Solid round = [=](const Point& at) {
+            return std::hypot(at[0] - 30 - from, at[1] - 30) - kRadius;
+        };
+        const Solid both = [&](const Point& at) { return std::min(plate(at), next(at)); };
         Dag_node *const plates = make("plates", {draw(plate), draw(next)}),
-                        *const group = isRound ? drawDrill({30, 30, 0}, -5, 25) : draw(square, false),
+                        *const group = isRound ? drawDrill({30 + from, 30, 0}, -5, 25) : draw(square, false),
                         *const drill = isAlone ? childrenOf(group)[0] : group;
-        meet(drill, plates);
+        if (isEach)
+            for (Dag_node* const each : childrenOf(plates)) meet(drill, each);
+        else
+            meet(drill, plates);
         for (Dag_node* const each : childrenOf(plates)) cut(each, isRound ? round : Solid(square));
-        cut(drill, plate, false);
-        for (const double by : {38., 0., 17., 23., 38., 22., 30., 0., 43., 60., 12., 32., 0.}) {
-            edit([&] { moveTo(drill, {by, 0, 0}); });
-            const Box now = square.moved({by, 0, 0});
+        cut(drill, both, false);
+        for (const double at : {38., 0., 17., 23., 38., 22., 30., 0., 43., 60., 12., 32., 0.}) {
+            edit([&] { moveTo(drill, {at - from, 0, 0}); });
+            const Box now = square.moved({at - from, 0, 0});
             const double hole =
-                isRound ? 20 * (discUpTo(20 - by) + discUpTo(by - 30)) : plate.common(now) + next.common(now);
-            EXPECT_NEAR(volumes(), 120000 - hole, 2) << by;
+                isRound ? 20 * (discUpTo(20 - at) + discUpTo(at - 30)) : plate.common(now) + next.common(now);
+            EXPECT_NEAR(volumes(), 120000 - hole, 2) << at;
         }
         TearDown(), SetUp();
         faces.clear();
