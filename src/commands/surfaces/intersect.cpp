@@ -10,9 +10,11 @@
 #include "commands/drawn_curves.h"
 #include "commands/history.h"
 #include "commands/registry.h"
+#include "commands/surfaces/copied_cuts.h"
 #include "commands/surfaces/flush_faces.h"
 #include "commands/surfaces/met_surfaces.h"
 #include "commands/surfaces/shapes_below.h"
+#include "commands/trim/further_faces.h"
 #include "display/entities/displayables.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
@@ -21,6 +23,8 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/uv_domain.h"
+#include "scene/flags.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/patchworks/enclosing_sheets.h"
 #include "shapes/regions/body_sides.h"
@@ -263,13 +267,23 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
                 for (const CurveStretch& part :
                      MO_meeting_within_faces(nullptr, its, b.faces.get(), others, beside))
                     addPart(part, its, a, above, b, others);
-                if (options.isOnBoth && b.its.node)
+                if ((options.isOnBoth || b.isInsideGone) && b.its.node)
                     for (const CurveStretch& part :
                          MO_meeting_within_faces(a.faces.get(), its, nullptr, others, beside))
                         addPart(part, others, b, below, a, its);
             }
         }
     return areAllMet;
+}
+
+/// What other bodies were cut along where they meet this one.
+CutsOfOriginals cutsAlong(const Dag_node* body) {
+    std::vector<const MO_Curve_on_Surface*> lines;
+    forEachAlongside(body, [&](const Intersect& its, bool isFirst) {
+        for (const MO_Curve_on_Surface* line : isFirst ? its.onTarget : its.onFirst)
+            if (line && line->surfaceNode && MO_cos_is_trim_boundary(line)) lines.push_back(line);
+    });
+    return CutsOfOriginals(lines);
 }
 
 /// False where the other one meets nothing of it, and all stays as it is.
@@ -312,7 +326,7 @@ bool drawOn(Side& its, const Side& other, bool areBodies, bool isNew, double tol
     };
     CurvesByNode drawn = takeDrawn(surfaces, ofCutters);
     if (!MO_draw_on_each(its.drawn, std::move(drawn), ofCutters, drawing)) return false;
-    if (surfaces.size() > 1)
+    if (surfaces.size() > 1 && !surfaces[0].isInsideGone)
         its.uncut.follow(MO_faces_of_body(surfaces, amongCutters, its.drawn), wereLeftWhole,
                          {its.drawn, its.counts, its.sources.size()}, bodies);
     return true;
@@ -400,6 +414,41 @@ SourceOfCurve Intersect::sourcesOfCurves() const {
     return found;
 }
 
+/// Lines are drawn on the body alone, but for copies that end elsewhere on it than their original. False where these lack what only that has
+/// lost.
+static bool followOnCopies(Side& copies, const Side& body, double tolerance,
+                           const DrawingOfCommand& drawing) {
+    AmongCutters amongCutters(body.surfaces, true);
+    std::vector<FaceOfBody> apart;
+    bool areAllThere = true, areAnyMet = false;
+    for (MetSurface& copy : copies.surfaces) {
+        if (!copy.isInsideGone) continue;
+        const bool isMet = !copy.drawn.empty();
+        areAllThere = MO_leave_further_lines(copy, tolerance) && areAllThere;
+        areAnyMet |= !copy.drawn.empty();
+        if (isMet || DAG_get_disp_invisible(copy.its.node)) continue;
+        const AmongCutters::Place beside = amongCutters(copy);
+        if (beside.isBehind == copy.isInsideGone)
+            apart.push_back({copy.its.node, beside.isBehind, beside.cutter});
+        else if (beside.isBehind == false && DAG_get_curves_on_surface(copy.its.node))
+            areAllThere = false;
+    }
+    if (!areAnyMet && apart.empty() && copies.drawn.empty()) return areAllThere;
+    if (areAnyMet || !copies.drawn.empty()) {
+        if (!drawOn(copies, body, true, true, tolerance, drawing)) return false;
+        MO_cut_copies(copies.surfaces, copies.drawn);
+    } else {
+        for (const MetSurface& cutter : body.surfaces)
+            copies.sources.emplace_back(DagNodeInstance(cutter.its.node));
+    }
+    LinesOnFaces lines{copies.drawn, copies.counts, copies.sources.size()};
+    for (const FaceOfBody& face : apart)
+        if (std::ranges::none_of(copies.drawn,
+                                 [&](const auto& line) { return line->surfaceNode == face.node; }))
+            MO_cut_whole_face(face, {TrimSide::Discard, *face.isInside}, lines);
+    return areAllThere;
+}
+
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
     const bool isNew = cutTarget.empty();  // users haven't cut anything along its lines yet
@@ -440,9 +489,15 @@ int Intersect::run() {
                uncutFirst,
                first};
     below.others = std::move(besideTarget), above.others = std::move(besideFirst);
+    const bool mayBeCopies = !isOnBoth && !plane && below.isGroup(target);
+    if (mayBeCopies) cutsAlong(target).tell(above.surfaces);
+    const bool areCopies = mayBeCopies && std::ranges::any_of(above.surfaces, [](const MetSurface& its) {
+                               return its.isInsideGone.has_value();
+                           });
     const bool isAnyGroup = !plane && isOnBoth && (above.isGroup(first) || below.isGroup(target));
     if (!plane && above.isGroup(first)) turnTogether(above.surfaces, firstSheets, onTarget, tolerance);
-    if (isOnBoth && below.isGroup(target)) turnTogether(below.surfaces, targetSheets, onFirst, tolerance);
+    if ((isOnBoth || areCopies) && below.isGroup(target))
+        turnTogether(below.surfaces, targetSheets, onFirst, tolerance);
     const bool areBodies = isAnyGroup && above.doesEnclose() && below.doesEnclose();
 
     const bool haveWalls = isOnBoth ? areBodies : !plane && above.isGroup(first) && above.doesEnclose();
@@ -461,6 +516,9 @@ int Intersect::run() {
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
     if (!drawOn(below, above, areBodies, isNew, tolerance, drawing)) return 1;
+    const bool areCopiesCut =
+        !areCopies || !below.doesEnclose() || followOnCopies(above, below, kWide * tolerance, drawing);
+    if (areCopies) return areAllMet && isAnyMet && areCopiesCut ? 0 : 1;
     if (!isOnBoth || plane)
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
     else if (!drawOn(above, below, areBodies, isNew, tolerance, drawing))

@@ -34,6 +34,8 @@ struct MetSurface {
     std::vector<bool> areTouched = {};           ///< both have one tangent plane all along that curve
     std::vector<qxLinear::Vector> normals = {};  ///< where others have met it
     std::optional<FlushFace> flush = {};
+    /// Of a copy: users have cut off all of its original that lies in the other body, or all that lies outside. See `CutsOfOriginals`.
+    std::optional<bool> isInsideGone = {};
 };
 /// `areCutAlong`: something was trimmed along what they draw on the others.
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,

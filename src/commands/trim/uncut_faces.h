@@ -7,6 +7,7 @@
 #include <unordered_set>
 #include <vector>
 
+struct CutPart;
 struct Dag_node;
 struct MO_Curve_on_Surface;
 template <class T>
@@ -25,6 +26,9 @@ struct LinesOnFaces {
     std::vector<int32_t>& counts;
     size_t inputCount;
 };
+
+/// Cuts off all of a face, or nothing of it, by where it lies: it gets a line that waits there, behind the others. Null where it can have none.
+MO_Curve_on_Surface* MO_cut_whole_face(const FaceOfBody& face, const CutPart& part, LinesOnFaces& lines);
 
 struct UncutFaces {
     std::vector<Dag_node*> inside, outside;  ///< where they lay when the command last ran
