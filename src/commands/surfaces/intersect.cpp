@@ -26,6 +26,7 @@
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/patchworks/enclosing_sheets.h"
 #include "shapes/regions/body_sides.h"
 #include "shapes/regions/insides.h"
@@ -434,12 +435,18 @@ static bool followOnCopies(Side& copies, const Side& body, double tolerance,
             areAllThere = false;
     }
     if (!areAnyMet && apart.empty() && copies.drawn.empty()) return areAllThere;
-    if (areAnyMet || !copies.drawn.empty()) {
+    if (areAnyMet) {
         if (!drawOn(copies, body, true, true, tolerance, drawing)) return false;
         MO_cut_copies(copies.surfaces, copies.drawn);
     } else {
-        for (const MetSurface& cutter : body.surfaces)
-            copies.sources.emplace_back(DagNodeInstance(cutter.its.node));
+        for (const MetSurface& copy : copies.surfaces)
+            for (MO_Curve_on_Surface* line : copies.drawn)
+                if (line && line->surfaceNode == copy.its.node && MO_cos_is_trim_boundary(line))
+                    if (const std::optional<bool> isInside = amongCutters(copy).isBehind)
+                        DAG_let_curve_lie_beside(line, *isInside);
+        if (copies.sources.empty())
+            for (const MetSurface& cutter : body.surfaces)
+                copies.sources.emplace_back(DagNodeInstance(cutter.its.node));
     }
     LinesOnFaces lines{copies.drawn, copies.counts, copies.sources.size()};
     for (const FaceOfBody& face : apart)

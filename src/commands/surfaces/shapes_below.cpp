@@ -11,6 +11,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/inputs.h"
 #include "commands/other_grounds.h"
+#include "commands/trim/absent.h"
 #include "commands/trim/body_cuts.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/further_faces.h"
@@ -153,10 +154,16 @@ void goOnAsPieces(const DrawnOnOne& drawn, const PieceSides& former) {
     });
 }
 
+bool isPartOfAbsent(const Dag_node* node) {
+    while (node && !MO_is_absent(node)) node = DAG_get_parent(node);
+    return node;
+}
+
 /// The trims along its windows go on without them, until they come back. Where all of the plate is on one side of what cut it, so are the
 /// pieces that were picked there.
 void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
     const Dag_node* const plate = drawn.curves.empty() ? nullptr : drawn.curves[0]->surfaceNode;
+    if (ofInputs.areBodies && isPartOfAbsent(plate)) return;  // a copy that waits comes back as it was
     if (ofInputs.isInside && !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(plate))
         if (const std::optional<bool> isInside = ofInputs.isInside(plate)) {
             for (MO_Curve_on_Surface* const curve : drawn.curves)
@@ -180,11 +187,15 @@ void comeBackAsOthers(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
         return isWindow ? ofInputs.windows[input] : input;
     };
     std::unordered_set<size_t> there;
+    bool isAnyFurther = false;  // as the next copy of a drill, where a former one has gone
     forEachDrawn(drawn, [&](size_t input, const MO_Curve_on_Surface* curve) {
-        if (!DAG_is_curve_waiting(curve)) there.insert(windowOf(input));
+        if (DAG_is_curve_waiting(curve)) return;
+        there.insert(windowOf(input));
+        isAnyFurther |=
+            input < ofInputs.areNew.size() && ofInputs.areNew[input] && MO_cos_is_trim_boundary(curve);
     });
     forEachDrawn(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
-        if (!DAG_is_ground_inside(curve) || !there.contains(windowOf(input))) return;
+        if (!DAG_is_ground_inside(curve) || !(isAnyFurther || there.contains(windowOf(input)))) return;
         DAG_let_curve_wait(curve, false);
         DAG_let_curve_leave_trims(curve);
     });
