@@ -1,5 +1,5 @@
-// Copies in an array have the cut of their original, which ends where that meets a plate. Some of them come over the plate's border, or to a
-// recess in it, and end there. Who draws the row on the plate alone means this, too.
+// Copies in an array have the cut of their original, which ends where that meets a plate. Some of them come over the plate's border, or
+// to a recess in it, and end there. Who draws the row on the plate alone means this, too.
 #pragma once
 #include <cstdint>
 #include <optional>

@@ -415,8 +415,8 @@ SourceOfCurve Intersect::sourcesOfCurves() const {
     return found;
 }
 
-/// Lines are drawn on the body alone, but for copies that end elsewhere on it than their original. False where these lack what only that has
-/// lost.
+/// Lines are drawn on the body alone, but for copies that end elsewhere on it than their original. False where these lack what only that
+/// has lost.
 static bool followOnCopies(Side& copies, const Side& body, double tolerance,
                            const DrawingOfCommand& drawing) {
     AmongCutters amongCutters(body.surfaces, true);

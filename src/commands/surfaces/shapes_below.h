@@ -64,8 +64,8 @@ struct DrawnOnEach {
     bool areBodies = false;
     /// What the same body was cut along by other commands.
     std::vector<BodyCuts::Other> others = {};
-    /// What the same inputs have drawn on other bodies, by other commands, with their numbers: a body that nothing was ever drawn on is cut like
-    /// these.
+    /// What the same inputs have drawn on other bodies, by other commands, with their numbers: a body that nothing was ever drawn on is
+    /// cut like these.
     std::vector<std::pair<MO_Curve_on_Surface*, size_t>> elsewhere = {};
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait

@@ -27,7 +27,8 @@ struct LinesOnFaces {
     size_t inputCount;
 };
 
-/// Cuts off all of a face, or nothing of it, by where it lies: it gets a line that waits there, behind the others. Null where it can have none.
+/// Cuts off all of a face, or nothing of it, by where it lies: it gets a line that waits there, behind the others. Null where it can have
+/// none.
 MO_Curve_on_Surface* MO_cut_whole_face(const FaceOfBody& face, const CutPart& part, LinesOnFaces& lines);
 
 struct UncutFaces {
