@@ -72,7 +72,7 @@ bool MO_leave_further_lines(MetSurface& copy, double tolerance) {
         const zq_spline& line = *all[i].spline;
         if (runsAlongEdges(line, copy, tolerance)) continue;
         double length = 0;
-        for (const CurveStretch& part : MO_uv_stretches_in_faces(&line, copy.faces.get())) {
+        for (const CurveStretch& part : MO_meeting_within_faces(copy.faces.get(), line, nullptr, line)) {
             length += part.to - part.from;
             UvCurve its = {ZqOwned<zq_spline>(zq_bs_trim(part.from, part.to, &line)), all[i].sides,
                            all[i].met};

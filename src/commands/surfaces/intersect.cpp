@@ -451,7 +451,7 @@ static bool followOnCopies(Side& copies, const Side& body, double tolerance,
     LinesOnFaces lines{copies.drawn, copies.counts, copies.sources.size()};
     for (const FaceOfBody& face : apart)
         if (std::ranges::none_of(copies.drawn,
-                                 [&](const auto& line) { return line->surfaceNode == face.node; }))
+                                 [&](const auto& line) { return line && line->surfaceNode == face.node; }))
             MO_cut_whole_face(face, {TrimSide::Discard, *face.isInside}, lines);
     return areAllThere;
 }
