@@ -71,6 +71,8 @@ struct DrawnOfInputs {
     /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.
     std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};
     const SparedCurves* spared = nullptr;  ///< they wait, too, and stay so when they are back
+    /// Also where the surface has been cut off: what these bound is going to be picked anew.
+    bool areDrawnWhole = false;
     /// By these shapes the picked stretches on standing curves count already.
     std::unordered_map<const MO_Curve_on_Surface*, const zq_spline*> shapes = {};
 

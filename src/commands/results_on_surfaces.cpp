@@ -480,7 +480,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const auto bound = std::ranges::find_if(outputs, bounds);
     const MO_Curve_on_Surface* const first = bound == outputs.end() ? nullptr : bound->value;
     bool isFollowed = MO_is_trimmed_along(surface, first);
-    const bool isDrawnWhole = first || std::ranges::any_of(outputs, MO_comes_back_to_trim) ||
+    const bool isDrawnWhole = first || (ofInputs && ofInputs->areDrawnWhole) ||
+                              std::ranges::any_of(outputs, MO_comes_back_to_trim) ||
                               (outputs.empty() && MO_may_complete_window(*command(), surface));
     const DrawnParts parts =
         partsOn(surface, isDrawnWhole ? nullptr : MO_faces_read(surface).get(), curves, ofInputs);

@@ -5,6 +5,8 @@
 #include <cstring>
 
 #include "commands/construction/arrays.h"
+#include "commands/history.h"
+#include "commands/trim/absent.h"
 #include "nurbs/curves/conics.h"
 #include "united_bodies.h"
 
@@ -46,14 +48,17 @@ class DraggedBodies : public UnitedBodies {
             };
         }
         void set(int count, double height) {
-            MO_cmd_edit(copies->command(), [=](BaseCommand& its) {
-                static_cast<GridArray&>(its).count[0] = count;
-                return true;
+            edit([&] {
+                MO_cmd_edit(copies->command(), [=](BaseCommand& its) {
+                    static_cast<GridArray&>(its).count[0] = count;
+                    return true;
+                });
+                moveTo(first, {0, 0, height});
             });
-            moveTo(first, {0, 0, height});
             all.faces = ownFaces;
             for (const Dag_node* const copy : copies->copies)
-                if (copy) std::ranges::copy(childrenOf(copy), std::back_inserter(all.faces));
+                if (copy && !MO_is_absent(copy))
+                    std::ranges::copy(childrenOf(copy), std::back_inserter(all.faces));
         }
         DraggedBodies& all;
         Box tool;
@@ -67,26 +72,35 @@ class DraggedBodies : public UnitedBodies {
     }
 };
 
-/// The drill comes from the middle of one plate to the border of the next, lies over both, and passes by.
+/// The drill comes from the middle of one plate to the border of the next, lies over both, and passes by. Each plate may have a command of its
+/// own, made while the drill lay over both.
 TEST_F(DraggedBodies, HaveTheirHoleInWhicheverPlateTheDrillIs) {
-    const Box plate{{0, 0, 0}, {50, 60, 20}}, next{{60, 0, 0}, {110, 60, 20}},
-        square{{20, 20, -5}, {40, 40, 25}};
-    const Solid round = [](const Point& at) { return std::hypot(at[0] - 30, at[1] - 30) - kRadius; };
-    for (const char* const shape : {"square", "round", "round, without a group"}) {
+    const Box plate{{0, 0, 0}, {50, 60, 20}}, next{{60, 0, 0}, {110, 60, 20}};
+    for (const char* const shape :
+         {"square", "round", "round, without a group", "square, met one by one", "round, met one by one"}) {
         SCOPED_TRACE(shape);
-        const bool isRound = *shape == 'r', isAlone = strchr(shape, ',');
+        const bool isRound = *shape == 'r', isAlone = strstr(shape, "without"), isEach = strstr(shape, "one");
+        const double from = isEach ? 25 : 0;
+        const Box square = Box{{20, 20, -5}, {40, 40, 25}}.moved({from, 0, 0});
+        const Solid round = [=](const Point& at) {
+            return std::hypot(at[0] - 30 - from, at[1] - 30) - kRadius;
+        };
+        const Solid both = [&](const Point& at) { return std::min(plate(at), next(at)); };
         Dag_node *const plates = make("plates", {draw(plate), draw(next)}),
-                        *const group = isRound ? drawDrill({30, 30, 0}, -5, 25) : draw(square, false),
+                        *const group = isRound ? drawDrill({30 + from, 30, 0}, -5, 25) : draw(square, false),
                         *const drill = isAlone ? childrenOf(group)[0] : group;
-        meet(drill, plates);
+        if (isEach)
+            for (Dag_node* const each : childrenOf(plates)) meet(drill, each);
+        else
+            meet(drill, plates);
         for (Dag_node* const each : childrenOf(plates)) cut(each, isRound ? round : Solid(square));
-        cut(drill, plate, false);
-        for (const double by : {38., 0., 17., 23., 38., 22., 30., 0., 43., 60., 12., 32., 0.}) {
-            edit([&] { moveTo(drill, {by, 0, 0}); });
-            const Box now = square.moved({by, 0, 0});
+        cut(drill, both, false);
+        for (const double at : {38., 0., 17., 23., 38., 22., 30., 0., 43., 60., 12., 32., 0.}) {
+            edit([&] { moveTo(drill, {at - from, 0, 0}); });
+            const Box now = square.moved({at - from, 0, 0});
             const double hole =
-                isRound ? 20 * (discUpTo(20 - by) + discUpTo(by - 30)) : plate.common(now) + next.common(now);
-            EXPECT_NEAR(volumes(), 120000 - hole, 2) << by;
+                isRound ? 20 * (discUpTo(20 - at) + discUpTo(at - 30)) : plate.common(now) + next.common(now);
+            EXPECT_NEAR(volumes(), 120000 - hole, 2) << at;
         }
         TearDown(), SetUp();
         faces.clear();
@@ -226,22 +240,38 @@ TEST_F(DraggedBodies, KeepTheirRowOfBosses) {
     for (const Dag_node* const copy : childrenOf(row.copies->group))
         for (Dag_node* const face : childrenOf(copy)) cut(face, kBlock);
     for (const auto& [count, height] : {std::pair(4, 40.), {4, 0.}, {5, 0.}}) {
-        edit([&] { row.set(count, height); });
+        row.set(count, height);
         const double wanted = 120000 + (count - 1) * 36 * (height > 0 ? 15 : 10);
         EXPECT_NEAR(height > 0 ? volumes() : volume(), wanted, 0.1) << count << " " << height;
     }
 }
 
-/// While the first one is alone, there are no copies. Their holes wait, and are there again with whichever come then.
+/// While the first one is alone, there are no copies. Their holes wait, and are there again with whichever come then. The seventh comes over the
+/// block's border, and the eighth lies beside it.
 TEST_F(DraggedBodies, HaveAHoleForEachSlotOfARowThatBeginsAnew) {
-    Row row(*this, {{10, 20, -5}, {16, 26, 25}}, false);
+    Row row(*this, {{12, 20, -5}, {18, 26, 25}}, false);
     meet(row.first, row.block);
     cut(row.first, kBlock, false);
     meet(row.copies->group, row.block, false);
     cut(row.block, [&](const Point& at) { return std::min(row.inCopies()(at), row.tool(at)); });
-    for (const int count : {4, 1, 3, 1, 6}) {
-        edit([&] { row.set(count, 0); });
-        EXPECT_NEAR(volume(), 120000 - count * 36 * 20, 0.1) << count;
+    for (const int count : {4, 1, 3, 1, 6, 7, 8, 6, 8}) {
+        row.set(count, 0);
+        double holes = 0;
+        for (int i = 0; i < count; ++i) holes += kBlock.common(row.tool.moved({14. * i, 0, 0}));
+        EXPECT_NEAR(volume(), 120000 - holes, 0.1) << count;
+    }
+}
+
+/// The original has lost what lies in the block, and a copy beside it would need that.
+TEST_F(DraggedBodies, TellWhereACopyLacksWhatItsOriginalHasLost) {
+    Row row(*this, {{12, 20, 15}, {18, 26, 30}});
+    meet(row.first, row.block);
+    cut(row.first, kBlock);
+    meet(row.copies->group, row.block, false);
+    const MO_Command* const drawer = MO_cmd_find(row.copies->group, NodeUse::Read, Intersect::kNumber);
+    for (const auto& [count, status] : {std::pair(4, 0), {7, 1}, {5, 0}, {8, 1}}) {
+        row.set(count, 0);
+        EXPECT_EQ(drawer->status, status) << count;
     }
 }
 

@@ -8,10 +8,13 @@
 
 #include "bodies/patchworks.h"
 #include "commands/drawn_curves.h"
+#include "commands/history.h"
 #include "commands/registry.h"
+#include "commands/surfaces/copied_cuts.h"
 #include "commands/surfaces/flush_faces.h"
 #include "commands/surfaces/met_surfaces.h"
 #include "commands/surfaces/shapes_below.h"
+#include "commands/trim/further_faces.h"
 #include "display/entities/displayables.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
@@ -20,6 +23,10 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/uv_domain.h"
+#include "scene/flags.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/patchworks/enclosing_sheets.h"
 #include "shapes/regions/body_sides.h"
 #include "shapes/regions/insides.h"
@@ -132,7 +139,9 @@ struct Side {
     std::vector<int32_t>& counts;
     DrawnSources& sources;  ///< the other's surfaces
     UncutFaces& uncut;
-    std::optional<CutPart> meant = {};  ///< to go, where nothing was cut off it
+    const Dag_node* node;
+    std::optional<CutPart> meant = {};         ///< to go, where nothing was cut off it
+    std::vector<BodyCuts::Other> others = {};  ///< see `DrawnOnEach`
 
     bool isGroup(const Dag_node* whole) const { return !surfaces.empty() && surfaces[0].its.node != whole; }
     bool doesEnclose() const {
@@ -140,6 +149,64 @@ struct Side {
         return std::ranges::find(windows, DrawnOnEach::kNoWindow) == windows.end();
     }
 };
+
+/// Calls `visit` with each other command that meets this body with another one, and with whether it is its first.
+template <class Visit>
+void forEachAlongside(const Dag_node* body, Visit visit) {
+    for (const MO_Command* user : MO_cmd_users(body, NodeUse::Read)) {
+        if (user == MO_cmd_current() || user->row.number != Intersect::kNumber) continue;
+        const auto& its = static_cast<const Intersect&>(*user->object);
+        if (its.isOnBoth && (its.first == body || its.target == body)) visit(its, its.first == body);
+    }
+}
+
+/// What they have drawn on the body, where users have cut it along that.
+std::vector<BodyCuts::Other> linesOfOthers(const Dag_node* body) {
+    std::vector<BodyCuts::Other> lines;
+    bool isAnyCut = false;
+    forEachAlongside(body, [&](const Intersect& its, bool isFirst) {
+        for (MO_Curve_on_Surface* line : isFirst ? its.onFirst : its.onTarget) {
+            if (!line || !line->surfaceNode) continue;
+            lines.push_back({line, its.command()->isStale()});
+            isAnyCut |= MO_cos_is_trim_boundary(line);
+        }
+    });
+    return isAnyCut ? lines : std::vector<BodyCuts::Other>();
+}
+
+/// Something else was cut along what the body has drawn there.
+bool isToolOfOthers(const Dag_node* body) {
+    bool isAny = false;
+    forEachAlongside(body, [&](const Intersect& its, bool isFirst) {
+        isAny |= std::ranges::any_of(isFirst ? its.onTarget : its.onFirst, [](const auto& line) {
+            return line.value && MO_cos_is_trim_boundary(line);
+        });
+    });
+    return isAny;
+}
+
+/// What the same cutters have drawn on other bodies, with their numbers among these.
+std::vector<std::pair<MO_Curve_on_Surface*, size_t>> linesElsewhere(const Dag_node* cutters,
+                                                                    const DrawnSources& among) {
+    std::vector<std::pair<MO_Curve_on_Surface*, size_t>> lines;
+    forEachAlongside(cutters, [&](const Intersect& its, bool isFirst) {
+        const DrawnCurves& drawn = isFirst ? its.onTarget : its.onFirst;
+        const DrawnSources& sources = isFirst ? its.cutTarget : its.cutFirst;
+        SourceOfCurve known;
+        MO_find_sources(drawn, isFirst ? its.targetCounts : its.firstCounts, sources, known);
+        for (MO_Curve_on_Surface* line : drawn) {
+            const auto found = known.find(line);
+            const DrawnSource* const source = found != known.end()  ? found->second
+                                              : sources.size() == 1 ? &sources[0]
+                                                                    : nullptr;
+            if (!source || !line || !line->surfaceNode) continue;
+            const auto number =
+                std::ranges::find_if(among, [=](const DrawnSource& each) { return each.isSame(*source); });
+            if (number != among.end()) lines.emplace_back(line, size_t(number - among.begin()));
+        }
+    });
+    return lines;
+}
 
 struct MeetingOptions {
     double tolerance;
@@ -202,7 +269,7 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
                 for (const CurveStretch& part :
                      MO_meeting_within_faces(nullptr, its, b.faces.get(), others, beside))
                     addPart(part, its, a, above, b, others);
-                if (options.isOnBoth && b.its.node)
+                if ((options.isOnBoth || b.isInsideGone) && b.its.node)
                     for (const CurveStretch& part :
                          MO_meeting_within_faces(a.faces.get(), its, nullptr, others, beside))
                         addPart(part, others, b, below, a, its);
@@ -224,8 +291,19 @@ void tellWhatIsMeant(Side& a, Side& b) {
     }
 }
 
+/// What other bodies were cut along where they meet this one.
+CutsOfOriginals cutsAlong(const Dag_node* body) {
+    std::vector<const MO_Curve_on_Surface*> lines;
+    forEachAlongside(body, [&](const Intersect& its, bool isFirst) {
+        for (const MO_Curve_on_Surface* line : isFirst ? its.onTarget : its.onFirst)
+            if (line && line->surfaceNode && MO_cos_is_trim_boundary(line)) lines.push_back(line);
+    });
+    return CutsOfOriginals(lines);
+}
+
 /// False where the other one meets nothing of it, and all stays as it is.
-bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, const DrawingOfCommand& drawing) {
+bool drawOn(Side& its, const Side& other, bool areBodies, bool isNew, double tolerance,
+            const DrawingOfCommand& drawing) {
     const double joint = kWide * tolerance;
     std::vector<MetSurface>& surfaces = its.surfaces;
     if (areBodies)
@@ -239,7 +317,11 @@ bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, cons
     ofCutters.windows = windowsOf(other.surfaces, other.sheets, its.sources.size());
     ofCutters.ways = MO_ways_through(other.surfaces, ofCutters.windows);
     ofCutters.joint = joint;
-    ofCutters.areBodies = areBodies, ofCutters.isPartMeant = its.meant.has_value();
+    ofCutters.isPartMeant = its.meant.has_value();
+    ofCutters.areBodies = areBodies;
+    if (areBodies) ofCutters.others = its.others;
+    if (areBodies && its.drawn.empty() && !isNew)
+        ofCutters.elsewhere = linesElsewhere(other.node, its.sources);
     AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose());
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
@@ -260,9 +342,9 @@ bool drawOn(Side& its, const Side& other, bool areBodies, double tolerance, cons
     };
     CurvesByNode drawn = takeDrawn(surfaces, ofCutters);
     if (!MO_draw_on_each(its.drawn, std::move(drawn), ofCutters, drawing)) return false;
-    if (surfaces.size() < 2) return true;
-    its.uncut.follow(MO_faces_of_body(surfaces, amongCutters, its.drawn), wereLeftWhole,
-                     {its.drawn, its.counts, its.sources.size()}, bodies, its.meant);
+    if (surfaces.size() > 1 && !surfaces[0].isInsideGone)
+        its.uncut.follow(MO_faces_of_body(surfaces, amongCutters, its.drawn), wereLeftWhole,
+                         {its.drawn, its.counts, its.sources.size()}, bodies, its.meant);
     return true;
 }
 
@@ -348,12 +430,58 @@ SourceOfCurve Intersect::sourcesOfCurves() const {
     return found;
 }
 
+/// Lines are drawn on the body alone, but for copies that end elsewhere on it than their original. False where these lack what only that
+/// has lost.
+static bool followOnCopies(Side& copies, const Side& body, double tolerance,
+                           const DrawingOfCommand& drawing) {
+    AmongCutters amongCutters(body.surfaces, true);
+    std::vector<FaceOfBody> apart;
+    bool areAllThere = true, areAnyMet = false;
+    for (MetSurface& copy : copies.surfaces) {
+        if (!copy.isInsideGone) continue;
+        const bool isMet = !copy.drawn.empty();
+        areAllThere = MO_leave_further_lines(copy, tolerance) && areAllThere;
+        areAnyMet |= !copy.drawn.empty();
+        if (isMet || DAG_get_disp_invisible(copy.its.node)) continue;
+        const AmongCutters::Place beside = amongCutters(copy);
+        if (beside.isBehind == copy.isInsideGone)
+            apart.push_back({.node = copy.its.node, .isInside = beside.isBehind, .cutter = beside.cutter});
+        else if (beside.isBehind == false && DAG_get_curves_on_surface(copy.its.node))
+            areAllThere = false;
+    }
+    if (!areAnyMet && apart.empty() && copies.drawn.empty()) return areAllThere;
+    if (areAnyMet) {
+        if (!drawOn(copies, body, true, true, tolerance, drawing)) return false;
+        MO_cut_copies(copies.surfaces, copies.drawn);
+    } else {
+        for (const MetSurface& copy : copies.surfaces)
+            for (MO_Curve_on_Surface* line : copies.drawn)
+                if (line && line->surfaceNode == copy.its.node && MO_cos_is_trim_boundary(line))
+                    if (const std::optional<bool> isInside = amongCutters(copy).isBehind)
+                        DAG_let_curve_lie_beside(line, *isInside);
+        if (copies.sources.empty())
+            for (const MetSurface& cutter : body.surfaces)
+                copies.sources.emplace_back(DagNodeInstance(cutter.its.node));
+    }
+    LinesOnFaces lines{copies.drawn, copies.counts, copies.sources.size()};
+    for (const FaceOfBody& face : apart)
+        if (std::ranges::none_of(copies.drawn,
+                                 [&](const auto& line) { return line && line->surfaceNode == face.node; }))
+            MO_cut_whole_face(face, {TrimSide::Discard, *face.isInside}, lines);
+    return areAllThere;
+}
+
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
-    const std::vector<SurfaceInWorld> targets = MO_surfaces_below(target.place(), onTarget);
+    const bool isNew = cutTarget.empty();  // users haven't cut anything along its lines yet
+    const bool haveOthers = isOnBoth && !plane && !isNew;
+    std::vector<BodyCuts::Other> besideTarget, besideFirst;
+    if (haveOthers) besideTarget = linesOfOthers(target), besideFirst = linesOfOthers(first);
+    const std::vector<SurfaceInWorld> targets =
+        MO_surfaces_below(target.place(), onTarget, !besideTarget.empty());
     std::vector<SurfaceInWorld> cutters;
     if (!plane)
-        cutters = MO_surfaces_below(first.place(), onFirst);
+        cutters = MO_surfaces_below(first.place(), onFirst, !besideFirst.empty());
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
 
@@ -362,21 +490,36 @@ int Intersect::run() {
         keepFirst(MO_take_off(onTarget, targetCounts), onTarget);
         return 1;
     }
-    Side below{MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, onFirst),
+    const auto areCutAlong = [&](const Dag_node* body, const DrawnCurves& drawn, const auto& others) {
+        const auto isCut = [](const auto& line) { return line.value && MO_cos_is_trim_boundary(line); };
+        return std::ranges::any_of(drawn, isCut) || !others.empty() || (haveOthers && isToolOfOthers(body));
+    };
+    Side below{MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages,
+                                   areCutAlong(target, onFirst, besideFirst)),
                targetSheets,
                onTarget,
                targetCounts,
                cutTarget,
-               uncutTarget};
-    Side above{MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages, onTarget),
+               uncutTarget,
+               target};
+    Side above{MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages,
+                                   areCutAlong(first, onTarget, besideTarget)),
                firstSheets,
                onFirst,
                firstCounts,
                cutFirst,
-               uncutFirst};
+               uncutFirst,
+               first};
+    below.others = std::move(besideTarget), above.others = std::move(besideFirst);
+    const bool mayBeCopies = !isOnBoth && !plane && below.isGroup(target);
+    if (mayBeCopies) cutsAlong(target).tell(above.surfaces);
+    const bool areCopies = mayBeCopies && std::ranges::any_of(above.surfaces, [](const MetSurface& its) {
+                               return its.isInsideGone.has_value();
+                           });
     const bool isAnyGroup = !plane && isOnBoth && (above.isGroup(first) || below.isGroup(target));
     if (!plane && above.isGroup(first)) turnTogether(above.surfaces, firstSheets, onTarget, tolerance);
-    if (isOnBoth && below.isGroup(target)) turnTogether(below.surfaces, targetSheets, onFirst, tolerance);
+    if ((isOnBoth || areCopies) && below.isGroup(target))
+        turnTogether(below.surfaces, targetSheets, onFirst, tolerance);
     const bool areBodies = isAnyGroup && above.doesEnclose() && below.doesEnclose();
 
     const bool haveWalls = isOnBoth ? areBodies : !plane && above.isGroup(first) && above.doesEnclose();
@@ -397,10 +540,13 @@ int Intersect::run() {
                                                      known->inputCount == 1 ? nullptr : known);
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
-    if (!drawOn(below, above, areBodies, tolerance, drawing)) return 1;
+    if (!drawOn(below, above, areBodies, isNew, tolerance, drawing)) return 1;
+    const bool areCopiesCut =
+        !areCopies || !below.doesEnclose() || followOnCopies(above, below, kWide * tolerance, drawing);
+    if (areCopies) return areAllMet && isAnyMet && areCopiesCut ? 0 : 1;
     if (!isOnBoth || plane)
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
-    else if (!drawOn(above, below, areBodies, tolerance, drawing))
+    else if (!drawOn(above, below, areBodies, isNew, tolerance, drawing))
         return 1;
     return areAllMet && isAnyMet ? 0 : 1;
 }

@@ -25,11 +25,7 @@ using qxLinear::Point;
 using qxLinear::Vector;
 
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
-                                            bool areSidesAsSeen, ToolStages& stages,
-                                            const DrawnCurves& drawn) {
-    const bool areCutAlong = std::ranges::any_of(drawn, [](const auto& curve) {
-        return curve.value && (curve->flags & (COS_TRIM_EDGE | COS_TRIM_CURVE));
-    });
+                                            bool areSidesAsSeen, ToolStages& stages, bool areCutAlong) {
     std::vector<MetSurface> all;
     for (const SurfaceInWorld& its : surfaces) {
         const bool isMirrored = its.node && its.isMirrored != areSidesAsSeen;

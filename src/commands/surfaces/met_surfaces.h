@@ -34,11 +34,12 @@ struct MetSurface {
     std::vector<bool> areTouched = {};           ///< both have one tangent plane all along that curve
     std::vector<qxLinear::Vector> normals = {};  ///< where others have met it
     std::optional<FlushFace> flush = {};
+    /// Of a copy: users have cut off all of its original that lies in the other body, or all that lies outside. See `CutsOfOriginals`.
+    std::optional<bool> isInsideGone = {};
 };
-/// `drawn`: on the others
+/// `areCutAlong`: something was trimmed along what they draw on the others.
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
-                                            bool areSidesAsSeen, ToolStages& stages,
-                                            const DrawnCurves& drawn);
+                                            bool areSidesAsSeen, ToolStages& stages, bool areCutAlong);
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface);
 
 /// Another one has met it there.

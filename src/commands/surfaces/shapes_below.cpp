@@ -11,6 +11,7 @@
 #include "commands/drawn_curves.h"
 #include "commands/inputs.h"
 #include "commands/other_grounds.h"
+#include "commands/trim/absent.h"
 #include "commands/trim/body_cuts.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/further_faces.h"
@@ -36,10 +37,12 @@ static Dag_path pathOf(const DagNodeInstance& whole, const DagWalker& walk) {
 }
 
 std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
-                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                                              bool areCutByOthers) {
     Dag_node* const whole = picked.node();
-    const bool mayComeBack = std::ranges::any_of(
-        drawn, [](const auto& curve) { return curve.value && MO_cos_is_trim_boundary(curve); });
+    const bool mayComeBack = areCutByOthers || std::ranges::any_of(drawn, [](const auto& curve) {
+                                 return curve.value && MO_cos_is_trim_boundary(curve);
+                             });
     std::vector<SurfaceInWorld> found;
     std::unordered_set<const Dag_node*> known;
     const auto hasLeft = [](const Dag_node* node) {
@@ -151,10 +154,16 @@ void goOnAsPieces(const DrawnOnOne& drawn, const PieceSides& former) {
     });
 }
 
+bool isPartOfAbsent(const Dag_node* node) {
+    while (node && !MO_is_absent(node)) node = DAG_get_parent(node);
+    return node;
+}
+
 /// The trims along its windows go on without them, until they come back. Where all of the plate is on one side of what cut it, so are the
 /// pieces that were picked there.
 void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
     const Dag_node* const plate = drawn.curves.empty() ? nullptr : drawn.curves[0]->surfaceNode;
+    if (ofInputs.areBodies && isPartOfAbsent(plate)) return;  // a copy that waits comes back as it was
     if (ofInputs.isInside && !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(plate))
         if (const std::optional<bool> isInside = ofInputs.isInside(plate)) {
             for (MO_Curve_on_Surface* const curve : drawn.curves)
@@ -178,11 +187,15 @@ void comeBackAsOthers(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
         return isWindow ? ofInputs.windows[input] : input;
     };
     std::unordered_set<size_t> there;
+    bool isAnyFurther = false;  // as the next copy of a drill, where a former one has gone
     forEachDrawn(drawn, [&](size_t input, const MO_Curve_on_Surface* curve) {
-        if (!DAG_is_curve_waiting(curve)) there.insert(windowOf(input));
+        if (DAG_is_curve_waiting(curve)) return;
+        there.insert(windowOf(input));
+        isAnyFurther |=
+            input < ofInputs.areNew.size() && ofInputs.areNew[input] && MO_cos_is_trim_boundary(curve);
     });
     forEachDrawn(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
-        if (!DAG_is_ground_inside(curve) || !there.contains(windowOf(input))) return;
+        if (!DAG_is_ground_inside(curve) || !(isAnyFurther || there.contains(windowOf(input)))) return;
         DAG_let_curve_wait(curve, false);
         DAG_let_curve_leave_trims(curve);
     });
@@ -206,7 +219,8 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
         return std::ranges::any_of(its->curves,
                                    [](const auto& curve) { return MO_cos_is_trim_boundary(curve); });
     };
-    return ofInputs.areBodies && (ofInputs.isPartMeant || std::ranges::any_of(drawn, isCut)) &&
+    return ofInputs.areBodies &&
+           (ofInputs.isPartMeant || !ofInputs.others.empty() || std::ranges::any_of(drawn, isCut)) &&
            std::ranges::all_of(drawn, [&](const DrawnOnOne* its) {
                return ofInputs.isInside(its->curves[0]->surfaceNode).has_value();
            });
@@ -224,7 +238,7 @@ std::unordered_set<const Dag_node*> cutBodies(const BodyCuts& bodies,
     }
     std::unordered_set<const Dag_node*> areCut;
     for (const BodyCuts::Lines& its : onFaces)
-        if (bodies.cut(its)) areCut.insert(its[0]->surfaceNode);
+        if (bodies.cut(its[0]->surfaceNode, its)) areCut.insert(its[0]->surfaceNode);
     return areCut;
 }
 
@@ -250,6 +264,9 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
         addWindows(*inOrder[i], ofInputs, windows);
     }
+    for (const auto& [curve, input] : ofInputs.elsewhere)
+        if (ofInputs.windows[input] != DrawnOnEach::kNoWindow)
+            windows.push_back({curve, ofInputs.windows[input]});
     FurtherFaces further(ofInputs.joint, ofInputs.areOneBody);
     const auto isSheet = [&](size_t input) {
         return ofInputs.joint > 0 && ofInputs.windows[input] == DrawnOnEach::kNoWindow;
@@ -258,9 +275,12 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         forEachDrawn(*its, [&](size_t input, const MO_Curve_on_Surface* curve) {
             if (isSheet(input)) further.know(curve, input);
         });
-    BodyCuts bodies;
-    if (ofInputs.areBodies)
-        for (const DrawnOnOne* its : inOrder) bodies.know({its->curves.begin(), its->curves.end()});
+    BodyCuts bodies(ofInputs.others);
+    if (ofInputs.areBodies) {
+        for (const auto& [face, its] : standing) bodies.know(face, {its.curves.begin(), its.curves.end()});
+        for (const auto& [face, its] : curves)
+            if (!standing.contains(face)) bodies.know(face, {});
+    }
     const PieceSides pieces = sidesOfPieces(inOrder, count);
     const WindowsOnPlates former(windows);
     const SparedCurves spared = former.spared();
@@ -289,6 +309,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
                                   ofInputs.windows, own.curves, own.counts);
         DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, newOn(own, ofInputs)};
         known.courses = ofInputs.courses, known.spared = &spared;
+        known.areDrawnWhole = bodies.isCutWithOthers(curves[i].first);
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};
         standing.erase(curves[i].first);

@@ -6,6 +6,7 @@
 
 #include "base/linear/points.h"
 #include "commands/drawn_sources.h"
+#include "commands/trim/body_cuts.h"
 #include "commands/trim/ends.h"
 #include "nurbs/build.h"
 
@@ -22,9 +23,10 @@ struct SurfaceInWorld {
     bool isMirrored = false;  ///< its normals lead to its other side
 };
 /// Each surface once, where the walk meets it first. One below it that trims have left nothing of counts only while something of it may
-/// come back: they were made along these curves.
+/// come back: they were made along these curves, or `areCutByOthers`.
 std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& whole,
-                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+                                              const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+                                              bool areCutByOthers = false);
 
 /// Each curve, or surface, in every place where it appears.
 std::vector<DagNodeInstance> MO_curve_nodes_below(const DagNodeInstance& whole);
@@ -62,6 +64,11 @@ struct DrawnOnEach {
     bool areBodies = false;
     /// What lies in the others goes, or what lies outside, though nothing was cut yet.
     bool isPartMeant = false;
+    /// What the same body was cut along by other commands.
+    std::vector<BodyCuts::Other> others = {};
+    /// What the same inputs have drawn on other bodies, by other commands, with their numbers: a body that nothing was ever drawn on is
+    /// cut like these.
+    std::vector<std::pair<MO_Curve_on_Surface*, size_t>> elsewhere = {};
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all.

@@ -38,8 +38,13 @@ CutOff cutOffBy(const TrimStage& stage, const std::unordered_set<const MO_Curve_
 
 }  // namespace
 
-void BodyCuts::know(const Lines& drawn) {
-    const Dag_node* const face = drawn.empty() ? nullptr : drawn[0]->surfaceNode;
+BodyCuts::BodyCuts(const std::vector<Other>& others) {
+    for (const Other& its : others)
+        if (!MO_trim_course(*its.line).isClosed())  // holes are known one by one
+            m_others[its.line->surfaceNode].push_back(its);
+}
+
+void BodyCuts::know(const Dag_node* face, const Lines& drawn) {
     if (!face || !MO_trim_cmd_find(face) || qxDMD::MultiSurfacePatch::isMultiSurfacePatch(face)) return;
     const MO_Curve_on_Surface* bound = nullptr;  // any of those that the face was cut along
     std::unordered_set<const MO_Curve_on_Surface*> there;
@@ -53,29 +58,55 @@ void BodyCuts::know(const Lines& drawn) {
             return;  // users have left both of its sides
         }
     }
+    std::unordered_set<const MO_Curve_on_Surface*> all(drawn.begin(), drawn.end());
+    std::vector<Other> others;
+    if (const auto its = m_others.find(face); its != m_others.end())
+        for (const Other& other : its->second) {
+            all.insert(other.line);
+            if (!MO_cos_is_trim_boundary(other.line)) continue;
+            if (bound && bound->trimStage != other.line->trimStage) {
+                if (others.empty()) continue;  // users have cut along it by itself
+                return;
+            }
+            bound = other.line;
+            others.push_back(other);
+        }
     const TrimStage* const stage = bound ? MO_trim_stage_along(bound) : nullptr;
-    const CutOff cutOff = stage ? cutOffBy(*stage, {drawn.begin(), drawn.end()}) : CutOff::Unknown;
+    const CutOff cutOff = stage ? cutOffBy(*stage, all) : CutOff::Unknown;
     if (cutOff == CutOff::Unknown) return;
-    m_cuts[face] = {static_cast<int>(bound->trimStage) + 1, cutOff == CutOff::Inside, std::move(there)};
+    m_cuts[face] = {static_cast<int>(bound->trimStage) + 1, cutOff == CutOff::Inside, std::move(others),
+                    std::move(there)};
 }
 
-bool BodyCuts::cut(const Lines& drawn) const {
-    const auto its = drawn.empty() ? m_cuts.end() : m_cuts.find(drawn[0]->surfaceNode);
+bool BodyCuts::isCutWithOthers(const Dag_node* face) const {
+    const auto its = m_cuts.find(face);
+    return its != m_cuts.end() && !its->second.others.empty();
+}
+
+bool BodyCuts::cut(Dag_node* face, const Lines& drawn) const {
+    const auto its = m_cuts.find(face);
     if (its == m_cuts.end()) return false;
-    const auto& [stage, isInsideGone, before] = its->second;
+    const auto& [stage, isInsideGone, others, before] = its->second;
     Lines there, away;
     for (MO_Curve_on_Surface* line : drawn) (DAG_is_curve_waiting(line) ? away : there).push_back(line);
     const bool areSame = there.size() == before.size() &&
                          std::ranges::all_of(there, [&](const auto* line) { return before.contains(line); });
+    if (areSame && others.empty()) return false;
+    if (std::ranges::any_of(others, &Other::isToMove)) {  // who runs last sees all of them
+        for (MO_Curve_on_Surface* line : there)
+            if (!MO_cos_is_trim_boundary(line)) DAG_let_curve_join_trim(line, uint32_t(stage - 1));
+        return true;
+    }
+    for (const Other& other : others) (DAG_is_curve_waiting(other.line) ? away : there).push_back(other.line);
     const auto enclosesNothing = [](const MO_Curve_on_Surface* line) {
         return MO_cos_inside(line) == CosInside::Unknown;
     };
-    if (there.empty() || areSame || std::ranges::any_of(there, enclosesNothing)) return false;
+    if (there.empty() || std::ranges::any_of(there, enclosesNothing)) return false;
     MO_cmd_current()->object->declare();  // picks ask who draws the curves
     for (MO_Curve_on_Surface* line : away) {
         if (!MO_cos_is_trim_boundary(line) && !DAG_is_ground_inside(line)) continue;
         DAG_let_curve_wait(line, false);  // the face no longer lies beside it altogether
         DAG_let_curve_leave_trims(line);
     }
-    return trimAgainBeside(drawn[0]->surfaceNode, stage, there, isInsideGone) == TrimStatus::Done;
+    return trimAgainBeside(face, stage, there, isInsideGone) == TrimStatus::Done;
 }

@@ -12,17 +12,27 @@ class BodyCuts {
  public:
     using Lines = std::vector<MO_Curve_on_Surface*>;
 
+    /// A line on the same body that another command draws, as where there is one for each plate that a drill comes to.
+    struct Other {
+        MO_Curve_on_Surface* line;
+        bool isToMove;  ///< its command is still going to run
+    };
+    explicit BodyCuts(const std::vector<Other>& others);
     /// All that a command has drawn on one face, before it draws anew.
-    void know(const Lines& drawn);
+    void know(const Dag_node* face, const Lines& drawn);
+    /// What others draw there has cut it.
+    bool isCutWithOthers(const Dag_node* face) const;
     /// And after that. Where other lines are there than before, what goes is picked anew. False, with nothing changed, where these are the
     /// same ones, or users have left some of it.
-    bool cut(const Lines& drawn) const;
+    bool cut(Dag_node* face, const Lines& drawn) const;
 
  private:
     struct Cut {
         int stage;
-        bool isInsideGone;  ///< else what lies outside is
+        bool isInsideGone;          ///< else what lies outside is
+        std::vector<Other> others;  ///< that it is cut along as well
         std::unordered_set<const MO_Curve_on_Surface*> along;
     };
+    std::unordered_map<const Dag_node*, std::vector<Other>> m_others;
     std::unordered_map<const Dag_node*, Cut> m_cuts;
 };

@@ -87,6 +87,15 @@ bool isAnyShown(const std::vector<Dag_node*>& faces) {
 
 }  // namespace
 
+MO_Curve_on_Surface* MO_cut_whole_face(const FaceOfBody& face, const CutPart& part, LinesOnFaces& lines) {
+    MO_Curve_on_Surface* const line = newLineBeside(face, part);
+    if (!line) return nullptr;
+    lines.drawn.emplace_back(line);
+    lines.counts.resize(lines.counts.size() + lines.inputCount);
+    lines.counts[lines.counts.size() - lines.inputCount + face.cutter] = 1;
+    return line;
+}
+
 std::unordered_set<const Dag_node*> UncutFaces::leftWhole(const DrawnLines& drawn) {
     std::unordered_set<const Dag_node*> faces;
     bool isAnyCut = false;
@@ -203,12 +212,8 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
                 cutOff(*part, face.node, lines.drawn);
                 continue;
             }
-            MO_Curve_on_Surface* const line = newLineBeside(face, *part);
-            if (!line) continue;
-            linesOn[face.node].push_back(line);
-            lines.drawn.emplace_back(line);
-            lines.counts.resize(lines.counts.size() + lines.inputCount);
-            lines.counts[lines.counts.size() - lines.inputCount + face.cutter] = 1;
+            if (const MO_Curve_on_Surface* const line = MO_cut_whole_face(face, *part, lines))
+                linesOn[face.node].push_back(line);
         }
     }
 

@@ -29,6 +29,10 @@ struct LinesOnFaces {
     size_t inputCount;
 };
 
+/// Cuts off all of a face, or nothing of it, by where it lies: it gets a line that waits there, behind the others. Null where it can have
+/// none.
+MO_Curve_on_Surface* MO_cut_whole_face(const FaceOfBody& face, const CutPart& part, LinesOnFaces& lines);
+
 struct UncutFaces {
     std::vector<Dag_node*> inside, outside;  ///< where they lay when the command last ran
     std::vector<Dag_node*> touched;  ///< those of them that have lines along their border, and nowhere else

@@ -152,7 +152,7 @@ bool WindowsOnPlates::areAllCutOut() const {
     std::unordered_set<const TrimStage*> stages;
     std::unordered_set<const MO_Curve_on_Surface*> cutOut, known;
     for (const Former& its : m_former) {
-        if (!its.isWaiting) known.insert(its.curve);
+        if (!its.isWaiting && !its.stage) known.insert(its.curve);
         if (!its.stage || its.stage->side != TrimSide::Discard || !stages.insert(its.stage.get()).second)
             continue;
         for (const trim_selector& pick : its.stage->picks)

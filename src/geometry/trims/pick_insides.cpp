@@ -3,6 +3,7 @@
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "nurbs/numbers/tolerances.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/uv_regions.h"
 
@@ -23,5 +24,6 @@ TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Cu
     for (MO_Curve_on_Surface* curve : curves)
         if (!MO_cos_is_trim_boundary(curve) || int(curve->trimStage) + 1 != stage)
             wish.further.push_back(curve);
-    return replaceTrimStages(surface, stage, 1, {&wish, 1});
+    const bool isThere = stage <= DAG_get_trim_face_list(surface);
+    return replaceTrimStages(surface, stage, isThere ? 1 : 0, {&wish, 1});
 }

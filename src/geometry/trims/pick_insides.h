@@ -4,6 +4,6 @@
 
 #include "geometry/trims/stages.h"
 
-/// The stage is cut along these curves from now on.
+/// The stage, which may be a further one, is cut along these curves from now on.
 TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Curve_on_Surface*>& curves,
                            bool areInsidesGone);
