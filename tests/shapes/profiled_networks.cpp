@@ -237,6 +237,51 @@ TEST(ProfiledNetworks, WindowsWithinFlatStripsAreFlat) {
 }
 
 /// From an outline to a round neck, with lines on the diagonals that leave both upright.
+/// From a neck at the foot to an outline above it, upright at both ends.
+ZqOwned<zq_spline> risingLine(const Point& low, const Point& high) {
+    ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+    const double middle = (low[2] + high[2]) / 2;
+    const Point points[] = {low, {low[0], low[1], middle}, {high[0], high[1], middle}, high};
+    for (int i = 0; i < 4; ++i) std::copy_n(points[i].data(), 3, line->cv(i));
+    return line;
+}
+
+/// Their walls are smooth where they leave the neck, and fold at the corners of the mouth, which is closed.
+TEST(ProfiledNetworks, FunnelsHaveAllWallsBetweenTheirCorners) {
+    constexpr double kRadius = 60, kNeck = 10;
+    for (const int corners : {3, 4, 6})
+        for (const double height : {20., 40.}) {
+            std::vector<Point> mouth;
+            Curves curves;
+            for (int i = 0; i < corners; ++i) {
+                const double angle = 2 * M_PI * i / corners, x = std::cos(angle), y = std::sin(angle);
+                mouth.emplace_back(kRadius * x, kRadius * y, height);
+                curves.push_back(risingLine({kNeck * x, kNeck * y, 0}, mouth.back()));
+            }
+            mouth.push_back(mouth[0]);
+            curves.emplace_back(polyline(mouth));
+            curves.emplace_back(circle({0, 0, 0}, kNeck, {0, 0, 1}));
+            for (size_t order = 0; order < curves.size(); ++order) {
+                SCOPED_TRACE(::testing::Message()
+                             << corners << " corners, height " << height << ", " << order);
+                const std::vector<NetworkFace> faces = facesBetween(curves);
+                int walls = 0;
+                for (const NetworkFace& face : faces) {
+                    EXPECT_FALSE(face.foldsBack || face.hasKink);
+                    const zq_surface& s = *face.surface;
+                    const double middle =
+                        nurbs::pointAt(s, (s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2)[2];
+                    if (middle > 0.99 * height) continue;
+                    ++walls;
+                    EXPECT_NEAR(middle, height / 2, height / 4);  // neither hollow nor bulging
+                }
+                EXPECT_EQ(walls, corners);
+                EXPECT_GT(faces.size(), walls);
+                std::ranges::rotate(curves, curves.begin() + 1);
+            }
+        }
+}
+
 TEST(ProfiledNetworks, FunnelsAreSymmetric) {
     struct Funnel {
         Outline outline;
@@ -248,10 +293,7 @@ TEST(ProfiledNetworks, FunnelsAreSymmetric) {
         for (int corner = 0; corner < 4; ++corner) {
             const Point high = outline.at(corner, 0.5, 0, height),
                         low = Outline{neck, neck, neck}.at(corner, 0.5, 0, 0);
-            zq_spline* line = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
-            const Point points[] = {low, {low[0], low[1], height / 2}, {high[0], high[1], height / 2}, high};
-            for (int i = 0; i < 4; ++i) std::copy_n(points[i].data(), 3, line->cv(i));
-            curves.emplace_back(line);
+            curves.push_back(risingLine(low, high));
         }
         const std::vector<NetworkFace> faces = facesBetween(curves);
         std::vector<nurbs::SurfaceSearch> searches;
