@@ -246,40 +246,70 @@ ZqOwned<zq_spline> risingLine(const Point& low, const Point& high) {
     return line;
 }
 
-/// Their walls are smooth where they leave the neck, and fold at the corners of the mouth, which is closed.
+/// From a round neck to a mouth with sharp corners, with lines to these or to the middles between them.
+Curves funnel(std::vector<Point> mouth, double height, bool atCorners) {
+    constexpr double kNeck = 10;
+    Curves curves;
+    for (Point& corner : mouth) corner[2] = height;
+    for (size_t i = 0; i < mouth.size(); ++i) {
+        const Point &corner = mouth[i], &next = mouth[(i + 1) % mouth.size()],
+                    high = atCorners ? corner : corner + (next - corner) / 2;
+        const double share = kNeck / std::hypot(high[0], high[1]);
+        curves.push_back(risingLine({share * high[0], share * high[1], 0}, high));
+    }
+    mouth.push_back(mouth[0]);
+    curves.emplace_back(polyline(mouth));
+    curves.emplace_back(circle({0, 0, 0}, kNeck, {0, 0, 1}));
+    return curves;
+}
+
+/// Whichever curve is picked first, there is a wall behind each side of the mouth, and a lid on it.
 TEST(ProfiledNetworks, FunnelsHaveAllWallsBetweenTheirCorners) {
-    constexpr double kRadius = 60, kNeck = 10;
-    for (const int corners : {3, 4, 6})
+    const std::vector<Point> mouths[] = {{{60, 0, 0}, {-30, 52, 0}, {-30, -52, 0}},
+                                         {{50, 50, 0}, {-50, 50, 0}, {-50, -50, 0}, {50, -50, 0}},
+                                         {{100, 30, 0}, {-100, 30, 0}, {-100, -30, 0}, {100, -30, 0}}};
+    for (const std::vector<Point>& mouth : mouths)
         for (const double height : {20., 40.}) {
-            std::vector<Point> mouth;
-            Curves curves;
-            for (int i = 0; i < corners; ++i) {
-                const double angle = 2 * M_PI * i / corners, x = std::cos(angle), y = std::sin(angle);
-                mouth.emplace_back(kRadius * x, kRadius * y, height);
-                curves.push_back(risingLine({kNeck * x, kNeck * y, 0}, mouth.back()));
-            }
-            mouth.push_back(mouth[0]);
-            curves.emplace_back(polyline(mouth));
-            curves.emplace_back(circle({0, 0, 0}, kNeck, {0, 0, 1}));
-            for (size_t order = 0; order < curves.size(); ++order) {
+            Curves curves = funnel(mouth, height, true);
+            for (size_t first = 0; first < curves.size(); ++first) {
                 SCOPED_TRACE(::testing::Message()
-                             << corners << " corners, height " << height << ", " << order);
-                const std::vector<NetworkFace> faces = facesBetween(curves);
-                int walls = 0;
-                for (const NetworkFace& face : faces) {
+                             << mouth.size() << " corners, height " << height << ", " << first);
+                size_t walls = 0, lids = 0;
+                for (const NetworkFace& face : facesBetween(curves)) {
                     EXPECT_FALSE(face.foldsBack || face.hasKink);
                     const zq_surface& s = *face.surface;
                     const double middle =
                         nurbs::pointAt(s, (s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2)[2];
-                    if (middle > 0.99 * height) continue;
+                    if (middle > 0.999 * height) {
+                        ++lids;
+                        continue;
+                    }
                     ++walls;
                     EXPECT_NEAR(middle, height / 2, height / 4);  // neither hollow nor bulging
                 }
-                EXPECT_EQ(walls, corners);
-                EXPECT_GT(faces.size(), walls);
+                EXPECT_EQ(walls, mouth.size());
+                EXPECT_GT(lids, 0);
                 std::ranges::rotate(curves, curves.begin() + 1);
             }
         }
+}
+
+/// Nothing is drawn at the corners of the mouth: there the fold beside the lid fades out.
+TEST(ProfiledNetworks, FunnelsHaveFlatLidsBetweenFewLines) {
+    Curves curves = funnel({{50, 50, 0}, {-50, 50, 0}, {-50, -50, 0}, {50, -50, 0}}, 40, false);
+    for (size_t first = 0; first < curves.size(); ++first) {
+        int lids = 0;
+        for (const NetworkFace& face : facesBetween(curves)) {
+            EXPECT_FALSE(face.foldsBack || face.hasKink) << first;
+            if (face.sides != 4) continue;
+            ++lids;
+            std::vector<NetworkFace> lid(1);
+            lid[0].surface.reset(zq_srf_copy(face.surface.get()));
+            checkAll(lid, [&](const Point& p) { EXPECT_NEAR(p[2], 40, 1e-6) << first; });
+        }
+        EXPECT_EQ(lids, 1) << first;
+        std::ranges::rotate(curves, curves.begin() + 1);
+    }
 }
 
 TEST(ProfiledNetworks, FunnelsAreSymmetric) {
