@@ -234,7 +234,7 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     }
     JointGround ground = groundAlong(field);
     if (isRim()) {  // no other face relies on it
-        constexpr double kMuch = 3, kBends = 10;
+        constexpr double kMuch = 10, kBends = 10;
         const double doubt = kMuch * doubtOfWay(*this, t, d, side);
         ground.doubt.angle += doubt;
         ground.doubt.curvature += kBends * doubt, ground.doubt.change += kBends * doubt;
