@@ -20,7 +20,7 @@ using Curves = std::vector<ZqOwned<zq_spline>>;
 std::vector<NetworkFace> facesBetween(const Curves& curves) {
     std::vector<NetworkCurve> all;
     for (const auto& curve : curves) all.push_back({curve.get()});
-    return MS_curve_network(all, {.gap = 0.01, .curvature = 0.1});  // as users have it
+    return MS_curve_network(all, {.gap = 0.01, .curvature = 0.1, .mostSpans = 100});  // as users have it
 }
 
 /// A rectangle with round corners about the z axis, by half of its width and depth.
@@ -237,6 +237,81 @@ TEST(ProfiledNetworks, WindowsWithinFlatStripsAreFlat) {
 }
 
 /// From an outline to a round neck, with lines on the diagonals that leave both upright.
+/// From a neck at the foot to an outline above it, upright at both ends.
+ZqOwned<zq_spline> risingLine(const Point& low, const Point& high) {
+    ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+    const double middle = (low[2] + high[2]) / 2;
+    const Point points[] = {low, {low[0], low[1], middle}, {high[0], high[1], middle}, high};
+    for (int i = 0; i < 4; ++i) std::copy_n(points[i].data(), 3, line->cv(i));
+    return line;
+}
+
+/// From a round neck to a mouth with sharp corners, with lines to these or to the middles between them.
+Curves funnel(std::vector<Point> mouth, double height, bool atCorners) {
+    constexpr double kNeck = 10;
+    Curves curves;
+    for (Point& corner : mouth) corner[2] = height;
+    for (size_t i = 0; i < mouth.size(); ++i) {
+        const Point &corner = mouth[i], &next = mouth[(i + 1) % mouth.size()],
+                    high = atCorners ? corner : corner + (next - corner) / 2;
+        const double share = kNeck / std::hypot(high[0], high[1]);
+        curves.push_back(risingLine({share * high[0], share * high[1], 0}, high));
+    }
+    mouth.push_back(mouth[0]);
+    curves.emplace_back(polyline(mouth));
+    curves.emplace_back(circle({0, 0, 0}, kNeck, {0, 0, 1}));
+    return curves;
+}
+
+/// Whichever curve is picked first, there is a wall behind each side of the mouth, and a lid on it.
+TEST(ProfiledNetworks, FunnelsHaveAllWallsBetweenTheirCorners) {
+    const std::vector<Point> mouths[] = {{{60, 0, 0}, {-30, 52, 0}, {-30, -52, 0}},
+                                         {{50, 50, 0}, {-50, 50, 0}, {-50, -50, 0}, {50, -50, 0}},
+                                         {{100, 30, 0}, {-100, 30, 0}, {-100, -30, 0}, {100, -30, 0}}};
+    for (const std::vector<Point>& mouth : mouths)
+        for (const double height : {20., 40.}) {
+            Curves curves = funnel(mouth, height, true);
+            for (size_t first = 0; first < curves.size(); ++first) {
+                SCOPED_TRACE(::testing::Message()
+                             << mouth.size() << " corners, height " << height << ", " << first);
+                size_t walls = 0, lids = 0;
+                for (const NetworkFace& face : facesBetween(curves)) {
+                    EXPECT_FALSE(face.foldsBack || face.hasKink);
+                    const zq_surface& s = *face.surface;
+                    const double middle =
+                        nurbs::pointAt(s, (s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2)[2];
+                    if (middle > 0.999 * height) {
+                        ++lids;
+                        continue;
+                    }
+                    ++walls;
+                    EXPECT_NEAR(middle, height / 2, 0.3 * height);  // neither hollow nor bulging
+                }
+                EXPECT_EQ(walls, mouth.size());
+                EXPECT_GT(lids, 0);
+                std::ranges::rotate(curves, curves.begin() + 1);
+            }
+        }
+}
+
+/// Nothing is drawn at the corners of the mouth: there the fold beside the lid fades out.
+TEST(ProfiledNetworks, FunnelsHaveFlatLidsBetweenFewLines) {
+    Curves curves = funnel({{50, 50, 0}, {-50, 50, 0}, {-50, -50, 0}, {50, -50, 0}}, 40, false);
+    for (size_t first = 0; first < curves.size(); first += 2) {
+        int lids = 0;
+        for (const NetworkFace& face : facesBetween(curves)) {
+            EXPECT_FALSE(face.foldsBack || face.hasKink) << first;
+            if (face.sides != 4) continue;
+            ++lids;
+            std::vector<NetworkFace> lid(1);
+            lid[0].surface.reset(zq_srf_copy(face.surface.get()));
+            checkAll(lid, [&](const Point& p) { EXPECT_NEAR(p[2], 40, 1e-6) << first; });
+        }
+        EXPECT_EQ(lids, 1) << first;
+        std::ranges::rotate(curves, curves.begin() + 2);
+    }
+}
+
 TEST(ProfiledNetworks, FunnelsAreSymmetric) {
     struct Funnel {
         Outline outline;
@@ -248,10 +323,7 @@ TEST(ProfiledNetworks, FunnelsAreSymmetric) {
         for (int corner = 0; corner < 4; ++corner) {
             const Point high = outline.at(corner, 0.5, 0, height),
                         low = Outline{neck, neck, neck}.at(corner, 0.5, 0, 0);
-            zq_spline* line = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
-            const Point points[] = {low, {low[0], low[1], height / 2}, {high[0], high[1], height / 2}, high};
-            for (int i = 0; i < 4; ++i) std::copy_n(points[i].data(), 3, line->cv(i));
-            curves.emplace_back(line);
+            curves.push_back(risingLine(low, high));
         }
         const std::vector<NetworkFace> faces = facesBetween(curves);
         std::vector<nurbs::SurfaceSearch> searches;

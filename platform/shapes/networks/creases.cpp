@@ -341,6 +341,12 @@ Floor floorOf(const Graph& graph, const Face& face) {
     constexpr double kBends = 0.1;  // radians
     const Vector up = face.holeIn < 0 ? planeOf(graph, face) : Vector();
     if (!(up.length2() > 0)) return Floor::None;
+    // Where a crease fades out in a corner, the wall below has the same crossing.
+    const auto leavesBehind = [&](int line) {
+        const Edge& edge = graph.edges[line];
+        const Face& other = graph.faces[edge.faces[0]];
+        return edge.isRim() && &other != &face && !(planeOf(graph, other).length2() > 0);
+    };
     Floor its = Floor::Level;
     for (const Side& side : face.sides)
         for (const Part& part : side.parts) {
@@ -350,6 +356,7 @@ Floor floorOf(const Graph& graph, const Face& face) {
                 if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return Floor::None;
                 int bentRims = 0;
                 for (const auto& [line, isEnd] : graph.vertices[v].ends) {
+                    if (leavesBehind(line)) its = Floor::BesideBends;
                     const auto d = derivativesAt(*graph.edges[line].curve, isEnd);
                     if (std::abs(dot(d[2], up)) <= kBends * d[1].length()) continue;
                     its = Floor::BesideBends, bentRims += graph.edges[line].isRim();

@@ -198,6 +198,19 @@ CurveField Edge::fieldAt(double t, nurbs::Side side) const {
     return field;
 }
 
+namespace {
+
+/// The ends of an edge don't always tell whether what crosses it keeps its way or turns with it, as on a line that runs the same way at
+/// both of them. So far apart the tilts are then.
+double doubtOfWay(const Edge& edge, double t, const std::array<Vector, 4>& d, nurbs::Side side) {
+    if (!(edge.keepsWay > 0)) return 0;
+    const double kept = edge.leanAt(t, d, edge.frames->at(t, side))[0] / edge.keepsWay,
+                 even = std::lerp(edge.tilts[0][0], edge.tilts[1][0], t);
+    return 4 * edge.keepsWay * (1 - edge.keepsWay) * std::abs(kept - even);
+}
+
+}  // namespace
+
 JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     if (order == JointOrder::Position) {  // which is asked for most often
         JointGround ground;
@@ -220,6 +233,12 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
         field.across = beside.across, field.change = beside.change;
     }
     JointGround ground = groundAlong(field);
+    if (isRim()) {  // no other face relies on it
+        constexpr double kMuch = 10, kBends = 10;
+        const double doubt = kMuch * doubtOfWay(*this, t, d, side);
+        ground.doubt.angle += doubt;
+        ground.doubt.curvature += kBends * doubt, ground.doubt.change += kBends * doubt;
+    }
     const double strongest = ground.height.strongest();
     for (const int end : {0, 1}) {
         constexpr double kFades = 0.3;  // of the edge

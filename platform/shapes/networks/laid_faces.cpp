@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <set>
+#include <utility>
 
 #include "base/finite.h"
 #include "base/groups.h"
@@ -35,6 +37,8 @@ class Laying {
             std::vector<Region> now, later;
             split(std::move(waiting), now, later);
             qxUtil::parallelFor(now.size(), 1, [&](size_t i) { now[i].sheet = sheetOf(now[i]); });
+            // The last one tells how crossings lie that several have, as where a crease fades out in the corner of a lid.
+            std::ranges::stable_partition(now, [&](const Region& region) { return !isFlat(region); });
             for (const Region& region : now) {
                 if (region.sheet)
                     lay(region);
@@ -144,6 +148,10 @@ class Laying {
     bool isFloor(const Region& region) const {
         return std::ranges::all_of(region.faces, [&](size_t f) { return m_graph.faces[f].isFloor; });
     }
+    bool isFlat(const Region& region) const {
+        return std::ranges::all_of(
+            region.faces, [&](size_t f) { return planeOf(m_graph, m_graph.faces[f]).length2() > 0; });
+    }
     /// Only what a curve has on both sides tells how a surface leaves it.
     bool isFree(const Region& region, const Edge& edge) const {
         return !edge.neighbour && !edge.isInMirror && (isFloor(region) || isWithin(region, edge));
@@ -162,15 +170,41 @@ class Laying {
         }
     }
 
+    /// As large as the region, seen from where that shows most. Faces side by side pass the edge between them in opposite ways, however
+    /// steeply they lean apart; where they only touch, they lean less.
+    Vector areaOfAll(const Region& region) const {
+        std::map<int, std::vector<std::pair<size_t, bool>>>
+            passing;  // of each edge, the faces and whether they go back
+        std::set<size_t> left(region.faces.begin(), region.faces.end());
+        for (const size_t f : region.faces)
+            for (const Side& side : m_graph.faces[f].sides)
+                for (const Part& part : side.parts) passing[part.edge].emplace_back(f, part.isReversed);
+        Vector all;
+        while (!left.empty()) {
+            std::vector<std::pair<size_t, bool>> sheet{
+                {*left.begin(), false}};  // and whether they show their backs
+            left.erase(left.begin());
+            Vector sum;
+            for (size_t i = 0; i < sheet.size(); ++i) {
+                const auto [f, isTurned] = sheet[i];
+                const Vector area = areaOf(outlineOf(m_graph, m_graph.faces[f]));
+                sum += isTurned ? -area : area;
+                for (const Side& side : m_graph.faces[f].sides)
+                    for (const Part& part : side.parts)
+                        for (const auto& [next, isBack] : passing[part.edge])
+                            if (left.erase(next))
+                                sheet.emplace_back(next, isTurned != (isBack == part.isReversed));
+            }
+            all += dot(all, sum) < 0 ? -sum : sum;
+        }
+        return all;
+    }
+
     /// Along all curves, and closely beside those that the region has in common with others.
     std::shared_ptr<const Sheet> sheetOf(const Region& region) const {
         // Round a circle only what lies beside it tells how high its middle is: neighbours are known well enough to look farther.
         constexpr double kNear = 0.02, kBeside = 0.01, kOnNeighbour = 0.02;
-        Vector up;
-        for (const size_t f : region.faces) {
-            const Vector area = areaOf(outlineOf(m_graph, m_graph.faces[f]));
-            up += dot(up, area) < 0 ? -area : area;
-        }
+        const Vector up = areaOfAll(region);
         const double size = std::sqrt(up.length());
         std::vector<Point> places;
         forEdges(region, [&](int number, bool isFree) {

@@ -94,7 +94,7 @@ Carried carriedAlong(const Graph& graph, const Part& before, const Part& part, c
 /// A loop through corners of folds: there the planes of its own corners tell how it turns, not those of the crossings. Answers how far
 /// it turns in all; 0 where it runs over a fold, as the rim of a step does.
 double turnInOwnPlane(const Graph& graph, Face& face) {
-    constexpr double kSamePlane = 0.5;
+    constexpr double kSamePlane = 0.15;
     const size_t count = face.sides.size();
     Vector up;
     double sum = 0;

@@ -538,11 +538,9 @@ void findLeans(const Graph& graph, Edge& edge) {
     for (const int end : {0, 1}) {
         edge.ways[end] = crossingWay(graph, edge, edge.pole == end ? !end : end);
         if (!(edge.ways[end].length2() > 0)) return;
-        Vector along = derivativesAt(*edge.curve, end)[1];
-        along.normalize();
-        const Vector normal = (end ? edge.sign : 1) * graph.vertices[edge.vertices[end]].normal;
-        turned[end] = {dot(edge.ways[end], along), dot(edge.ways[end], normal),
-                       dot(edge.ways[end], cross(normal, along))};
+        const RailFrame frame = edge.frames->at(end);
+        turned[end] = {dot(edge.ways[end], frame.along), dot(edge.ways[end], frame.x),
+                       dot(edge.ways[end], frame.y)};
     }
     edge.keepsWay = 1;
     const auto leanAt = [&](double t) {
