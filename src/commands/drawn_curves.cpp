@@ -489,6 +489,11 @@ size_t MO_let_wait(size_t count, CurveOutputs& outputs) {
     return count + waiting.size();
 }
 
+bool MO_are_trimmed_along(const CurveOutputs& outputs) {
+    return std::ranges::any_of(
+        outputs, [](const auto& output) { return output.value && MO_cos_is_trim_boundary(output); });
+}
+
 bool MO_are_built_on(const CurveOutputs& outputs) {
     return std::ranges::any_of(outputs, [](const auto& output) {
         return output.value && (MO_cos_is_trim_boundary(output) || MO_has_left_trim(output) ||

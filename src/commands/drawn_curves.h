@@ -29,6 +29,7 @@ std::vector<CosSides> MO_sides_as_they_stood(const zq_surface& surface, const st
 void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                      const std::vector<CosSides>& sides, CurveOutputs& outputs);
 
+bool MO_are_trimmed_along(const CurveOutputs& outputs);  ///< along any of them
 /// Somebody has trimmed along one of them, or has gone on from it.
 bool MO_are_built_on(const CurveOutputs& outputs);
 /// Of those behind the first ones, what others are made from: they would lose their history with it.

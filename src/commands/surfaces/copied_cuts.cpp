@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <unordered_map>
 #include <utility>
 
 #include "commands/commands.h"
@@ -20,44 +21,45 @@
 
 using qxLinear::Point;
 
-CutsOfOriginals::CutsOfOriginals(const std::vector<const MO_Curve_on_Surface*>& lines) {
-    for (const MO_Curve_on_Surface* line : lines)
-        if (const uint64_t number = MO_cos_number(line))
-            if (const std::set<CutPart> parts = MO_parts_cut_off({line}); parts.size() == 1)
-                m_areInsidesGone.emplace(number, parts.begin()->isInsideGone());
-}
-
-void CutsOfOriginals::tell(std::vector<MetSurface>& copies) const {
-    if (m_areInsidesGone.empty()) return;
+bool MO_tell_cut_copies(const std::vector<const MO_Curve_on_Surface*>& cuts,
+                        std::vector<MetSurface>& surfaces) {
+    std::unordered_map<uint64_t, bool> areInsidesGone;  // by the numbers that copied lines have
+    for (const MO_Curve_on_Surface* cut : cuts)
+        if (const uint64_t number = MO_cos_number(cut))
+            if (const std::set<CutPart> parts = MO_parts_cut_off({cut}); parts.size() == 1)
+                areInsidesGone.emplace(number, parts.begin()->isInsideGone());
+    if (areInsidesGone.empty()) return false;
     std::unordered_map<const Dag_node*, bool> ofBodies;
-    for (const MetSurface& copy : copies)
-        for (auto* line = DAG_get_curves_on_surface(copy.its.node); line; line = line->next)
+    for (const MetSurface& surface : surfaces)
+        for (auto* line = DAG_get_curves_on_surface(surface.its.node); line; line = line->next)
             if (line->flags & COS_OF_ORIGINAL)
-                if (const auto its = m_areInsidesGone.find(MO_cos_number(line));
-                    its != m_areInsidesGone.end())
-                    ofBodies.emplace(DAG_get_parent(copy.its.node), its->second);
-    for (MetSurface& copy : copies)  // also the floors of pockets, which nothing has cut
-        if (const auto its = ofBodies.find(DAG_get_parent(copy.its.node)); its != ofBodies.end())
-            copy.isInsideGone = its->second;
+                if (const auto its = areInsidesGone.find(MO_cos_number(line)); its != areInsidesGone.end())
+                    ofBodies.emplace(DAG_get_parent(surface.its.node), its->second);
+    for (MetSurface& surface : surfaces)  // also the floors of pockets, which nothing has cut
+        if (const auto its = ofBodies.find(DAG_get_parent(surface.its.node)); its != ofBodies.end())
+            surface.isInsideGone = its->second;
+    return !ofBodies.empty();
 }
 
 /// All of the line runs along edges of the faces.
 static bool runsAlongEdges(const zq_spline& line, const MetSurface& ground, double tolerance) {
-    std::vector<const zq_spline*> edges;
+    std::vector<std::pair<const zq_spline*, nurbs::CurveSearch>> edges;
     zq_for_ring_edges(ground.faces.get(), [&](const zq_tedge* edge) {
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
-                    [&](const zq_spline* piece) { edges.push_back(piece); });
+                    [&](const zq_spline* piece) { edges.emplace_back(piece, piece); });
     });
+    const auto placeAt = [&](const zq_spline& curve, double t) {
+        const Point uv = nurbs::pointAt(curve, t);
+        return nurbs::pointAt(*ground.its.surface, uv[0], uv[1]);
+    };
     constexpr int kPlaces = 8;
-    const zq_surface& surface = *ground.its.surface;
     for (int i = 0; i < kPlaces; ++i) {
-        const Point uv = nurbs::pointAt(line, std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces)),
-                    place = nurbs::pointAt(surface, uv[0], uv[1]);
-        const auto isNear = [&](const zq_spline* edge) {
+        const double t = std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces);
+        const Point uv = nurbs::pointAt(line, t), place = placeAt(line, t);
+        const auto isNear = [&](const auto& edge) {
             nurbs::CurvePoint next;
-            if (!nurbs::CurveSearch(edge).closest(uv.data(), next)) return false;
-            const Point there = nurbs::pointAt(*edge, next.t);
-            return distance(place, nurbs::pointAt(surface, there[0], there[1])) < tolerance;
+            return edge.second.closest(uv.data(), next) &&
+                   distance(place, placeAt(*edge.first, next.t)) < tolerance;
         };
         if (std::ranges::none_of(edges, isNear)) return false;
     }
@@ -65,24 +67,20 @@ static bool runsAlongEdges(const zq_spline& line, const MetSurface& ground, doub
 }
 
 bool MO_leave_further_lines(MetSurface& copy, double tolerance) {
-    UvCurves all = std::exchange(copy.drawn, {});
-    const std::vector<size_t> cutters = std::exchange(copy.cutters, {});
     bool isAllThere = true;
-    for (size_t i = 0; i < all.size(); ++i) {
-        const zq_spline& line = *all[i].spline;
+    for (const MetLine& whole : std::exchange(copy.lines, {})) {
+        const zq_spline& line = *whole.curve.spline;
         if (runsAlongEdges(line, copy, tolerance)) continue;
         double length = 0;
         for (const CurveStretch& part : MO_meeting_within_faces(copy.faces.get(), line, nullptr, line)) {
             length += part.to - part.from;
-            UvCurve its = {ZqOwned<zq_spline>(zq_bs_trim(part.from, part.to, &line)), all[i].sides,
-                           all[i].met};
-            if (!its.spline) continue;
-            copy.drawn.push_back(std::move(its));
-            copy.cutters.push_back(cutters[i]);
+            if (ZqOwned<zq_spline> its{zq_bs_trim(part.from, part.to, &line)})
+                copy.lines.push_back(
+                    {{std::move(its), whole.curve.sides, whole.curve.met}, whole.cutter, whole.doTouch});
         }
         isAllThere = isAllThere && length > 0.999 * (line.end() - line.start());
     }
-    return isAllThere && (copy.drawn.empty() || !DAG_get_disp_invisible(copy.its.node));
+    return isAllThere && (copy.lines.empty() || !DAG_get_disp_invisible(copy.its.node));
 }
 
 void MO_cut_copies(const std::vector<MetSurface>& copies, const DrawnCurves& drawn) {

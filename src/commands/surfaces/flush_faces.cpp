@@ -96,19 +96,19 @@ std::optional<BehindLine> behindLine(const zq_spline& line, const MetSurface& gr
 }
 
 /// As far from a line as it takes to see on which side of it the faces part. A round wall leaves the one that it touches little by little.
-double lookAside(const UvCurve& line, bool isTouched, double tolerance) {
-    const zq_mmbox& wall = *zq_box(line.met);
+double lookAside(const zq_surface& other, bool isTouched, double tolerance) {
+    const zq_mmbox& wall = *zq_box(&other);
     return isTouched ? 2 * std::sqrt(tolerance * zq_v_dist(wall.min, wall.max, 3)) : 10 * tolerance;
 }
 
 /// It meets the other face where that ends.
-bool runsAlongEdge(const UvCurve& line, const zq_surface& ground) {
-    const Point uv = nurbs::pointAt(*line.spline, std::midpoint(line.spline->start(), line.spline->end())),
+bool runsAlongEdge(const zq_spline& line, const zq_surface& ground, const zq_surface& other) {
+    const Point uv = nurbs::pointAt(line, std::midpoint(line.start(), line.end())),
                 place = nurbs::pointAt(ground, uv[0], uv[1]);
     double at[2];
-    if (zq_cls_pt_srf(line.met, place.data(), at) != 1) return false;
+    if (zq_cls_pt_srf(&other, place.data(), at) != 1) return false;
     constexpr double kNear = 1e-6;  // of the domain
-    const nurbs::UvDomain domain(*line.met);
+    const nurbs::UvDomain domain(other);
     return std::ranges::any_of(std::array{0, 1}, [&](int d) {
         const double near = kNear * domain.size(d);
         return !domain.closes(d) && (at[d] < domain.start(d) + near || at[d] > domain.end(d) - near);
@@ -116,37 +116,33 @@ bool runsAlongEdge(const UvCurve& line, const zq_surface& ground) {
 }
 
 /// A body that comes up to the edge of another one leaves the faces on both sides of that. So does a round wall, but only little by little.
-bool isOnlyEdgeTouched(const UvCurve& line, const MetSurface& face, double tolerance,
-                       AmongCutters& amongCutters) {
-    if (face.flush || !runsAlongEdge(line, *face.its.surface)) return false;
+bool isOnlyEdgeTouched(const zq_spline& line, const MetSurface& face, const zq_surface& other,
+                       double tolerance, AmongCutters& amongCutters) {
+    if (face.flush || !runsAlongEdge(line, *face.its.surface, other)) return false;
     for (const bool isTouched : {false, true})
-        if (const auto behind =
-                behindLine(*line.spline, face, lookAside(line, isTouched, tolerance), amongCutters))
+        if (const auto behind = behindLine(line, face, lookAside(other, isTouched, tolerance), amongCutters))
             return !behind->onLeft && !behind->onRight;
     return false;
 }
 
+/// Whether the other body lies on one side of it only. Among flush faces that is on another side than their normals tell.
+bool partsFace(MetLine& line, const MetSurface& face, const zq_surface& other, double tolerance,
+               AmongCutters& amongCutters) {
+    const zq_spline& curve = *line.curve.spline;
+    if (!face.flush) return !line.doTouch && !isOnlyEdgeTouched(curve, face, other, tolerance, amongCutters);
+    if (!line.doTouch && !face.flush->isLarger) return true;
+    const auto behind = behindLine(curve, face, lookAside(other, line.doTouch, tolerance), amongCutters);
+    if (!behind) return true;
+    line.curve.sides.inside = behind->onLeft ? CosInside::Left : CosInside::Right;
+    return behind->onLeft != behind->onRight;
+}
+
 void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>& others, double tolerance) {
     AmongCutters amongCutters(others, true);
-    for (MetSurface& face : faces) {
-        UvCurves drawn;
-        std::vector<size_t> cutters;
-        for (size_t i = 0; i < face.drawn.size(); ++i) {
-            UvCurve& line = face.drawn[i];
-            const bool isTouched = face.areTouched[i];
-            if (isTouched && !face.flush) continue;
-            if (isOnlyEdgeTouched(line, face, tolerance, amongCutters)) continue;
-            if (face.flush && (isTouched || face.flush->isLarger))
-                if (const auto behind =
-                        behindLine(*line.spline, face, lookAside(line, isTouched, tolerance), amongCutters)) {
-                    if (behind->onLeft == behind->onRight) continue;
-                    line.sides.inside = behind->onLeft ? CosInside::Left : CosInside::Right;
-                }
-            drawn.push_back(std::move(line));
-            cutters.push_back(face.cutters[i]);
-        }
-        face.drawn = std::move(drawn), face.cutters = std::move(cutters);
-    }
+    for (MetSurface& face : faces)
+        for (MetLine& line : std::exchange(face.lines, {}))
+            if (partsFace(line, face, *others[line.cutter].its.surface, tolerance, amongCutters))
+                face.lines.push_back(std::move(line));
 }
 
 }  // namespace

@@ -1,33 +1,28 @@
 #include "commands/surfaces/intersect.h"
 
 #include <algorithm>
-#include <numeric>
 #include <optional>
 #include <unordered_map>
 #include <utility>
 
 #include "bodies/patchworks.h"
 #include "commands/drawn_curves.h"
-#include "commands/history.h"
 #include "commands/registry.h"
 #include "commands/surfaces/copied_cuts.h"
 #include "commands/surfaces/flush_faces.h"
 #include "commands/surfaces/met_surfaces.h"
+#include "commands/surfaces/other_meetings.h"
 #include "commands/surfaces/shapes_below.h"
-#include "commands/trim/further_faces.h"
 #include "display/entities/displayables.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
-#include "nurbs/faces/faces.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
-#include "nurbs/surfaces/uv_domain.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
-#include "shapes/patchworks/enclosing_sheets.h"
 #include "shapes/regions/body_sides.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
@@ -55,158 +50,24 @@ ZqOwned<zq_surface> sheetOf(const VO_Displayable& plane, const std::vector<Surfa
 
 constexpr double kWide = 100;  ///< times the tolerance: what users take for joined
 
-/// Those that are known stay as they are, and the others go by them.
-EnclosingSheets enclosingAmong(const std::vector<MetSurface>& sheets, const EnclosingSheets& known,
-                               double tolerance) {
-    std::vector<ZqOwnedFaces> owned;
-    std::vector<const zq_face*> faces;
-    std::vector<std::optional<bool>> areKnown;
-    std::vector<size_t> firsts;
-    for (const MetSurface& sheet : sheets) {
-        const std::optional<bool> isInwards =
-            known.has(sheet.its.node) ? std::optional(known.turned.has(sheet.its.node) != sheet.isTurned)
-                                      : std::nullopt;
-        firsts.push_back(faces.size());
-        for (ZqOwnedFaces& face : MO_faces_in_world(sheet)) {
-            faces.push_back(owned.emplace_back(std::move(face)).get());
-            areKnown.push_back(isInwards);
-        }
-    }
-    const std::vector<bool> areInwards = MS_sheets_facing_inwards(faces, areKnown, kWide * tolerance);
-    const std::vector<size_t> rings = MS_sheets_in_rings(faces, kWide * tolerance);
-    const auto sheetOfFace = [&](size_t face) {
-        return size_t(std::ranges::upper_bound(firsts, face) - firsts.begin()) - 1;
-    };
-    EnclosingSheets all;
-    all.areAsDrawn = true;
-    all.areWallsParts = known.sheets.empty() || known.areWallsParts;
-    for (size_t i = 0; i < sheets.size(); ++i) {
-        all.sheets.push_back(sheets[i].its.node);
-        const bool isInRing = std::ranges::count(rings, rings[firsts[i]]) > 1;
-        all.rings.push_back(isInRing ? sheets[sheetOfFace(rings[firsts[i]])].its.node : nullptr);
-        all.turned.set(sheets[i].its.node, areInwards[firsts[i]] != sheets[i].isTurned);
-    }
-    return all;
-}
-
-/// What is behind each sheet of a group lies in what they enclose. Older scenes have `drawn` curves by the normals of each, and go on so.
-void turnTogether(std::vector<MetSurface>& sheets, EnclosingSheets& known, const DrawnCurves& drawn,
-                  double tolerance) {
-    if (known.sheets.empty() && !drawn.empty()) return;
-    const auto isKnown = [&](const MetSurface& sheet) { return known.has(sheet.its.node); };
-    if (sheets.size() != known.sheets.size() || known.rings.size() != known.sheets.size() ||
-        !std::ranges::all_of(sheets, isKnown))
-        known = enclosingAmong(sheets, known, tolerance);
-    for (MetSurface& sheet : sheets) {
-        sheet.isTurned ^= known.turned.has(sheet.its.node);
-        sheet.isAlone = !known.areWallsParts || !known.ringOf(sheet.its.node);
-    }
-}
-
-/// Pipes cut windows, and so do the walls of a box together. Other sheets and planes only part what they meet. Behind the
-/// cutters stand those that have left the group.
-std::vector<size_t> windowsOf(const std::vector<MetSurface>& cutters, const EnclosingSheets& sheets,
-                              size_t count) {
-    std::vector<size_t> windows(count);
-    std::iota(windows.begin(), windows.end(), size_t{0});
-    for (size_t i = 0; i < cutters.size(); ++i) {
-        const Dag_node* const ring = sheets.ringOf(cutters[i].its.node);
-        const auto first =
-            std::ranges::find(cutters, ring, [](const MetSurface& cutter) { return cutter.its.node; });
-        if (ring && first != cutters.end())
-            windows[i] = size_t(first - cutters.begin());
-        else if (!nurbs::UvDomain(*cutters[i].its.surface).closesAnywhere())
-            windows[i] = DrawnOnEach::kNoWindow;
-    }
-    return windows;
-}
-
-CurvesByNode takeDrawn(std::vector<MetSurface>& grounds, DrawnOnEach& ofInputs) {
-    CurvesByNode all;
-    for (MetSurface& ground : grounds) {
-        if (ground.drawn.empty()) continue;
-        all.emplace_back(ground.its.node, std::move(ground.drawn));
-        ofInputs.inputs.push_back(std::move(ground.cutters));
-    }
-    return all;
-}
-
 /// One of the two that meet, and what the command keeps of it from one run to the next.
 struct Side {
-    std::vector<MetSurface> surfaces;
+    const Dag_node* whole;  ///< null for a plane
     EnclosingSheets& sheets;
     DrawnCurves& drawn;
     std::vector<int32_t>& counts;
     DrawnSources& sources;  ///< the other's surfaces
     UncutFaces& uncut;
-    const Dag_node* node;
-    std::optional<CutPart> meant = {};         ///< to go, where nothing was cut off it
-    std::vector<BodyCuts::Other> others = {};  ///< see `DrawnOnEach`
+    std::vector<BodyCuts::Other> others = {};  ///< what other commands have drawn on it
+    std::vector<MetSurface> surfaces = {};
+    std::optional<CutPart> meant = {};  ///< to go, where nothing was cut off it
 
-    bool isGroup(const Dag_node* whole) const { return !surfaces.empty() && surfaces[0].its.node != whole; }
+    bool isGroup() const { return !surfaces.empty() && surfaces[0].its.node != whole; }
     bool doesEnclose() const {
-        const std::vector<size_t> windows = windowsOf(surfaces, sheets, surfaces.size());
+        const std::vector<size_t> windows = sheets.windowsOf(surfaces, surfaces.size());
         return std::ranges::find(windows, DrawnOnEach::kNoWindow) == windows.end();
     }
 };
-
-/// Calls `visit` with each other command that meets this body with another one, and with whether it is its first.
-template <class Visit>
-void forEachAlongside(const Dag_node* body, Visit visit) {
-    for (const MO_Command* user : MO_cmd_users(body, NodeUse::Read)) {
-        if (user == MO_cmd_current() || user->row.number != Intersect::kNumber) continue;
-        const auto& its = static_cast<const Intersect&>(*user->object);
-        if (its.isOnBoth && (its.first == body || its.target == body)) visit(its, its.first == body);
-    }
-}
-
-/// What they have drawn on the body, where users have cut it along that.
-std::vector<BodyCuts::Other> linesOfOthers(const Dag_node* body) {
-    std::vector<BodyCuts::Other> lines;
-    bool isAnyCut = false;
-    forEachAlongside(body, [&](const Intersect& its, bool isFirst) {
-        for (MO_Curve_on_Surface* line : isFirst ? its.onFirst : its.onTarget) {
-            if (!line || !line->surfaceNode) continue;
-            lines.push_back({line, its.command()->isStale()});
-            isAnyCut |= MO_cos_is_trim_boundary(line);
-        }
-    });
-    return isAnyCut ? lines : std::vector<BodyCuts::Other>();
-}
-
-/// Something else was cut along what the body has drawn there.
-bool isToolOfOthers(const Dag_node* body) {
-    bool isAny = false;
-    forEachAlongside(body, [&](const Intersect& its, bool isFirst) {
-        isAny |= std::ranges::any_of(isFirst ? its.onTarget : its.onFirst, [](const auto& line) {
-            return line.value && MO_cos_is_trim_boundary(line);
-        });
-    });
-    return isAny;
-}
-
-/// What the same cutters have drawn on other bodies, with their numbers among these.
-std::vector<std::pair<MO_Curve_on_Surface*, size_t>> linesElsewhere(const Dag_node* cutters,
-                                                                    const DrawnSources& among) {
-    std::vector<std::pair<MO_Curve_on_Surface*, size_t>> lines;
-    forEachAlongside(cutters, [&](const Intersect& its, bool isFirst) {
-        const DrawnCurves& drawn = isFirst ? its.onTarget : its.onFirst;
-        const DrawnSources& sources = isFirst ? its.cutTarget : its.cutFirst;
-        SourceOfCurve known;
-        MO_find_sources(drawn, isFirst ? its.targetCounts : its.firstCounts, sources, known);
-        for (MO_Curve_on_Surface* line : drawn) {
-            const auto found = known.find(line);
-            const DrawnSource* const source = found != known.end()  ? found->second
-                                              : sources.size() == 1 ? &sources[0]
-                                                                    : nullptr;
-            if (!source || !line || !line->surfaceNode) continue;
-            const auto number =
-                std::ranges::find_if(among, [=](const DrawnSource& each) { return each.isSame(*source); });
-            if (number != among.end()) lines.emplace_back(line, size_t(number - among.begin()));
-        }
-    });
-    return lines;
-}
 
 struct MeetingOptions {
     double tolerance;
@@ -241,9 +102,8 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
         if (options.areTurned) zq_bs_dir_rev(its.get());
         const auto sideBehind = other.isAlone ? MO_side_behind : MO_side_behind_face;
         const CosInside inside = sideBehind(*other.its.surface, other.isTurned, *surface.its.surface, *its);
-        surface.drawn.push_back({std::move(its), inside, other.its.surface.get()});
-        surface.cutters.push_back(size_t(&other - others.data()));
-        surface.areTouched.push_back(doTouch);
+        surface.lines.push_back(
+            {{std::move(its), inside, other.its.surface.get()}, size_t(&other - others.data()), doTouch});
         if (!doTouch) MO_note_normals(other, onOther, part);
     };
     const double tolerance = options.tolerance;
@@ -280,48 +140,49 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
 
 /// Bodies that were joined where they are flush, so that one of them has no cut walls, or neither has.
 void tellWhatIsMeant(Side& a, Side& b) {
-    const auto isCut = [](const Side& its) {
-        return std::ranges::any_of(
-            its.drawn, [](const auto& line) { return line.value && MO_cos_is_trim_boundary(line); });
-    };
-    const bool isAnyCut = isCut(a) || isCut(b) || (a.uncut.isContactHidden() && b.uncut.isContactHidden());
+    const bool isAnyCut = MO_are_trimmed_along(a.drawn) || MO_are_trimmed_along(b.drawn) ||
+                          (a.uncut.isContactHidden() && b.uncut.isContactHidden());
     for (Side* const its : {&a, &b}) {
         if (isAnyCut) its->meant = its->uncut.partMeant(its->drawn);
-        its->uncut.meetTouched(its->meant || isCut(*its), its->drawn);
+        its->uncut.meetTouched(its->meant || MO_are_trimmed_along(its->drawn), its->drawn);
     }
 }
 
-/// What other bodies were cut along where they meet this one.
-CutsOfOriginals cutsAlong(const Dag_node* body) {
-    std::vector<const MO_Curve_on_Surface*> lines;
-    forEachAlongside(body, [&](const Intersect& its, bool isFirst) {
-        for (const MO_Curve_on_Surface* line : isFirst ? its.onTarget : its.onFirst)
-            if (line && line->surfaceNode && MO_cos_is_trim_boundary(line)) lines.push_back(line);
-    });
-    return CutsOfOriginals(lines);
+/// By surfaces. Of each curve, `inputs` gets the number of what cuts there.
+CurvesByNode takeLines(std::vector<MetSurface>& surfaces, std::vector<std::vector<size_t>>& inputs) {
+    CurvesByNode all;
+    for (MetSurface& surface : surfaces) {
+        if (surface.lines.empty()) continue;
+        UvCurves& curves = all.emplace_back(surface.its.node, UvCurves()).second;
+        std::vector<size_t>& cutters = inputs.emplace_back();
+        for (MetLine& line : std::exchange(surface.lines, {}))
+            curves.push_back(std::move(line.curve)), cutters.push_back(line.cutter);
+    }
+    return all;
 }
 
 /// False where the other one meets nothing of it, and all stays as it is.
-bool drawOn(Side& its, const Side& other, bool areBodies, bool isNew, double tolerance,
+bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double together,
             const DrawingOfCommand& drawing) {
-    const double joint = kWide * tolerance;
-    std::vector<MetSurface>& surfaces = its.surfaces;
+    std::vector<MetSurface>& surfaces = side.surfaces;
     if (areBodies)
-        drawing.keepFirst(MO_take_flush_lines(surfaces, its.uncut, its.drawn, its.counts), its.drawn);
-    const auto wereLeftWhole = UncutFaces::leftWhole(its.drawn);
-    if (surfaces.size() > 1) MO_leave_out_touched(surfaces, its.uncut, its.drawn);
+        drawing.keepFirst(MO_take_flush_lines(surfaces, side.uncut, side.drawn, side.counts), side.drawn);
+    const auto wereLeftWhole = UncutFaces::leftWhole(side.drawn);
+    if (surfaces.size() > 1) MO_leave_out_touched(surfaces, side.uncut, side.drawn);
     DrawnSources now;
     for (const MetSurface& cutter : other.surfaces) now.emplace_back(DagNodeInstance(cutter.its.node));
-    const std::vector<bool> areNew = MO_follow_sources(now, its.sources, its.counts, its.drawn);
-    DrawnOnEach ofCutters{its.counts, its.sources.size(), areNew};
-    ofCutters.windows = windowsOf(other.surfaces, other.sheets, its.sources.size());
+    const std::vector<bool> areNew = MO_follow_sources(now, side.sources, side.counts, side.drawn);
+    DrawnOnEach ofCutters{side.counts, side.sources.size(), areNew};
+    ofCutters.windows = other.sheets.windowsOf(other.surfaces, side.sources.size());
     ofCutters.ways = MO_ways_through(other.surfaces, ofCutters.windows);
-    ofCutters.joint = joint;
-    ofCutters.isPartMeant = its.meant.has_value();
-    ofCutters.areBodies = areBodies;
-    if (areBodies) ofCutters.others = its.others;
-    if (areBodies && its.drawn.empty() && !isNew)
-        ofCutters.elsewhere = linesElsewhere(other.node, its.sources);
+    ofCutters.joint = together;
+    if (areBodies) {
+        DrawnOnEach::Bodies& bodies = ofCutters.bodies.emplace();
+        bodies.isPartMeant = side.meant.has_value();
+        bodies.others = side.others;
+        if (side.drawn.empty() && !isNew) bodies.elsewhere = MO_lines_elsewhere(other.whole, side.sources);
+    }
+
     AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose());
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
@@ -330,52 +191,73 @@ bool drawOn(Side& its, const Side& other, bool areBodies, bool isNew, double tol
         return its == numbers.end() ? std::nullopt : amongCutters(surfaces[its->second]).isBehind;
     };
     std::vector<size_t> known;
-    const auto bodies = [&]() -> const std::vector<size_t>& {
-        if (known.empty()) known = MO_bodies_among(surfaces, joint);
+    const auto bodiesAmong = [&]() -> const std::vector<size_t>& {
+        if (known.empty()) known = MO_bodies_among(surfaces, together);
         return known;
     };
     ofCutters.areOneBody = [&](const Dag_node* a, const Dag_node* b) {
         if (qxDMD::MultiSurfacePatch::isMultiSurfacePatch(a)) return false;  // patchworks are trimmed as one
         const auto first = numbers.find(a), second = numbers.find(b);
         return first != numbers.end() && second != numbers.end() &&
-               bodies()[first->second] == bodies()[second->second];
+               bodiesAmong()[first->second] == bodiesAmong()[second->second];
     };
-    CurvesByNode drawn = takeDrawn(surfaces, ofCutters);
-    if (!MO_draw_on_each(its.drawn, std::move(drawn), ofCutters, drawing)) return false;
+    CurvesByNode lines = takeLines(surfaces, ofCutters.inputs);
+    if (!MO_draw_on_each(side.drawn, std::move(lines), ofCutters, drawing)) return false;
     if (surfaces.size() > 1 && !surfaces[0].isInsideGone)
-        its.uncut.follow(MO_faces_of_body(surfaces, amongCutters, its.drawn), wereLeftWhole,
-                         {its.drawn, its.counts, its.sources.size()}, bodies, its.meant);
+        side.uncut.follow(MO_faces_of_body(surfaces, amongCutters, side.drawn), wereLeftWhole,
+                          {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
     return true;
+}
+
+/// No copy ends elsewhere than its original any more. What was cut off some of them goes by where these lie.
+void letLieBeside(Side& copies, const Side& body, AmongCutters& amongCutters) {
+    for (const MetSurface& copy : copies.surfaces)
+        for (MO_Curve_on_Surface* line : copies.drawn)
+            if (line && line->surfaceNode == copy.its.node && MO_cos_is_trim_boundary(line))
+                if (const std::optional<bool> isInside = amongCutters(copy).isBehind)
+                    DAG_let_curve_lie_beside(line, *isInside);
+    if (copies.sources.empty())
+        for (const MetSurface& cutter : body.surfaces)
+            copies.sources.emplace_back(DagNodeInstance(cutter.its.node));
+}
+
+/// Lines are drawn on the body alone, but for copies that end elsewhere on it than their original. False where these lack what only that
+/// has lost.
+bool followOnCopies(Side& copies, const Side& body, double together, const DrawingOfCommand& drawing) {
+    AmongCutters amongCutters(body.surfaces, true);
+    std::vector<FaceOfBody> going;
+    bool areAllThere = true, areAnyMet = false;
+    for (MetSurface& copy : copies.surfaces) {
+        if (!copy.isInsideGone) continue;
+        const bool isMet = !copy.lines.empty();
+        areAllThere = MO_leave_further_lines(copy, together) && areAllThere;
+        areAnyMet |= !copy.lines.empty();
+        if (isMet || DAG_get_disp_invisible(copy.its.node)) continue;
+        const AmongCutters::Place beside = amongCutters(copy);
+        if (beside.isBehind == copy.isInsideGone)
+            going.push_back({.node = copy.its.node, .isInside = beside.isBehind, .cutter = beside.cutter});
+        else if (beside.isBehind == false && DAG_get_curves_on_surface(copy.its.node))
+            areAllThere = false;
+    }
+    if (!areAnyMet && going.empty() && copies.drawn.empty()) return areAllThere;
+    if (areAnyMet) {
+        if (!drawOn(copies, body, true, true, together, drawing)) return false;
+        MO_cut_copies(copies.surfaces, copies.drawn);
+    } else {
+        letLieBeside(copies, body, amongCutters);
+    }
+    LinesOnFaces lines{copies.drawn, copies.counts, copies.sources.size()};
+    for (const FaceOfBody& face : going) {
+        const auto isOnIt = [&](const auto& line) { return line && line->surfaceNode == face.node; };
+        if (std::ranges::none_of(copies.drawn, isOnIt))
+            MO_cut_whole_face(face, {TrimSide::Discard, *face.isInside}, lines);
+    }
+    return areAllThere;
 }
 
 }  // namespace
 
 template class CommandOf<Intersect>;
-
-const Dag_node* EnclosingSheets::ringOf(const Dag_node* node) const {
-    const auto its = std::ranges::find(sheets, node);
-    return its == sheets.end() || rings.size() != sheets.size() ? nullptr : rings[its - sheets.begin()];
-}
-
-void EnclosingSheets::forget(const void* record) {
-    if (const auto its = std::ranges::find(sheets, record); its != sheets.end()) {
-        if (rings.size() == sheets.size()) rings.erase(rings.begin() + (its - sheets.begin()));
-        sheets.erase(its);
-        // The ring goes by its first sheet.
-        if (const auto next = std::ranges::find(rings, record); next != rings.end()) {
-            Dag_node* const now = sheets[next - rings.begin()];
-            std::ranges::replace_if(
-                rings, [=](const Dag_node* ring) { return ring == record; }, now);
-        }
-    }
-    turned.forget(record);
-}
-
-void EnclosingSheets::settle(const DagNodeInstance& group) {
-    if (std::exchange(areAsDrawn, true)) return;
-    for (Dag_node* sheet : sheets)
-        if (DagNodeInstance(sheet).isMirrored() != group.isMirrored()) turned.set(sheet, !turned.has(sheet));
-}
 
 void Intersect::read(ioReadContext& io) {
     WithHand::read(io);
@@ -430,99 +312,45 @@ SourceOfCurve Intersect::sourcesOfCurves() const {
     return found;
 }
 
-/// Lines are drawn on the body alone, but for copies that end elsewhere on it than their original. False where these lack what only that
-/// has lost.
-static bool followOnCopies(Side& copies, const Side& body, double tolerance,
-                           const DrawingOfCommand& drawing) {
-    AmongCutters amongCutters(body.surfaces, true);
-    std::vector<FaceOfBody> apart;
-    bool areAllThere = true, areAnyMet = false;
-    for (MetSurface& copy : copies.surfaces) {
-        if (!copy.isInsideGone) continue;
-        const bool isMet = !copy.drawn.empty();
-        areAllThere = MO_leave_further_lines(copy, tolerance) && areAllThere;
-        areAnyMet |= !copy.drawn.empty();
-        if (isMet || DAG_get_disp_invisible(copy.its.node)) continue;
-        const AmongCutters::Place beside = amongCutters(copy);
-        if (beside.isBehind == copy.isInsideGone)
-            apart.push_back({.node = copy.its.node, .isInside = beside.isBehind, .cutter = beside.cutter});
-        else if (beside.isBehind == false && DAG_get_curves_on_surface(copy.its.node))
-            areAllThere = false;
-    }
-    if (!areAnyMet && apart.empty() && copies.drawn.empty()) return areAllThere;
-    if (areAnyMet) {
-        if (!drawOn(copies, body, true, true, tolerance, drawing)) return false;
-        MO_cut_copies(copies.surfaces, copies.drawn);
-    } else {
-        for (const MetSurface& copy : copies.surfaces)
-            for (MO_Curve_on_Surface* line : copies.drawn)
-                if (line && line->surfaceNode == copy.its.node && MO_cos_is_trim_boundary(line))
-                    if (const std::optional<bool> isInside = amongCutters(copy).isBehind)
-                        DAG_let_curve_lie_beside(line, *isInside);
-        if (copies.sources.empty())
-            for (const MetSurface& cutter : body.surfaces)
-                copies.sources.emplace_back(DagNodeInstance(cutter.its.node));
-    }
-    LinesOnFaces lines{copies.drawn, copies.counts, copies.sources.size()};
-    for (const FaceOfBody& face : apart)
-        if (std::ranges::none_of(copies.drawn,
-                                 [&](const auto& line) { return line && line->surfaceNode == face.node; }))
-            MO_cut_whole_face(face, {TrimSide::Discard, *face.isInside}, lines);
-    return areAllThere;
-}
-
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
+    Side below{target, targetSheets, onTarget, targetCounts, cutTarget, uncutTarget},
+        above{plane ? nullptr : first.value, firstSheets, onFirst, firstCounts, cutFirst, uncutFirst};
     const bool isNew = cutTarget.empty();  // users haven't cut anything along its lines yet
     const bool haveOthers = isOnBoth && !plane && !isNew;
-    std::vector<BodyCuts::Other> besideTarget, besideFirst;
-    if (haveOthers) besideTarget = linesOfOthers(target), besideFirst = linesOfOthers(first);
+    if (haveOthers)
+        for (Side* const its : {&below, &above}) its->others = MO_lines_of_other_meetings(its->whole);
     const std::vector<SurfaceInWorld> targets =
-        MO_surfaces_below(target.place(), onTarget, !besideTarget.empty());
+        MO_surfaces_below(target.place(), onTarget, !below.others.empty());
     std::vector<SurfaceInWorld> cutters;
     if (!plane)
-        cutters = MO_surfaces_below(first.place(), onFirst, !besideFirst.empty());
+        cutters = MO_surfaces_below(first.place(), onFirst, !above.others.empty());
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
-
     if (cutters.empty()) {  // a row of one has no copies: holes along theirs wait for them
         MO_follow_sources({}, cutTarget, targetCounts, onTarget);
         keepFirst(MO_take_off(onTarget, targetCounts), onTarget);
         return 1;
     }
-    const auto areCutAlong = [&](const Dag_node* body, const DrawnCurves& drawn, const auto& others) {
-        const auto isCut = [](const auto& line) { return line.value && MO_cos_is_trim_boundary(line); };
-        return std::ranges::any_of(drawn, isCut) || !others.empty() || (haveOthers && isToolOfOthers(body));
-    };
-    Side below{MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages,
-                                   areCutAlong(target, onFirst, besideFirst)),
-               targetSheets,
-               onTarget,
-               targetCounts,
-               cutTarget,
-               uncutTarget,
-               target};
-    Side above{MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages,
-                                   areCutAlong(first, onTarget, besideTarget)),
-               firstSheets,
-               onFirst,
-               firstCounts,
-               cutFirst,
-               uncutFirst,
-               first};
-    below.others = std::move(besideTarget), above.others = std::move(besideFirst);
-    const bool mayBeCopies = !isOnBoth && !plane && below.isGroup(target);
-    if (mayBeCopies) cutsAlong(target).tell(above.surfaces);
-    const bool areCopies = mayBeCopies && std::ranges::any_of(above.surfaces, [](const MetSurface& its) {
-                               return its.isInsideGone.has_value();
-                           });
-    const bool isAnyGroup = !plane && isOnBoth && (above.isGroup(first) || below.isGroup(target));
-    if (!plane && above.isGroup(first)) turnTogether(above.surfaces, firstSheets, onTarget, tolerance);
-    if ((isOnBoth || areCopies) && below.isGroup(target))
-        turnTogether(below.surfaces, targetSheets, onFirst, tolerance);
-    const bool areBodies = isAnyGroup && above.doesEnclose() && below.doesEnclose();
 
-    const bool haveWalls = isOnBoth ? areBodies : !plane && above.isGroup(first) && above.doesEnclose();
+    const auto hasCut = [&](const Side& its, const Side& other) {
+        return MO_are_trimmed_along(other.drawn) || !other.others.empty() ||
+               (haveOthers && !MO_cuts_by_other_meetings(its.whole).empty());
+    };
+    below.surfaces =
+        MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, hasCut(below, above));
+    above.surfaces =
+        MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages, hasCut(above, below));
+    const bool areCopies = !isOnBoth && !plane && below.isGroup() &&
+                           MO_tell_cut_copies(MO_cuts_by_other_meetings(target), above.surfaces);
+    const double together = kWide * tolerance;
+    if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !onTarget.empty(), together);
+    if ((isOnBoth || areCopies) && below.isGroup())
+        targetSheets.turnTogether(below.surfaces, !onFirst.empty(), together);
+    const bool areBodies = isOnBoth && !plane && (above.isGroup() || below.isGroup()) &&
+                           above.doesEnclose() && below.doesEnclose();
+
+    const bool haveWalls = isOnBoth ? areBodies : above.isGroup() && above.doesEnclose();
     FlushPairs flush;
     const bool areAllMet =
         meet(below.surfaces, above.surfaces,
@@ -533,20 +361,20 @@ int Intersect::run() {
                                 {above.surfaces, onFirst, above.meant}, flush, tolerance);
     }
     const bool isAnyMet =
-        std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.drawn.empty(); });
+        std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        // What one alone has drawn is known by where it lies.
                                        return showOn(node, outputs, std::move(its),
                                                      known->inputCount == 1 ? nullptr : known);
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
-    if (!drawOn(below, above, areBodies, isNew, tolerance, drawing)) return 1;
-    const bool areCopiesCut =
-        !areCopies || !below.doesEnclose() || followOnCopies(above, below, kWide * tolerance, drawing);
-    if (areCopies) return areAllMet && isAnyMet && areCopiesCut ? 0 : 1;
-    if (!isOnBoth || plane)
+    if (!drawOn(below, above, areBodies, isNew, together, drawing)) return 1;
+    bool areOthersDone = true;
+    if (areCopies)
+        areOthersDone = !below.doesEnclose() || followOnCopies(above, below, together, drawing);
+    else if (isOnBoth && !plane)
+        areOthersDone = drawOn(above, below, areBodies, isNew, together, drawing);
+    else
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
-    else if (!drawOn(above, below, areBodies, isNew, tolerance, drawing))
-        return 1;
-    return areAllMet && isAnyMet ? 0 : 1;
+    return areAllMet && isAnyMet && areOthersDone ? 0 : 1;
 }

@@ -1,47 +1,15 @@
 // The curves in which two surfaces meet, on one of them or both.
 #pragma once
-#include <algorithm>
 #include <optional>
 #include <vector>
 
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
 #include "commands/hand.h"
+#include "commands/surfaces/enclosing_sheets.h"
 #include "commands/trim/counted_stages.h"
 #include "commands/trim/tool_stages.h"
 #include "commands/trim/uncut_faces.h"
-#include "commands/turned_grounds.h"
-
-/// What lies below a group encloses something together, however each sheet was drawn. Which side of it that is on is told when a command meets
-/// them, and holds from then on: they are moved apart, and turned round.
-struct EnclosingSheets {
-    std::vector<Dag_node*> sheets;
-    TurnedGrounds turned;  ///< those of which that side isn't the one behind them
-    /// Else the sides of mirrored ones are as they are seen, which older files tell.
-    bool areAsDrawn = false;
-    /// For each the first of those that it closes a ring with, as four walls do: they cut windows. Others only part what they meet.
-    std::vector<Dag_node*> rings;
-    /// A wall that closes, as that of a bore, has its inside where all have it. In older scenes it is a body of its own.
-    bool areWallsParts = false;
-
-    bool has(const Dag_node* node) const { return std::ranges::find(sheets, node) != sheets.end(); }
-    bool follow(Dag_node* node, const NewParameters& now) { return has(node) && turned.follow(node, now); }
-    /// Null for one that closes nothing.
-    const Dag_node* ringOf(const Dag_node* node) const;
-    void forget(const void* record);
-    /// Once a file was read
-    void settle(const DagNodeInstance& group);
-
-    bool operator==(const EnclosingSheets&) const = default;
-    template <class Io>
-    void fields(Io& io) {
-        io("sheets", sheets);
-        io("turned", turned);
-        io("areAsDrawn", areAsDrawn, Since(2));
-        io("rings", rings, Since(3));
-        io("areWallsParts", areWallsParts, Since(4));
-    }
-};
 
 /// Each may be a group, a patchwork or a subdivision body: then it is all surfaces of that.
 struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, CountsStages {

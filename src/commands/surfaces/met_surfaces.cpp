@@ -198,15 +198,15 @@ namespace {
 bool isOnlyTouched(const MetSurface& ground) {
     constexpr double kNear = 1e-4;  // of the domain
     const nurbs::UvDomain domain(*ground.its.surface);
-    const auto isOnSide = [&](const UvCurve& line) {
-        const zq_mmbox& box = *zq_box(line.spline.get());
+    const auto isOnSide = [&](const MetLine& line) {
+        const zq_mmbox& box = *zq_box(line.curve.spline.get());
         return std::ranges::any_of(std::array{0, 1}, [&](int d) {
             const double near = kNear * domain.size(d);
             return !domain.closes(d) &&
                    (box.max[d] < domain.start(d) + near || box.min[d] > domain.end(d) - near);
         });
     };
-    return !ground.drawn.empty() && std::ranges::all_of(ground.drawn, isOnSide);
+    return !ground.lines.empty() && std::ranges::all_of(ground.lines, isOnSide);
 }
 
 }  // namespace
@@ -218,8 +218,7 @@ void MO_leave_out_touched(std::vector<MetSurface>& grounds, const UncutFaces& un
     for (const MO_Curve_on_Surface* line : drawn)
         if (line && MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
     for (MetSurface& ground : grounds)
-        if (areCut.contains(ground.its.node) && isOnlyTouched(ground))
-            ground.drawn.clear(), ground.cutters.clear();
+        if (areCut.contains(ground.its.node) && isOnlyTouched(ground)) ground.lines.clear();
 }
 
 std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& grounds, AmongCutters& amongCutters,

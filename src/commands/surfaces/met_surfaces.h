@@ -24,17 +24,22 @@ struct FlushFace {
     std::optional<bool> isLarger = {};
 };
 
+/// It is going to be drawn on a surface, where another one meets that.
+struct MetLine {
+    UvCurve curve;
+    size_t cutter;         ///< the other one's number
+    bool doTouch = false;  ///< both have one tangent plane all along it
+};
+
 struct MetSurface {
     const SurfaceInWorld& its;
     std::shared_ptr<const zq_face> faces;
     bool isTurned;  ///< the side that counts as the one behind it is that of its normals
     bool isAlone = true;
-    UvCurves drawn = {};
-    std::vector<size_t> cutters = {};            ///< of each curve, the number
-    std::vector<bool> areTouched = {};           ///< both have one tangent plane all along that curve
+    std::vector<MetLine> lines = {};
     std::vector<qxLinear::Vector> normals = {};  ///< where others have met it
     std::optional<FlushFace> flush = {};
-    /// Of a copy: users have cut off all of its original that lies in the other body, or all that lies outside. See `CutsOfOriginals`.
+    /// Of a copy: users have cut off all of its original that lies in the other body, or all that lies outside. See `MO_tell_cut_copies`.
     std::optional<bool> isInsideGone = {};
 };
 /// `areCutAlong`: something was trimmed along what they draw on the others.

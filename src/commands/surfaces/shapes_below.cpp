@@ -40,9 +40,7 @@ std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
                                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
                                               bool areCutByOthers) {
     Dag_node* const whole = picked.node();
-    const bool mayComeBack = areCutByOthers || std::ranges::any_of(drawn, [](const auto& curve) {
-                                 return curve.value && MO_cos_is_trim_boundary(curve);
-                             });
+    const bool mayComeBack = areCutByOthers || MO_are_trimmed_along(drawn);
     std::vector<SurfaceInWorld> found;
     std::unordered_set<const Dag_node*> known;
     const auto hasLeft = [](const Dag_node* node) {
@@ -163,7 +161,7 @@ bool isPartOfAbsent(const Dag_node* node) {
 /// pieces that were picked there.
 void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
     const Dag_node* const plate = drawn.curves.empty() ? nullptr : drawn.curves[0]->surfaceNode;
-    if (ofInputs.areBodies && isPartOfAbsent(plate)) return;  // a copy that waits comes back as it was
+    if (ofInputs.bodies && isPartOfAbsent(plate)) return;  // a copy that waits comes back as it was
     if (ofInputs.isInside && !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(plate))
         if (const std::optional<bool> isInside = ofInputs.isInside(plate)) {
             for (MO_Curve_on_Surface* const curve : drawn.curves)
@@ -204,7 +202,7 @@ void comeBackAsOthers(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
 /// A body that has come to a face beside others, as the second plate to the wall of a drill, cuts it like these.
 std::vector<bool> newOn(const DrawnOnOne& face, const DrawnOnEach& ofInputs) {
     std::vector<bool> areNew = ofInputs.areNew;
-    if (!ofInputs.areBodies || ofInputs.windows.empty() || areNew.size() != face.counts.size()) return areNew;
+    if (!ofInputs.bodies || ofInputs.windows.empty() || areNew.size() != face.counts.size()) return areNew;
     std::unordered_set<size_t> known;
     for (size_t input = 0; input < face.counts.size(); ++input)
         if (face.counts[input] > 0) known.insert(ofInputs.windows[input]);
@@ -215,12 +213,10 @@ std::vector<bool> newOn(const DrawnOnOne& face, const DrawnOnEach& ofInputs) {
 
 /// The bodies don't meet any more, and it is known of all surfaces that were cut whether they lie in the other one.
 bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& ofInputs) {
-    const auto isCut = [](const DrawnOnOne* its) {
-        return std::ranges::any_of(its->curves,
-                                   [](const auto& curve) { return MO_cos_is_trim_boundary(curve); });
-    };
-    return ofInputs.areBodies &&
-           (ofInputs.isPartMeant || !ofInputs.others.empty() || std::ranges::any_of(drawn, isCut)) &&
+    const auto isCut = [](const DrawnOnOne* its) { return MO_are_trimmed_along(its->curves); };
+    return ofInputs.bodies &&
+           (ofInputs.bodies->isPartMeant || !ofInputs.bodies->others.empty() ||
+            std::ranges::any_of(drawn, isCut)) &&
            std::ranges::all_of(drawn, [&](const DrawnOnOne* its) {
                return ofInputs.isInside(its->curves[0]->surfaceNode).has_value();
            });
@@ -264,9 +260,10 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             std::copy_n(ofInputs.counts.begin() + ptrdiff_t(i * count), count, inOrder[i]->counts.begin());
         addWindows(*inOrder[i], ofInputs, windows);
     }
-    for (const auto& [curve, input] : ofInputs.elsewhere)
-        if (ofInputs.windows[input] != DrawnOnEach::kNoWindow)
-            windows.push_back({curve, ofInputs.windows[input]});
+    if (ofInputs.bodies)
+        for (const auto& [curve, input] : ofInputs.bodies->elsewhere)
+            if (ofInputs.windows[input] != DrawnOnEach::kNoWindow)
+                windows.push_back({curve, ofInputs.windows[input]});
     FurtherFaces further(ofInputs.joint, ofInputs.areOneBody);
     const auto isSheet = [&](size_t input) {
         return ofInputs.joint > 0 && ofInputs.windows[input] == DrawnOnEach::kNoWindow;
@@ -275,8 +272,8 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         forEachDrawn(*its, [&](size_t input, const MO_Curve_on_Surface* curve) {
             if (isSheet(input)) further.know(curve, input);
         });
-    BodyCuts bodies(ofInputs.others);
-    if (ofInputs.areBodies) {
+    BodyCuts bodies(ofInputs.bodies.value_or(DrawnOnEach::Bodies()).others);
+    if (ofInputs.bodies) {
         for (const auto& [face, its] : standing) bodies.know(face, {its.curves.begin(), its.curves.end()});
         for (const auto& [face, its] : curves)
             if (!standing.contains(face)) bodies.know(face, {});

@@ -60,15 +60,17 @@ struct DrawnOnEach {
     std::function<std::optional<bool>(const Dag_node* surface)> isInside = {};
     /// Whether two of the surfaces hang together.
     std::function<bool(const Dag_node*, const Dag_node*)> areOneBody = {};
-    /// Bodies: where they don't meet at all, either lies in the other one or beside it. Else nobody knows what has become of a cut then.
-    bool areBodies = false;
-    /// What lies in the others goes, or what lies outside, though nothing was cut yet.
-    bool isPartMeant = false;
-    /// What the same body was cut along by other commands.
-    std::vector<BodyCuts::Other> others = {};
-    /// What the same inputs have drawn on other bodies, by other commands, with their numbers: a body that nothing was ever drawn on is
-    /// cut like these.
-    std::vector<std::pair<MO_Curve_on_Surface*, size_t>> elsewhere = {};
+    /// Where both are bodies, either lies in the other one or beside it when they don't meet. Else nobody knows what has become of a cut then.
+    struct Bodies {
+        /// What lies in the others goes, or what lies outside, though nothing was cut yet.
+        bool isPartMeant = false;
+        /// What other commands have drawn on the same body, which was cut along some of it.
+        std::vector<BodyCuts::Other> others = {};
+        /// What the same inputs have drawn on other bodies, by other commands, with their numbers: a body that nothing was ever drawn on is
+        /// cut like these.
+        std::vector<std::pair<MO_Curve_on_Surface*, size_t>> elsewhere = {};
+    };
+    std::optional<Bodies> bodies = {};
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all.

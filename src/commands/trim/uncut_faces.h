@@ -62,6 +62,6 @@ struct UncutFaces {
         io("inside", inside);
         io("outside", outside);
         io("spared", spared);
-        io("touched", touched, Since(8));
+        io("touched", touched, Since(2));
     }
 };

@@ -1,0 +1,75 @@
+#include "commands/surfaces/other_meetings.h"
+
+#include <algorithm>
+
+#include "commands/history.h"
+#include "commands/surfaces/intersect.h"
+#include "scene/shapes/surface_curves.h"
+
+namespace {
+
+/// What a command has drawn on one of the two that it has meet.
+struct DrawnOnSide {
+    const std::vector<Output<MO_Curve_on_Surface*>>& lines;
+    const std::vector<int32_t>& counts;
+    const DrawnSources& sources;
+};
+struct Meeting {
+    const Intersect& command;
+    DrawnOnSide onBody, onOther;
+};
+
+std::vector<Meeting> otherMeetingsOf(const Dag_node* body) {
+    std::vector<Meeting> meetings;
+    for (const MO_Command* user : MO_cmd_users(body, NodeUse::Read)) {
+        if (user == MO_cmd_current() || user->row.number != Intersect::kNumber) continue;
+        const auto& its = static_cast<const Intersect&>(*user->object);
+        if (!its.isOnBoth || (its.first != body && its.target != body)) continue;
+        const DrawnOnSide onFirst{its.onFirst, its.firstCounts, its.cutFirst},
+            onTarget{its.onTarget, its.targetCounts, its.cutTarget};
+        meetings.push_back(its.first == body ? Meeting{its, onFirst, onTarget}
+                                             : Meeting{its, onTarget, onFirst});
+    }
+    return meetings;
+}
+
+}  // namespace
+
+std::vector<BodyCuts::Other> MO_lines_of_other_meetings(const Dag_node* body) {
+    std::vector<BodyCuts::Other> lines;
+    for (const Meeting& meeting : otherMeetingsOf(body))
+        for (MO_Curve_on_Surface* const line : meeting.onBody.lines)
+            if (line && line->surfaceNode) lines.push_back({line, meeting.command.command()->isStale()});
+    const bool isAnyCut = std::ranges::any_of(
+        lines, [](const BodyCuts::Other& its) { return MO_cos_is_trim_boundary(its.line); });
+    return isAnyCut ? lines : std::vector<BodyCuts::Other>();
+}
+
+std::vector<const MO_Curve_on_Surface*> MO_cuts_by_other_meetings(const Dag_node* body) {
+    std::vector<const MO_Curve_on_Surface*> cuts;
+    for (const Meeting& meeting : otherMeetingsOf(body))
+        for (const MO_Curve_on_Surface* const line : meeting.onOther.lines)
+            if (line && line->surfaceNode && MO_cos_is_trim_boundary(line)) cuts.push_back(line);
+    return cuts;
+}
+
+std::vector<std::pair<MO_Curve_on_Surface*, size_t>> MO_lines_elsewhere(const Dag_node* body,
+                                                                        const DrawnSources& among) {
+    std::vector<std::pair<MO_Curve_on_Surface*, size_t>> lines;
+    for (const Meeting& meeting : otherMeetingsOf(body)) {
+        const auto& [drawn, counts, sources] = meeting.onOther;
+        SourceOfCurve known;
+        MO_find_sources(drawn, counts, sources, known);
+        for (MO_Curve_on_Surface* const line : drawn) {
+            if (!line || !line->surfaceNode) continue;
+            const auto found = known.find(line);  // a single source has them all
+            const DrawnSource* const source = found != known.end()  ? found->second
+                                              : sources.size() == 1 ? &sources[0]
+                                                                    : nullptr;
+            const auto isSource = [=](const DrawnSource& each) { return source && each.isSame(*source); };
+            if (const auto its = std::ranges::find_if(among, isSource); its != among.end())
+                lines.emplace_back(line, size_t(its - among.begin()));
+        }
+    }
+    return lines;
+}
