@@ -231,24 +231,26 @@ bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& m
 }
 
 template <class Shape, class Turn>
-static bool takeAlongAsDrawn(Dag_node* result, Shape* (*shownOn)(const Dag_node*), Shape& drawn, Turn turn) {
+static std::optional<AffineMatrix> takeAlongAsDrawn(Dag_node* result, Shape* (*shownOn)(const Dag_node*),
+                                                    Shape& drawn, Turn turn) {
     const MO_Command* const maker = MO_cmd_current();
     const Shape* const shown = shownOn(result);
     if (!maker || MO_cmd_maker(result) != maker || !nurbs::isSound(shown) || !nurbs::isSound(&drawn))
-        return false;
+        return {};
     const auto step = MO_cmd_step_since_shown(*maker, result);
-    if (!step || equivalent(*step, AffineMatrix(), ZQ_tol_dist)) return false;
+    if (!step || equivalent(*step, AffineMatrix(), ZQ_tol_dist)) return {};
+    const AffineMatrix drawnBefore = MO_drawn_to_own(result);
     turn(PlacesOver(*shown).turnsTo(PlacesOver(drawn), &*step));
     Lead lead = leadOf(*maker, result);
     lead.mayTurnBack = false;
     takeAlong<Shape>(lead, result, shownOn(result), drawn);
-    return true;
+    return drawnBefore;
 }
-bool MO_cmd_take_along_as_drawn(Dag_node* result, zq_surface& drawn) {
+std::optional<AffineMatrix> MO_cmd_take_along_as_drawn(Dag_node* result, zq_surface& drawn) {
     return takeAlongAsDrawn<zq_surface>(result, DAG_get_zq_surface, drawn,
                                         [=](const Turns& turns) { MO_cmd_turn_ground(result, turns); });
 }
-bool MO_cmd_take_along_as_drawn(Dag_node* result, zq_spline& drawn) {
+std::optional<AffineMatrix> MO_cmd_take_along_as_drawn(Dag_node* result, zq_spline& drawn) {
     return takeAlongAsDrawn<zq_spline>(result, DAG_get_zq_spline, drawn, [=](const Turns& turns) {
         if (turns.reverseU) MO_reverse_curve(DAG_get_spline_surface(result));
     });

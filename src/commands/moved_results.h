@@ -64,10 +64,10 @@ void MO_cmd_let_change_again(Dag_node* result, const qxLinear::AffineMatrix& dra
 /// The shape is going to take the place of the result's, in its own space. True where it was turned or mirrored with the first input.
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_surface& made);
 bool MO_cmd_take_along(const MO_Command& command, Dag_node* result, zq_spline& made);
-/// The same where a program's command is at work: its result runs as the program has it, and who reads that is told. False where it hasn't
-/// made the result, or nothing has moved.
-bool MO_cmd_take_along_as_drawn(Dag_node* result, zq_surface& drawn);
-bool MO_cmd_take_along_as_drawn(Dag_node* result, zq_spline& drawn);
+/// The same where a program's command is at work: its result runs as the program has it, and who reads that is told. Answers what
+/// `MO_cmd_let_change_again` has to know once the shape is there; nothing where the command hasn't made the result, or nothing has moved.
+std::optional<qxLinear::AffineMatrix> MO_cmd_take_along_as_drawn(Dag_node* result, zq_surface& drawn);
+std::optional<qxLinear::AffineMatrix> MO_cmd_take_along_as_drawn(Dag_node* result, zq_spline& drawn);
 
 // The same for a blend curve, which goes by what its points lie on
 

@@ -20,7 +20,6 @@
 #include "scene/described/described_curves.h"
 #include "scene/edits.h"
 #include "scene/flags.h"
-#include "scene/places/drawn_space.h"
 #include "scene/shapes/geometry.h"
 
 // ---- Life
@@ -138,10 +137,10 @@ VoStatusCode VoCurve::show(zq_spline* spline) {
     Dag_node* node = DAG_ss_get_dag_node(record);
     const int position = 1 + VO_ll_find_item_number(DAG_get_spline_surface(node), record);
     const qxHearthBase::RecordsStay stay;
-    const qxLinear::AffineMatrix drawnBefore = node ? MO_drawn_to_own(node) : qxLinear::AffineMatrix();
-    const bool isTaken = node && position == 1 && MO_cmd_take_along_as_drawn(node, *spline);
+    std::optional<qxLinear::AffineMatrix> drawnBefore;
+    if (node && position == 1) drawnBefore = MO_cmd_take_along_as_drawn(node, *spline);
     if (!node || DAG_is_deleted(node) || !DAG_replace_zq_spline_n(node, position, spline)) zq_delete(&spline);
-    if (isTaken) MO_cmd_let_change_again(node, drawnBefore);
+    if (drawnBefore) MO_cmd_let_change_again(node, *drawnBefore);
     updatePerform();
     return kSuccess;
 }
