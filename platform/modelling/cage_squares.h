@@ -23,8 +23,8 @@ class CageSquares {
 
     qxDGD::SubdivControlCage cage;
     std::vector<int32_t> counts;
-    std::vector<std::pair<int32_t, qxLinear::Point>>
-        held;  ///< vertices that the surface goes through, and where
+    /// Vertices that the surface goes through, and where
+    std::vector<std::pair<int32_t, qxLinear::Point>> held;
 
     qxGeom::FlatPoint flatAt(const LimitPlace& place) const {
         const Square& square = m_squares[place.face];

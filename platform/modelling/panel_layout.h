@@ -28,10 +28,10 @@ class PanelLayout {
         bool isFolded = false;  ///< the panels meet there at an angle
     };
     struct Panel {
-        std::vector<int> nodes,
-            lines;            ///< line k starts or ends at node k, and does the other at the next one
-        int face = -1;        ///< of the net; none for a hole between the others
-        bool isFlat = false;  ///< in space
+        std::vector<int> nodes;
+        std::vector<int> lines;  ///< line k starts or ends at node k, and does the other at the next one
+        int face = -1;           ///< of the net; none for a hole between the others
+        bool isFlat = false;     ///< in space
         std::vector<qxGeom::FlatPoint> flat = {};  ///< its nodes, beside those of others
     };
     std::vector<Panel> panels;

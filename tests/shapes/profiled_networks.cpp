@@ -236,7 +236,6 @@ TEST(ProfiledNetworks, WindowsWithinFlatStripsAreFlat) {
     }
 }
 
-/// From an outline to a round neck, with lines on the diagonals that leave both upright.
 /// From a neck at the foot to an outline above it, upright at both ends.
 ZqOwned<zq_spline> risingLine(const Point& low, const Point& high) {
     ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
@@ -312,6 +311,7 @@ TEST(ProfiledNetworks, FunnelsHaveFlatLidsBetweenFewLines) {
     }
 }
 
+/// From an outline to a round neck, with lines on the diagonals that leave both upright.
 TEST(ProfiledNetworks, FunnelsAreSymmetric) {
     struct Funnel {
         Outline outline;

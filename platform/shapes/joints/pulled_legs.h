@@ -8,8 +8,8 @@
 struct PulledLegs {
     ZqOwned<zq_surface> before;  ///< the shape until then
     ZqOwned<zq_surface> put;     ///< with each leg that they have pulled where they have put it
-    ZqOwned<zq_surface>
-        summed;  ///< as far as they have pulled it, though the joint has let it go only a part of the way
+    /// As far as they have pulled it, though the joint has let it go only a part of the way
+    ZqOwned<zq_surface> summed;
 };
 
 /// `now` is a `joined` shape of which users have pulled some legs, or a whole row alike. These come to lie as near to where they were put

@@ -173,16 +173,16 @@ class Laying {
     /// As large as the region, seen from where that shows most. Faces side by side pass the edge between them in opposite ways, however
     /// steeply they lean apart; where they only touch, they lean less.
     Vector areaOfAll(const Region& region) const {
-        std::map<int, std::vector<std::pair<size_t, bool>>>
-            passing;  // of each edge, the faces and whether they go back
+        // Of each edge, the faces beside it, and whether they pass it backwards
+        std::map<int, std::vector<std::pair<size_t, bool>>> passing;
         std::set<size_t> left(region.faces.begin(), region.faces.end());
         for (const size_t f : region.faces)
             for (const Side& side : m_graph.faces[f].sides)
                 for (const Part& part : side.parts) passing[part.edge].emplace_back(f, part.isReversed);
         Vector all;
         while (!left.empty()) {
-            std::vector<std::pair<size_t, bool>> sheet{
-                {*left.begin(), false}};  // and whether they show their backs
+            // Its faces, and whether they show their backs
+            std::vector<std::pair<size_t, bool>> sheet{{*left.begin(), false}};
             left.erase(left.begin());
             Vector sum;
             for (size_t i = 0; i < sheet.size(); ++i) {

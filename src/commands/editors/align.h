@@ -70,8 +70,8 @@ struct AlignShapes {
     OwnShape<zq_surface> original;  ///< before the first joint
     OwnShape<zq_surface> free;      ///< as it would be without joints, with all that users have done since
     OwnShape<zq_surface> joined;    ///< as the last run left it
-    OwnShape<zq_surface>
-        finest;       ///< what `free` was before it got fewer vertices, unless users have edited it since
+    /// What `free` was before it got fewer vertices, unless users have edited it since
+    OwnShape<zq_surface> finest;
     KeptPulls pulls;  ///< what users have done to legs since anything else has changed them
     bool operator==(const AlignShapes&) const = default;
     void follow(const NewParameters& now, bool isCurve);

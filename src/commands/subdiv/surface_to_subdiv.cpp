@@ -12,9 +12,10 @@
 #include "modelling/cage_match.h"
 #include "modelling/cage_shapes.h"
 #include "modelling/face_layout.h"
-#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/uv_domain.h"
 #include "scene/edits.h"
 #include "scene/places/drawn_space.h"
@@ -265,21 +266,18 @@ void SurfaceToSubdiv::takeAlong(Subdiv& old, qxDGA::FaceCage& found, const zq_fa
 static std::vector<double> cutsBetweenPanels(const zq_face& face, bool inV, bool isAlone) {
     const zq_surface& surface = *face.surface;
     std::vector<double> cuts = MS_cuts_between_parts(surface, inV, qxDGA::kFolded);
-    const bool hasWindow = face.outer && face.outer->next && face.outer->next != face.outer;
+    const bool hasWindow = zq_ring_length(face.outer) > 1;
     if (!cuts.empty() || hasWindow) return cuts;  // a window across such a cut would be hard to close
     const nurbs::UvDomain domain(surface);
     const auto at = [&](double share) { return domain.start(inV) + share * domain.size(inV); };
     if (domain.closes(inV)) {
-        if ((inV ? surface.v : surface.u).form == ZQ_FORM_PERIODIC)
+        if (nurbs::directionOf(surface, inV).form == ZQ_FORM_PERIODIC)
             return {at(0.125), at(0.375), at(0.625), at(0.875)};
         return {at(0.25), at(0.5), at(0.75)};
     }
     const auto normalAt = [&](double share) {
         const double along = at(share), across = domain.start(!inV) + domain.size(!inV) / 2;
-        double point[3];
-        qxLinear::Vector normal;
-        zq_eval2_0normal(inV ? across : along, inV ? along : across, &surface, point, normal.data());
-        return normal;
+        return nurbs::normalAt(surface, inV ? across : along, inV ? along : across);
     };
     constexpr double kTurnsBack = -0.8;
     if (!isAlone && dot(normalAt(0), normalAt(1)) < kTurnsBack) cuts = {at(0.5)};
