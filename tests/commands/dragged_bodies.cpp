@@ -32,10 +32,11 @@ class DraggedBodies : public UnitedBodies {
     static constexpr Box kBlock{{0, 0, 0}, {100, 60, 20}};
     /// Of four tools in a block, three are copies.
     struct Row {
+        static constexpr double kSpacing = 14;
         Row(DraggedBodies& all, const Box& tool, bool hasEnds = true)
             : all(all), tool(tool), block(all.draw(kBlock)), first(all.draw(tool, hasEnds)) {
             auto made = std::make_unique<GridArray>();
-            made->sources = {first}, made->count[0] = 4, made->spacing[0] = 14;
+            made->sources = {first}, made->count[0] = 4, made->spacing[0] = kSpacing;
             copies = &install(std::move(made));
             ownFaces = all.faces;
             if (hasEnds) ownFaces.resize(6);  // the first one stands in the way then
@@ -47,10 +48,11 @@ class DraggedBodies : public UnitedBodies {
                 return out;
             };
         }
-        void set(int count, double height) {
+        void set(int count, double height, double spacing = kSpacing) {
             edit([&] {
                 MO_cmd_edit(copies->command(), [=](BaseCommand& its) {
-                    static_cast<GridArray&>(its).count[0] = count;
+                    auto& array = static_cast<GridArray&>(its);
+                    array.count[0] = count, array.spacing[0] = spacing;
                     return true;
                 });
                 moveTo(first, {0, 0, height});
@@ -72,8 +74,8 @@ class DraggedBodies : public UnitedBodies {
     }
 };
 
-/// The drill comes from the middle of one plate to the border of the next, lies over both, and passes by. Each plate may have a command of its
-/// own, made while the drill lay over both.
+/// The drill comes from the middle of one plate to the border of the next, lies over both, and passes by. Each plate may have a command of
+/// its own, made while the drill lay over both.
 TEST_F(DraggedBodies, HaveTheirHoleInWhicheverPlateTheDrillIs) {
     const Box plate{{0, 0, 0}, {50, 60, 20}}, next{{60, 0, 0}, {110, 60, 20}};
     for (const char* const shape :
@@ -246,20 +248,22 @@ TEST_F(DraggedBodies, KeepTheirRowOfBosses) {
     }
 }
 
-/// While the first one is alone, there are no copies. Their holes wait, and are there again with whichever come then. The seventh comes over the
-/// block's border, and the eighth lies beside it.
+/// While the first one is alone, there are no copies. Their holes wait, and are there again with whichever come then. The seventh comes
+/// over the block's border, and the eighth lies beside it. So may all of them.
 TEST_F(DraggedBodies, HaveAHoleForEachSlotOfARowThatBeginsAnew) {
     Row row(*this, {{12, 20, -5}, {18, 26, 25}}, false);
     meet(row.first, row.block);
     cut(row.first, kBlock, false);
     meet(row.copies->group, row.block, false);
     cut(row.block, [&](const Point& at) { return std::min(row.inCopies()(at), row.tool(at)); });
-    for (const int count : {4, 1, 3, 1, 6, 7, 8, 6, 8}) {
-        row.set(count, 0);
+    const auto expectHoles = [&](int count, double spacing) {
+        row.set(count, 0, spacing);
         double holes = 0;
-        for (int i = 0; i < count; ++i) holes += kBlock.common(row.tool.moved({14. * i, 0, 0}));
-        EXPECT_NEAR(volume(), 120000 - holes, 0.1) << count;
-    }
+        for (int i = 0; i < count; ++i) holes += kBlock.common(row.tool.moved({spacing * i, 0, 0}));
+        EXPECT_NEAR(volume(), 120000 - holes, 0.1) << count << " " << spacing;
+    };
+    for (const double spacing : {Row::kSpacing, 100., Row::kSpacing}) expectHoles(4, spacing);
+    for (const int count : {1, 3, 1, 6, 7, 8, 6, 8}) expectHoles(count, Row::kSpacing);
 }
 
 /// The original has lost what lies in the block, and a copy beside it would need that.

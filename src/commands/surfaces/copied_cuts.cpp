@@ -85,7 +85,7 @@ bool MO_leave_further_lines(MetSurface& copy, double tolerance) {
 
 void MO_cut_copies(const std::vector<MetSurface>& copies, const DrawnCurves& drawn) {
     for (const MetSurface& copy : copies) {
-        if (!copy.isInsideGone) continue;
+        if (!copy.isCopy()) continue;
         std::vector<MO_Curve_on_Surface*> lines;
         bool isCut = false;
         for (MO_Curve_on_Surface* line : drawn)

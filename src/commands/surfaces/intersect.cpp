@@ -129,7 +129,7 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
                 for (const CurveStretch& part :
                      MO_meeting_within_faces(nullptr, its, b.faces.get(), others, beside))
                     addPart(part, its, a, above, b, others);
-                if ((options.isOnBoth || b.isInsideGone) && b.its.node)
+                if ((options.isOnBoth || b.isCopy()) && b.its.node)
                     for (const CurveStretch& part :
                          MO_meeting_within_faces(a.faces.get(), its, nullptr, others, beside))
                         addPart(part, others, b, below, a, its);
@@ -176,7 +176,8 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     ofCutters.windows = other.sheets.windowsOf(other.surfaces, side.sources.size());
     ofCutters.ways = MO_ways_through(other.surfaces, ofCutters.windows);
     ofCutters.joint = together;
-    if (areBodies) {
+    const bool areCopies = std::ranges::any_of(other.surfaces, &MetSurface::isCopy) && other.doesEnclose();
+    if (areBodies || areCopies) {
         DrawnOnEach::Bodies& bodies = ofCutters.bodies.emplace();
         bodies.isPartMeant = side.meant.has_value();
         bodies.others = side.others;
@@ -203,7 +204,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     };
     CurvesByNode lines = takeLines(surfaces, ofCutters.inputs);
     if (!MO_draw_on_each(side.drawn, std::move(lines), ofCutters, drawing)) return false;
-    if (surfaces.size() > 1 && !surfaces[0].isInsideGone)
+    if (surfaces.size() > 1 && !surfaces[0].isCopy())
         side.uncut.follow(MO_faces_of_body(surfaces, amongCutters, side.drawn), wereLeftWhole,
                           {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
     return true;
@@ -228,7 +229,7 @@ bool followOnCopies(Side& copies, const Side& body, double together, const Drawi
     std::vector<FaceOfBody> going;
     bool areAllThere = true, areAnyMet = false;
     for (MetSurface& copy : copies.surfaces) {
-        if (!copy.isInsideGone) continue;
+        if (!copy.isCopy()) continue;
         const bool isMet = !copy.lines.empty();
         areAllThere = MO_leave_further_lines(copy, together) && areAllThere;
         areAnyMet |= !copy.lines.empty();

@@ -41,6 +41,8 @@ struct MetSurface {
     std::optional<FlushFace> flush = {};
     /// Of a copy: users have cut off all of its original that lies in the other body, or all that lies outside. See `MO_tell_cut_copies`.
     std::optional<bool> isInsideGone = {};
+
+    bool isCopy() const { return isInsideGone.has_value(); }
 };
 /// `areCutAlong`: something was trimmed along what they draw on the others.
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
