@@ -20,8 +20,8 @@ SurfaceEnds MO_without_doubles(const SurfaceEnds& first, SurfaceEnds second, dou
 /// Each lies where one of the outputs does, whichever way it runs: these have the new curves' order then.
 bool MO_are_where_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                              CurveOutputs& outputs);
-/// These sides as the outputs have them: a surface that alone is mirrored along the way shows its other side, and what lies where it lay does so
-/// on the other wall.
+/// These sides as the outputs have them: a surface that alone is mirrored along the way shows its other side, and what lies where it lay
+/// does so on the other wall.
 std::vector<CosSides> MO_sides_as_they_stood(const zq_surface& surface, const std::vector<zq_spline*>& curves,
                                              std::vector<CosSides> sides, const CurveOutputs& outputs);
 /// Brings the outputs into the order of the new curves. One goes on as what lies there, the rest as the nearest, on the same wall of a
@@ -69,7 +69,8 @@ struct DrawnOfInputs {
     std::vector<bool> areNew = {};  ///< of the inputs; empty where that isn't known
     /// Of each input, where its curves run at its own parameters.
     std::vector<SourceStep> courses = {};
-    /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never fall.
+    /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never
+    /// fall.
     std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};
     const SparedCurves* spared = nullptr;  ///< they wait, too, and stay so when they are back
     /// Also where the surface has been cut off: what these bound is going to be picked anew.

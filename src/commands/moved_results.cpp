@@ -38,8 +38,8 @@ AffineMatrix toInput(const Dag_node* result) {
     return MO_hung_matrix(result, HL_TO_FIRST_INPUT);
 }
 
-/// How a result lay to the first input. One hangs on it where it didn't go along with that: others may follow one by one, as into a mirrored
-/// group, and then all of it has. Files don't keep it.
+/// How a result lay to the first input. One hangs on it where it didn't go along with that: others may follow one by one, as into a
+/// mirrored group, and then all of it has. Files don't keep it.
 struct Stand {
     AffineMatrix toInput, toOwn;  ///< from the space that it was drawn in
     PlacesOver places;            ///< in its own

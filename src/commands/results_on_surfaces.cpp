@@ -57,8 +57,8 @@ std::vector<bool> whichLieOn(const zq_face* faces, const std::vector<zq_spline*>
     return all;
 }
 
-/// Somebody goes along a part of what an input makes, and not along another one that goes on as his own curves do. On the far side of a tube
-/// a curve has its inside on the other side.
+/// Somebody goes along a part of what an input makes, and not along another one that goes on as his own curves do. On the far side of a
+/// tube a curve has its inside on the other side.
 struct LackingPart {
     MO_Command* reader;
     size_t input;
@@ -111,8 +111,8 @@ struct Grown {
     std::vector<bool> isNew, isOn;  ///< of each part; the latter where something is left of the surface
 };
 
-/// What an input makes may come in more pieces than before, and hang together otherwise. Where nothing is left of the surface, nobody follows
-/// it.
+/// What an input makes may come in more pieces than before, and hang together otherwise. Where nothing is left of the surface, nobody
+/// follows it.
 template <class Condition>
 void goOnAlongParts(const Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
                     const Grown& grown, Condition isMeant) {
@@ -144,8 +144,8 @@ Line goOnFrom(const zq_surface& ground, Line line, Line others) {
     return {line.begin() + ptrdiff_t(count), line.end()};
 }
 
-/// A side of a window that lay on the border, or beyond it, had no edge that anybody could pick. Who goes along all the rest of the window goes
-/// along it, too, once it has one. `isCut`: else the window is only drawn, and who goes along it cuts the surface himself.
+/// A side of a window that lay on the border, or beyond it, had no edge that anybody could pick. Who goes along all the rest of the window
+/// goes along it, too, once it has one. `isCut`: else the window is only drawn, and who goes along it cuts the surface himself.
 void goOnAlongSides(Dag_node* surface, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs, Line come,
                     bool isCut) {
     const auto hasEdge = [=](MO_Curve_on_Surface* its) {
@@ -212,8 +212,8 @@ std::vector<Line> linesOf(const zq_surface& ground, Line parts, const Line& othe
     return lines;
 }
 
-/// What an input makes may have come apart, as where a panel's corner leaves two arcs of a round window. Who can go along several lines goes
-/// along all of it, and others along the longest.
+/// What an input makes may have come apart, as where a panel's corner leaves two arcs of a round window. Who can go along several lines
+/// goes along all of it, and others along the longest.
 void goOnWhereParted(const zq_surface& ground, const DrawnOfInputs& ofInputs, const CurveOutputs& outputs,
                      const Grown& grown) {
     const std::vector<size_t>& inputs = ofInputs.inputs;
@@ -539,8 +539,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     turnReadersOfPieces(parts, outputs);
     const bool isPatch = qxDMD::MultiSurfacePatch::find(surface);  // the trims of the whole know better
     const auto isOfNewInput = [=](size_t i) { return ofInputs && ofInputs->isNew(ofInputs->inputs[i]); };
-    /// Which one's trim a new curve takes part in. That of another input is none of it, unless they meet, or all that was drawn has been cut out
-    /// when this input came.
+    /// Which one's trim a new curve takes part in. That of another input is none of it, unless they meet, or all that was drawn has been
+    /// cut out when this input came.
     const auto goesOnAs = [&](size_t i) -> const MO_Curve_on_Surface* {
         const auto ring = std::ranges::find_if(
             rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });

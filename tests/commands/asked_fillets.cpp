@@ -180,8 +180,8 @@ TEST_F(AskedFillets, SymmetricOnesTellWhatTheyMiss) {
     }
 }
 
-/// Walls over a ring of sides that bow, on a floor that may end before the mitres do: one surface, or two for each side, some of them turned
-/// round. Every corner closes, or the status tells.
+/// Walls over a ring of sides that bow, on a floor that may end before the mitres do: one surface, or two for each side, some of them
+/// turned round. Every corner closes, or the status tells.
 class WalledFillets : public AskedFillets, public testing::WithParamInterface<bool> {
  protected:
     static std::vector<Dag_node*> halves(const zq_surface& wall) {
@@ -279,8 +279,8 @@ TEST_F(AskedFillets, SymmetricOnesPassSmoothJoints) {
     }
 }
 
-/// Round rectangles with soft corners, as recesses and bosses have them, on a slanting floor in one part or four. They are there once, and trim
-/// wherever the wall comes back to its start.
+/// Round rectangles with soft corners, as recesses and bosses have them, on a slanting floor in one part or four. They are there once, and
+/// trim wherever the wall comes back to its start.
 TEST_F(AskedFillets, RunAllRoundSoftOutlines) {
     const struct {
         double length, corner, lean, slope, radius;
@@ -432,8 +432,8 @@ TEST_F(AskedFillets, TrimWallsOfFloorsThatEndAskew) {
     }
 }
 
-/// Narrow strips lie below it from border to border, where it has no line; what stands behind the wall is another room. Where it ends right at a
-/// joint, the next strip stays whole, or becomes so again.
+/// Narrow strips lie below it from border to border, where it has no line; what stands behind the wall is another room. Where it ends right
+/// at a joint, the next strip stays whole, or becomes so again.
 TEST_F(AskedFillets, TakeStripsThatTheyPassOver) {
     const double reach = 10;
     constexpr double kRound = -1;
@@ -567,8 +567,8 @@ TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
     }
 }
 
-/// The upright fillet ends a little before its corner where a wall leans inwards, and far before it where one of the others is large. Whichever
-/// fillet is made first, as much is left of the panels.
+/// The upright fillet ends a little before its corner where a wall leans inwards, and far before it where one of the others is large.
+/// Whichever fillet is made first, as much is left of the panels.
 TEST_F(AskedFillets, CornersCloseBetweenLeaningWalls) {
     struct Case {
         double leans[2],

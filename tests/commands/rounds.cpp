@@ -444,8 +444,8 @@ TEST_F(Rounds, LeaveOutThoseInTheWay) {
     EXPECT_NEAR(run(Round::HasNoRoom), 240000 - along(320, 20) + 4 * around(20) / pi, 50);
     EXPECT_EQ(round->fillets.size(), 4u);
 }
-/// Two rims meet in the middle of the walls, or pass each other by what others join, and nothing of these is left. They come back when there
-/// is room again.
+/// Two rims meet in the middle of the walls, or pass each other by what others join, and nothing of these is left. They come back when
+/// there is room again.
 TEST_F(Rounds, TakeAwayWhatIsBetweenThem) {
     const Outline foot = rectangle(0, 0, 100, 60, 0);
     prism(foot, 40);
@@ -1005,8 +1005,8 @@ TEST_F(Rounds, LeaveCornersOfFiveEdgesOpen) {
     EXPECT_EQ(round->corners.size(), 5u);
 }
 
-/// Edges meet in the tip, however sharp that is: a smaller pyramid, or hipped roof, with a ball all over it. Radii take turns from edge to edge;
-/// where they differ, the tip is as high as a ball of one of them leaves it, or between.
+/// Edges meet in the tip, however sharp that is: a smaller pyramid, or hipped roof, with a ball all over it. Radii take turns from edge to
+/// edge; where they differ, the tip is as high as a ball of one of them leaves it, or between.
 TEST_F(Rounds, CloseTheTipOfAPyramid) {
     struct Case {
         Outline foot;
@@ -1536,8 +1536,8 @@ TEST_F(Trays, KeepTheirThinRimsWhileTheirRadiiChange) {
     EXPECT_NEAR(volume(), before, 0.1);
 }
 
-/// Fillets touch their sides within the tolerances, and offsets as far away as that don't come together exactly. They are there, and the status
-/// says that they are off.
+/// Fillets touch their sides within the tolerances, and offsets as far away as that don't come together exactly. They are there, and the
+/// status says that they are off.
 TEST_F(Trays, CanBeMadeThickAtAnySize) {
     const double up[] = {0, 0, 1};
     for (const double distance : {10., 20.}) {

@@ -6,7 +6,8 @@
 #include "commands/surfaces/met_surfaces.h"
 #include "commands/trim/uncut_faces.h"
 
-/// Tells the copies of what was cut along these lines, where it meets the plate: see `MetSurface::isInsideGone`. False where there are none.
+/// Tells the copies of what was cut along these lines, where it meets the plate: see `MetSurface::isInsideGone`. False where there are
+/// none.
 bool MO_tell_cut_copies(const std::vector<const MO_Curve_on_Surface*>& cuts,
                         std::vector<MetSurface>& surfaces);
 

@@ -9,8 +9,8 @@
 class DagNodeInstance;
 struct MetSurface;
 
-/// What lies below a group encloses something together, however each sheet was drawn. Which side of it that is on is told when a command meets
-/// them, and holds from then on: they are moved apart, and turned round.
+/// What lies below a group encloses something together, however each sheet was drawn. Which side of it that is on is told when a command
+/// meets them, and holds from then on: they are moved apart, and turned round.
 struct EnclosingSheets {
     std::vector<Dag_node*> sheets;
     TurnedGrounds turned;  ///< those of which that side isn't the one behind them
@@ -21,8 +21,8 @@ struct EnclosingSheets {
     /// A wall that closes, as that of a bore, has its inside where all have it. In older scenes it is a body of its own.
     bool areWallsParts = false;
 
-    /// From then on what is behind each of these lies in what they enclose. `together`: so near to each other they hang together. Older scenes
-    /// have curves by the normals of each, and go on so: `isAnythingDrawn`.
+    /// From then on what is behind each of these lies in what they enclose. `together`: so near to each other they hang together. Older
+    /// scenes have curves by the normals of each, and go on so: `isAnythingDrawn`.
     void turnTogether(std::vector<MetSurface>& surfaces, bool isAnythingDrawn, double together);
     /// Pipes cut windows, and so do the walls of a box together. Of each surface the first one of its window, or `DrawnOnEach::kNoWindow`:
     /// other sheets and planes only part what they meet. Behind them stand those that have left the group, `count` in all.

@@ -1,5 +1,5 @@
-// Several commands may have one body meet others, as where there is one for each plate that a drill comes to. Each has to know what users have
-// cut along the lines of the others.
+// Several commands may have one body meet others, as where there is one for each plate that a drill comes to. Each has to know what users
+// have cut along the lines of the others.
 #pragma once
 #include <utility>
 #include <vector>

@@ -60,7 +60,8 @@ struct DrawnOnEach {
     std::function<std::optional<bool>(const Dag_node* surface)> isInside = {};
     /// Whether two of the surfaces hang together.
     std::function<bool(const Dag_node*, const Dag_node*)> areOneBody = {};
-    /// Where both are bodies, either lies in the other one or beside it when they don't meet. Else nobody knows what has become of a cut then.
+    /// Where both are bodies, either lies in the other one or beside it when they don't meet. Else nobody knows what has become of a cut
+    /// then.
     struct Bodies {
         /// What lies in the others goes, or what lies outside, though nothing was cut yet.
         bool isPartMeant = false;
