@@ -68,6 +68,10 @@ struct KeptPulls {
     void keepLeft(const OwnShape<zq_surface>& joined) {
         if (before && !left) left = joined;
     }
+    template <class After>
+    void follow(After after) {
+        for (OwnShape<zq_surface>* shape : {&before, &put, &summed, &left}) *shape = after(*shape);
+    }
     bool operator==(const KeptPulls&) const = default;
     template <class Io>
     void fields(Io& io) {
