@@ -147,6 +147,20 @@ TEST_F(PulledLegs, TakeTheirRowsBackWithThem) {
         }
 }
 
+/// A leg leans as another one is pulled. Put back to where it was seen by then, it counts as put back.
+TEST_F(PulledLegs, ComeBackInAnyOrder) {
+    Dag_node *const wing = side(10, 110, 0.4), *const strip = shoulder(10, 110, 0.1);
+    join(strip, JointOrder::Curvature, {{0, wing, 2}});
+    const std::vector<double> before = cvsOf(strip);
+    const Vector first = at(strip, {2, 1}), by(0.5, 0.5, 1);
+    put(strip, {{{2, 1}, first + by}});
+    const Vector leaning = at(strip, {3, 1});
+    put(strip, {{{3, 1}, leaning + by}});
+    put(strip, {{{3, 1}, leaning}});
+    put(strip, {{{2, 1}, first}});
+    EXPECT_LT(off(strip, before), 1e-6);
+}
+
 /// What the tangent plane leaves of a pull is all there.
 TEST_F(PulledLegs, StayWhereTheyWerePut) {
     Dag_node *const wing = side(10, 110, 0), *const strip = shoulder(10, 110, 0.1);
