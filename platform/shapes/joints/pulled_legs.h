@@ -6,12 +6,12 @@
 
 /// What users have done to the legs of a joined shape, one by one. Nothing where they haven't pulled any.
 struct PulledLegs {
+    /// Each leg where it was seen when they began to pull it, leaning as others were pulled by then
+    ZqOwned<zq_surface> begun;
     ZqOwned<zq_surface> before;  ///< the shape until then
     ZqOwned<zq_surface> put;     ///< with each leg that they have pulled where they have put it
     ZqOwned<zq_surface>
         summed;  ///< as far as they have pulled it, though the joint has let it go only a part of the way
-    ZqOwned<zq_surface>
-        begun;  ///< with each leg where it was seen when they began to pull it, leaning as others were pulled by then
 };
 
 /// `now` is a `joined` shape of which users have pulled some legs, or a whole row alike. These come to lie as near to where they were put

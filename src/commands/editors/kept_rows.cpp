@@ -157,8 +157,8 @@ void MO_follow_pulled_legs(const KeepsRows& keeper, const MO_Command* command, c
     const bool isMet = std::ranges::all_of(
         tasks, [&](const JointTask& task) { return MO_is_joint_met(*there, task, keeper.tolerancesKept()); });
     const auto asPulled = there->cvs;
-    PulledLegs legs{inWorld(kept.before.get()), inWorld(kept.put.get()), inWorld(kept.summed.get()),
-                    inWorld(kept.begun.get())};
+    PulledLegs legs{inWorld(kept.begun.get()), inWorld(kept.before.get()), inWorld(kept.put.get()),
+                    inWorld(kept.summed.get())};
     const bool isPulled = followPulledLegs(*there, *joinedThere, legs, tasks, keeper.tolerancesKept(),
                                            MO_rows_of_elders(whose.node(), command), isMet);
     if (!legs.before) kept = {};
