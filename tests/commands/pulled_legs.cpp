@@ -87,6 +87,10 @@ class PulledLegs : public Scene {
         DAG_replace_zq_surface(node, shape);
         MSG_send_update();
     }
+    static std::vector<double> cvsOf(Dag_node* node) {
+        const auto& cvs = DAG_get_zq_surface(node)->cvs;
+        return {cvs.begin(), cvs.end()};
+    }
     static double off(Dag_node* node, const std::vector<double>& before) {
         double most = 0;
         for (size_t i = 0; i < before.size(); ++i)
@@ -109,10 +113,7 @@ TEST_F(PulledLegs, TakeTheirRowsBackWithThem) {
             Dag_node* const strip = shoulder(10, 110, 0.1);
             const Align& align = hasCorner ? join(strip, order, {{0, wing, 2}, {1, behind, 3}})
                                            : join(strip, order, {{0, wing, 2}});
-            const std::vector<double> before = [&] {
-                const auto& cvs = DAG_get_zq_surface(strip)->cvs;
-                return std::vector<double>(cvs.begin(), cvs.end());
-            }();
+            const std::vector<double> before = cvsOf(strip);
             for (const std::vector<Point>& points : {std::vector<Point>{{2, 1}},
                                                      {{0, 1}},
                                                      {{4, 1}},
@@ -146,6 +147,20 @@ TEST_F(PulledLegs, TakeTheirRowsBackWithThem) {
         }
 }
 
+/// A leg leans as another one is pulled. Put back to where it was seen by then, it counts as put back.
+TEST_F(PulledLegs, ComeBackInAnyOrder) {
+    Dag_node *const wing = side(10, 110, 0.4), *const strip = shoulder(10, 110, 0.1);
+    join(strip, JointOrder::Curvature, {{0, wing, 2}});
+    const std::vector<double> before = cvsOf(strip);
+    const Vector first = at(strip, {2, 1}), by(0.5, 0.5, 1);
+    put(strip, {{{2, 1}, first + by}});
+    const Vector leaning = at(strip, {3, 1});
+    put(strip, {{{3, 1}, leaning + by}});
+    put(strip, {{{3, 1}, leaning}});
+    put(strip, {{{2, 1}, first}});
+    EXPECT_LT(off(strip, before), 1e-6);
+}
+
 /// What the tangent plane leaves of a pull is all there.
 TEST_F(PulledLegs, StayWhereTheyWerePut) {
     Dag_node *const wing = side(10, 110, 0), *const strip = shoulder(10, 110, 0.1);
@@ -176,18 +191,38 @@ TEST_F(PulledLegs, OfPairsComeBack) {
         ASSERT_TRUE(MO_cmd_install(pair));
         ASSERT_EQ(MO_cmd_execute(pair), 0);
         MSG_send_update();
-        std::vector<double> before[2];
-        for (const int i : {0, 1}) {
-            const auto& cvs = DAG_get_zq_surface(nodes[i])->cvs;
-            before[i].assign(cvs.begin(), cvs.end());
-        }
+        const std::vector<double> before[] = {cvsOf(nodes[0]), cvsOf(nodes[1])};
         for (const int row : {5, 4, 3, 2}) {
             SCOPED_TRACE(testing::Message() << "position " << position << ", row " << row);
             const Vector first = at(nodes[0], {2, row});
             put(nodes[0], {{{2, row}, first + Vector(0, 0.3, 0.5)}});
             put(nodes[0], {{{2, row}, first}});
-            constexpr double kLean = 0.05;  // the others of a pulled row lean a little
-            for (const int i : {0, 1}) EXPECT_LT(off(nodes[i], before[i]), kLean);
+            for (const int i : {0, 1}) EXPECT_LT(off(nodes[i], before[i]), 1e-6);
         }
     }
+}
+
+/// Knots that the joint gives a panel for a while are no shape of its own.
+TEST_F(PulledLegs, LeaveNoKnots) {
+    Dag_node* const nodes[] = {shoulder(10, 110, 0.1), side(10, 110, 0.4)};
+    auto made = std::make_unique<AlignPair>();
+    made->first = edge(nodes[0], 0), made->second = edge(nodes[1], 2), made->position = ALIGN_BOTH;
+    made->tangent = ALIGN_NEIGHBOURS, made->curvature = ALIGN_BOTH;
+    MO_Command* const pair = MO_cmd_add(AlignPair::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(pair));
+    ASSERT_EQ(MO_cmd_execute(pair), 0);
+    MSG_send_update();
+    const std::vector<double> before[] = {cvsOf(nodes[0]), cvsOf(nodes[1])};
+    bool hasKnots = false;
+    for (int i = 0; i < 4; ++i) {
+        put(nodes[0], {{{0, 0}, at(nodes[0], {0, 0}) + Vector(0, 0, 2)}});
+        EXPECT_EQ(pair->status, 0);
+        hasKnots |= DAG_get_zq_surface(nodes[0])->u.spans > 1;
+        put(nodes[0], {{{0, 0}, at(nodes[0], {0, 0}) - Vector(0, 0, 2)}});
+        for (const int k : {0, 1}) {
+            ASSERT_EQ(DAG_get_zq_surface(nodes[k])->u.spans, 1);
+            EXPECT_LT(off(nodes[k], before[k]), 1e-6);
+        }
+    }
+    EXPECT_TRUE(hasKnots) << "else this tests nothing";
 }

@@ -12,6 +12,7 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/joints/control_points.h"
 #include "shapes/joints/edge_rows.h"
+#include "shapes/joints/own_knots.h"
 
 using Eigen::Vector3d;
 using qxLinear::Point;
@@ -105,6 +106,19 @@ TakenEdits takeOverShape(zq_surface& free, const zq_surface& joined, const zq_su
     return TakenEdits::Legs;
 }
 
+/// Knots that the joints have added go again, or each edit would leave some, and waves between them that ask for the next ones. They stay
+/// only where a free vertex needs them.
+void leaveKnotsOfJoints(ZqOwned<zq_surface> own, zq_surface& free, const zq_surface& joined,
+                        const zq_surface& now, std::span<const JoinedRows> joints) {
+    const auto counts = [&](int point) {
+        const JoinedRows* const holder = holderOf(now, point, joints);
+        return !holder || holder->takesAllLegs || hasMoved(joined, now, point);
+    };
+    if (hasSameKnots(*own, free) || !followFinerShape(*own, free, counts)) return;
+    zq_surface* shape = own.release();
+    zq_srf_transfer(&shape, &free);
+}
+
 /// From the edge inwards.
 ZqOwned<zq_spline> lineAcross(const zq_surface& surface, SurfaceEdge edge, double t) {
     ZqOwned<zq_spline> line(edge.constantV ? zq_bs_srf_u(t, &surface) : zq_bs_srf_v(t, &surface));
@@ -152,6 +166,7 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
                          std::span<const JoinedRows> joints, std::span<const JoinedRows> elders) {
     if (!hasSameKnots(joined, now)) return takeOverShape(free, joined, now, joints);
     if (joined.cvs == now.cvs) return TakenEdits::None;
+    ZqOwned<zq_surface> own(zq_srf_copy(&free));
     const ZqOwned<zq_surface> knots(zq_srf_copy(&joined));  // joints may have added some
     for (const bool v : {false, true}) nurbs::makeCompatible(*knots, free, v);
     if (!hasSameKnots(free, now)) return takeOverShape(free, joined, now, {});
@@ -187,6 +202,7 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
     for (const auto& [joint, point] : inCorners) takeLeg(free, now, *joint, point);
     for (const JoinedRows* joint : pulled) takeLegs(free, joined, now, *joint);
     zq_boxdel(&free);
+    leaveKnotsOfJoints(std::move(own), free, joined, now, joints);
     return pulled.empty() ? TakenEdits::Vertices : TakenEdits::Legs;
 }
 

@@ -85,16 +85,22 @@ Pulls pullsOf(const zq_surface& now, const zq_surface& joined, std::span<const J
     return pulls;
 }
 
-/// One that is seen where it was at first is there again, and so is one that was pulled as far back as it had been pulled away: then it
-/// answers true.
-bool notePull(PulledLegs& legs, const Pull& pull, const zq_surface& now, double none) {
+/// One that is seen where it was at first, or when its pull began, is back, and so is one that was pulled as far back as it had been pulled
+/// away: then it answers true.
+bool notePull(PulledLegs& legs, const Pull& pull, const zq_surface& now, const zq_surface& joined,
+              double none) {
     const Vector3d normal = normalBeside(*legs.before, pull.edge, pull.column);
     const auto inPlane = [&](const Vector3d& way) -> Vector3d { return way - normal * normal.dot(way); };
     const Vector3d first = legOf(*legs.before, pull.point, pull.beside),
                    seen = inPlane(legOf(now, pull.point, pull.beside) - first),
                    sum = legOf(*legs.summed, pull.point, pull.beside) - first + inPlane(pull.by);
-    const bool isBack = std::min(seen.norm(), sum.norm()) <= none;
     const bool wasAway = (placeOf(*legs.put, pull.point) - placeOf(*legs.before, pull.point)).norm() > none;
+    if (!wasAway)
+        put(*legs.begun, pull.point,
+            placeOf(*legs.begun, pull.beside) + legOf(joined, pull.point, pull.beside));
+    const Vector3d sinceBegun =
+        inPlane(legOf(now, pull.point, pull.beside) - legOf(*legs.begun, pull.point, pull.beside));
+    const bool isBack = std::min({seen.norm(), sum.norm(), sinceBegun.norm()}) <= none;
     for (const auto& [shape, way] : {std::pair(legs.put.get(), &seen), {legs.summed.get(), &sum}}) {
         copyPoint(*shape, *legs.before, pull.point);
         if (!isBack) move(*shape, pull.point, *way);
@@ -110,12 +116,13 @@ bool followPulledLegs(zq_surface& now, const zq_surface& joined, PulledLegs& leg
     const Pulls pulls = haveSameKnots(now, joined) ? pullsOf(now, joined, tasks, elders) : Pulls{{}, true};
     if (pulls.isDrawnAnew) legs = {};
     if (pulls.isDrawnAnew || pulls.all.empty()) return false;
-    if (!legs.before || !haveSameKnots(now, *legs.before))
-        for (ZqOwned<zq_surface>* shape : {&legs.before, &legs.put, &legs.summed})
-            shape->reset(zq_srf_copy(&joined));
+    ZqOwned<zq_surface>* const all[] = {&legs.before, &legs.put, &legs.summed, &legs.begun};
+    const auto isUsable = [&](const auto* shape) { return *shape && haveSameKnots(now, **shape); };
+    if (!std::ranges::all_of(all, isUsable))
+        for (ZqOwned<zq_surface>* shape : all) shape->reset(zq_srf_copy(&joined));
     constexpr double kNone = 0.2;  // gaps: solved legs are that near to where they were put
     bool isAnyBack = false;
-    for (const Pull& pull : pulls.all) isAnyBack |= notePull(legs, pull, now, kNone * tolerances.gap);
+    for (const Pull& pull : pulls.all) isAnyBack |= notePull(legs, pull, now, joined, kNone * tolerances.gap);
     if (isMet && !isAnyBack) return true;
 
     const ZqOwned<zq_surface> rows(zq_srf_copy(legs.put.get()));

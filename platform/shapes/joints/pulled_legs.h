@@ -6,6 +6,8 @@
 
 /// What users have done to the legs of a joined shape, one by one. Nothing where they haven't pulled any.
 struct PulledLegs {
+    /// Each leg where it was seen when they began to pull it, leaning as others were pulled by then
+    ZqOwned<zq_surface> begun;
     ZqOwned<zq_surface> before;  ///< the shape until then
     ZqOwned<zq_surface> put;     ///< with each leg that they have pulled where they have put it
     /// As far as they have pulled it, though the joint has let it go only a part of the way

@@ -54,9 +54,9 @@ template class CommandOf<SurfaceAlign>;
 // ---- What it has changed
 
 void AlignShapes::follow(const NewParameters& now, bool isCurve) {
-    for (OwnShape<zq_surface>* shape :
-         {&original, &free, &joined, &finest, &pulls.before, &pulls.put, &pulls.summed, &pulls.left})
-        *shape = MO_sheet_after(now, *shape, isCurve);
+    const auto after = [&](const OwnShape<zq_surface>& shape) { return MO_sheet_after(now, shape, isCurve); };
+    for (OwnShape<zq_surface>* shape : {&original, &free, &joined, &finest}) *shape = after(*shape);
+    pulls.follow(after);
 }
 
 void Aligned::restore() {

@@ -103,6 +103,12 @@ int AlignPair::unlessLed(int option, int both, JointOrder order) const {
     return option == both && leads != ALIGN_NONE && rowsOf(0) && rowsOf(1) ? ALIGN_BOTH - leads : option;
 }
 
+/// The other one leads in all that is asked.
+bool AlignPair::givesWayAlone(int partner) const {
+    const int own = partner ? ALIGN_SECOND : ALIGN_FIRST;
+    return tangent == own && (curvature == own || curvature == ALIGN_NONE);
+}
+
 JointOrder AlignPair::orderAsked() const {
     return curvature != ALIGN_NONE ? JointOrder::Curvature
            : tangent != ALIGN_NONE ? JointOrder::Tangent
@@ -204,6 +210,11 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts, std::array<i
     const auto free = asSheet(*before), joined = asSheet(*after), now = asSheet(*its.before);
     if constexpr (std::same_as<decltype(its.whose), Dag_node*>)
         MO_forget_later_commands(command(), DagNodeInstance(its.whose), *now, *joined, *free, rows);
+    if constexpr (std::same_as<Its, PairedSurface>)
+        for (const int i : {0, 1})
+            if (isIts[i] && !isOneShape() && givesWayAlone(i))
+                MO_follow_pulled_legs(*this, command(), (i ? *second : *first).instance(), *now, *joined,
+                                      its.pulls);
     // Two edges of one shape lie on each other: users pull either of them, or both.
     const auto isPulled = [&](const JoinedRows& joint) { return hasRowMoved(*joined, *now, joint.edge, 0); };
     if (rows.size() > 1 && std::ranges::all_of(rows, isPulled))
@@ -211,15 +222,21 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts, std::array<i
     std::vector<JoinedRows> elders;
     if constexpr (std::same_as<decltype(its.before), OwnShape<zq_surface>>)
         if (!rows[0].takesAllLegs) elders = MO_rows_of_elders(its.whose, command());
+    // Who leads in tangents does in curvature: as it is seen, for without the joint he may be bent in quite another way.
+    for (JoinedRows& joint : rows)
+        joint.takesAllLegs |= curvature == ALIGN_BOTH && hasRowMoved(*joined, *now, joint.edge, 1, elders);
     const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows, elders);
     if (edits == TakenEdits::Shape) return edits;
     putSheet(its.before, *free);
     for (const int i : {0, 1}) {
         const std::optional<JoinedRows> own = isIts[i] ? rowsOf(i) : std::nullopt;
         if (!own) continue;
-        for (const int row : {1, 2})
-            if (row <= static_cast<int>(own->order) && hasRowMoved(*joined, *now, own->edge, row, elders))
-                pulled[row - 1] |= i ? ALIGN_SECOND : ALIGN_FIRST;
+        const auto isPulled = [&](int row) {
+            return row <= static_cast<int>(own->order) && hasRowMoved(*joined, *now, own->edge, row, elders);
+        };
+        const bool hasTurned = isPulled(1);
+        if (hasTurned) pulled[0] |= i ? ALIGN_SECOND : ALIGN_FIRST;
+        if (hasTurned || isPulled(2)) pulled[1] |= i ? ALIGN_SECOND : ALIGN_FIRST;
     }
     return edits;
 }
@@ -283,13 +300,17 @@ int AlignPair::run() {
         onSurfaces.giveBackUnless(hasChanged);
 
     std::array<int, 2> pulled = {};
+    std::vector<std::function<void()>>
+        starts;  // when all edits are known: they lie by what the last run has joined
     std::vector<std::function<bool(bool)>> endings;
     eachMoving([&](auto& its, std::array<bool, 2> isIts) {
         using Own = std::remove_reference_t<decltype(its.before)>;
         const Own shown = copyOf(shapeOf(its));
         if (!shown) return;
         const TakenEdits edits = takeOver(its, isIts, pulled);
-        if (edits != TakenEdits::Shape) its.put(copyOf(its.before.get()));
+        starts.emplace_back([&its, edits] {
+            if (edits != TakenEdits::Shape) its.put(copyOf(its.before.get()));
+        });
         for (const int end : {0, 1, 2, 3})
             if (edits >= TakenEdits::Legs && isIts[end / 2])
                 formerTangents[end] = appliedTangents[end], formerBulges[end] = appliedBulges[end];
@@ -301,9 +322,11 @@ int AlignPair::run() {
                 its.after = copyOf(shapeOf(its));
             else  // nobody wants half of it
                 its.put(copyOf(shown.get()));
+            if constexpr (std::same_as<Own, OwnShape<zq_surface>>) its.pulls.keepLeft(its.after);
             return areAllMet;
         });
     });
+    for (const auto& start : starts) start();
     for (const int row : {0, 1})
         if (pulled[row]) leading[row] = pulled[row] == ALIGN_BOTH ? int(ALIGN_NONE) : pulled[row];
     const auto lastTangents = std::exchange(appliedTangents, formerTangents),

@@ -35,6 +35,24 @@ void fields(Io& io, AlignPartner& partner) {
     io("knots", partner.knots, Range(0, 31));
 }
 
+/// A surface that gives way. What users have done to legs that the joint leads isn't lost in it.
+struct PairedSurface : Reshaped<zq_surface> {
+    KeptPulls pulls;
+
+    void restore() { Reshaped::restore(), pulls = {}; }
+    void follow(const NewParameters& now) {
+        Reshaped::follow(now);
+        pulls.follow([&](const OwnShape<zq_surface>& shape) { return now.shape(shape); });
+    }
+    bool operator==(const PairedSurface&) const = default;
+    template <class Io>
+    void fields(Io& io) {
+        io("before", before);
+        io("after", after);
+        io("pulls", pulls, Since(2));
+    }
+};
+
 struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     static constexpr int kNumber = 6;
     enum Status : int {
@@ -65,7 +83,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     std::array<double, 4> appliedTangents = {1, 1, 1, 1}, appliedBulges = {0, 0, 0, 0};
     std::array<double, 4> formerTangents = {1, 1, 1, 1}, formerBulges = {0, 0, 0, 0};
     Changed<Reshaped<zq_spline>> curves;
-    Changed<Reshaped<zq_surface>> surfaces;
+    Changed<PairedSurface> surfaces;
     Changed<Reshaped<zq_spline, MO_Curve_on_Surface*>> onSurfaces;
     /// Whose legs users have pulled last. Where both would give way, these stay, and the other one follows.
     std::array<int32_t, 2> leading = {ALIGN_NONE, ALIGN_NONE};  ///< in tangents and curvature
@@ -121,6 +139,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     int positionAsked() const;
     bool goesAsWhole() const { return positionAsked() >= ALIGN_MOVE_FIRST; }
     int unlessLed(int option, int both, JointOrder order) const;
+    bool givesWayAlone(int partner) const;
     int tangentAsked() const { return unlessLed(tangent, ALIGN_NEIGHBOURS, JointOrder::Tangent); }
     int curvatureAsked() const { return unlessLed(curvature, ALIGN_BOTH, JointOrder::Curvature); }
     JointOrder orderAsked() const;

@@ -157,7 +157,8 @@ void MO_follow_pulled_legs(const KeepsRows& keeper, const MO_Command* command, c
     const bool isMet = std::ranges::all_of(
         tasks, [&](const JointTask& task) { return MO_is_joint_met(*there, task, keeper.tolerancesKept()); });
     const auto asPulled = there->cvs;
-    PulledLegs legs{inWorld(kept.before.get()), inWorld(kept.put.get()), inWorld(kept.summed.get())};
+    PulledLegs legs{inWorld(kept.begun.get()), inWorld(kept.before.get()), inWorld(kept.put.get()),
+                    inWorld(kept.summed.get())};
     const bool isPulled = followPulledLegs(*there, *joinedThere, legs, tasks, keeper.tolerancesKept(),
                                            MO_rows_of_elders(whose.node(), command), isMet);
     if (!legs.before) kept = {};
@@ -166,7 +167,7 @@ void MO_follow_pulled_legs(const KeepsRows& keeper, const MO_Command* command, c
         zq_transform(shape.get(), back);
         return OwnShape<zq_surface>(std::move(shape));
     };
-    kept = {inside(legs.before), inside(legs.put), inside(legs.summed), {}};
+    kept = {inside(legs.before), inside(legs.put), inside(legs.summed), inside(legs.begun), {}};
     const auto followed = there->cvs;
     zq_transform(there.get(), back);
     // All others keep their last digits: what differs from the joined shape counts as an edit.

@@ -61,12 +61,16 @@ void MO_forget_later_commands(const MO_Command* command, const DagNodeInstance& 
 
 /// `PulledLegs` in the node's own space, for as long as nothing but pulls has changed the legs.
 struct KeptPulls {
-    OwnShape<zq_surface> before, put, summed;
+    OwnShape<zq_surface> before, put, summed, begun;
     OwnShape<zq_surface> left;  ///< what the joint has made of the last pull
 
     /// When the joint has been made.
     void keepLeft(const OwnShape<zq_surface>& joined) {
         if (before && !left) left = joined;
+    }
+    template <class After>
+    void follow(After after) {
+        for (OwnShape<zq_surface>* shape : {&before, &put, &summed, &begun, &left}) *shape = after(*shape);
     }
     bool operator==(const KeptPulls&) const = default;
     template <class Io>
@@ -75,6 +79,7 @@ struct KeptPulls {
         io("put", put);
         io("summed", summed);
         io("left", left);
+        io("begun", begun, Since(2));
     }
 };
 /// The others of a surface's rows follow the legs that users have pulled, where the joint leads these: see `followPulledLegs`.
