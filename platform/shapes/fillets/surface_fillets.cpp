@@ -13,6 +13,7 @@
 #include "nurbs/transform.h"
 #include "shapes/fillets/ball_paths.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/fillets/size_ease.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/sweeps/sections.h"
@@ -43,8 +44,30 @@ BallTask taskOf(const FaceSide& first, const FaceSide& second, const FilletOptio
         options.reach,  isCut(options) ? times * std::max(options.radius, options.width) : options.runsOn};
 }
 
-bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact,
-               Point* points) {
+/// The circle in which a ball that grows by so much along its centre's way touches what it leaves behind.
+bool leaningSection(const BallContact& contact, double lean, Point* points) {
+    const Vector &a = contact.feet[0].normal, &b = contact.feet[1].normal;
+    const double open = 1 + dot(a, b), across = 1 - 2 * lean * lean / open;
+    Vector ahead = cross(a, b);
+    if (!(open > 0) || !(across > 0) || !ahead.normalize()) return false;
+    if (dot(ahead, contact.ahead) < 0) ahead = -ahead;
+    ahead = std::sqrt(across) * ahead + lean / open * (a + b);
+    const double share = std::sqrt(1 - lean * lean);  // of the ball's radius
+    SectionEnd ends[2];
+    const Vector chord = contact.feet[1].at - contact.feet[0].at;
+    for (const int i : {0, 1}) {
+        SectionEnd& end = ends[i];
+        end.at = contact.feet[i].at;
+        end.normal = (contact.feet[i].normal - lean * ahead) / share;
+        end.into = (i ? -1 : 1) * (chord - dot(chord, end.normal) * end.normal);
+        if (!end.into.normalize()) return false;
+    }
+    return MS_round_section(ends, share * contact.radius, SectionOrder::Tangent, points);
+}
+
+bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact, Point* points,
+               double lean = 0) {
+    if (lean != 0 && leaningSection(contact, lean, points)) return true;
     SectionEnd ends[2];
     const Vector chord = contact.feet[1].at - contact.feet[0].at;
     for (const int i : {0, 1}) {
@@ -69,10 +92,12 @@ bool sectionOf(const BallTask& task, const FilletOptions& options, const BallCon
 /// smoothly from one side of the joint to the other.
 class FilletRows {
  public:
-    FilletRows(const BallTask& task, const FilletOptions& options, const BallPath& path)
+    FilletRows(const BallTask& task, const FilletOptions& options, const BallPath& path,
+               const SizeEase& ease = {})
         : m_task(task),
           m_options(options),
           m_path(path),
+          m_ease(ease),
           m_points(MS_section_degree(options.order) + 1),
           m_from(path.from()),
           m_to(path.to()) {
@@ -228,8 +253,9 @@ class FilletRows {
 
     void addJoint(const BallPath::Change& change, double most) {
         Row before, after;
-        if (!sectionOf(m_task, m_options, change.before, before.data()) ||
-            !sectionOf(m_task, m_options, change.after, after.data()))
+        const double lean = m_ease.leanAt(change.way);
+        if (!sectionOf(m_task, m_options, change.before, before.data(), lean) ||
+            !sectionOf(m_task, m_options, change.after, after.data(), lean))
             return;
         SmallStep step{change.way, std::min({most, change.way - m_from, m_to - change.way}), {}};
         for (int i = 0; i < m_points; ++i) step.by[i] = after[i] - before[i];
@@ -257,12 +283,14 @@ class FilletRows {
 
     bool exact(double way, Point* points) const {
         BallContact contact;
-        return m_path.contactAt(m_task, way, contact) && sectionOf(m_task, m_options, contact, points);
+        return m_path.contactAt(m_task, way, contact) &&
+               sectionOf(m_task, m_options, contact, points, m_ease.leanAt(way));
     }
 
     const BallTask& m_task;
     const FilletOptions& m_options;
     const BallPath& m_path;
+    const SizeEase m_ease;
     const int m_points;
     const double m_from, m_to;  ///< of the path
     double m_further = 0;
@@ -551,13 +579,23 @@ static SectionFit fitRows(const FilletRows& rows, Sections sections, const Fille
     return withKnots;
 }
 
+/// Sections of other orders don't lie on the ball, and nothing tells how they would have to lean.
+static SizeEase easeOf(const BallTask& task, const FilletOptions& options, const BallPath& path) {
+    const bool varies = task.law || task.width > 0;
+    if (!varies || options.order != SectionOrder::Tangent) return {};
+    return {task, path, FilletRows(task, options, path).joints(), 0.5 * options.gap};
+}
+
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options) {
     std::vector<SurfaceFillet> fillets;
-    const BallTask task = taskOf(first, second, options);
+    const BallTask wanted = taskOf(first, second, options);
     const ZqOwned<zq_spline> section = MS_empty_section(MS_section_degree(options.order));
-    for (const BallPath& path : pathsOf(task, options)) {
-        const FilletRows rows(task, options, path);
+    for (const BallPath& path : pathsOf(wanted, options)) {
+        const SizeEase ease = easeOf(wanted, options, path);
+        BallTask task = wanted;
+        if (ease.isNeeded()) task.law = ease.law();
+        const FilletRows rows(task, options, path, ease);
         Sections sections{*section, [&](double way, double* points) {
                               Row row;
                               if (!rows.at(way, row.data())) return false;
