@@ -50,12 +50,15 @@ SizeEase::SizeEase(const BallTask& task, const BallPath& path, const std::vector
     }
 }
 
+/// Right at the joint the size is the task's own.
+static constexpr double kHighest = 27. / 256;  // of x (1 - x)^3
+
 void SizeEase::measure(const BallTask& task, const BallPath& path, double most) {
     std::vector<Joint> measured;
     for (Joint joint : m_joints) {
         BallContact ball;
         Speeds before, behind;
-        constexpr double kStep = 1e-2;  // of the radius
+        constexpr double kStep = 2e-3;  // of the radius
         if (!path.contactAt(task, path.onPath(joint.way), ball)) continue;
         const double step = std::min(kStep * ball.radius, joint.room / 4);
         if (!speedsBeside(task, path, joint.way, -step, before) ||
@@ -66,8 +69,8 @@ void SizeEase::measure(const BallTask& task, const BallPath& path, double most) 
         if (std::abs(joint.lean) < kSteady && std::abs(before.growth) < kSteady) continue;
         joint.slope += (joint.lean * before.centre - before.growth) / ball.radius;
         if (joint.reach == 0)
-            joint.reach =
-                std::min({joint.room / 2, ball.radius, 3 * most / (std::abs(joint.slope) * ball.radius)});
+            joint.reach = std::min(
+                {joint.room / 2, ball.radius, most / (kHighest * std::abs(joint.slope) * ball.radius)});
         measured.push_back(joint);
     }
     m_joints = std::move(measured);
@@ -82,8 +85,9 @@ std::function<double(double share)> SizeEase::law() const {
     return [ease = *this](double share) {
         double size = ease.m_law ? ease.m_law(share) : 1;
         for (const Joint& joint : ease.m_joints) {
-            const double near = 1 - std::abs(ease.wayFrom(joint, share * ease.m_length)) / joint.reach;
-            if (near > 0) size *= 1 + joint.slope * joint.reach / 3 * near * near * near;
+            const double off = std::abs(ease.wayFrom(joint, share * ease.m_length)),
+                         near = 1 - off / joint.reach;
+            if (near > 0) size *= 1 - joint.slope * off * near * near * near;
         }
         return size;
     };

@@ -236,19 +236,26 @@ class FilletRows {
         places.push_back(low);
     }
 
-    /// A ring that begins where its way bends otherwise all at once couldn't have a knot for that there. So it begins halfway to the next such
-    /// place.
+    /// A ring that begins where its way bends otherwise all at once couldn't have a knot for that there, and one that begins right beside it
+    /// would have a span that is too short for a ball that grows. So it begins halfway to the next such place.
     void leaveJoint() {
-        constexpr double kBeside = 1e-3;  // of the radius
-        const double beside = kBeside * m_path.stops.front().contact.radius;
+        const double beside = (m_ease.isNeeded() ? 0.2 : 1e-3) * m_path.stops.front().contact.radius;
         BallPath::Change seam;
         if (!m_path.contactAt(m_task, m_to - beside, seam.before) ||
             !m_path.contactAt(m_task, m_from + beside, seam.after) ||
             leapOfBend(seam) * seam.before.radius < kLeastLeap)
             return;
-        std::erase_if(m_joints, [&](double t) { return t < m_from + beside || t > m_to - beside; });
+        std::vector<double> further;
+        double own = m_to;
+        for (const double t : m_joints) {
+            if (t > m_from + beside && t < m_to - beside)
+                further.push_back(t);
+            else if (m_ease.isNeeded())
+                own = t < m_to - beside ? t + m_to - m_from : t;
+        }
+        m_joints = std::move(further);
         m_further = ((m_joints.empty() ? m_to : m_joints.front()) - m_from) / 2;
-        m_joints.push_back(m_to);
+        m_joints.push_back(own);
     }
 
     void addJoint(const BallPath::Change& change, double most) {
@@ -583,7 +590,7 @@ static SectionFit fitRows(const FilletRows& rows, Sections sections, const Fille
 static SizeEase easeOf(const BallTask& task, const FilletOptions& options, const BallPath& path) {
     const bool varies = task.law || task.width > 0;
     if (!varies || options.order != SectionOrder::Tangent) return {};
-    return {task, path, FilletRows(task, options, path).joints(), 0.5 * options.gap};
+    return {task, path, FilletRows(task, options, path).joints(), options.gap};
 }
 
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
@@ -604,6 +611,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                               return true;
                           }};
         sections.from = rows.from(), sections.to = rows.to(), sections.closed = path.isClosed;
+        sections.leavesJointsExactly = ease.isNeeded();  // a looser fit has creases there
         const bool runsOn = options.runsOn > 0 && !isCut(options) && !path.isClosed;
         const auto stretchFor = [&](int side) {
             std::array stretch{rows.from(), rows.to()};
