@@ -543,6 +543,8 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
     isRough = false;
     if (options.evenSpans > 0) return onEven(options.evenSpans);
     JointDeviation tolerances = options.tolerances();
+    constexpr double kNearer = 0.5;  // for offsets of what leaves its joints exactly
+    if (sections.leavesJointsExactly) tolerances.gap *= kNearer;
     SectionFit fit = fitSections(sections, tolerances, options.mostSpans);
     constexpr int kTries = 3;
     for (int i = 0; i < kTries && fit.surface && options.order > SectionOrder::Position; ++i) {
@@ -552,7 +554,8 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
             !sections.leavesJointsExactly && !MS_creases(*fit.surface, true, kCloseJoint.angle).empty();
         if (turned <= options.angle && !isCreased) break;
         sections.leavesJointsExactly |= isCreased;
-        tolerances.gap *= turned > options.angle ? std::clamp(0.5 * options.angle / turned, 0.01, 0.5) : 0.5;
+        tolerances.gap *=
+            turned > options.angle ? std::clamp(0.5 * options.angle / turned, 0.01, 0.5) : kNearer;
         SectionFit nearer = fitSections(sections, tolerances, options.mostSpans);
         if (!nearer.surface) break;
         fit = std::move(nearer);
