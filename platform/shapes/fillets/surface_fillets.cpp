@@ -250,7 +250,7 @@ class FilletRows {
         for (const double t : m_joints) {
             if (t > m_from + beside && t < m_to - beside)
                 further.push_back(t);
-            else if (m_ease.isNeeded())
+            else
                 own = t < m_to - beside ? t + m_to - m_from : t;
         }
         m_joints = std::move(further);
