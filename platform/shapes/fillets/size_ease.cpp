@@ -33,14 +33,15 @@ bool speedsBeside(const BallTask& task, const BallPath& path, double way, double
 
 SizeEase::SizeEase(const BallTask& task, const BallPath& path, const std::vector<double>& joints, double most)
     : m_law(task.law), m_length(path.length()), m_round(path.isClosed ? path.to() - path.from() : 0) {
-    for (const double way : joints) m_joints.push_back({way});
+    constexpr double kSame = 1e-2;  // of the radius: both sides may bend otherwise in one place
+    for (const double way : joints)
+        if (m_joints.empty() || way - m_joints.back().way > kSame * task.radius) m_joints.push_back({way});
     for (Joint& joint : m_joints) {
         joint.room = m_round > 0 ? m_round / 2 : std::min(joint.way - path.from(), path.to() - joint.way);
         for (const Joint& other : m_joints)
             if (&other != &joint) joint.room = std::min(joint.room, std::abs(wayFrom(joint, other.way)));
     }
-    constexpr double kLeastRoom = 1e-2;  // of the radius
-    std::erase_if(m_joints, [&](const Joint& joint) { return !(joint.room > kLeastRoom * task.radius); });
+    std::erase_if(m_joints, [&](const Joint& joint) { return !(joint.room > kSame * task.radius); });
     // The centre's way depends on the radii a little.
     constexpr int kRounds = 2;
     for (int i = 0; i < kRounds && !m_joints.empty(); ++i) {

@@ -24,8 +24,8 @@ class SizeEase {
     struct Joint {
         double way = 0;
         double lean = 0;
-        double slope =
-            0;  ///< by so much the radius grows faster before it and slower behind it, in shares of itself
+        /// By so much the radius grows faster before it and slower behind it, in shares of itself.
+        double slope = 0;
         double reach = 0;  ///< so far it gives way
         double room = 0;   ///< up to the next joint, or the end
     };
