@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "shapes/fillets/cross_section.h"
+
 using qxLinear::Point;
 using qxLinear::Vector;
 
@@ -101,4 +103,24 @@ double SizeEase::leanAt(double way) const {
         if (near > 0) lean += joint.lean * near * near * near;
     }
     return lean;
+}
+
+bool MS_leaning_section(const BallContact& contact, double lean, Point* points) {
+    const Vector &a = contact.feet[0].normal, &b = contact.feet[1].normal;
+    const double open = 1 + dot(a, b), across = 1 - 2 * lean * lean / open;
+    Vector ahead = cross(a, b);
+    if (!(open > 0) || !(across > 0) || !ahead.normalize()) return false;
+    if (dot(ahead, contact.ahead) < 0) ahead = -ahead;
+    ahead = std::sqrt(across) * ahead + lean / open * (a + b);
+    const double share = std::sqrt(1 - lean * lean);  // of the ball's radius
+    SectionEnd ends[2];
+    const Vector chord = contact.feet[1].at - contact.feet[0].at;
+    for (const int i : {0, 1}) {
+        SectionEnd& end = ends[i];
+        end.at = contact.feet[i].at;
+        end.normal = (contact.feet[i].normal - lean * ahead) / share;
+        end.into = (i ? -1 : 1) * (chord - dot(chord, end.normal) * end.normal);
+        if (!end.into.normalize()) return false;
+    }
+    return MS_round_section(ends, share * contact.radius, SectionOrder::Tangent, points);
 }

@@ -5,9 +5,9 @@
 
 #include "shapes/fillets/ball_paths.h"
 
-/// There its centre runs faster or slower all at once, and what it leaves behind would have a crease. So beside such a joint its size gives way
-/// a little, until it grows as fast by its centre's way on both sides. And there the section is the circle in which the ball touches what it
-/// leaves behind: that leans, as on a cone.
+/// There its centre runs faster or slower all at once, and what it leaves behind would have a crease. So beside such a joint its size
+/// gives way a little, until it grows as fast by its centre's way on both sides. And there the section is the circle in which the ball
+/// touches what it leaves behind: that leans, as on a cone.
 class SizeEase {
  public:
     SizeEase() = default;
@@ -36,3 +36,6 @@ class SizeEase {
     std::function<double(double share)> m_law;
     double m_length = 0, m_round = 0;  ///< of the way; of a ring, else 0
 };
+
+/// The circle in which a ball that grows by so much along its centre's way touches what it leaves behind. False where there is none.
+bool MS_leaning_section(const BallContact& contact, double lean, qxLinear::Point* points);

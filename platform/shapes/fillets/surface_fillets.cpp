@@ -44,30 +44,9 @@ BallTask taskOf(const FaceSide& first, const FaceSide& second, const FilletOptio
         options.reach,  isCut(options) ? times * std::max(options.radius, options.width) : options.runsOn};
 }
 
-/// The circle in which a ball that grows by so much along its centre's way touches what it leaves behind.
-bool leaningSection(const BallContact& contact, double lean, Point* points) {
-    const Vector &a = contact.feet[0].normal, &b = contact.feet[1].normal;
-    const double open = 1 + dot(a, b), across = 1 - 2 * lean * lean / open;
-    Vector ahead = cross(a, b);
-    if (!(open > 0) || !(across > 0) || !ahead.normalize()) return false;
-    if (dot(ahead, contact.ahead) < 0) ahead = -ahead;
-    ahead = std::sqrt(across) * ahead + lean / open * (a + b);
-    const double share = std::sqrt(1 - lean * lean);  // of the ball's radius
-    SectionEnd ends[2];
-    const Vector chord = contact.feet[1].at - contact.feet[0].at;
-    for (const int i : {0, 1}) {
-        SectionEnd& end = ends[i];
-        end.at = contact.feet[i].at;
-        end.normal = (contact.feet[i].normal - lean * ahead) / share;
-        end.into = (i ? -1 : 1) * (chord - dot(chord, end.normal) * end.normal);
-        if (!end.into.normalize()) return false;
-    }
-    return MS_round_section(ends, share * contact.radius, SectionOrder::Tangent, points);
-}
-
 bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact, Point* points,
                double lean = 0) {
-    if (lean != 0 && leaningSection(contact, lean, points)) return true;
+    if (lean != 0 && MS_leaning_section(contact, lean, points)) return true;
     SectionEnd ends[2];
     const Vector chord = contact.feet[1].at - contact.feet[0].at;
     for (const int i : {0, 1}) {
@@ -236,7 +215,7 @@ class FilletRows {
         places.push_back(low);
     }
 
-    /// A ring that begins where its way bends otherwise all at once couldn't have a knot for that there, and one that begins right beside it
+    /// A ring that begins where its way bends otherwise all at once couldn't have a knot for that there. One that begins right beside it
     /// would have a span that is too short for a ball that grows. So it begins halfway to the next such place.
     void leaveJoint() {
         const double beside = (m_ease.isNeeded() ? 0.2 : 1e-3) * m_path.stops.front().contact.radius;
