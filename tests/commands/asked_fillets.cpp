@@ -84,6 +84,21 @@ class AskedFillets : public WithCommands {
         const double centre[] = {0.5, 0.5, 0}, up[] = {0, 0, 1};
         return DAG_create_curve_on_surface(panel, zq_bs_cir_CrN(centre, radius / size, up, 2));
     }
+    /// Upright, round a slot that was drawn as one curve of lines and arcs.
+    static Dag_node* slotWall() {
+        const double up[] = {0, 0, 1},
+                     corners[][3] = {{-30, 10, -20}, {30, 10, -20}, {30, -10, -20}, {-30, -10, -20}};
+        const double middles[][3] = {{30, 0, -20}, {-30, 0, -20}};
+        zq_spline* outline = zq_bs_line_2pt(corners[3], corners[2]);
+        for (zq_spline* next :
+             {zq_bs_carc_ang(middles[0], up, 10, corners[2], 0, M_PI), zq_bs_line_2pt(corners[1], corners[0]),
+              zq_bs_carc_ang(middles[1], up, 10, corners[0], 0, M_PI)})
+            zq_bs_merge(outline, &next);
+        const ZqOwned<zq_spline> slot(outline);
+        Dag_node* const wall = DAG_new_surface_node(zq_srf_extr_bs(slot.get(), up, 60, 0, 1), "wall");
+        DAG_insert_below(VO_getWorld(), wall);
+        return wall;
+    }
     template <class Kind>
     static int run(std::unique_ptr<Kind> made, Kind*& kind) {
         kind = made.get();
@@ -110,35 +125,28 @@ TEST_F(AskedFillets, LeanOnPanelsWithDoors) {
     EXPECT_FALSE(isThere(panel, 0.1, 0.04));
 }
 
-/// Round a boss that was drawn of lines and arcs the wall bends otherwise all at once. With one radius all runs on smoothly there, and its
-/// offset stays in one piece. A ball that grows on its way leaves a crease, and the fillet tells.
+/// Round a boss that was drawn of lines and arcs the wall bends otherwise all at once. All runs on smoothly there, also where the radius grows,
+/// and its offset stays in one piece. Sections that meet curvatures can't do that where they grow, and the fillet tells.
 TEST_F(AskedFillets, RunOnSmoothlyFromLinesToArcs) {
-    const double up[] = {0, 0, 1},
-                 corners[][3] = {{-30, 10, -20}, {30, 10, -20}, {30, -10, -20}, {-30, -10, -20}};
-    const double middles[][3] = {{30, 0, -20}, {-30, 0, -20}};
-    zq_spline* outline = zq_bs_line_2pt(corners[3], corners[2]);
-    for (zq_spline* next :
-         {zq_bs_carc_ang(middles[0], up, 10, corners[2], 0, M_PI), zq_bs_line_2pt(corners[1], corners[0]),
-          zq_bs_carc_ang(middles[1], up, 10, corners[0], 0, M_PI)})
-        zq_bs_merge(outline, &next);
-    const ZqOwned<zq_spline> slot(outline);
-    Dag_node* const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
-    Dag_node* const wall = DAG_new_surface_node(zq_srf_extr_bs(slot.get(), up, 60, 0, 1), "wall");
-    DAG_insert_below(VO_getWorld(), wall);
-
+    Dag_node *const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0}), *const wall = slotWall();
     auto made = std::make_unique<FilletSrf>();
     made->first = {floor}, made->second = {wall}, made->settings.radius = 5;
     made->settings.trim = EndTrim::Surfaces;
     FilletSrf& fillet = install(std::move(made));
     ASSERT_EQ(fillet.surfaces.size(), 1u);
-    constexpr double kCrease = 1.7e-4;  // radians
-    EXPECT_TRUE(MS_creases(*DAG_get_zq_surface(fillet.surfaces[0]), true, kCrease).empty());
+    const auto expectSmooth = [&] {
+        constexpr double kCrease = 1.7e-4;  // radians
+        EXPECT_EQ(fillet.command()->status, 0);
+        EXPECT_TRUE(MS_creases(*DAG_get_zq_surface(fillet.surfaces[0]), true, kCrease).empty());
+    };
+    expectSmooth();
 
     auto thick = std::make_unique<SurfaceOffsetTool>();
     for (Dag_node* node : {floor, wall, fillet.surfaces[0].value})
         thick->surfaces.emplace_back(DagNodeInstance(node));
     thick->distance = 2;
-    EXPECT_EQ(install(std::move(thick)).resultsOn(0).size(), 3u);
+    const SurfaceOffsetTool& back = install(std::move(thick));
+    EXPECT_EQ(back.resultsOn(0).size(), 3u);
 
     MO_ValueLaw growing;
     growing.add(0, 4), growing.add(0.5, 8);
@@ -146,7 +154,31 @@ TEST_F(AskedFillets, RunOnSmoothlyFromLinesToArcs) {
         change(&fillet, &FilletSrf::law, growing), change(&fillet, &FilletSrf::isVariable, true);
         MSG_send_update();
     });
+    expectSmooth();
+    EXPECT_EQ(back.resultsOn(0).size(), 3u);
+
+    FilletSettings curved = fillet.settings;
+    curved.section = FilletSettings::Curvature, curved.continuityA = curved.continuityB = 2;
+    edit([&] { change(&fillet, &FilletSrf::settings, curved), MSG_send_update(); });
     EXPECT_EQ(fillet.command()->status, FilletSrf::IsNotSmooth);
+}
+
+/// Round a boss on a slope a ball that keeps its width grows and shrinks. It does so steadily from lines to arcs.
+TEST_F(AskedFillets, KeepTheirWidthSmoothly) {
+    constexpr double kWidth = 8;
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {sheet({-100, -100, -20}, {200, 0, 40}, {0, 200, 0})}, made->second = {slotWall()};
+    made->settings.method = FilletSettings::ByChord, made->settings.chord = kWidth;
+    const FilletSrf& fillet = install(std::move(made));
+    ASSERT_EQ(fillet.surfaces.size(), 1u);
+    const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+    EXPECT_TRUE(MS_creases(s, true, 1e-3).empty());
+    for (int i = 0; i <= 100; ++i) {
+        double ends[2][3];
+        const double v = std::lerp(s.v.start(), s.v.end(), i / 100.);
+        zq_eval2_0(s.u.start(), v, &s, ends[0]), zq_eval2_0(s.u.end(), v, &s, ends[1]);
+        EXPECT_NEAR(distance(qxLinear::Point(ends[0]), qxLinear::Point(ends[1])), kWidth, 0.02);
+    }
 }
 
 /// Walls that aren't parallel to the line, end where it does or go on beyond it.

@@ -518,7 +518,8 @@ class FunctionSearch {
         };
         for (const Corner& corner : m_corners) {
             const int at = static_cast<int>(std::ranges::lower_bound(p.knots, corner.t) - p.knots.begin());
-            if (at < m_degree || at >= p.spans) continue;
+            if (at + 1 < m_degree || at > p.spans)
+                continue;  // a part that begins or ends there feels it, too
             if (!valueAt(corner.t, p.cv(at))) return false;
             hold(at);
             for (const int side : {0, 1}) {

@@ -13,6 +13,7 @@
 #include "nurbs/transform.h"
 #include "shapes/fillets/ball_paths.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/fillets/size_ease.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/regions/uv_clip.h"
 #include "shapes/sweeps/sections.h"
@@ -43,8 +44,9 @@ BallTask taskOf(const FaceSide& first, const FaceSide& second, const FilletOptio
         options.reach,  isCut(options) ? times * std::max(options.radius, options.width) : options.runsOn};
 }
 
-bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact,
-               Point* points) {
+bool sectionOf(const BallTask& task, const FilletOptions& options, const BallContact& contact, Point* points,
+               double lean = 0) {
+    if (lean != 0 && MS_leaning_section(contact, lean, points)) return true;
     SectionEnd ends[2];
     const Vector chord = contact.feet[1].at - contact.feet[0].at;
     for (const int i : {0, 1}) {
@@ -69,10 +71,12 @@ bool sectionOf(const BallTask& task, const FilletOptions& options, const BallCon
 /// smoothly from one side of the joint to the other.
 class FilletRows {
  public:
-    FilletRows(const BallTask& task, const FilletOptions& options, const BallPath& path)
+    FilletRows(const BallTask& task, const FilletOptions& options, const BallPath& path,
+               const SizeEase& ease = {})
         : m_task(task),
           m_options(options),
           m_path(path),
+          m_ease(ease),
           m_points(MS_section_degree(options.order) + 1),
           m_from(path.from()),
           m_to(path.to()) {
@@ -211,25 +215,33 @@ class FilletRows {
         places.push_back(low);
     }
 
-    /// A ring that begins where its way bends otherwise all at once couldn't have a knot for that there. So it begins halfway to the next such
-    /// place.
+    /// A ring that begins where its way bends otherwise all at once couldn't have a knot for that there. One that begins right beside it
+    /// would have a span that is too short for a ball that grows. So it begins halfway to the next such place.
     void leaveJoint() {
-        constexpr double kBeside = 1e-3;  // of the radius
-        const double beside = kBeside * m_path.stops.front().contact.radius;
+        const double beside = (m_ease.isNeeded() ? 0.2 : 1e-3) * m_path.stops.front().contact.radius;
         BallPath::Change seam;
         if (!m_path.contactAt(m_task, m_to - beside, seam.before) ||
             !m_path.contactAt(m_task, m_from + beside, seam.after) ||
             leapOfBend(seam) * seam.before.radius < kLeastLeap)
             return;
-        std::erase_if(m_joints, [&](double t) { return t < m_from + beside || t > m_to - beside; });
+        std::vector<double> further;
+        double own = m_to;
+        for (const double t : m_joints) {
+            if (t > m_from + beside && t < m_to - beside)
+                further.push_back(t);
+            else
+                own = t < m_to - beside ? t + m_to - m_from : t;
+        }
+        m_joints = std::move(further);
         m_further = ((m_joints.empty() ? m_to : m_joints.front()) - m_from) / 2;
-        m_joints.push_back(m_to);
+        m_joints.push_back(own);
     }
 
     void addJoint(const BallPath::Change& change, double most) {
         Row before, after;
-        if (!sectionOf(m_task, m_options, change.before, before.data()) ||
-            !sectionOf(m_task, m_options, change.after, after.data()))
+        const double lean = m_ease.leanAt(change.way);
+        if (!sectionOf(m_task, m_options, change.before, before.data(), lean) ||
+            !sectionOf(m_task, m_options, change.after, after.data(), lean))
             return;
         SmallStep step{change.way, std::min({most, change.way - m_from, m_to - change.way}), {}};
         for (int i = 0; i < m_points; ++i) step.by[i] = after[i] - before[i];
@@ -257,12 +269,14 @@ class FilletRows {
 
     bool exact(double way, Point* points) const {
         BallContact contact;
-        return m_path.contactAt(m_task, way, contact) && sectionOf(m_task, m_options, contact, points);
+        return m_path.contactAt(m_task, way, contact) &&
+               sectionOf(m_task, m_options, contact, points, m_ease.leanAt(way));
     }
 
     const BallTask& m_task;
     const FilletOptions& m_options;
     const BallPath& m_path;
+    const SizeEase m_ease;
     const int m_points;
     const double m_from, m_to;  ///< of the path
     double m_further = 0;
@@ -508,6 +522,8 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
     isRough = false;
     if (options.evenSpans > 0) return onEven(options.evenSpans);
     JointDeviation tolerances = options.tolerances();
+    constexpr double kNearer = 0.5;  // for offsets of what leaves its joints exactly
+    if (sections.leavesJointsExactly) tolerances.gap *= kNearer;
     SectionFit fit = fitSections(sections, tolerances, options.mostSpans);
     constexpr int kTries = 3;
     for (int i = 0; i < kTries && fit.surface && options.order > SectionOrder::Position; ++i) {
@@ -517,7 +533,8 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
             !sections.leavesJointsExactly && !MS_creases(*fit.surface, true, kCloseJoint.angle).empty();
         if (turned <= options.angle && !isCreased) break;
         sections.leavesJointsExactly |= isCreased;
-        tolerances.gap *= turned > options.angle ? std::clamp(0.5 * options.angle / turned, 0.01, 0.5) : 0.5;
+        tolerances.gap *=
+            turned > options.angle ? std::clamp(0.5 * options.angle / turned, 0.01, 0.5) : kNearer;
         SectionFit nearer = fitSections(sections, tolerances, options.mostSpans);
         if (!nearer.surface) break;
         fit = std::move(nearer);
@@ -551,13 +568,23 @@ static SectionFit fitRows(const FilletRows& rows, Sections sections, const Fille
     return withKnots;
 }
 
+/// Sections of other orders don't lie on the ball, and nothing tells how they would have to lean.
+static SizeEase easeOf(const BallTask& task, const FilletOptions& options, const BallPath& path) {
+    const bool varies = task.law || task.width > 0;
+    if (!varies || options.order != SectionOrder::Tangent) return {};
+    return {task, path, FilletRows(task, options, path).joints(), options.gap};
+}
+
 std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide& second,
                                            const FilletOptions& options) {
     std::vector<SurfaceFillet> fillets;
-    const BallTask task = taskOf(first, second, options);
+    const BallTask wanted = taskOf(first, second, options);
     const ZqOwned<zq_spline> section = MS_empty_section(MS_section_degree(options.order));
-    for (const BallPath& path : pathsOf(task, options)) {
-        const FilletRows rows(task, options, path);
+    for (const BallPath& path : pathsOf(wanted, options)) {
+        const SizeEase ease = easeOf(wanted, options, path);
+        BallTask task = wanted;
+        if (ease.isNeeded()) task.law = ease.law();
+        const FilletRows rows(task, options, path, ease);
         Sections sections{*section, [&](double way, double* points) {
                               Row row;
                               if (!rows.at(way, row.data())) return false;
@@ -566,6 +593,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                               return true;
                           }};
         sections.from = rows.from(), sections.to = rows.to(), sections.closed = path.isClosed;
+        sections.leavesJointsExactly = ease.isNeeded();  // a looser fit has creases there
         const bool runsOn = options.runsOn > 0 && !isCut(options) && !path.isClosed;
         const auto stretchFor = [&](int side) {
             std::array stretch{rows.from(), rows.to()};

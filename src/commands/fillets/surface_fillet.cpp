@@ -35,7 +35,8 @@ FilletSettings::Finished surfacesOf(std::vector<SurfaceFillet>& fillets, const F
     return settings.finished(std::move(surfaces));
 }
 
-/// Where a side passes from a line to an arc, a ball that grows or shrinks on its way leaves a crease. One that nobody sees doesn't count.
+/// Where a side passes from a line to an arc, sections that meet curvatures and grow or shrink on their way leave a crease. One that nobody
+/// sees doesn't count.
 bool areSmooth(const FilletSettings& settings, const std::vector<SurfaceFillet>& fillets) {
     const bool hasTangents = settings.options().order > SectionOrder::Position;
     return std::ranges::all_of(fillets, [&](const SurfaceFillet& fillet) {
