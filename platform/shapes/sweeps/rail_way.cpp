@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
@@ -26,16 +27,18 @@ Vector MC_way_beside(const zq_spline& curve, double t, Side side) {
 
 RailWay::RailWay(const zq_spline& rail) : m_rail(&rail) {
     std::vector<double> ends = nurbs::kinks(&rail, ZQ_tol_parall);
-    if (ends.empty()) return;
+    const bool isRing = zq_q_bs_clsd(&rail) == 1;
+    if (ends.empty() && !isRing) return;
     ends.insert(ends.begin(), rail.start()), ends.push_back(rail.end());
     for (size_t i = 1; i < ends.size(); ++i) m_stretches.push_back({ends[i - 1], ends[i], {}, {}});
-    for (size_t i = 1; i < m_stretches.size(); ++i) {
-        Stretch &before = m_stretches[i - 1], &behind = m_stretches[i];
+    const auto join = [&](Stretch& before, Stretch& behind) {
         const Vector in = MC_way_beside(rail, before.to, Side::Left),
                      out = MC_way_beside(rail, behind.from, Side::Right);
         Vector middle = in + out;
         if (middle.normalize()) before.atEnd = middle - in, behind.atStart = middle - out;
-    }
+    };
+    for (size_t i = 1; i < m_stretches.size(); ++i) join(m_stretches[i - 1], m_stretches[i]);
+    if (isRing) join(m_stretches.back(), m_stretches.front());
 }
 
 Vector RailWay::at(double t) const {

@@ -10,7 +10,7 @@
 qxLinear::Vector MC_way_beside(const zq_spline& curve, double t, nurbs::Side side);
 
 /// At a corner that is halfway between its two sides, and it gets there little by little: sections would leap where one rail has a corner
-/// and the other one none.
+/// and the other one none. A ring may have one where it begins.
 class RailWay {
  public:
     /// The rail has to be sound and to live as long.
@@ -26,5 +26,5 @@ class RailWay {
         qxLinear::Vector atStart, atEnd;
     };
     const zq_spline* m_rail;
-    std::vector<Stretch> m_stretches;  ///< none without corners
+    std::vector<Stretch> m_stretches;  ///< none without corners, but for rings
 };

@@ -231,7 +231,7 @@ class AlongTwo final : SweepSteps {
         if (isRound(*m_rails[0]) && isRound(*m_rails[1])) return goesBackTo(1, *m_rails[1]);
         if (!isRound(*m_rails[1]) && (isStart(first) || isEnd(first)) && (isStart(second) || isEnd(second)))
             return isStart(first) != isStart(second);
-        return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
+        return dot(RailWay(*m_rails[0]).at(first), RailWay(*m_rails[1]).at(second)) < 0;
     }
     /// The surface ends before the rail does.
     void tellOfRests(const zq_spline& rail, double from, double to) {
