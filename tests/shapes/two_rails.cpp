@@ -153,37 +153,40 @@ TEST(TwoRails, FramesAreFollowedTheSameWayRound) {
             }
 }
 
-/// A profile in a corner belongs to both sides of it, whichever way each rail was drawn, and frames come back to it.
+/// A profile in a corner belongs to both sides of it, whichever way each rail was drawn, and frames come back to theirs, wherever it stands.
 TEST(TwoRails, ProfilesStandInCorners) {
     const auto rail = [](double x, double y, double z, bool isFrame) {
         std::vector<Point> corners{{x, -y, z}, {-x, -y, z}, {-x, y, z}};
-        if (isFrame) corners = {{-x, -y, z}, {x, -y, z}, {x, y, z}, {-x, y, z}, {-x, -y, z}};
+        if (isFrame) corners.insert(corners.end(), {{x, y, z}, {x, -y, z}});
         return Spline(polyline(corners));
+    };
+    const auto check = [&](double rise, bool isFrame, double side, int turned) {
+        const Spline first = rail(100, 60, 0, isFrame), second = rail(80, 40, rise, isFrame),
+                     round(arc({100 * side, -60, 0}, {90 * side, -50, rise / 2 + 8}, {80 * side, -40, rise}));
+        if (turned & 1) zq_bs_dir_rev(first.get());
+        if (turned & 2) zq_bs_dir_rev(second.get());
+        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = {first.get(), second.get()}},
+                                    {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        if (!isFrame) return;
+        const nurbs::SurfaceSearch search(made.surface.get());
+        const auto at = [&](double along) { return nurbs::pointAt(*made.surface, along, 0.5); };
+        EXPECT_LT(distance(at(0), at(1)), 1e-6);
+        for (int i = 0; i <= 40; ++i) {
+            const Point place = at(i / 40.), opposite(-place.x(), -place.y(), place.z());
+            nurbs::SurfacePoint nearest;
+            EXPECT_TRUE(search.closest(opposite.data(), nearest, 0.01)) << i;
+        }
     };
     for (const double rise : {0, 30})
         for (const bool isFrame : {false, true})
-            for (const int turned : {0, 1, 2, 3}) {
-                SCOPED_TRACE(std::to_string(rise) + (isFrame ? " frame" : "") + " turned " +
-                             std::to_string(turned));
-                const Spline first = rail(100, 60, 0, isFrame), second = rail(80, 40, rise, isFrame),
-                             round(arc({-100, -60, 0}, {-90, -50, rise / 2 + 8}, {-80, -40, rise}));
-                if (turned & 1) zq_bs_dir_rev(first.get());
-                if (turned & 2) zq_bs_dir_rev(second.get());
-                const Swept made =
-                    MO_sweep({.profiles = {{round.get()}}, .rails = {first.get(), second.get()}},
-                             {.mode = SweepMode::Lengths});
-                ASSERT_TRUE(made.surface);
-                EXPECT_EQ(made.message.number, 0U);
-                if (!isFrame) continue;
-                const nurbs::SurfaceSearch search(made.surface.get());
-                const auto at = [&](double along) { return nurbs::pointAt(*made.surface, along, 0.5); };
-                EXPECT_LT(distance(at(0), at(1)), 1e-6);
-                for (int i = 0; i <= 40; ++i) {
-                    const Point place = at(i / 40.), mirrored(-place.x(), place.y(), place.z());
-                    nurbs::SurfacePoint nearest;
-                    EXPECT_TRUE(search.closest(mirrored.data(), nearest, 0.01)) << i;
+            for (const double side : {-1, 0})
+                for (const int turned : {0, 1, 2, 3}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << rise << ' ' << isFrame << ' ' << side << ' ' << turned);
+                    check(rise, isFrame, side, turned);
                 }
-            }
 }
 
 /// A bottle from two silhouettes and a ring that begins on one of them: whichever of its ends a search finds there, the same half is made.

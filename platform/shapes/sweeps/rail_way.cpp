@@ -38,7 +38,15 @@ RailWay::RailWay(const zq_spline& rail) : m_rail(&rail) {
         if (middle.normalize()) before.atEnd = middle - in, behind.atStart = middle - out;
     };
     for (size_t i = 1; i < m_stretches.size(); ++i) join(m_stretches[i - 1], m_stretches[i]);
-    if (isRing) join(m_stretches.back(), m_stretches.front());
+    if (!isRing) return;
+    Stretch &first = m_stretches.front(), &last = m_stretches.back();
+    join(last, first);
+    constexpr double kSeen = 1e-4;
+    if (m_stretches.size() == 1 || first.atStart.length() > kSeen) return;
+    // Without a corner at the seam, the last one goes on as the first one.
+    const double round = rail.end() - rail.start();
+    first.from = last.from - round, first.atStart = last.atStart;
+    last.to = first.to + round, last.atEnd = first.atEnd;
 }
 
 Vector RailWay::at(double t) const {
@@ -46,7 +54,7 @@ Vector RailWay::at(double t) const {
     const Stretch& here = std::partition_point(m_stretches.begin() + 1, m_stretches.end(),
                                                [&](const Stretch& its) { return its.from <= t; })[-1];
     const double share = std::clamp((t - here.from) / (here.to - here.from), 0., 1.);
-    Vector way = MC_way_beside(*m_rail, t, t >= here.to ? Side::Left : Side::Right) +
+    Vector way = MC_way_beside(*m_rail, t, t >= std::min(here.to, m_rail->end()) ? Side::Left : Side::Right) +
                  here.atStart * (1 - share) + here.atEnd * share;
     way.normalize();
     return way;
