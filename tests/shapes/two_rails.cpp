@@ -1,6 +1,7 @@
 // Sweeps between two rails that don't run alike: other corners, bends in place of corners, rings that begin elsewhere.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -85,14 +86,24 @@ TEST(TwoRails, FoldsBesideCornersAreTold) {
     }
 }
 
-/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places.
+/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places, and at other heights.
 TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
+    const auto raised = [](Spline rail, double z) {
+        for (int i = 0; i < rail->cvCount(); ++i) rail->cv(i)[2] += z * rail->weightOf(rail->cv(i));
+        return rail;
+    };
     const Spline inner = bend(0, 60, 5, 80), outer = bend(-10, 70, 5, 80),
-                 rising(polyline({{0, -10, 0}, {70, -20, 30}})), straight = line({0, 0, 0}, {60, 0, 0}),
-                 round(arc({0, 0, 0}, {0, -5, 5}, {0, -10, 0}));
-    for (const auto& [first, second] : {std::pair(&inner, &outer), {&outer, &inner}, {&straight, &rising}}) {
-        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = {first->get(), second->get()}},
-                                    {.mode = SweepMode::Lengths});
+                 upper = raised(bend(0, 60, 5, 80), 8), rising(polyline({{0, -10, 0}, {70, -20, 30}})),
+                 straight = line({0, 0, 0}, {60, 0, 0}), round(arc({0, 0, 0}, {0, -5, 5}, {0, -10, 0})),
+                 steep(arc({0, 0, 8}, {0, -7, 7}, {0, -10, 0}));
+    const std::array<const zq_spline*, 3> cases[] = {{&*inner, &*outer, &*round},
+                                                     {&*outer, &*inner, &*round},
+                                                     {&*straight, &*rising, &*round},
+                                                     {&*upper, &*outer, &*steep},
+                                                     {&*outer, &*upper, &*steep}};
+    for (const auto& [first, second, profile] : cases) {
+        const Swept made =
+            MO_sweep({.profiles = {{profile}}, .rails = {first, second}}, {.mode = SweepMode::Lengths});
         ASSERT_TRUE(made.surface);
         constexpr double kSeen = 0.005;  // radians
         for (const bool inV : {false, true})

@@ -4,11 +4,13 @@
 
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
 
 using nurbs::Side;
-using qxLinear::Vector;
+using qxLinear::Point, qxLinear::Vector;
 
 Vector MC_way_beside(const zq_spline& curve, double t, Side side) {
     const int k = side == Side::Left ? -1 : 1;
@@ -25,7 +27,29 @@ Vector MC_way_beside(const zq_spline& curve, double t, Side side) {
     return along;
 }
 
-RailWay::RailWay(const zq_spline& rail) : m_rail(&rail) {
+static bool leaps(const Vector& before, const Vector& behind) {
+    constexpr double kSame = 1e-2;
+    return (behind - before).length() > kSame * std::max(before.length(), behind.length());
+}
+std::vector<RailBend> MC_bends_along(const zq_spline& rail) {
+    std::vector<RailBend> bends;
+    const double beside = 1e-7 * (rail.end() - rail.start());
+    for (const double t : nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end())) {
+        Vector before, behind;
+        if (zq_curva_V_bs(t - beside, &rail, before.data()) == 0 &&
+            zq_curva_V_bs(t + beside, &rail, behind.data()) == 0 && leaps(before, behind))
+            bends.push_back({t, behind - before});
+    }
+    return bends;
+}
+
+RailWay::RailWay(const zq_spline& rail, Turns turns) : m_rail(&rail) {
+    joinCorners();
+    if (turns == Evenly) easeBends();
+}
+
+void RailWay::joinCorners() {
+    const zq_spline& rail = *m_rail;
     std::vector<double> ends = nurbs::kinks(&rail, ZQ_tol_parall);
     const bool isRing = zq_q_bs_clsd(&rail) == 1;
     if (ends.empty() && !isRing) return;
@@ -49,7 +73,53 @@ RailWay::RailWay(const zq_spline& rail) : m_rail(&rail) {
     last.to = first.to + round, last.atEnd = first.atEnd;
 }
 
+/// As if the way was the mean of what lies around a place.
+void RailWay::easeBends() {
+    const zq_spline& rail = *m_rail;
+    std::vector<double> stops = nurbs::kinks(&rail, ZQ_tol_parall);
+    std::vector<RailBend> bends = MC_bends_along(rail);
+    std::erase_if(bends, [&](const RailBend& bend) { return std::ranges::count(stops, bend.t) > 0; });
+    for (const RailBend& bend : bends) stops.push_back(bend.t);
+    stops.push_back(rail.start()), stops.push_back(rail.end());
+    std::ranges::sort(stops);
+    const auto ease = [&](const Vector& leap, double t, double from, double to) {
+        constexpr double kMost = 0.25;  // of the radius
+        const Point at = nurbs::pointAt(rail, t);
+        double room = kMost / leap.length();
+        for (const double stop : {from, to})
+            if (stop != t) room = std::min(room, distance(at, nurbs::pointAt(rail, stop)) / 2);
+        m_easings.push_back({from, to, at, leap, room});
+    };
+    for (const RailBend& bend : bends) {
+        const auto here = std::ranges::lower_bound(stops, bend.t);
+        ease(bend.leap, bend.t, here[-1], here[1]);
+    }
+    const auto turns = [&] {
+        constexpr double kSeen = 1e-4;
+        return (MC_way_beside(rail, rail.start(), Side::Right) - MC_way_beside(rail, rail.end(), Side::Left))
+                   .length() > kSeen;
+    };
+    if (zq_q_bs_clsd(&rail) != 1 || turns()) return;
+    Vector last, first;
+    if (zq_curva_V_bs(rail.end(), &rail, last.data()) != 0 ||
+        zq_curva_V_bs(rail.start(), &rail, first.data()) != 0 || !leaps(last, first))
+        return;
+    ease(first - last, rail.start(), rail.start(), stops[1]);
+    ease(first - last, rail.end(), stops[stops.size() - 2], rail.end());
+}
+
 Vector RailWay::at(double t) const {
+    Vector way = plainAt(t);
+    for (const Easing& easing : m_easings) {
+        if (t < easing.from || t > easing.to) continue;
+        const double inside = easing.reach - distance(nurbs::pointAt(*m_rail, t), easing.at);
+        if (inside > 0) way += inside * inside / (4 * easing.reach) * easing.leap;
+    }
+    way.normalize();
+    return way;
+}
+
+Vector RailWay::plainAt(double t) const {
     if (m_stretches.empty()) return MC_way_beside(*m_rail, t, t >= m_rail->end() ? Side::Left : Side::Right);
     const Stretch& here = std::partition_point(m_stretches.begin() + 1, m_stretches.end(),
                                                [&](const Stretch& its) { return its.from <= t; })[-1];
