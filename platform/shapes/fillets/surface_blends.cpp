@@ -274,24 +274,29 @@ double nearestShare(const BlendRows& rows, const zq_spline& profile) {
     return best;
 }
 
-/// Sections leave their sides as the profiles do, where these lie.
+/// Sections leave their sides as the profiles do, where these lie. Those that run along a side rather than off it don't lead.
 BlendOptions ledBy(std::span<const zq_spline* const> profiles, const BlendRows& rows,
                    const BlendOptions& options) {
     BlendOptions led = options;
     for (const zq_spline* profile : profiles) {
-        constexpr double kAtEnd = 1e-5;
+        constexpr double kAtEnd = 1e-5, kStep = 1e-4, kOff = 0.5;
         const double nearest = nearestShare(rows, *profile), share = nearest < kAtEnd       ? 0
                                                                      : nearest > 1 - kAtEnd ? 1
                                                                                             : nearest;
         const nurbs::CurveSearch search(profile);
-        Row row;
+        const int last = rows.degree();
+        Row row, beside;
         nurbs::CurvePoint ends[2];
-        if (!rows.at(share, row.data()) || !search.closest(row[0].data(), ends[0]) ||
-            !search.closest(row[rows.degree()].data(), ends[1]))
+        if (!rows.at(share, row.data()) ||
+            !rows.at(share < 0.5 ? share + kStep : share - kStep, beside.data()) ||
+            !search.closest(row[0].data(), ends[0]) || !search.closest(row[last].data(), ends[1]))
             continue;
         for (const int i : {0, 1}) {
             const auto ahead = ends[i].t < ends[1 - i].t ? nurbs::Side::Right : nurbs::Side::Left;
-            led.leads[i].insert(led.leads[i].begin(), {share, MC_way_beside(*profile, ends[i].t, ahead)});
+            const Vector way = MC_way_beside(*profile, ends[i].t, ahead),
+                         along = beside[i * last] - row[i * last];
+            if (cross(way, along).length() > kOff * along.length())
+                led.leads[i].insert(led.leads[i].begin(), {share, way});
         }
     }
     return led;
