@@ -111,6 +111,19 @@ TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
     }
 }
 
+/// The same along one rail, where a section grows on its way.
+TEST(Sweep, GrowsWithoutCreases) {
+    const Spline rail = bend(0, 60, 10, 80);
+    const auto ring = [](const Point& middle, double radius, const Vector& along) {
+        return Spline(shapes_test::circle(middle, radius, along));
+    };
+    const Spline thin = ring({0, 0, 0}, 4, {1, 0, 0}), thick = ring({60, 80, 0}, 7, {0, 1, 0});
+    const Swept made = MO_sweep({.profiles = {{thin.get()}, {thick.get()}}, .rails = {rail.get()}}, {});
+    ASSERT_TRUE(made.surface);
+    constexpr double kSeen = 0.002;  // radians
+    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+}
+
 /// Where a line of the second rail becomes an arc, the first one has no knot of its own.
 TEST(TwoRails, CollarsLieOnBothRings) {
     constexpr double kHalf = 300, kRadius = 30, kIn = kHalf - kRadius,

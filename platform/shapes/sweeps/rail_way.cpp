@@ -109,14 +109,19 @@ void RailWay::easeBends() {
 }
 
 Vector RailWay::at(double t) const {
-    Vector way = plainAt(t);
+    Vector way = plainAt(t) + easingAt(t);
+    way.normalize();
+    return way;
+}
+
+Vector RailWay::easingAt(double t) const {
+    Vector sum;
     for (const Easing& easing : m_easings) {
         if (t < easing.from || t > easing.to) continue;
         const double inside = easing.reach - distance(nurbs::pointAt(*m_rail, t), easing.at);
-        if (inside > 0) way += inside * inside / (4 * easing.reach) * easing.leap;
+        if (inside > 0) sum += inside * inside / (4 * easing.reach) * easing.leap;
     }
-    way.normalize();
-    return way;
+    return sum;
 }
 
 Vector RailWay::plainAt(double t) const {

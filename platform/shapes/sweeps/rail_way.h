@@ -27,6 +27,8 @@ class RailWay {
 
     /// Of length 1.
     qxLinear::Vector at(double t) const;
+    /// What even turns add to the rail's own direction, of length 1, at a place.
+    qxLinear::Vector easingAt(double t) const;
 
  private:
     /// Between two corners, with what is added to its direction there.
