@@ -177,7 +177,7 @@ TEST(TwoRails, FramesAreFollowedTheSameWayRound) {
             }
 }
 
-/// A profile in a corner belongs to both sides of it, whichever way each rail was drawn, and frames come back to theirs, wherever it stands.
+/// A profile in a corner belongs to both sides of it, whichever way each rail was drawn. Frames come back to theirs, wherever it stands.
 TEST(TwoRails, ProfilesStandInCorners) {
     const auto rail = [](double x, double y, double z, bool isFrame) {
         std::vector<Point> corners{{x, -y, z}, {-x, -y, z}, {-x, y, z}};
