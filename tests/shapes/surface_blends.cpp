@@ -256,6 +256,27 @@ TEST(SurfaceBlends, PassThroughTheirProfiles) {
     }
 }
 
+/// Between crowned panels of other heights sections leave their ends aslant by themselves.
+TEST(SurfaceBlends, LeaveTheirSidesAsProfilesDo) {
+    const Surface left = hump(0, 0, 8), right = hump(70, -20, 8);
+    const Joint first = jointOnEdge(*left, {false, true}), second = jointOnEdge(*right, {false, false});
+    for (const double y : {0, 100}) {
+        const ZqOwned<zq_spline> profile(zq_bld_bs_Bez(3, 3, 0));
+        const double x[] = {40, 50, 60, 70}, z[] = {0, -6, -26, -20};
+        for (int i = 0; i < 4; ++i) profile->cv(i)[0] = x[i], profile->cv(i)[1] = y, profile->cv(i)[2] = z[i];
+        const zq_spline* const profiles[] = {profile.get()};
+        const SurfaceBlend blend = MS_blend_joints(first, second, {}, profiles);
+        ASSERT_TRUE(blend.surface);
+        const nurbs::SurfaceSearch search(blend.surface.get());
+        for (int i = 0; i <= 50; ++i) {
+            nurbs::SurfacePoint nearest;
+            EXPECT_TRUE(search.closest(nurbs::pointAt(*profile, i / 50.).data(), nearest, 2e-3)) << i;
+        }
+        EXPECT_LT(measureJoint(*blend.surface, {false, false}, first).angle, 3.5e-4);
+        EXPECT_LT(measureJoint(*blend.surface, {false, true}, second).angle, 3.5e-4);
+    }
+}
+
 /// One profile goes all round a gap between two pipes, and so do two that are alike.
 TEST(SurfaceBlends, TurnTheirProfilesAlongBentGaps) {
     constexpr double kRadius = 100, kHeight = 10;

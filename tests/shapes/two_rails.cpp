@@ -1,6 +1,7 @@
 // Sweeps between two rails that don't run alike: other corners, bends in place of corners, rings that begin elsewhere.
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <numbers>
 
@@ -85,19 +86,42 @@ TEST(TwoRails, FoldsBesideCornersAreTold) {
     }
 }
 
-/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places.
+/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places, and at other heights.
 TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
+    const auto raised = [](Spline rail, double z) {
+        for (int i = 0; i < rail->cvCount(); ++i) rail->cv(i)[2] += z * rail->weightOf(rail->cv(i));
+        return rail;
+    };
     const Spline inner = bend(0, 60, 5, 80), outer = bend(-10, 70, 5, 80),
-                 rising(polyline({{0, -10, 0}, {70, -20, 30}})), straight = line({0, 0, 0}, {60, 0, 0}),
-                 round(arc({0, 0, 0}, {0, -5, 5}, {0, -10, 0}));
-    for (const auto& [first, second] : {std::pair(&inner, &outer), {&outer, &inner}, {&straight, &rising}}) {
-        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = {first->get(), second->get()}},
-                                    {.mode = SweepMode::Lengths});
+                 upper = raised(bend(0, 60, 5, 80), 8), rising(polyline({{0, -10, 0}, {70, -20, 30}})),
+                 straight = line({0, 0, 0}, {60, 0, 0}), round(arc({0, 0, 0}, {0, -5, 5}, {0, -10, 0})),
+                 steep(arc({0, 0, 8}, {0, -7, 7}, {0, -10, 0}));
+    const std::array<const zq_spline*, 3> cases[] = {{&*inner, &*outer, &*round},
+                                                     {&*outer, &*inner, &*round},
+                                                     {&*straight, &*rising, &*round},
+                                                     {&*upper, &*outer, &*steep},
+                                                     {&*outer, &*upper, &*steep}};
+    for (const auto& [first, second, profile] : cases) {
+        const Swept made =
+            MO_sweep({.profiles = {{profile}}, .rails = {first, second}}, {.mode = SweepMode::Lengths});
         ASSERT_TRUE(made.surface);
         constexpr double kSeen = 0.005;  // radians
         for (const bool inV : {false, true})
             EXPECT_TRUE(MS_creases(*made.surface, inV, kSeen).empty()) << inV;
     }
+}
+
+/// The same along one rail, where a section grows on its way.
+TEST(Sweep, GrowsWithoutCreases) {
+    const Spline rail = bend(0, 60, 10, 80);
+    const auto ring = [](const Point& middle, double radius, const Vector& along) {
+        return Spline(shapes_test::circle(middle, radius, along));
+    };
+    const Spline thin = ring({0, 0, 0}, 4, {1, 0, 0}), thick = ring({60, 80, 0}, 7, {0, 1, 0});
+    const Swept made = MO_sweep({.profiles = {{thin.get()}, {thick.get()}}, .rails = {rail.get()}}, {});
+    ASSERT_TRUE(made.surface);
+    constexpr double kSeen = 0.002;  // radians
+    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
 }
 
 /// Where a line of the second rail becomes an arc, the first one has no knot of its own.
@@ -151,6 +175,42 @@ TEST(TwoRails, FramesAreFollowedTheSameWayRound) {
                 ASSERT_TRUE(made.surface);
                 EXPECT_NEAR(zq_area_srf(made.surface.get(), 1e-7), hasEnd ? 2200 : 4400, 50);
             }
+}
+
+/// A profile in a corner belongs to both sides of it, whichever way each rail was drawn. Frames come back to theirs, wherever it stands.
+TEST(TwoRails, ProfilesStandInCorners) {
+    const auto rail = [](double x, double y, double z, bool isFrame) {
+        std::vector<Point> corners{{x, -y, z}, {-x, -y, z}, {-x, y, z}};
+        if (isFrame) corners.insert(corners.end(), {{x, y, z}, {x, -y, z}});
+        return Spline(polyline(corners));
+    };
+    const auto check = [&](double rise, bool isFrame, double side, int turned) {
+        const Spline first = rail(100, 60, 0, isFrame), second = rail(80, 40, rise, isFrame),
+                     round(arc({100 * side, -60, 0}, {90 * side, -50, rise / 2 + 8}, {80 * side, -40, rise}));
+        if (turned & 1) zq_bs_dir_rev(first.get());
+        if (turned & 2) zq_bs_dir_rev(second.get());
+        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = {first.get(), second.get()}},
+                                    {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        if (!isFrame) return;
+        const nurbs::SurfaceSearch search(made.surface.get());
+        const auto at = [&](double along) { return nurbs::pointAt(*made.surface, along, 0.5); };
+        EXPECT_LT(distance(at(0), at(1)), 1e-6);
+        for (int i = 0; i <= 40; ++i) {
+            const Point place = at(i / 40.), opposite(-place.x(), -place.y(), place.z());
+            nurbs::SurfacePoint nearest;
+            EXPECT_TRUE(search.closest(opposite.data(), nearest, 0.01)) << i;
+        }
+    };
+    for (const double rise : {0, 30})
+        for (const bool isFrame : {false, true})
+            for (const double side : {-1, 0})
+                for (const int turned : {0, 1, 2, 3}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << rise << ' ' << isFrame << ' ' << side << ' ' << turned);
+                    check(rise, isFrame, side, turned);
+                }
 }
 
 /// A bottle from two silhouettes and a ring that begins on one of them: whichever of its ends a search finds there, the same half is made.

@@ -16,6 +16,7 @@
 #include "shapes/fillets/surface_fillets.h"
 #include "shapes/joints/joint_shares.h"
 #include "shapes/reading/pinches.h"
+#include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
@@ -249,6 +250,58 @@ struct EndStretch {
     Vector third() const { return length * length * bend + along * tangent; }
 };
 
+/// Where both lines are nearest to the profile.
+double nearestShare(const BlendRows& rows, const zq_spline& profile) {
+    constexpr int kLooks = 100;
+    const nurbs::CurveSearch search(&profile);
+    const auto away = [&](double share) {
+        Row row;
+        nurbs::CurvePoint first, last;
+        if (!rows.at(share, row.data()) || !search.closest(row[0].data(), first) ||
+            !search.closest(row[rows.degree()].data(), last))
+            return HUGE_VAL;
+        return first.distance * first.distance + last.distance * last.distance;
+    };
+    double best = 0, least = HUGE_VAL;
+    for (int i = 0; i <= kLooks; ++i)
+        if (const double its = away(double(i) / kLooks); its < least) least = its, best = double(i) / kLooks;
+    for (double step = 0.5 / kLooks; step > 1e-9; step /= 2)
+        for (double share : {best - step, best + step}) {
+            if (rows.isRing()) share -= std::floor(share);  // it may lie just before where the ring begins
+            if (share >= 0 && share <= 1)
+                if (const double its = away(share); its < least) least = its, best = share;
+        }
+    return best;
+}
+
+/// Sections leave their sides as the profiles do, where these lie. Those that run along a side rather than off it don't lead.
+BlendOptions ledBy(std::span<const zq_spline* const> profiles, const BlendRows& rows,
+                   const BlendOptions& options) {
+    BlendOptions led = options;
+    for (const zq_spline* profile : profiles) {
+        constexpr double kAtEnd = 1e-5, kStep = 1e-4, kOff = 0.5;
+        const double nearest = nearestShare(rows, *profile), share = nearest < kAtEnd       ? 0
+                                                                     : nearest > 1 - kAtEnd ? 1
+                                                                                            : nearest;
+        const nurbs::CurveSearch search(profile);
+        const int last = rows.degree();
+        Row row, beside;
+        nurbs::CurvePoint ends[2];
+        if (!rows.at(share, row.data()) ||
+            !rows.at(share < 0.5 ? share + kStep : share - kStep, beside.data()) ||
+            !search.closest(row[0].data(), ends[0]) || !search.closest(row[last].data(), ends[1]))
+            continue;
+        for (const int i : {0, 1}) {
+            const auto ahead = ends[i].t < ends[1 - i].t ? nurbs::Side::Right : nurbs::Side::Left;
+            const Vector way = MC_way_beside(*profile, ends[i].t, ahead),
+                         along = beside[i * last] - row[i * last];
+            if (cross(way, along).length() > kOff * along.length())
+                led.leads[i].insert(led.leads[i].begin(), {share, way});
+        }
+    }
+    return led;
+}
+
 /// What profiles change about the sections where they lie: the points that the sides leave free move, and tangents stretch where no changes
 /// of curvature are met.
 class ProfileMoves {
@@ -388,31 +441,6 @@ class ProfileMoves {
             if (move.cwiseAbs().maxCoeff() < 1e-9 * size) break;
         }
         m_knots.push_back(knot);
-    }
-
-    double nearestShare(const BlendRows& rows, const zq_spline& profile) const {
-        constexpr int kLooks = 100;
-        const nurbs::CurveSearch search(&profile);
-        const auto away = [&](double share) {
-            Row row;
-            nurbs::CurvePoint first, last;
-            if (!rows.at(share, row.data()) || !search.closest(row[0].data(), first) ||
-                !search.closest(row[rows.degree()].data(), last))
-                return HUGE_VAL;
-            return first.distance * first.distance + last.distance * last.distance;
-        };
-        double best = 0, least = HUGE_VAL;
-        for (int i = 0; i <= kLooks; ++i)
-            if (const double its = away(double(i) / kLooks); its < least)
-                least = its, best = double(i) / kLooks;
-        for (double step = 0.5 / kLooks; step > 1e-9; step /= 2)
-            for (double share : {best - step, best + step}) {
-                if (rows.isRing())
-                    share -= std::floor(share);  // it may lie just before where the ring begins
-                if (share >= 0 && share <= 1)
-                    if (const double its = away(share); its < least) least = its, best = share;
-            }
-        return best;
     }
 
     /// Of a cubic through the moves: a natural one, or one that runs on round a ring.
@@ -574,7 +602,9 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
 SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
                              std::span<const zq_spline* const> profiles, bool isClosed) {
     if (!first || !second) return {};
-    const BlendRows rows(first, second, options, isClosed);
+    const BlendOptions led =
+        profiles.empty() ? options : ledBy(profiles, BlendRows(first, second, options, isClosed), options);
+    const BlendRows rows(first, second, led, isClosed);
     const ProfileMoves moves(rows, profiles);
     const auto section = MS_empty_section(moves.degree());
     const auto at = [&](double share, double* points) {

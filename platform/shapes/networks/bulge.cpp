@@ -173,16 +173,35 @@ class Bulge {
         return held;
     }
 
-    /// What the other half does reaches over the mirror.
+    /// What the other half does reaches over the mirror. Two that face each other show each other's images as well.
     void reflect(std::vector<SpacePull>& pulls) const {
-        for (const MirrorPlane& mirror : m_task.mirrors)
-            for (size_t i = 0, count = pulls.size(); i < count; ++i) {
+        // On round numbers many lie just as far as that: rounding would let them in on one side only.
+        const double farthest = (1 - 1e-6) * m_reach;
+        const auto add = [&](const MirrorPlane& mirror, size_t from, size_t to) {
+            for (size_t i = from; i < to; ++i) {
                 const SpacePull& pull = pulls[i];
                 const double off = mirror.distanceOf(pull.from);
-                if (std::abs(off) > m_task.gap && std::abs(off) < m_reach)
+                if (std::abs(off) > m_task.gap && std::abs(off) < farthest)
                     pulls.push_back(
                         {pull.from - 2 * off * mirror.normal, mirror.reflected(pull.way), pull.slack});
             }
+        };
+        const size_t own = pulls.size();
+        std::vector<std::array<size_t, 2>> images;
+        for (const MirrorPlane& mirror : m_task.mirrors) {
+            const size_t from = pulls.size();
+            add(mirror, 0, own);
+            images.push_back({from, pulls.size()});
+            add(mirror, own, from);
+        }
+        const auto faces = [](const MirrorPlane& a, const MirrorPlane& b) {
+            constexpr double kAcross = 0.5;  // there, both ways round lead to the same place
+            return std::abs(dot(a.normal, b.normal)) > kAcross;
+        };
+        for (size_t i = 1; i < images.size(); ++i)
+            for (size_t j = 0; j < i; ++j)
+                if (faces(m_task.mirrors[i], m_task.mirrors[j]))
+                    add(m_task.mirrors[j], images[i][0], images[i][1]);
     }
 
     Vector wayAt(const Point& point) const {

@@ -259,6 +259,20 @@ void takeStations(SeenProfiles& seen, const std::vector<SweepStation>& stations,
     }
 }
 
+/// Where a line becomes an arc, they begin to turn little by little.
+RailCorners::Frames turningEvenly(RailCorners::Frames frames, const zq_spline& rail) {
+    return [frames = std::move(frames), way = std::make_shared<RailWay>(rail, RailWay::Evenly)](double t,
+                                                                                                Side side) {
+        RailFrame frame = frames(t, side);
+        frame.along += way->easingAt(t);
+        frame.along.normalize();
+        frame.x -= frame.along * dot(frame.along, frame.x);
+        frame.x.normalize();
+        frame.y = cross(frame.along, frame.x);
+        return frame;
+    };
+}
+
 class AlongOne final : SweepSteps {
  public:
     AlongOne(const SweepCurves& curves, const SweepOptions& options) : SweepSteps(curves, options) {}
@@ -295,9 +309,13 @@ class AlongOne final : SweepSteps {
         }
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
-        const RailCorners corners(rail, framesOf(rail, m_curves, m_options, places[0]), reach, places);
-        runAlike(profiles, places, corners, reach);
+        const RailCorners::Frames frames = framesOf(rail, m_curves, m_options, places[0]);
+        const RailCorners drawn(rail, frames, reach, places);
+        runAlike(profiles, places, drawn, reach);
         putOnCommonKnots(profiles);
+        const bool turnsEvenly =
+            m_options.mode == SweepMode::Rail && changesAlong(see(profiles, places, contacts, drawn));
+        const RailCorners corners(rail, turnsEvenly ? turningEvenly(frames, rail) : frames, reach, places);
 
         // A section that has to be where something else is can't follow a bend beside a corner.
         bool isHeld = m_curves.target.isGiven();
@@ -332,6 +350,16 @@ class AlongOne final : SweepSteps {
     }
 
  private:
+    /// The surface has other sections from place to place: where these turn at another speed all at once, it would have a crease.
+    bool changesAlong(const SeenProfiles& seen) const {
+        if (m_options.scale != 1 || m_options.twist != 0 || !m_curves.stations.empty()) return true;
+        const auto isLikeFirst = [&](const std::vector<Vector>& points) {
+            return std::ranges::equal(points, seen.points[0], [&](const Vector& a, const Vector& b) {
+                return (a - b).length() <= m_curves.tolerance;
+            });
+        };
+        return !std::ranges::all_of(seen.points, isLikeFirst);
+    }
     /// A profile that doesn't touch the rail is joined to it where it was picked.
     NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {
         if (profile.picked < 0 || pair.distance <= m_curves.reach || m_options.mode == SweepMode::Rail)

@@ -18,6 +18,8 @@ using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
+constexpr double kCorner = 1;  ///< degrees
+
 void placeAt(const zq_spline& rail, double t, Point& at, Vector& way) {
     double place[4], along[4];
     zq_eval1_0tk(t, &rail, t >= rail.end() ? -1 : 1, place, along);
@@ -58,7 +60,7 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
             for (RailPair& pair : pairs)
                 pair = {m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second), pair.isCorner};
         }
-        if (zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1) goRound(pairs);
+        if (zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1 && !beginInCorners()) goRound(pairs);
         buildLaws(std::move(pairs));
         m_stretch = Stretch{first.start(), first.end()};
         return;
@@ -87,7 +89,6 @@ void RailPairs::addEnds(std::vector<RailPair>& pairs) const {
 
 /// Between two profiles, corners that turn alike belong together: sections from a corner to a place beside the other one would lie in folds.
 void RailPairs::addCorners(std::vector<RailPair>& pairs) const {
-    constexpr double kCorner = 1;  // degrees
     const double cosine = std::cos(qxLinear::toRadians(kCorner));
     const auto cornersOf = [&](const zq_spline& rail) {
         std::vector<Corner> corners;
@@ -212,6 +213,17 @@ double RailPairs::lawAt(double x) const {
     double value[2] = {};
     zq_eval_bs_0(std::clamp(x, spline.start(), spline.end()), &spline, value);
     return value[0];
+}
+
+/// Both rings have a corner at their seam: like any other, it parts what lies before and behind it.
+bool RailPairs::beginInCorners() const {
+    const auto turnOf = [](const zq_spline& ring) {
+        return MC_way_beside(ring, ring.start(), nurbs::Side::Right) -
+               MC_way_beside(ring, ring.end(), nurbs::Side::Left);
+    };
+    const Vector turns[] = {turnOf(m_first), turnOf(m_second)};
+    return std::min(turns[0].length(), turns[1].length()) > qxLinear::toRadians(kCorner) &&
+           dot(turns[0], turns[1]) > 0;
 }
 
 /// What lies beyond the seam of two rings counts at both ends, so that nobody sees where they begin.

@@ -44,6 +44,7 @@ class RailPairs {
                                     const RailPair& from, const RailPair& to) const;
     void buildLaws(std::vector<RailPair> pairs);
     double lawAt(double x) const;
+    bool beginInCorners() const;
     static void goRound(std::vector<RailPair>& pairs);
     bool isLed() const { return m_mode == SweepMode::Direction || m_mode == SweepMode::Spine; }
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;

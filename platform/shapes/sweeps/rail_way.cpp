@@ -2,12 +2,15 @@
 
 #include <algorithm>
 
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
 
 using nurbs::Side;
-using qxLinear::Vector;
+using qxLinear::Point, qxLinear::Vector;
 
 Vector MC_way_beside(const zq_spline& curve, double t, Side side) {
     const int k = side == Side::Left ? -1 : 1;
@@ -24,26 +27,109 @@ Vector MC_way_beside(const zq_spline& curve, double t, Side side) {
     return along;
 }
 
-RailWay::RailWay(const zq_spline& rail) : m_rail(&rail) {
+static bool leaps(const Vector& before, const Vector& behind) {
+    constexpr double kSame = 1e-2;
+    return (behind - before).length() > kSame * std::max(before.length(), behind.length());
+}
+std::vector<RailBend> MC_bends_along(const zq_spline& rail) {
+    std::vector<RailBend> bends;
+    const double beside = 1e-7 * (rail.end() - rail.start());
+    for (const double t : nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end())) {
+        Vector before, behind;
+        if (zq_curva_V_bs(t - beside, &rail, before.data()) == 0 &&
+            zq_curva_V_bs(t + beside, &rail, behind.data()) == 0 && leaps(before, behind))
+            bends.push_back({t, behind - before});
+    }
+    return bends;
+}
+
+RailWay::RailWay(const zq_spline& rail, Turns turns) : m_rail(&rail) {
+    joinCorners();
+    if (turns == Evenly) easeBends();
+}
+
+void RailWay::joinCorners() {
+    const zq_spline& rail = *m_rail;
     std::vector<double> ends = nurbs::kinks(&rail, ZQ_tol_parall);
-    if (ends.empty()) return;
+    const bool isRing = zq_q_bs_clsd(&rail) == 1;
+    if (ends.empty() && !isRing) return;
     ends.insert(ends.begin(), rail.start()), ends.push_back(rail.end());
     for (size_t i = 1; i < ends.size(); ++i) m_stretches.push_back({ends[i - 1], ends[i], {}, {}});
-    for (size_t i = 1; i < m_stretches.size(); ++i) {
-        Stretch &before = m_stretches[i - 1], &behind = m_stretches[i];
+    const auto join = [&](Stretch& before, Stretch& behind) {
         const Vector in = MC_way_beside(rail, before.to, Side::Left),
                      out = MC_way_beside(rail, behind.from, Side::Right);
         Vector middle = in + out;
         if (middle.normalize()) before.atEnd = middle - in, behind.atStart = middle - out;
+    };
+    for (size_t i = 1; i < m_stretches.size(); ++i) join(m_stretches[i - 1], m_stretches[i]);
+    if (!isRing) return;
+    Stretch &first = m_stretches.front(), &last = m_stretches.back();
+    join(last, first);
+    constexpr double kSeen = 1e-4;
+    if (m_stretches.size() == 1 || first.atStart.length() > kSeen) return;
+    // Without a corner at the seam, the last one goes on as the first one.
+    const double round = rail.end() - rail.start();
+    first.from = last.from - round, first.atStart = last.atStart;
+    last.to = first.to + round, last.atEnd = first.atEnd;
+}
+
+/// As if the way was the mean of what lies around a place.
+void RailWay::easeBends() {
+    const zq_spline& rail = *m_rail;
+    std::vector<double> stops = nurbs::kinks(&rail, ZQ_tol_parall);
+    std::vector<RailBend> bends = MC_bends_along(rail);
+    std::erase_if(bends, [&](const RailBend& bend) { return std::ranges::count(stops, bend.t) > 0; });
+    for (const RailBend& bend : bends) stops.push_back(bend.t);
+    stops.push_back(rail.start()), stops.push_back(rail.end());
+    std::ranges::sort(stops);
+    const auto ease = [&](const Vector& leap, double t, double from, double to) {
+        constexpr double kMost = 0.25;  // of the radius
+        const Point at = nurbs::pointAt(rail, t);
+        double room = kMost / leap.length();
+        for (const double stop : {from, to})
+            if (stop != t) room = std::min(room, distance(at, nurbs::pointAt(rail, stop)) / 2);
+        m_easings.push_back({from, to, at, leap, room});
+    };
+    for (const RailBend& bend : bends) {
+        const auto here = std::ranges::lower_bound(stops, bend.t);
+        ease(bend.leap, bend.t, here[-1], here[1]);
     }
+    const auto turns = [&] {
+        constexpr double kSeen = 1e-4;
+        return (MC_way_beside(rail, rail.start(), Side::Right) - MC_way_beside(rail, rail.end(), Side::Left))
+                   .length() > kSeen;
+    };
+    if (zq_q_bs_clsd(&rail) != 1 || turns()) return;
+    Vector last, first;
+    if (zq_curva_V_bs(rail.end(), &rail, last.data()) != 0 ||
+        zq_curva_V_bs(rail.start(), &rail, first.data()) != 0 || !leaps(last, first))
+        return;
+    ease(first - last, rail.start(), rail.start(), stops[1]);
+    ease(first - last, rail.end(), stops[stops.size() - 2], rail.end());
 }
 
 Vector RailWay::at(double t) const {
+    Vector way = plainAt(t) + easingAt(t);
+    way.normalize();
+    return way;
+}
+
+Vector RailWay::easingAt(double t) const {
+    Vector sum;
+    for (const Easing& easing : m_easings) {
+        if (t < easing.from || t > easing.to) continue;
+        const double inside = easing.reach - distance(nurbs::pointAt(*m_rail, t), easing.at);
+        if (inside > 0) sum += inside * inside / (4 * easing.reach) * easing.leap;
+    }
+    return sum;
+}
+
+Vector RailWay::plainAt(double t) const {
     if (m_stretches.empty()) return MC_way_beside(*m_rail, t, t >= m_rail->end() ? Side::Left : Side::Right);
     const Stretch& here = std::partition_point(m_stretches.begin() + 1, m_stretches.end(),
                                                [&](const Stretch& its) { return its.from <= t; })[-1];
     const double share = std::clamp((t - here.from) / (here.to - here.from), 0., 1.);
-    Vector way = MC_way_beside(*m_rail, t, t >= here.to ? Side::Left : Side::Right) +
+    Vector way = MC_way_beside(*m_rail, t, t >= std::min(here.to, m_rail->end()) ? Side::Left : Side::Right) +
                  here.atStart * (1 - share) + here.atEnd * share;
     way.normalize();
     return way;

@@ -9,15 +9,26 @@
 /// on which it leaves.
 qxLinear::Vector MC_way_beside(const zq_spline& curve, double t, nurbs::Side side);
 
+/// Where a smooth rail bends otherwise all at once, as where a line becomes an arc.
+struct RailBend {
+    double t;
+    qxLinear::Vector leap;  ///< of its curvature
+};
+std::vector<RailBend> MC_bends_along(const zq_spline& rail);
+
 /// At a corner that is halfway between its two sides, and it gets there little by little: sections would leap where one rail has a corner
-/// and the other one none.
+/// and the other one none. A ring may have one where it begins.
 class RailWay {
  public:
+    enum Turns { AsDrawn, Evenly };
+
     /// The rail has to be sound and to live as long.
-    explicit RailWay(const zq_spline& rail);
+    explicit RailWay(const zq_spline& rail, Turns turns = AsDrawn);
 
     /// Of length 1.
     qxLinear::Vector at(double t) const;
+    /// What even turns add to the rail's own direction, of length 1, at a place.
+    qxLinear::Vector easingAt(double t) const;
 
  private:
     /// Between two corners, with what is added to its direction there.
@@ -25,6 +36,18 @@ class RailWay {
         double from, to;
         qxLinear::Vector atStart, atEnd;
     };
+    /// Beside a bend the way turns a little sooner, or later, and so at no other speed all at once: what turns with it has no crease there.
+    struct Easing {
+        double from, to;  ///< the stretch that it belongs to
+        qxLinear::Point at;
+        qxLinear::Vector leap;
+        double reach;
+    };
+    qxLinear::Vector plainAt(double t) const;
+    void joinCorners();
+    void easeBends();
+
     const zq_spline* m_rail;
-    std::vector<Stretch> m_stretches;  ///< none without corners
+    std::vector<Stretch> m_stretches;  ///< none without corners, but for rings
+    std::vector<Easing> m_easings;
 };

@@ -97,7 +97,7 @@ class AlongTwo final : SweepSteps {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         const RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
         takeStretch(partners);
-        m_ways = {RailWay(*whole), RailWay(*m_rails[1])};
+        m_ways = {RailWay(*whole, RailWay::Evenly), RailWay(*m_rails[1], RailWay::Evenly)};
         const RailWays ways(*whole);
         std::vector<double> shares;
         for (const double place : places[0]) shares.push_back(ways.shareAt(place));
@@ -231,7 +231,7 @@ class AlongTwo final : SweepSteps {
         if (isRound(*m_rails[0]) && isRound(*m_rails[1])) return goesBackTo(1, *m_rails[1]);
         if (!isRound(*m_rails[1]) && (isStart(first) || isEnd(first)) && (isStart(second) || isEnd(second)))
             return isStart(first) != isStart(second);
-        return dot(directionAt(*m_rails[0], first), directionAt(*m_rails[1], second)) < 0;
+        return dot(RailWay(*m_rails[0]).at(first), RailWay(*m_rails[1]).at(second)) < 0;
     }
     /// The surface ends before the rail does.
     void tellOfRests(const zq_spline& rail, double from, double to) {
@@ -344,7 +344,7 @@ class AlongTwo final : SweepSteps {
         const int degree = m_rails[0]->degree;
         for (const double corner : nurbs::kinks(m_rails[1].get(), ZQ_tol_parall))
             takeKnot(partners, corner, degree);
-        for (const double bend : bendsOf(*m_rails[1])) takeKnot(partners, bend, degree - 1);
+        for (const RailBend& bend : MC_bends_along(*m_rails[1])) takeKnot(partners, bend.t, degree - 1);
     }
     /// Where the second rail has this parameter.
     void takeKnot(const RailPairs& partners, double second, int copies) {
@@ -362,20 +362,6 @@ class AlongTwo final : SweepSteps {
         const int there = static_cast<int>(std::ranges::count(rail.knots, at));
         if (there < copies) zq_bs_add_kn(at, copies - there, &rail);
     }
-    /// Where its curvature leaps.
-    static std::vector<double> bendsOf(const zq_spline& rail) {
-        std::vector<double> bends = nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end());
-        const double beside = 1e-7 * (rail.end() - rail.start());
-        std::erase_if(bends, [&](double t) {
-            Vector before, behind;
-            constexpr double kSame = 1e-2;
-            return zq_curva_V_bs(t - beside, &rail, before.data()) != 0 ||
-                   zq_curva_V_bs(t + beside, &rail, behind.data()) != 0 ||
-                   !((behind - before).length() > kSame * std::max(before.length(), behind.length()));
-        });
-        return bends;
-    }
-
     struct Axes {
         Vector x, y, z;
     };
@@ -422,7 +408,7 @@ class AlongTwo final : SweepSteps {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         const RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
         takeStretch(partners);
-        const RailWay way(*whole);
+        const RailWay way(*whole, RailWay::Evenly);
         const Point pivot = pointAt(profile, ends[0]);
         const auto farAt = [&](double g) { return distance(pointAt(profile, g), pivot); };
         // Where the profile is as far from the first rail as the second one is: next to where it met that.
