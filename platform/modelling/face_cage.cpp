@@ -35,6 +35,7 @@ class Fit {
     Fit(const FaceGround& ground, const Borders& borders, const FlatFaces& faces, CageSquares squares)
         : m_ground(ground), m_borders(borders), m_faces(faces), m_squares(std::move(squares)) {
         SubdivControlCage& cage = m_squares.cage;
+        if (borders.empty() && !isClosed(cage)) return;  // a window that no panel knows of
         constexpr int kAcross = 3;
         std::vector<LimitPlace> places;
         const auto add = [&](int32_t f, double u, double v, bool isOnBorder) {
@@ -84,12 +85,12 @@ class Fit {
     /// meshed, and symmetric ones get symmetric cages. Where that leads farther off, all stays.
     void startCalm(const FaceCageTask& task) {
         constexpr int kMost = 20;
-        constexpr double kStiller = 0.01 * kStill, kCalmer = 1e4;
+        constexpr double kStiller = 0.01 * kStill, kCalmer = 1e4, kMostFarther = 2;
         const SubdivControlCage before = m_squares.cage;
         const double offBefore = deviation;
         if (task.star) m_squares.held.emplace_back(0, before.vertex(0));
         m_aside2 = 0, m_calm *= kCalmer;
-        const bool isDone = follow(kMost, kStiller * task.tolerance);
+        const bool isDone = follow(kMost, kStiller * task.tolerance, kMostFarther);
         m_aside2 = kAside2, m_calm /= kCalmer;
         if (task.star) m_squares.held.pop_back();
         if (isDone && run(task.tolerance) && !folds && deviation <= std::max(task.tolerance, offBefore))
@@ -107,9 +108,11 @@ class Fit {
     static constexpr double kStill = 0.01;  // of the tolerance
     static constexpr double kAside2 = 1e-4;
 
-    /// Places look for what is nearest to them, the cage follows, and again, until no vertex moves farther than that.
-    bool follow(int rounds, double still) {
+    /// Places look for what is nearest to them, the cage follows, and again, until no vertex moves farther than that. False once one
+    /// has moved so many times as far as any did in the first round: they won't come to rest.
+    bool follow(int rounds, double still, double mostFarther = HUGE_VAL) {
         m_way = HUGE_VAL;
+        double firstWay = 0;
         for (int round = 0; round < rounds && m_way > still; ++round) {
             if (m_hasRun) lay();
             const SubdivControlCage before = m_squares.cage;
@@ -118,6 +121,8 @@ class Fit {
             m_squares.cage.eachVertex([&](int32_t v) {
                 m_way = std::max(m_way, distance(before.vertex(v), m_squares.cage.vertex(v)));
             });
+            if (round == 0) firstWay = m_way;
+            if (m_way > mostFarther * firstWay) return false;
         }
         return true;
     }
@@ -137,6 +142,11 @@ class Fit {
         }
     };
 
+    static bool isClosed(const SubdivControlCage& cage) {
+        for (int32_t e = 0; e < cage.edgeEnd(); ++e)
+            if (cage.hasEdge(e) && cage.twin(e) == qxGeom::kNone) return false;
+        return true;
+    }
     static std::pair<double, double> onSide(int side, double share) {
         const std::pair<double, double> places[] = {{share, 0}, {1, share}, {1 - share, 1}, {0, 1 - share}};
         return places[side];
@@ -549,7 +559,8 @@ Ways alongFolds(const PanelFaces& panels, const FaceCageTask& task,
     };
     Ways ways;
     const auto folds = panels.folds(kFolded);
-    if (panels.folds(kSlightly) > folds && task.former.empty()) {
+    const bool areSome = panels.folds(kSlightly) > folds;  // at a slight angle
+    if (areSome && task.former.empty()) {
         FaceCageTask usual = task;
         usual.mostCells = std::min(task.mostCells, kUsual);
         ways.push_back(onPanels(usual, kFolded));
@@ -558,7 +569,7 @@ Ways alongFolds(const PanelFaces& panels, const FaceCageTask& task,
     }
     ways.push_back(onPanels(task, kFolded));
     if (asOne) ways.push_back([=] { return asOne(task); });
-    ways.push_back(onPanels(task, kSlightly));
+    if (areSome) ways.push_back(onPanels(task, kSlightly));
     return ways;
 }
 
