@@ -26,6 +26,8 @@ class PanelLayout {
         double length;
         int group;
         bool isFolded = false;  ///< the panels meet there at an angle
+        /// As it leaves each of its nodes. 0 where it isn't in the net, and goes straight.
+        std::array<qxLinear::Vector, 2> leaves = {};
     };
     struct Panel {
         std::vector<int> nodes,
@@ -46,6 +48,7 @@ class PanelLayout {
     /// Tells which lines are folded by so much. Folds that end at a hole go on through it. Where more than two do, or at the point of the
     /// net that is given, it is the end of a tube, and stays open. Then all panels are laid flat.
     void findFolds(const FaceNet& net, const FaceGround& ground, double angle, int32_t atEnd);
+    qxLinear::Vector directionFrom(int node, int line) const;
     /// Of the free lines round these nodes: where each starts and ends on its panel.
     std::vector<std::array<qxGeom::FlatPoint, 2>> flatSides(const std::vector<int>& round) const;
     /// Finds the groups. Unless all panels have four sides, each is first cut into one for each of its corners: then there are more nodes
