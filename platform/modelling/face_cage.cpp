@@ -405,10 +405,10 @@ FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFace
     return result;
 }
 
-constexpr int kAnyFolds = 100;
+constexpr int kNeverClear = 5;  // sizes that fold: finer ones would, too
 
 FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
-                         std::vector<double> corners, const FaceCageTask& task, int mostFolds = kAnyFolds) {
+                         std::vector<double> corners, const FaceCageTask& task, int mostFolds = kNeverClear) {
     const Borders borders{OutlinePolygon(outline, std::move(corners))};
     const OutlinePolygon& polygon = borders[0];
     const FlatFaces flat(faces, outline, polygon);
@@ -435,17 +435,18 @@ nurbs::MeshLimits roughLimits(double length) {
     return limits;
 }
 
-/// Another way round them is nearly as long, and they stand upright on it: a body would close that end with a dome. Answers a point
-/// there; none without one.
-int32_t farEnd(const FaceNet& net, const FaceOutline& outline) {
+/// Other ways round them on which they stand upright, as at the end of a tube or of a pipe on a plate: a body would close those with a dome.
+/// Answers a point of each.
+std::vector<int32_t> farEnds(const FaceNet& net, const FaceOutline& outline) {
     const std::vector<int32_t> own = net.border(outline.pointAt(0));
     std::map<std::pair<int32_t, int32_t>, Normal> beside;
     for (const qxGeom::Triangle& t : net.triangles)
         for (int k = 0; k < 3; ++k)
             beside[{t[k], t[(k + 1) % 3]}] =
                 Normal(cross(net.points[t[1]] - net.points[t[0]], net.points[t[2]] - net.points[t[0]]));
+    std::vector<int32_t> ends;
     for (const std::vector<int32_t>& ring : net.borders()) {
-        constexpr double kNearly = 0.5, kUpright = 0.5;
+        constexpr double kUpright = 0.5;
         if (std::ranges::count(own, ring[0]) > 0) continue;
         Vector area;
         for (size_t i = 1; i < ring.size(); ++i)
@@ -457,9 +458,9 @@ int32_t farEnd(const FaceNet& net, const FaceOutline& outline) {
             const double step = distance(net.points[ring[i - 1]], net.points[ring[i]]);
             length += step, leaning += step * std::abs(dot(up, beside[{ring[i - 1], ring[i]}]));
         }
-        if (length > kNearly * outline.length() && leaning < kUpright * length) return ring[0];
+        if (leaning < kUpright * length) ends.push_back(ring[0]);
     }
-    return -1;
+    return ends;
 }
 
 /// What all cages on the same panels are made from.
@@ -468,11 +469,11 @@ struct PanelFaces {
     const FaceNet& net;
     const FaceOutline& outline;  ///< none round a closed body
     const FaceGround& ground;
-    int32_t atEnd = -1;  ///< a point of the net at the far end of a tube
+    std::vector<int32_t> atEnds = {};  ///< points of the net at the far ends of tubes
 
     PanelLayout layout(double folded) const {
         PanelLayout its(net, outline);
-        if (its) its.findFolds(net, ground, folded, atEnd);
+        if (its) its.findFolds(net, ground, folded, atEnds);
         return its;
     }
     std::ptrdiff_t folds(double folded) const {
@@ -515,7 +516,7 @@ FaceCage cageOnPanels(const PanelFaces& panels, const FaceCageTask& task, double
     layout.makeFourSided();
     const int parts = layout.nodes.size() > before ? 2 : 1;  // of a panel's side
     constexpr int kSoonClear = 3;
-    const int mostFolds = isSheet ? kSoonClear : kAnyFolds;  // nothing else follows both ends, or closes
+    const int mostFolds = isSheet ? kSoonClear : kNeverClear;  // nothing else follows both ends, or closes
     return fitted(panels.ground, borders, flat, task, mostFolds,
                   [&](int cells, std::span<const int32_t> former) {
                       return CageSquares(layout, cells / parts, former);
@@ -608,8 +609,8 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     if (corners.empty()) return result;
     const FaceGround ground(faces);
     const FaceNet net(faces, roughLimits(outline.length()));
-    const PanelFaces panels{faces, net, outline, ground, farEnd(net, outline)};
-    if (panels.atEnd >= 0) {
+    const PanelFaces panels{faces, net, outline, ground, farEnds(net, outline)};
+    if (!panels.atEnds.empty()) {
         result = firstNear(alongFolds(panels, task));
         if (result.cells.empty()) result.status = FaceCageStatus::NoOutline;
         return result;

@@ -205,7 +205,8 @@ bool PanelLayout::findHoles(const FaceNet& net, const FaceOutline& outline, std:
     return true;
 }
 
-void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double angle, int32_t atEnd) {
+void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double angle,
+                            std::span<const int32_t> atEnds) {
     struct Step {
         int line;
         int face = -1;  ///< the first one that is met there
@@ -238,12 +239,12 @@ void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double
             lines[step.line].isFolded |= step.face >= 0 && isFolded(0) && isFolded(1);
             step.normals = normals, step.face = face;
         }
-    foldHoles(atEnd);
+    foldHoles(atEnds);
     foldInnerCorners();
     layFlat();
 }
 
-void PanelLayout::foldHoles(int32_t atEnd) {
+void PanelLayout::foldHoles(std::span<const int32_t> atEnds) {
     const size_t count = panels.size();
     std::vector<size_t> open;
     for (size_t p = 0; p < count; ++p) {
@@ -255,7 +256,9 @@ void PanelLayout::foldHoles(int32_t atEnd) {
                     return line.isFolded && std::ranges::count(line.nodes, its[k]) > 0;
                 }))
                 folds.push_back(k);
-        const auto isAtEnd = [&](int line) { return std::ranges::count(lines[line].points, atEnd) > 0; };
+        const auto isAtEnd = [&](int line) {
+            return std::ranges::find_first_of(lines[line].points, atEnds) != lines[line].points.end();
+        };
         if (folds.size() > 2 || std::ranges::any_of(round, isAtEnd)) {
             ends.push_back(its), open.push_back(p);
             continue;

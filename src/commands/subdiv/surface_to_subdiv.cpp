@@ -1,6 +1,7 @@
 #include "commands/subdiv/surface_to_subdiv.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <optional>
 
@@ -335,17 +336,17 @@ static std::vector<ZqOwned<zq_shell>> joinedPanels(const std::vector<zq_face*>& 
     for (const zq_face* panel : panels) alone.emplace_back(zq_face_copy(panel));
     auto shells = nurbs::stitched(panels, nurbs::reachAmong(panels, apart));
     if (shells.size() != 1) return shells;
+    struct Cuts {
+        std::vector<double> lines[2];
+    };
+    std::vector<Cuts> cuts;
+    zq_for_ring(shells[0]->first,
+                [&](const zq_face* panel) { addCutsThroughWindows(*panel, cuts.emplace_back().lines); });
+    if (std::ranges::all_of(cuts, [](const Cuts& its) { return its.lines[0].empty(); })) return shells;
     std::vector<zq_face*> parts;
-    size_t number = 0;
-    zq_for_ring(shells[0]->first, [&](const zq_face* panel) {
-        std::vector<double> cuts[2];
-        addCutsThroughWindows(*panel, cuts);
-        zq_face* its = MS_faces_between_lines(alone[number++].get(), cuts).release();
+    for (size_t i = 0; i < alone.size(); ++i) {
+        zq_face* its = MS_faces_between_lines(alone[i].get(), cuts[i].lines).release();
         zq_empty_ring(its, [&](zq_face* part) { parts.push_back(part); });
-    });
-    if (parts.size() == panels.size()) {
-        for (zq_face* part : parts) ZqOwnedFaces(part).reset();
-        return shells;
     }
     return nurbs::stitched(parts, nurbs::reachAmong(parts, apart));
 }
