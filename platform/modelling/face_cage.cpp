@@ -405,10 +405,10 @@ FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFace
     return result;
 }
 
-constexpr int kNeverClear = 5;  // sizes that fold: finer ones would, too
+constexpr int kAnyFolds = 100;
 
 FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
-                         std::vector<double> corners, const FaceCageTask& task, int mostFolds = kNeverClear) {
+                         std::vector<double> corners, const FaceCageTask& task, int mostFolds = kAnyFolds) {
     const Borders borders{OutlinePolygon(outline, std::move(corners))};
     const OutlinePolygon& polygon = borders[0];
     const FlatFaces flat(faces, outline, polygon);
@@ -435,8 +435,8 @@ nurbs::MeshLimits roughLimits(double length) {
     return limits;
 }
 
-/// Other ways round them on which they stand upright, as at the end of a tube or of a pipe on a plate: a body would close those with a dome.
-/// Answers a point of each.
+/// Other ways round them on which they stand upright, as at the end of a tube or of a pipe on a plate: a body would close those with a
+/// dome. Answers a point of each.
 std::vector<int32_t> farEnds(const FaceNet& net, const FaceOutline& outline) {
     const std::vector<int32_t> own = net.border(outline.pointAt(0));
     std::map<std::pair<int32_t, int32_t>, Normal> beside;
@@ -515,8 +515,9 @@ FaceCage cageOnPanels(const PanelFaces& panels, const FaceCageTask& task, double
     const size_t before = layout.nodes.size();
     layout.makeFourSided();
     const int parts = layout.nodes.size() > before ? 2 : 1;  // of a panel's side
-    constexpr int kSoonClear = 3;
-    const int mostFolds = isSheet ? kSoonClear : kNeverClear;  // nothing else follows both ends, or closes
+    // Nothing else follows both ends of a tube, or closes; but a body that folds in so many sizes does in finer ones, too.
+    constexpr int kSoonClear = 3, kNeverClear = 5;
+    const int mostFolds = isSheet ? kSoonClear : outline ? kAnyFolds : kNeverClear;
     return fitted(panels.ground, borders, flat, task, mostFolds,
                   [&](int cells, std::span<const int32_t> former) {
                       return CageSquares(layout, cells / parts, former);
