@@ -35,6 +35,7 @@ class Fit {
     Fit(const FaceGround& ground, const Borders& borders, const FlatFaces& faces, CageSquares squares)
         : m_ground(ground), m_borders(borders), m_faces(faces), m_squares(std::move(squares)) {
         SubdivControlCage& cage = m_squares.cage;
+        if (borders.empty() && !isClosed(cage)) return;  // a window that no panel knows of
         constexpr int kAcross = 3;
         std::vector<LimitPlace> places;
         const auto add = [&](int32_t f, double u, double v, bool isOnBorder) {
@@ -84,12 +85,12 @@ class Fit {
     /// meshed, and symmetric ones get symmetric cages. Where that leads farther off, all stays.
     void startCalm(const FaceCageTask& task) {
         constexpr int kMost = 20;
-        constexpr double kStiller = 0.01 * kStill, kCalmer = 1e4;
+        constexpr double kStiller = 0.01 * kStill, kCalmer = 1e4, kMostFarther = 2;
         const SubdivControlCage before = m_squares.cage;
         const double offBefore = deviation;
         if (task.star) m_squares.held.emplace_back(0, before.vertex(0));
         m_aside2 = 0, m_calm *= kCalmer;
-        const bool isDone = follow(kMost, kStiller * task.tolerance);
+        const bool isDone = follow(kMost, kStiller * task.tolerance, kMostFarther);
         m_aside2 = kAside2, m_calm /= kCalmer;
         if (task.star) m_squares.held.pop_back();
         if (isDone && run(task.tolerance) && !folds && deviation <= std::max(task.tolerance, offBefore))
@@ -107,9 +108,11 @@ class Fit {
     static constexpr double kStill = 0.01;  // of the tolerance
     static constexpr double kAside2 = 1e-4;
 
-    /// Places look for what is nearest to them, the cage follows, and again, until no vertex moves farther than that.
-    bool follow(int rounds, double still) {
+    /// Places look for what is nearest to them, the cage follows, and again, until no vertex moves farther than that. False once one
+    /// has moved so many times as far as any did in the first round: they won't come to rest.
+    bool follow(int rounds, double still, double mostFarther = HUGE_VAL) {
         m_way = HUGE_VAL;
+        double firstWay = 0;
         for (int round = 0; round < rounds && m_way > still; ++round) {
             if (m_hasRun) lay();
             const SubdivControlCage before = m_squares.cage;
@@ -118,6 +121,8 @@ class Fit {
             m_squares.cage.eachVertex([&](int32_t v) {
                 m_way = std::max(m_way, distance(before.vertex(v), m_squares.cage.vertex(v)));
             });
+            if (round == 0) firstWay = m_way;
+            if (m_way > mostFarther * firstWay) return false;
         }
         return true;
     }
@@ -137,6 +142,11 @@ class Fit {
         }
     };
 
+    static bool isClosed(const SubdivControlCage& cage) {
+        for (int32_t e = 0; e < cage.edgeEnd(); ++e)
+            if (cage.hasEdge(e) && cage.twin(e) == qxGeom::kNone) return false;
+        return true;
+    }
     static std::pair<double, double> onSide(int side, double share) {
         const std::pair<double, double> places[] = {{share, 0}, {1, share}, {1 - share, 1}, {0, 1 - share}};
         return places[side];
@@ -425,17 +435,18 @@ nurbs::MeshLimits roughLimits(double length) {
     return limits;
 }
 
-/// Another way round them is nearly as long, and they stand upright on it: a body would close that end with a dome. Answers a point
-/// there; none without one.
-int32_t farEnd(const FaceNet& net, const FaceOutline& outline) {
+/// Other ways round them on which they stand upright, as at the end of a tube or of a pipe on a plate: a body would close those with a
+/// dome. Answers a point of each.
+std::vector<int32_t> farEnds(const FaceNet& net, const FaceOutline& outline) {
     const std::vector<int32_t> own = net.border(outline.pointAt(0));
     std::map<std::pair<int32_t, int32_t>, Normal> beside;
     for (const qxGeom::Triangle& t : net.triangles)
         for (int k = 0; k < 3; ++k)
             beside[{t[k], t[(k + 1) % 3]}] =
                 Normal(cross(net.points[t[1]] - net.points[t[0]], net.points[t[2]] - net.points[t[0]]));
+    std::vector<int32_t> ends;
     for (const std::vector<int32_t>& ring : net.borders()) {
-        constexpr double kNearly = 0.5, kUpright = 0.5;
+        constexpr double kUpright = 0.5;
         if (std::ranges::count(own, ring[0]) > 0) continue;
         Vector area;
         for (size_t i = 1; i < ring.size(); ++i)
@@ -447,9 +458,9 @@ int32_t farEnd(const FaceNet& net, const FaceOutline& outline) {
             const double step = distance(net.points[ring[i - 1]], net.points[ring[i]]);
             length += step, leaning += step * std::abs(dot(up, beside[{ring[i - 1], ring[i]}]));
         }
-        if (length > kNearly * outline.length() && leaning < kUpright * length) return ring[0];
+        if (leaning < kUpright * length) ends.push_back(ring[0]);
     }
-    return -1;
+    return ends;
 }
 
 /// What all cages on the same panels are made from.
@@ -458,11 +469,11 @@ struct PanelFaces {
     const FaceNet& net;
     const FaceOutline& outline;  ///< none round a closed body
     const FaceGround& ground;
-    int32_t atEnd = -1;  ///< a point of the net at the far end of a tube
+    std::vector<int32_t> atEnds = {};  ///< points of the net at the far ends of tubes
 
     PanelLayout layout(double folded) const {
         PanelLayout its(net, outline);
-        if (its) its.findFolds(net, ground, folded, atEnd);
+        if (its) its.findFolds(net, ground, folded, atEnds);
         return its;
     }
     std::ptrdiff_t folds(double folded) const {
@@ -504,8 +515,9 @@ FaceCage cageOnPanels(const PanelFaces& panels, const FaceCageTask& task, double
     const size_t before = layout.nodes.size();
     layout.makeFourSided();
     const int parts = layout.nodes.size() > before ? 2 : 1;  // of a panel's side
-    constexpr int kSoonClear = 3;
-    const int mostFolds = isSheet ? kSoonClear : kAnyFolds;  // nothing else follows both ends, or closes
+    // Nothing else follows both ends of a tube, or closes; but a body that folds in so many sizes does in finer ones, too.
+    constexpr int kSoonClear = 3, kNeverClear = 5;
+    const int mostFolds = isSheet ? kSoonClear : outline ? kAnyFolds : kNeverClear;
     return fitted(panels.ground, borders, flat, task, mostFolds,
                   [&](int cells, std::span<const int32_t> former) {
                       return CageSquares(layout, cells / parts, former);
@@ -549,7 +561,8 @@ Ways alongFolds(const PanelFaces& panels, const FaceCageTask& task,
     };
     Ways ways;
     const auto folds = panels.folds(kFolded);
-    if (panels.folds(kSlightly) > folds && task.former.empty()) {
+    const bool areSome = panels.folds(kSlightly) > folds;  // at a slight angle
+    if (areSome && task.former.empty()) {
         FaceCageTask usual = task;
         usual.mostCells = std::min(task.mostCells, kUsual);
         ways.push_back(onPanels(usual, kFolded));
@@ -558,7 +571,7 @@ Ways alongFolds(const PanelFaces& panels, const FaceCageTask& task,
     }
     ways.push_back(onPanels(task, kFolded));
     if (asOne) ways.push_back([=] { return asOne(task); });
-    ways.push_back(onPanels(task, kSlightly));
+    if (areSome) ways.push_back(onPanels(task, kSlightly));
     return ways;
 }
 
@@ -597,8 +610,8 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     if (corners.empty()) return result;
     const FaceGround ground(faces);
     const FaceNet net(faces, roughLimits(outline.length()));
-    const PanelFaces panels{faces, net, outline, ground, farEnd(net, outline)};
-    if (panels.atEnd >= 0) {
+    const PanelFaces panels{faces, net, outline, ground, farEnds(net, outline)};
+    if (!panels.atEnds.empty()) {
         result = firstNear(alongFolds(panels, task));
         if (result.cells.empty()) result.status = FaceCageStatus::NoOutline;
         return result;

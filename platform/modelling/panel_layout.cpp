@@ -136,6 +136,14 @@ void PanelLayout::findNodes(const FaceNet& net, const FaceOutline& outline, cons
     for (const int32_t node : nodes) panelsAt.push_back(facesAt[node]), places.push_back(net.points[node]);
 }
 
+/// Of a bent line, too.
+static Vector directionAtStart(const FaceNet& net, const std::vector<int32_t>& line) {
+    const auto step = [&](size_t i) {
+        return Vector(qxLinear::Normal(net.points[line[i + 1]] - net.points[line[i]]));
+    };
+    return line.size() > 2 ? 1.5 * step(0) - 0.5 * step(1) : step(0);
+}
+
 bool PanelLayout::findPanel(const FaceNet& net, const Loop& round) {
     const std::vector<int32_t>& loop = round.points;
     const auto nodeAt = [&](int32_t point) {
@@ -157,6 +165,7 @@ bool PanelLayout::findPanel(const FaceNet& net, const Loop& round) {
             line.points.push_back(loop[i]);
         }
         const std::vector<int32_t> back(line.points.rbegin(), line.points.rend());
+        line.leaves = {directionAtStart(net, line.points), directionAtStart(net, back)};
         const auto known = std::ranges::find(lines, back, &Line::points);
         panel.nodes.push_back(node), panel.lines.push_back(int(known - lines.begin()));
         if (known == lines.end()) lines.push_back(std::move(line));
@@ -196,7 +205,8 @@ bool PanelLayout::findHoles(const FaceNet& net, const FaceOutline& outline, std:
     return true;
 }
 
-void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double angle, int32_t atEnd) {
+void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double angle,
+                            std::span<const int32_t> atEnds) {
     struct Step {
         int line;
         int face = -1;  ///< the first one that is met there
@@ -229,12 +239,12 @@ void PanelLayout::findFolds(const FaceNet& net, const FaceGround& ground, double
             lines[step.line].isFolded |= step.face >= 0 && isFolded(0) && isFolded(1);
             step.normals = normals, step.face = face;
         }
-    foldHoles(atEnd);
+    foldHoles(atEnds);
     foldInnerCorners();
     layFlat();
 }
 
-void PanelLayout::foldHoles(int32_t atEnd) {
+void PanelLayout::foldHoles(std::span<const int32_t> atEnds) {
     const size_t count = panels.size();
     std::vector<size_t> open;
     for (size_t p = 0; p < count; ++p) {
@@ -246,7 +256,9 @@ void PanelLayout::foldHoles(int32_t atEnd) {
                     return line.isFolded && std::ranges::count(line.nodes, its[k]) > 0;
                 }))
                 folds.push_back(k);
-        const auto isAtEnd = [&](int line) { return std::ranges::count(lines[line].points, atEnd) > 0; };
+        const auto isAtEnd = [&](int line) {
+            return std::ranges::find_first_of(lines[line].points, atEnds) != lines[line].points.end();
+        };
         if (folds.size() > 2 || std::ranges::any_of(round, isAtEnd)) {
             ends.push_back(its), open.push_back(p);
             continue;
@@ -288,6 +300,13 @@ std::vector<FlatPoint> qxDGA::flatPolygon(int count) {
     return corners;
 }
 
+Vector PanelLayout::directionFrom(int node, int line) const {
+    const Line& its = lines[line];
+    const int end = its.nodes[0] == node ? 0 : 1;
+    const bool isStraight = its.leaves[end].length2() == 0;
+    return isStraight ? places[its.nodes[1 - end]] - places[node] : its.leaves[end];
+}
+
 void PanelLayout::layFlat() {
     constexpr double kApart = 4;  // so that none touches the next one
     for (size_t i = 0; i < panels.size(); ++i) {
@@ -324,18 +343,20 @@ constexpr double kInwards =
 class PanelAngles {
  public:
     PanelAngles(const PanelLayout& layout, const PanelLayout::Panel& panel) {
-        for (const int node : panel.nodes) m_at.push_back(layout.places[node]);
+        const size_t count = panel.nodes.size();
+        for (size_t k = 0; k < count; ++k) {
+            m_at.push_back(layout.places[panel.nodes[k]]);
+            m_ahead.push_back(layout.directionFrom(panel.nodes[k], panel.lines[k]));
+            m_behind.push_back(layout.directionFrom(panel.nodes[k], panel.lines[(k + count - 1) % count]));
+        }
         Vector area;
         for (size_t k = 1; k + 1 < m_at.size(); ++k) area += cross(m_at[k] - m_at[0], m_at[k + 1] - m_at[0]);
         m_up = qxLinear::Normal(area);
     }
     /// At node k, from the next one on to another.
-    double between(size_t k, size_t to) const {
-        const Vector next = way(k, k + 1), its = way(k, to);
-        const double angle = std::atan2(dot(cross(next, its), m_up), dot(next, its));
-        return angle < 0 ? angle + 2 * std::numbers::pi : angle;
-    }
-    double at(size_t k) const { return between(k, k + m_at.size() - 1); }
+    double between(size_t k, size_t to) const { return angleFrom(way(k, k + 1), way(k, to)); }
+    /// As its sides run there: that of a ring is round.
+    double at(size_t k) const { return angleFrom(m_ahead[k], m_behind[k]); }
 
     /// Where to cut so that both parts turn by as little as can be where the panel turns inwards by most. None where it doesn't.
     std::optional<std::pair<size_t, size_t>> bestCut() const {
@@ -356,6 +377,10 @@ class PanelAngles {
 
  private:
     Vector way(size_t from, size_t to) const { return m_at[to % m_at.size()] - m_at[from % m_at.size()]; }
+    double angleFrom(const Vector& next, const Vector& its) const {
+        const double angle = std::atan2(dot(cross(next, its), m_up), dot(next, its));
+        return angle < 0 ? angle + 2 * std::numbers::pi : angle;
+    }
     bool isCrossed(size_t from, size_t to) const {
         const auto parts = [&](size_t a, size_t b, size_t one, size_t other) {
             return dot(cross(way(a, b), way(a, one)), m_up) * dot(cross(way(a, b), way(a, other)), m_up) <= 0;
@@ -369,6 +394,7 @@ class PanelAngles {
     }
 
     std::vector<qxLinear::Point> m_at;
+    std::vector<Vector> m_ahead, m_behind;  ///< along the sides that start and end there
     qxLinear::Normal m_up;
 };
 

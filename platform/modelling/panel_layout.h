@@ -1,6 +1,7 @@
 // Faces between the places where they meet are the cage's faces in the rough: of a box without its lid, or of a roof.
 #pragma once
 #include <array>
+#include <span>
 #include <vector>
 
 #include "meshes/flat.h"
@@ -26,6 +27,8 @@ class PanelLayout {
         double length;
         int group;
         bool isFolded = false;  ///< the panels meet there at an angle
+        /// As it leaves each of its nodes. 0 where it isn't in the net, and goes straight.
+        std::array<qxLinear::Vector, 2> leaves = {};
     };
     struct Panel {
         std::vector<int> nodes;
@@ -43,9 +46,11 @@ class PanelLayout {
     std::vector<std::vector<int>> ends;   ///< nodes round what stays open
     int groups = 0;
 
-    /// Tells which lines are folded by so much. Folds that end at a hole go on through it. Where more than two do, or at the point of the
-    /// net that is given, it is the end of a tube, and stays open. Then all panels are laid flat.
-    void findFolds(const FaceNet& net, const FaceGround& ground, double angle, int32_t atEnd);
+    /// Tells which lines are folded by so much. Folds that end at a hole go on through it. Where more than two do, or at one of the
+    /// points of the net that are given, it is the end of a tube, and stays open. Then all panels are laid flat.
+    void findFolds(const FaceNet& net, const FaceGround& ground, double angle,
+                   std::span<const int32_t> atEnds);
+    qxLinear::Vector directionFrom(int node, int line) const;
     /// Of the free lines round these nodes: where each starts and ends on its panel.
     std::vector<std::array<qxGeom::FlatPoint, 2>> flatSides(const std::vector<int>& round) const;
     /// Finds the groups. Unless all panels have four sides, each is first cut into one for each of its corners: then there are more nodes
@@ -61,7 +66,7 @@ class PanelLayout {
     void findNodes(const FaceNet& net, const FaceOutline& outline, const std::vector<Loop>& loops);
     bool findPanel(const FaceNet& net, const Loop& loop);
     static bool findHoles(const FaceNet& net, const FaceOutline& outline, std::vector<Loop>& loops);
-    void foldHoles(int32_t atEnd);
+    void foldHoles(std::span<const int32_t> atEnds);
     void foldInnerCorners();
     void layFlat();
     void cutInnerCorners();

@@ -1,6 +1,7 @@
 #include "commands/subdiv/surface_to_subdiv.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <optional>
 
@@ -14,6 +15,7 @@
 #include "modelling/face_layout.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/stitch.h"
+#include "nurbs/faces/trim_curve.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/uv_domain.h"
@@ -301,6 +303,52 @@ static std::vector<zq_face*> cutIntoPanels(const std::vector<zq_face*>& faces) {
     return panels;
 }
 
+/// Through the middle of each window that other faces fill, as walls do in the rim of a mug. A ring is no panel, and its quarters are.
+static void addCutsThroughWindows(const zq_face& face, std::vector<double> (&cuts)[2]) {
+    zq_for_ring(face.outer, [&](const zq_boundary* window) {
+        if (window == face.outer) return;
+        qxLinear::Range1d around[2];
+        bool isFilled = true;
+        zq_for_ring(window->first, [&](const zq_tedge* edge) {
+            const nurbs::TrimCurve curve(edge);
+            isFilled = isFilled && edge->twin && curve;
+            constexpr int kAlong = 16;
+            for (int i = 0; isFilled && i <= kAlong; ++i) {
+                double uv[2], point[3];
+                if (!curve.at(std::lerp(curve.start(), curve.end(), double(i) / kAlong), uv, point)) continue;
+                for (const int c : {0, 1}) around[c].include(uv[c]);
+            }
+        });
+        for (int c = 0; c < 2 && isFilled; ++c) {
+            const double from = around[c].min(), to = around[c].max(), quarter = (to - from) / 4;
+            const auto partsIt = [&](double cut) { return cut > from + quarter && cut < to - quarter; };
+            if (std::ranges::none_of(cuts[c], partsIt)) cuts[c].push_back(std::midpoint(from, to));
+        }
+    });
+    for (std::vector<double>& its : cuts) std::ranges::sort(its);
+}
+
+/// Takes the panels over.
+static std::vector<ZqOwned<zq_shell>> joinedPanels(const std::vector<zq_face*>& panels, double apart) {
+    std::vector<ZqOwnedFaces> alone;
+    for (const zq_face* panel : panels) alone.emplace_back(zq_face_copy(panel));
+    auto shells = nurbs::stitched(panels, nurbs::reachAmong(panels, apart));
+    if (shells.size() != 1) return shells;
+    struct Cuts {
+        std::vector<double> lines[2];
+    };
+    std::vector<Cuts> cuts;
+    zq_for_ring(shells[0]->first,
+                [&](const zq_face* panel) { addCutsThroughWindows(*panel, cuts.emplace_back().lines); });
+    if (std::ranges::all_of(cuts, [](const Cuts& its) { return its.lines[0].empty(); })) return shells;
+    std::vector<zq_face*> parts;
+    for (size_t i = 0; i < alone.size(); ++i) {
+        zq_face* its = MS_faces_between_lines(alone[i].get(), cuts[i].lines).release();
+        zq_empty_ring(its, [&](zq_face* part) { parts.push_back(part); });
+    }
+    return nurbs::stitched(parts, nurbs::reachAmong(parts, apart));
+}
+
 int SurfaceToSubdiv::run() {
     std::vector<zq_face*> faces;
     std::erase_if(stages, [&](const StageOfSurface& its) {
@@ -310,7 +358,7 @@ int SurfaceToSubdiv::run() {
         MO_copy_shape_by_stage(surface, stageOf(surface.node()), faces);
     faces = cutIntoPanels(faces);
     constexpr double kWide = 100;  // what users take for joined
-    const auto shells = nurbs::stitched(faces, nurbs::reachAmong(faces, kWide * tolerances.apart));
+    const auto shells = joinedPanels(faces, kWide * tolerances.apart);
     if (shells.size() != 1) return kApart;
 
     std::vector<Point> places;

@@ -1,0 +1,104 @@
+// Closed bodies become subdivision bodies, also where walls stand on both sides of a ring.
+#include "bodies/subdiv.h"
+#include "commands/subdiv/surface_to_subdiv.h"
+#include "nurbs/curves/conics.h"
+#include "with_bodies.h"
+
+using namespace scene_test;
+using qxDMD::Subdiv;
+
+namespace {
+
+constexpr double kRadius = 5, kHeight = 10, kThick = 0.5, kInner = kRadius - kThick;
+constexpr double kPi = std::numbers::pi;
+
+class RingsToSubdiv : public WithBodies {
+ public:
+    void wall(double radius, double from) {
+        const double start[] = {0, 0, from}, end[] = {0, 0, kHeight};
+        show(zq_srf_cyl(start, end, radius));
+    }
+    static zq_spline* round(double radius, double height) {
+        const double middle[] = {0, 0, height}, up[] = {0, 0, 1};
+        return zq_bs_cir_CrN(middle, radius, up);
+    }
+    static Outline hexagon(double height) {
+        Outline corners;
+        for (int k = 0; k < 6; ++k)
+            corners.push_back({kRadius * std::cos(k * kPi / 3), kRadius * std::sin(k * kPi / 3), height});
+        return corners;
+    }
+    void mug() {
+        wall(kRadius, 0), wall(kInner, kThick);
+        face({}, {round(kRadius, 0)}), face({}, {round(kInner, kThick)});
+        face({}, {round(kRadius, kHeight), round(kInner, kHeight)});
+    }
+    void pipe() {
+        wall(kRadius, 0), wall(kInner, 0);
+        for (const double z : {0., kHeight}) face({}, {round(kRadius, z), round(kInner, z)});
+    }
+    void nut() {
+        walls(hexagon(0), kHeight), wall(kRadius / 2, 0);
+        for (const double z : {0., kHeight}) face({hexagon(z)}, {round(kRadius / 2, z)});
+    }
+};
+
+TEST_F(RingsToSubdiv, BodiesWithRimsClose) {
+    const double inside = kPi * kInner * kInner, whole = kPi * kRadius * kRadius;
+    const struct {
+        const char* name;
+        void (RingsToSubdiv::*draw)();
+        double volume;
+        bool isRound = true;
+    } cases[] = {
+        {"mug", &RingsToSubdiv::mug, whole * kHeight - inside * (kHeight - kThick)},
+        {"pipe", &RingsToSubdiv::pipe, (whole - inside) * kHeight},
+        {"nut", &RingsToSubdiv::nut, (1.5 * std::sqrt(3) * kRadius * kRadius - whole / 4) * kHeight, false},
+    };
+    for (const auto& [name, draw, volume, isRound] : cases) {
+        SCOPED_TRACE(name);
+        faces.clear(), (this->*draw)();
+        auto made = std::make_unique<SurfaceToSubdiv>();
+        for (Dag_node* each : faces) made->surfaces.emplace_back(DagNodeInstance(each));
+        const Subdiv* const body = Subdiv::get(install(std::move(made)).body);
+        ASSERT_TRUE(body);
+        std::vector<Dag_node*> patches;
+        body->eachFace([&](const qxDMD::SubdivFace& its) {
+            patches.insert(patches.end(), its.patches.begin(), its.patches.end());
+        });
+        EXPECT_NEAR(volumeOf(shellsOf(patches)), volume, 0.01 * volume);
+        // Nothing is sharp across a rim.
+        const Subdiv::Cage& cage = body->getControlCage();
+        for (int32_t e = 0; e < cage.edgeEnd() && isRound; ++e) {
+            if (!cage.hasEdge(e) || cage.edge(e) == 0) continue;
+            const qxLinear::Point &a = cage.vertex(cage.from(e)), &b = cage.vertex(cage.to(e));
+            EXPECT_NEAR(std::hypot(a[0], a[1]), std::hypot(b[0], b[1]), kThick / 2);
+        }
+    }
+}
+
+/// Neither is closed by a dome.
+TEST_F(RingsToSubdiv, PipesOnAPlateStayOpen) {
+    constexpr double kAside = 10, kBore = 4;
+    const Outline edge = rectangle(-20, -10, 20, 10, 0);
+    std::vector<zq_spline*> holes;
+    for (const double x : {-kAside, kAside}) {
+        const double foot[] = {x, 0, 0}, end[] = {x, 0, kHeight}, up[] = {0, 0, 1};
+        holes.push_back(zq_bs_cir_CrN(foot, kBore, up));
+        show(zq_srf_cyl(foot, end, kBore));
+    }
+    face({edge}, holes);
+    auto made = std::make_unique<SurfaceToSubdiv>();
+    for (Dag_node* each : faces) made->surfaces.emplace_back(DagNodeInstance(each));
+    const Subdiv* const body = Subdiv::get(install(std::move(made)).body);
+    ASSERT_TRUE(body);
+    const Subdiv::Cage& cage = body->getControlCage();
+    double border = 0;
+    for (int32_t e = 0; e < cage.edgeEnd(); ++e)
+        if (cage.hasEdge(e) && cage.twin(e) == qxGeom::kNone)
+            border += distance(cage.vertex(cage.from(e)), cage.vertex(cage.to(e)));
+    const double wanted = 120 + 2 * 2 * kPi * kBore;
+    EXPECT_NEAR(border, wanted, 0.03 * wanted);
+}
+
+}  // namespace
