@@ -123,6 +123,24 @@ TEST(CurveNetworks, CarryRingsFromLineToLine) {
 }
 
 /// Between two lines rings change their shape more often than their crossings tell. But the next rings are near.
+/// With a single line each face closes a ring by itself, whichever way its curves run.
+TEST(CurveNetworks, LeadALineRoundABentPipe) {
+    constexpr double kBend = 60, kRadius = 20;
+    const auto place = [](double along, double round) {
+        const double a = along * pi / 2, b = 2 * pi * round, far = kBend + kRadius * std::cos(b);
+        return Point(far * std::cos(a), far * std::sin(a), kRadius * std::sin(b));
+    };
+    for (int turned = 0; turned < 4; ++turned) {
+        SCOPED_TRACE(turned);
+        Curves pipe;
+        for (const int ring : {0, 1, 2})
+            pipe.add([&](double t) { return place(ring / 2., ring == turned ? 1 - t : t); });
+        pipe.add([&](double t) { return place(t, 0); });
+        check(MS_curve_network(pipe.all), 2, 0.02, 0.002,
+              [&](const Point& p) { return std::hypot(std::hypot(p[0], p[1]) - kBend, p[2]) - kRadius; });
+    }
+}
+
 TEST(CurveNetworks, KnowWhatLiesBetweenNearRings) {
     constexpr double kHeight = 15;
     const auto radiusAt = [](double angle, double v) {
