@@ -661,6 +661,6 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     if (options.sharesKnots) shareKnots(divided, faces);
     if (edges) *edges = measureEdges(divided, faces, numbers);
     const size_t without = std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
-    if (open) *open = static_cast<int>(divided.partsLost.size()) + static_cast<int>(without);
+    if (open) *open = static_cast<int>(divided.partsLost.size() + without) + divided.loopsLost;
     return std::move(faces);
 }

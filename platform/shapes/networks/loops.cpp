@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <numbers>
+#include <numeric>
 #include <set>
 #include <utility>
 
@@ -312,6 +313,15 @@ void findFaces(Graph& graph) {
         addSeenFromAbove(graph, std::move(face));
     }
     findHoles(graph, std::move(rims));
+    // A rim round what isn't finished yet has more sides, or turns outwards.
+    graph.loopsLost = static_cast<int>(std::ranges::count_if(graph.leftOpen, [&](const Face& loop) {
+        constexpr size_t kFewSides = 4;
+        return loop.sides.size() <= kFewSides &&
+               std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) > 0 &&
+               std::ranges::any_of(loop.sides, [&](const Side& side) {
+                   return graph.edges[side.parts[0].edge].faces[0] < 0;
+               });
+    }));
 }
 
 bool isMouth(const Graph& graph, const Face& loop, int number) {
