@@ -173,6 +173,24 @@ TEST(CurveNetworks, ReachTheStemOfAHull) {
     }
 }
 
+/// Both sides of a whole hull lie against each other at its stem. What can't be closed there is told.
+TEST(CurveNetworks, TellWhereAHullStaysOpen) {
+    for (const int sections : {2, 3, 4, 5}) {
+        Curves hull;
+        const auto place = [](double along, double round) {
+            const double width = 40 * (1 - std::pow(1 - along, 2)), angle = round * pi / 2;
+            return Point(200 * along, width * std::sin(angle), -30 * std::cos(angle));
+        };
+        for (const int line : {-1, 0, 1}) hull.add([&](double t) { return place(t, line); });
+        hull.add([](double t) { return Point(0, 0, -30 * (1 - t)); });
+        for (int i = 1; i <= sections; ++i)
+            hull.add([&](double t) { return place(double(i) / sections, 2 * t - 1); });
+        int open = 0;
+        const size_t faces = MS_curve_network(hull.all, {}, nullptr, nullptr, &open).size();
+        EXPECT_TRUE(open > 0 || faces >= 2 * static_cast<size_t>(sections)) << sections;
+    }
+}
+
 TEST(CurveNetworks, KnowWhatLiesBetweenNearRings) {
     constexpr double kHeight = 15;
     const auto radiusAt = [](double angle, double v) {
