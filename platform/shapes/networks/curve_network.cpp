@@ -418,8 +418,8 @@ double areaOf(const zq_surface& surface) {
     return area;
 }
 
-/// What corners tell about a face suits those that bulge on all sides. Beside a straight one it would bow out over that: there it is the sum
-/// of its sides, as ruled as these are. Where it has to stand upright on a mirror's plane, neither is sure: the one that bows less counts.
+/// What corners tell about a face suits those that bulge on all sides. Beside a straight one it would bow out over that: there it is the
+/// sum of its sides, as ruled as these are. Where it has to stand upright on a mirror's plane, neither is sure: the smaller one counts.
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
     if (!isAloneBesideLine(graph, face)) return closedFrom(Start::Bulge, graph, face, options);
     NetworkFace sum = closedFrom(Start::Sum, graph, face, options);

@@ -168,8 +168,8 @@ void takeFace(Graph& graph, Face face) {
     graph.faces.push_back(std::move(face));
 }
 
-/// Whether a loop was left open that must be a face, as one of its curves has none at all. A rim round what isn't finished yet has more sides,
-/// or turns outwards. Two that nothing tells apart, as on both sides of a stem, hang together and pass their common curves twice.
+/// Whether a loop was left open that must be a face, as one of its curves has none at all. A rim round what isn't finished yet has more
+/// sides, or turns outwards. Two that nothing tells apart, as on both sides of a stem, hang together and pass their common curves twice.
 bool isLost(const Graph& graph, const Face& loop) {
     constexpr size_t kFewSides = 4;
     std::map<int, int> without;
