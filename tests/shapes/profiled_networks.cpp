@@ -293,6 +293,38 @@ TEST(ProfiledNetworks, FunnelsHaveAllWallsBetweenTheirCorners) {
         }
 }
 
+/// Nothing meets a wall but the folds beside it.
+TEST(ProfiledNetworks, TallFunnelsAreRuledBetweenStraightLines) {
+    constexpr double kHeight = 80;
+    constexpr int kSteps = 8;
+    Curves curves = funnel({{100, 30, 0}, {-100, 30, 0}, {-100, -30, 0}, {100, -30, 0}}, kHeight, true);
+    std::vector<std::array<Point, 2>> lines;
+    for (int i = 0; i < 4; ++i) {
+        const zq_spline& line = *curves[i];
+        lines.push_back({nurbs::pointAt(line, line.start()), nurbs::pointAt(line, line.end())});
+        curves[i].reset(polyline({lines[i][0], lines[i][1]}));
+    }
+    const std::vector<NetworkFace> faces = facesBetween(curves);
+    std::vector<nurbs::SurfaceSearch> searches;
+    for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+    for (int i = 0; i < 4; ++i) {
+        const auto& [low, high] = lines[i];
+        const auto& [nextLow, nextHigh] = lines[(i + 1) % 4];
+        const double angle = std::atan2(low[1], low[0]),
+                     turn = std::remainder(std::atan2(nextLow[1], nextLow[0]) - angle, 2 * M_PI);
+        for (int j = 1; j < kSteps; ++j) {
+            const double share = double(j) / kSteps;
+            const Point neck(10 * std::cos(angle + share * turn), 10 * std::sin(angle + share * turn), 0),
+                mouth = high + share * (nextHigh - high), place = neck + share * (mouth - neck);
+            double least = HUGE_VAL;
+            for (const auto& search : searches)
+                if (nurbs::SurfacePoint found; search.closest(place.data(), found, least))
+                    least = found.distance;
+            EXPECT_LT(least, 0.01) << i << ' ' << share;
+        }
+    }
+}
+
 /// Nothing is drawn at the corners of the mouth: there the fold beside the lid fades out.
 TEST(ProfiledNetworks, FunnelsHaveFlatLidsBetweenFewLines) {
     Curves curves = funnel({{50, 50, 0}, {-50, 50, 0}, {-50, -50, 0}, {50, -50, 0}}, 40, false);

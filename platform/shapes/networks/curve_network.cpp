@@ -127,12 +127,16 @@ bool leaves(const zq_surface& face, const Sheet& sheet) {
            kFar * zq_v_dist(box->min, box->max, 3);
 }
 
+/// What a face starts from: a part that bulges as its corners tell, or the boolean sum of its sides.
+enum class Start { Bulge, Sum };
+
 /// The calmest one between the curves of its sides. One on a sheet lies there.
 ZqOwned<zq_surface> surfaceBetween(const ZqOwned<zq_spline> (&curves)[4], const Side (&sides)[4],
-                                   const Graph& graph, const Face& face, const NetworkOptions& options) {
+                                   const Graph& graph, const Face& face, const NetworkOptions& options,
+                                   Start start) {
     ZqOwned<zq_surface> plain(zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
     const bool isRound = !std::ranges::all_of(curves, [](const auto& curve) { return hardlyTurns(*curve); });
-    if (plain && !face.sheet && isRound) carryRound(*plain, graph, sides);
+    if (plain && !face.sheet && isRound && start == Start::Bulge) carryRound(*plain, graph, sides);
     if (!plain || !face.sheet) return plain;
     constexpr int kSheetSpans = 24;  // more of them only follow a sheet that swings, as over a fold
     ZqOwned<zq_surface> laid = face.sheet->laidOn(*plain, exactGap(options.gap, *plain) / 10,
@@ -231,7 +235,7 @@ void keepRims(const Graph& graph, int loop, const zq_surface& start, std::span<c
     }
 }
 
-NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
+NetworkFace closedFrom(Start begin, const Graph& graph, const Face& face, const NetworkOptions& options) {
     NetworkFace made;
     made.sides = face.sidesBefore;
     if (face.woven) {
@@ -265,7 +269,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     }
     settleAll();
     for (const int i : inOrder) leaveKnotsBeside(*curves[i], *curves[(i + 2) % 4], 10 * options.gap);
-    made.surface = surfaceBetween(curves, sides, graph, face, options);
+    made.surface = surfaceBetween(curves, sides, graph, face, options, begin);
     if (!made.surface) return made;
     const ZqOwned<zq_surface> plain(zq_srf_copy(made.surface.get()));
     bool isTooLarge = isTooLargeToSettle(*plain);
@@ -324,10 +328,11 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     const std::vector<JointTask> held = tasks;
     ZqOwned<zq_surface> start;
     if (hasRims) {  // what their corners tell about them is where the face starts from, no more
-        if (!face.sheet && !isTooLarge) isTooLarge = closeJoints(*made.surface, tasks, tolerances, 0).gaveUp;
+        const bool bulges = !face.sheet && begin == Start::Bulge;
+        if (bulges && !isTooLarge) isTooLarge = closeJoints(*made.surface, tasks, tolerances, 0).gaveUp;
         if (isTooLarge || isAstray(*made.surface, *plain))
             made.surface.reset(zq_srf_copy(plain.get()));
-        else if (!face.sheet)
+        else if (bulges)
             start.reset(zq_srf_copy(made.surface.get()));
         for (int i = 0; i < 4; ++i) {
             if (std::ranges::none_of(sides[i].parts, isRim)) continue;
@@ -368,7 +373,7 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     const bool curls = face.sheet && curlsUp(*made.surface, *face.sheet);
     if (isUsable && !hasLeftSides && !curls && !(face.sheet && leaves(*made.surface, *face.sheet)))
         return made;
-    ZqOwned<zq_surface> calm = surfaceBetween(exact, sides, graph, face, options);
+    ZqOwned<zq_surface> calm = surfaceBetween(exact, sides, graph, face, options, begin);
     JointDeviation left = largest(*calm, tasks);
     // A sheet goes smoothly through curves that have corners there. Better one that leaves it than a slit.
     if (isUsable && left.gap > tolerances.gap && made.left.gap <= tolerances.gap) {
@@ -382,6 +387,51 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     }
     made.surface = std::move(calm), made.left = left, made.foldsBack = foldsBack(*made.surface);
     return made;
+}
+
+/// Nobody meets it, and one of its sides is straight.
+bool isAloneBesideLine(const Graph& graph, const Face& face) {
+    const auto isWhole = [&](const Side& side) {
+        return !side.parts.empty() && std::ranges::all_of(side.parts, [&](const Part& part) {
+            return graph.edges[part.edge].isRim();
+        });
+    };
+    return !face.sheet && !face.woven && std::ranges::all_of(face.sides, isWhole) &&
+           std::ranges::any_of(face.sides, [&](const Side& side) {
+               const ZqOwned<zq_spline> curve = graph.curveOf(side);
+               return curve && hardlyTurns(*curve);
+           });
+}
+
+double areaOf(const zq_surface& surface) {
+    constexpr int kSteps = 16;
+    double area = 0;
+    for (int i = 0; i < kSteps; ++i)
+        for (int j = 0; j < kSteps; ++j) {
+            const auto at = [&](int u, int v) {
+                return nurbs::pointAt(surface,
+                                      std::lerp(surface.u.start(), surface.u.end(), double(u) / kSteps),
+                                      std::lerp(surface.v.start(), surface.v.end(), double(v) / kSteps));
+            };
+            area += cross(at(i + 1, j + 1) - at(i, j), at(i, j + 1) - at(i + 1, j)).length() / 2;
+        }
+    return area;
+}
+
+/// What corners tell about a face suits those that bulge on all sides. Beside a straight one it would bow out over that: there it is the
+/// sum of its sides, as ruled as these are. Where it has to stand upright on a mirror's plane, neither is sure: the smaller one counts.
+NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
+    if (!isAloneBesideLine(graph, face)) return closedFrom(Start::Bulge, graph, face, options);
+    NetworkFace sum = closedFrom(Start::Sum, graph, face, options);
+    const bool isInMirror = std::ranges::any_of(face.sides, [&](const Side& side) {
+        return std::ranges::any_of(side.parts,
+                                   [&](const Part& part) { return graph.edges[part.edge].isInMirror; });
+    });
+    if (!isInMirror) return sum;
+    NetworkFace bulge = closedFrom(Start::Bulge, graph, face, options);
+    if (!sum.surface || !bulge.surface) return sum.surface ? std::move(sum) : std::move(bulge);
+    if (sum.foldsBack != bulge.foldsBack) return sum.foldsBack ? std::move(bulge) : std::move(sum);
+    return areaOf(*sum.surface) <= areaOf(*bulge.surface) ? std::move(sum) : std::move(bulge);
 }
 
 /// Of each face, which it numbers. A hole has the number of the face that it is in.
@@ -611,6 +661,6 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     if (options.sharesKnots) shareKnots(divided, faces);
     if (edges) *edges = measureEdges(divided, faces, numbers);
     const size_t without = std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
-    if (open) *open = static_cast<int>(divided.partsLost.size()) + static_cast<int>(without);
+    if (open) *open = static_cast<int>(divided.partsLost.size() + without) + divided.loopsLost;
     return std::move(faces);
 }

@@ -525,6 +525,28 @@ int sideOfOthers(const Graph& graph, const Vertex& vertex, const std::pair<int, 
     return isLeft - isRight;
 }
 
+/// Whether what leaves an edge at both ends meets there, or one edge further on, and one end is an outline's corner: so all of them enclose
+/// one face.
+bool isBesideOneFace(const Graph& graph, int number) {
+    const Edge& edge = graph.edges[number];
+    if (std::ranges::none_of(edge.vertices, [&](int v) { return graph.vertices[v].ends.size() == 2; }))
+        return false;
+    const auto farEnds = [&](int end) {
+        std::vector<int> all;
+        for (const auto& [other, isEnd] : graph.vertices[edge.vertices[end]].ends)
+            if (other != number) all.push_back(graph.edges[other].vertices[!isEnd]);
+        return all;
+    };
+    const std::vector<int> there = farEnds(1);
+    return std::ranges::any_of(farEnds(0), [&](int one) {
+        return std::ranges::any_of(there, [&](int other) {
+            return one == other || std::ranges::any_of(graph.vertices[one].ends, [&](const auto& end) {
+                       return graph.edges[end.first].vertices[!end.second] == other;
+                   });
+        });
+    });
+}
+
 /// Not negative where both ends of an edge call the same side up; the nearer to 0, the less is that certain. Where one is the corner of a
 /// fold, its normal stands between those of its faces and may tell nothing: but one face at least goes on beside the edge, from end to end.
 double sameUpside(const Graph& graph, int number) {
@@ -541,7 +563,9 @@ double sameUpside(const Graph& graph, int number) {
             return dot(up, from.normal) * dot(up, to.normal) / up.length2();
         // As at the foot of a wall, where a line ends on the floor's side: what leaves in other planes borders other faces.
         const int both = sideOfOthers(graph, from, {number, false}) * sideOfOthers(graph, to, {number, true});
-        return both != 0 ? both : agreement;
+        if (both == 0) return agreement;
+        return isBesideOneFace(graph, number) ? -both
+                                              : both;  // seen from the end, left and right are exchanged
     }
     const Beside start = planesBeside(graph, from, {number, false}),
                  end = planesBeside(graph, to, {number, true});

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <map>
 #include <numbers>
+#include <numeric>
 #include <set>
 #include <utility>
 
@@ -167,6 +168,18 @@ void takeFace(Graph& graph, Face face) {
     graph.faces.push_back(std::move(face));
 }
 
+/// Whether a loop was left open that must be a face, as one of its curves has none at all. A rim round what isn't finished yet has more
+/// sides, or turns outwards. Two that nothing tells apart, as on both sides of a stem, hang together and pass their common curves twice.
+bool isLost(const Graph& graph, const Face& loop) {
+    constexpr size_t kFewSides = 4;
+    std::map<int, int> without;
+    for (const Side& side : loop.sides)
+        if (const int edge = side.parts[0].edge; graph.edges[edge].faces[0] < 0) ++without[edge];
+    const bool areTwo = std::ranges::count_if(without, [](const auto& its) { return its.second == 2; }) > 1;
+    return !without.empty() && loop.sides.size() <= (areTwo ? 2 : 1) * kFewSides &&
+           std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) > 0;
+}
+
 /// One whose own outline tells how it turns.
 void addSeenFromAbove(Graph& graph, Face face) {
     const Vector up = aboveOf(placesRound(graph, face));
@@ -312,6 +325,8 @@ void findFaces(Graph& graph) {
         addSeenFromAbove(graph, std::move(face));
     }
     findHoles(graph, std::move(rims));
+    graph.loopsLost = static_cast<int>(
+        std::ranges::count_if(graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop); }));
 }
 
 bool isMouth(const Graph& graph, const Face& loop, int number) {

@@ -145,10 +145,11 @@ class Grid {
         const Edge& edge = graph.edges[shared.parts[0].edge];
         for (const int face : edge.faces)
             for (int k = 0; face >= 0 && isCell(graph.faces[face]) && k < 8; ++k) {
-                Cell other = cellOf(graph, face, k > 3, k % 4);
-                if (isSame(other.sides[(way + 2) % 4], shared) &&
-                    (face != cell.face || edge.faces[0] == edge.faces[1]))
-                    return other;
+                const Cell other = cellOf(graph, face, k > 3, k % 4);
+                // One that closes a ring by itself runs on as it is, though it would fit the other way round as well.
+                const bool runsOn =
+                    face != cell.face || (edge.faces[0] == edge.faces[1] && isHere(other, cell));
+                if (runsOn && isSame(other.sides[(way + 2) % 4], shared)) return other;
             }
         return std::nullopt;
     }
