@@ -266,6 +266,32 @@ TEST_F(DraggedBodies, HaveAHoleForEachSlotOfARowThatBeginsAnew) {
     for (const int count : {1, 3, 1, 6, 7, 8, 6, 8}) expectHoles(count, Row::kSpacing);
 }
 
+/// A sheet has halved the block between two of its bosses. There may be more of these, fewer, and more again: none is left beyond the sheet
+/// until that moves on.
+TEST_F(DraggedBodies, StayHalvedWhenTheirRowGrows) {
+    constexpr double kHalf = 36;
+    const double corner[] = {kHalf, -10, -10}, along[] = {kHalf, 70, -10}, up[] = {kHalf, -10, 50};
+    const Solid beyond = [=](const Point& at) { return kHalf - at[0]; };
+    Row row(*this, {{12, 20, 15}, {18, 26, 30}});
+    meet(row.copies->group, row.block);
+    cut(row.block, row.inCopies());
+    const std::vector<Dag_node*> copies = childrenOf(row.copies->group);
+    for (Dag_node* const copy : copies) cut(copy, kBlock);
+    Dag_node* const halved = make("halved", {row.block, row.copies->group});
+    Dag_node* const sheet = draw(zq_srf_pln(corner, along, up));
+    row.ownFaces.push_back(sheet);
+    meet(sheet, halved);
+    cut(row.block, beyond), cut(sheet, kBlock, false);
+    for (Dag_node* const copy : copies) cut(copy, beyond);
+    for (const auto& [count, step] :
+         {std::pair(4, 0.), {5, 0.}, {3, 0.}, {4, 0.}, {5, 0.}, {5, 14.}, {5, 0.}}) {
+        if (step != DAG_transform_get(sheet).translation[0]) edit([&] { moveTo(sheet, {step, 0, 0}); });
+        row.set(count, 0);
+        const int bosses = step > 0 ? 2 : 1;
+        EXPECT_NEAR(volume(), 20 * 60 * (kHalf + step) + bosses * 360, 0.1) << count << " " << step;
+    }
+}
+
 /// The original has lost what lies in the block, and a copy beside it would need that.
 TEST_F(DraggedBodies, TellWhereACopyLacksWhatItsOriginalHasLost) {
     Row row(*this, {{12, 20, 15}, {18, 26, 30}});

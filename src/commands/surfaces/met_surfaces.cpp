@@ -7,7 +7,10 @@
 #include <utility>
 
 #include "bodies/patchworks.h"
+#include "commands/commands.h"
+#include "commands/construction/arrays.h"
 #include "commands/fillets/parted_edges.h"
+#include "commands/moved_results.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
@@ -221,6 +224,16 @@ void MO_leave_out_touched(std::vector<MetSurface>& grounds, const UncutFaces& un
         if (areCut.contains(ground.its.node) && isOnlyTouched(ground)) ground.lines.clear();
 }
 
+static bool isArrayCopy(const Dag_node* node) {
+    for (; node; node = DAG_get_parent(node))
+        if (const MO_Command* const maker = MO_cmd_maker(node)) {
+            const int number = maker->row.number;
+            return number == GridArray::kNumber || number == PathArray::kNumber ||
+                   number == SurfaceArray::kNumber;
+        }
+    return false;
+}
+
 std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& grounds, AmongCutters& amongCutters,
                                          const DrawnCurves& drawn) {
     std::unordered_set<const Dag_node*> areMet, areCrossed;
@@ -233,7 +246,8 @@ std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& grounds,
         const bool isAsked = (isForUsers || !areCrossed.contains(ground.its.node)) &&
                              !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
         const AmongCutters::Place beside = isAsked ? amongCutters(ground) : AmongCutters::Place();
-        faces.push_back({ground.its.node, beside.isBehind, isAsked && isTouched, beside.cutter});
+        faces.push_back({ground.its.node, beside.isBehind, isAsked && isTouched, beside.cutter,
+                         isArrayCopy(ground.its.node)});
     }
     return faces;
 }

@@ -149,6 +149,31 @@ void cutOff(const CutPart& part, Dag_node* face, const DrawnLines& drawn) {
     trimBeside(face, part.side, picks);
 }
 
+using WereInside = std::unordered_map<const Dag_node*, bool>;
+
+/// An array has got further copies since. Where they lie nothing is left of the others: they are hidden, as users do.
+void hideFurtherCopies(const std::vector<FaceOfBody>& faces, const WereInside& wereInside,
+                       const std::unordered_set<const Dag_node*>& areSpared, const LinesByFace& linesOn,
+                       const DrawnLines& drawn) {
+    const auto isFurther = [&](const FaceOfBody& face) {
+        return face.isCopy && face.isInside && !linesOn.contains(face.node) &&
+               !wereInside.contains(face.node) && !areSpared.contains(face.node);
+    };
+    if (std::ranges::none_of(faces, isFurther)) return;
+    const std::optional<CutPart> part = partCutOff({drawn.begin(), drawn.end()});
+    if (!part) return;
+    const auto isLeft = [&](const Dag_node* face) {
+        return !linesOn.contains(face) && !DAG_get_disp_invisible(face) && !DAG_is_hidden_by_ancestor(face);
+    };
+    const auto isLeftThere = [&](const auto& face) {
+        return face.second == part->isInsideGone() && isLeft(face.first);
+    };
+    if (std::ranges::any_of(areSpared, isLeft) || std::ranges::any_of(wereInside, isLeftThere)) return;
+    for (const FaceOfBody& face : faces)
+        if (isFurther(face) && *face.isInside == part->isInsideGone())
+            DAG_set_disp_invisible(face.node, true);
+}
+
 /// Faces that hang together, with what is drawn on them.
 struct Body {
     std::vector<const MO_Curve_on_Surface*> lines;
@@ -156,7 +181,7 @@ struct Body {
 };
 std::unordered_map<size_t, Body> bodiesOf(const std::vector<FaceOfBody>& faces,
                                           const std::vector<size_t>& numbers, const LinesByFace& linesOn,
-                                          const std::unordered_map<const Dag_node*, bool>& uncut) {
+                                          const WereInside& uncut) {
     std::unordered_map<size_t, Body> bodies;
     for (size_t i = 0; i < faces.size(); ++i) {
         const Dag_node* const face = faces[i].node;
@@ -178,7 +203,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
     LinesByFace linesOn;
     for (const MO_Curve_on_Surface* line : lines.drawn)
         if (line) linesOn[line->surfaceNode].push_back(line);
-    std::unordered_map<const Dag_node*, bool> wereInside;
+    WereInside wereInside;
     for (const Dag_node* face : inside) wereInside.emplace(face, true);
     for (const Dag_node* face : outside) wereInside.emplace(face, false);
     std::unordered_set<const Dag_node*> areSpared(spared.begin(), spared.end());
@@ -216,6 +241,8 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
                 linesOn[face.node].push_back(line);
         }
     }
+
+    hideFurtherCopies(faces, wereInside, areSpared, linesOn, lines.drawn);
 
     inside.clear(), outside.clear(), touched.clear();
     for (const FaceOfBody& face : faces) {

@@ -21,6 +21,7 @@ struct FaceOfBody {
     std::optional<bool> isInside;
     bool isTouched = false;  ///< something is drawn there
     size_t cutter = 0;       ///< the input that it lies next to
+    bool isCopy = false;     ///< in an array
 };
 /// What a command has drawn on them. See `DrawnOnEach` for the counts.
 struct LinesOnFaces {
