@@ -611,6 +611,27 @@ TEST(DrawnNetworks, StayBelowTheTopOfFlatDomes) {
     EXPECT_NEAR(highest, kHeight, 0.01);
 }
 
+/// One line over the top leads each ring of an oval dome to the next one: these grow, but they don't turn.
+TEST(DrawnNetworks, LeadRingsUpDomes) {
+    constexpr double kLength = 80, kWidth = 50;
+    for (const double height : {30., 50.}) {
+        const auto at = [&](double around, double up) {
+            return Point(kLength * std::cos(up) * std::cos(around), kWidth * std::cos(up) * std::sin(around),
+                         height * std::sin(up));
+        };
+        Drawing drawing(Lies::Flat);
+        for (const double up : {0., pi / 6, pi / 3})
+            drawing.curve([&](double t) { return at(2 * pi * t, up); });
+        drawing.curve([&](double t) { return at(0, pi * t); });
+        const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
+            const double x = p[0] / kLength, y = p[1] / kWidth, z = p[2] / height;
+            return std::abs(x * x + y * y + z * z - 1) /
+                   (2 * std::hypot(x / kLength, y / kWidth, z / height));
+        });
+        EXPECT_LT(off, 0.05) << height;
+    }
+}
+
 /// Round a wing's nose and tail ribs turn far more than their crossings tell. Between them they are led by lines, wherever these lie.
 TEST(DrawnNetworks, LeadRibsAlongWings) {
     struct Case {
