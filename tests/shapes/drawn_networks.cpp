@@ -632,6 +632,25 @@ TEST(DrawnNetworks, LeadRingsUpDomes) {
     }
 }
 
+/// Beside its long side a ring turns little, and yet its lines turn with it.
+TEST(DrawnNetworks, FollowTheLongSidesOfHalfDomes) {
+    constexpr double kLength = 120, kWidth = 50, kHeight = 30;
+    const auto at = [](double around, double up) {
+        return Point(kLength * std::cos(up) * std::cos(around), kWidth * std::cos(up) * std::sin(around),
+                     kHeight * std::sin(up));
+    };
+    Drawing drawing(Lies::Flat);
+    for (const double up : {0., pi / 4}) drawing.curve([&](double t) { return at(pi * t, up); });
+    drawing.curve([&](double t) { return at(0, pi * t); });
+    for (const double around : {pi / 3, 2 * pi / 3})
+        drawing.curve([&](double t) { return at(around, pi / 2 * t); });
+    const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
+        const double x = p[0] / kLength, y = p[1] / kWidth, z = p[2] / kHeight;
+        return std::abs(x * x + y * y + z * z - 1) / (2 * std::hypot(x / kLength, y / kWidth, z / kHeight));
+    });
+    EXPECT_LT(off, 0.5);
+}
+
 /// Round a wing's nose and tail ribs turn far more than their crossings tell. Between them they are led by lines, wherever these lie.
 TEST(DrawnNetworks, LeadRibsAlongWings) {
     struct Case {
