@@ -611,6 +611,12 @@ TEST(DrawnNetworks, StayBelowTheTopOfFlatDomes) {
     EXPECT_NEAR(highest, kHeight, 0.01);
 }
 
+/// How far a place is from the ellipsoid with these half axes, as long as that is little.
+double offEllipsoid(const Point& p, double a, double b, double c) {
+    const double x = p[0] / a, y = p[1] / b, z = p[2] / c;
+    return std::abs(x * x + y * y + z * z - 1) / (2 * std::hypot(x / a, y / b, z / c));
+}
+
 /// One line over the top leads each ring of an oval dome to the next one: these grow, but they don't turn.
 TEST(DrawnNetworks, LeadRingsUpDomes) {
     constexpr double kLength = 80, kWidth = 50;
@@ -624,9 +630,7 @@ TEST(DrawnNetworks, LeadRingsUpDomes) {
             drawing.curve([&](double t) { return at(2 * pi * t, up); });
         drawing.curve([&](double t) { return at(0, pi * t); });
         const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
-            const double x = p[0] / kLength, y = p[1] / kWidth, z = p[2] / height;
-            return std::abs(x * x + y * y + z * z - 1) /
-                   (2 * std::hypot(x / kLength, y / kWidth, z / height));
+            return offEllipsoid(p, kLength, kWidth, height);
         });
         EXPECT_LT(off, 0.05) << height;
     }
@@ -644,10 +648,8 @@ TEST(DrawnNetworks, FollowTheLongSidesOfHalfDomes) {
     drawing.curve([&](double t) { return at(0, pi * t); });
     for (const double around : {pi / 3, 2 * pi / 3})
         drawing.curve([&](double t) { return at(around, pi / 2 * t); });
-    const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
-        const double x = p[0] / kLength, y = p[1] / kWidth, z = p[2] / kHeight;
-        return std::abs(x * x + y * y + z * z - 1) / (2 * std::hypot(x / kLength, y / kWidth, z / kHeight));
-    });
+    const double off = farthestOff(MS_curve_network(drawing.network()),
+                                   [&](const Point& p) { return offEllipsoid(p, kLength, kWidth, kHeight); });
     EXPECT_LT(off, 0.5);
 }
 
