@@ -648,7 +648,9 @@ TEST(DrawnNetworks, FollowTheLongSidesOfHalfDomes) {
     drawing.curve([&](double t) { return at(0, pi * t); });
     for (const double around : {pi / 3, 2 * pi / 3})
         drawing.curve([&](double t) { return at(around, pi / 2 * t); });
-    const double off = farthestOff(MS_curve_network(drawing.network()),
+    const NetworkOptions asUsersHaveIt{
+        .gap = 0.01, .angle = 0.1 * pi / 180, .curvature = 0.1, .mostSpans = 100};
+    const double off = farthestOff(MS_curve_network(drawing.network(), asUsersHaveIt),
                                    [&](const Point& p) { return offEllipsoid(p, kLength, kWidth, kHeight); });
     EXPECT_LT(off, 0.5);
 }
