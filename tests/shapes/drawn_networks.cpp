@@ -611,6 +611,50 @@ TEST(DrawnNetworks, StayBelowTheTopOfFlatDomes) {
     EXPECT_NEAR(highest, kHeight, 0.01);
 }
 
+/// How far a place is from the ellipsoid with these half axes, as long as that is little.
+double offEllipsoid(const Point& p, double a, double b, double c) {
+    const double x = p[0] / a, y = p[1] / b, z = p[2] / c;
+    return std::abs(x * x + y * y + z * z - 1) / (2 * std::hypot(x / a, y / b, z / c));
+}
+
+/// One line over the top leads each ring of an oval dome to the next one: these grow, but they don't turn.
+TEST(DrawnNetworks, LeadRingsUpDomes) {
+    constexpr double kLength = 80, kWidth = 50;
+    for (const double height : {30., 50.}) {
+        const auto at = [&](double around, double up) {
+            return Point(kLength * std::cos(up) * std::cos(around), kWidth * std::cos(up) * std::sin(around),
+                         height * std::sin(up));
+        };
+        Drawing drawing(Lies::Flat);
+        for (const double up : {0., pi / 6, pi / 3})
+            drawing.curve([&](double t) { return at(2 * pi * t, up); });
+        drawing.curve([&](double t) { return at(0, pi * t); });
+        const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
+            return offEllipsoid(p, kLength, kWidth, height);
+        });
+        EXPECT_LT(off, 0.05) << height;
+    }
+}
+
+/// Beside its long side a ring turns little, and yet its lines turn with it.
+TEST(DrawnNetworks, FollowTheLongSidesOfHalfDomes) {
+    constexpr double kLength = 120, kWidth = 50, kHeight = 30;
+    const auto at = [](double around, double up) {
+        return Point(kLength * std::cos(up) * std::cos(around), kWidth * std::cos(up) * std::sin(around),
+                     kHeight * std::sin(up));
+    };
+    Drawing drawing(Lies::Flat);
+    for (const double up : {0., pi / 4}) drawing.curve([&](double t) { return at(pi * t, up); });
+    drawing.curve([&](double t) { return at(0, pi * t); });
+    for (const double around : {pi / 3, 2 * pi / 3})
+        drawing.curve([&](double t) { return at(around, pi / 2 * t); });
+    const NetworkOptions asUsersHaveIt{
+        .gap = 0.01, .angle = 0.1 * pi / 180, .curvature = 0.1, .mostSpans = 100};
+    const double off = farthestOff(MS_curve_network(drawing.network(), asUsersHaveIt),
+                                   [&](const Point& p) { return offEllipsoid(p, kLength, kWidth, kHeight); });
+    EXPECT_LT(off, 0.5);
+}
+
 /// Round a wing's nose and tail ribs turn far more than their crossings tell. Between them they are led by lines, wherever these lie.
 TEST(DrawnNetworks, LeadRibsAlongWings) {
     struct Case {

@@ -20,7 +20,9 @@ using Curves = std::vector<ZqOwned<zq_spline>>;
 std::vector<NetworkFace> facesBetween(const Curves& curves) {
     std::vector<NetworkCurve> all;
     for (const auto& curve : curves) all.push_back({curve.get()});
-    return MS_curve_network(all, {.gap = 0.01, .curvature = 0.1, .mostSpans = 100});  // as users have it
+    constexpr double kAngle = 0.1 * M_PI / 180;
+    return MS_curve_network(
+        all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100});  // as users have it
 }
 
 /// A rectangle with round corners about the z axis, by half of its width and depth.
@@ -202,6 +204,36 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldingsRoundCorners) {
                         bow, [&](double outside, double z) { return outline.at(corner, end, outside, z); }));
             checkMoulding(curves, bow, [&](const Point& p) { return outline.outside(p); });
         }
+}
+
+/// With lines at the middles of the sides alone, the corners are as near as these tell, however their rings were picked.
+TEST(ProfiledNetworks, FramesBowRoundCornersBetweenFewLines) {
+    const Outline outline{50, 30, 10};
+    constexpr double kBroad = 20, kBow = 5;
+    for (const bool areWhole : {true, false}) {
+        Curves curves;
+        for (const double outside : {0., kBroad}) {
+            if (areWhole)
+                curves.push_back(outline.wholeRing(outside, 0));
+            else
+                std::ranges::move(outline.ring(outside, 0), std::back_inserter(curves));
+        }
+        for (int side = 0; side < 4; ++side) {
+            const auto at = [&](double outside, double z) {
+                const double x = outline.width + outside, y = outline.depth + outside;
+                return side % 2 ? Point(0, side == 1 ? y : -y, z) : Point(side == 0 ? x : -x, 0, z);
+            };
+            curves.emplace_back(arc(at(0, 0), at(kBroad / 2, kBow), at(kBroad, 0)));
+        }
+        constexpr double kRadius = (kBroad * kBroad / 4 + kBow * kBow) / (2 * kBow);
+        double most = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            const double off =
+                std::abs(std::hypot(outline.outside(p) - kBroad / 2, p[2] + kRadius - kBow) - kRadius);
+            most = std::max(most, std::min(off, std::abs(p[2])));  // flat ends may be closed
+        });
+        EXPECT_LT(most, 0.6) << areWhole;
+    }
 }
 
 /// Nothing bends at the window's own outline: it is flat as the strip round it is.

@@ -209,6 +209,7 @@ Surface Settling::moved() {
 }
 
 JointAlignment Settling::measure(const zq_surface& surface, double& off) {
+    constexpr double kSurely = 0.99;  // doubts may be no more than rounding
     JointAlignment result{true, {}, {}};
     for (const JointTask& task : m_tasks) {
         const JointDeviation most = tolerancesOf(task);
@@ -216,7 +217,7 @@ JointAlignment Settling::measure(const zq_surface& surface, double& off) {
         result.each.push_back(largest(measureSpans(surface, task, task.order, &faults)));
         const double all = excess(result.each.back(), most, task.order),
                      ownFault = excess(largest(faults), most, task.order);
-        result.reached &= all == 0, m_isInDoubt |= ownFault < all;
+        result.reached &= all == 0, m_isInDoubt |= ownFault < kSurely * all;
         off = std::max(off, ownFault);
         std::vector<char> isOff;
         for (const JointDeviation& span : faults) isOff.push_back(excess(span, most, task.order) > 0);

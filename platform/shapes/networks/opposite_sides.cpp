@@ -188,7 +188,7 @@ Vector turned(const Vector& way, const Vector& turn) {
 /// How much what crosses a side leads straight to the place that lies opposite: from 1, beside a straight side, to 0, where it turns within
 /// the face.
 double straightnessOf(const std::vector<Place>& side) {
-    constexpr double kTurn = 0.5;
+    constexpr double kTurn = 0.3;
     double sum = 0;
     for (size_t k = 1; k < side.size(); ++k) {
         const Vector next = side[k - 1].fromWorld(side[k].along());

@@ -223,12 +223,18 @@ class Strand {
         const size_t i = next - ways.begin() - 1;
         std::copy_n(derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way - ways[i]))[0].data(), 3, out);
     }
-    /// How far each piece turns.
-    std::vector<double> turns() const {
+    bool turnsBy(double angle) const {
         constexpr size_t kSteps = 64;
-        std::vector<double> all;
-        for (const auto& its : m_pieces) all.push_back(turnOf(stepsAlong(*its, kSteps)));
-        return all;
+        return std::ranges::any_of(m_pieces,
+                                   [=](const auto& its) { return turnOf(stepsAlong(*its, kSteps)) > angle; });
+    }
+    /// As far along it as a share tells, with length 1.
+    Vector directionAt(double share) const {
+        const double way = share * ways.back();
+        const size_t i = std::upper_bound(ways.begin() + 1, ways.end() - 1, way) - ways.begin() - 1;
+        Vector along = derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way - ways[i]))[1];
+        along.normalize();
+        return along;
     }
     /// Where a piece has done half of its turning. Nothing where that is little.
     std::optional<double> middleOfTurn(size_t i) const {
@@ -478,19 +484,30 @@ Moves movesOf(const Eigen::Vector3d& place) {
     return moves;
 }
 
+/// How far lines turn together, and with them what stands there. Those of a dome lean towards each other: its rings don't turn.
+double commonTurn(const std::vector<Strand>& lines) {
+    constexpr int kSteps = 64;
+    double turn = 0;
+    Vector before;
+    for (int k = 0; k <= kSteps; ++k) {
+        Vector way;
+        for (const Strand& line : lines) way += line.directionAt(double(k) / kSteps) / lines.size();
+        turn += way.length() * std::atan2(cross(before, way).length(), dot(before, way)), before = way;
+    }
+    return turn;
+}
+
 /// The curves of each direction are carried along those of the other one. Between ribs, lines lead the section: it moves and grows with
 /// them as a whole, as far as they agree on that.
 bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable()) return false;
     // Ribs that stand round a bow would have to turn with it. Many round a whole ring tell that by themselves, but not at open ends.
-    const auto turnsMuch = [&](const Strand& line) {
-        constexpr double kCarries = 1.2;
-        const std::vector<double> turns = line.turns();
-        return (lines.isClosed() ? std::ranges::max(turns)
-                                 : std::accumulate(turns.begin(), turns.end(), 0.)) > kCarries;
-    };
-    const bool isWing = isSharp && std::ranges::none_of(lines.all(), turnsMuch);
+    constexpr double kCarries = 1.2;
+    const bool isWing =
+        isSharp &&
+        std::ranges::none_of(lines.all(), [](const Strand& its) { return its.turnsBy(kCarries); }) &&
+        (lines.isClosed() || commonTurn(lines.all()) <= kCarries);
     constexpr size_t kFewLines = 2;  // lead any section
     if (!isWing && lines.all().size() <= kFewLines) return false;
     double size = HUGE_VAL;
