@@ -125,8 +125,8 @@ TEST_F(AskedFillets, LeanOnPanelsWithDoors) {
     EXPECT_FALSE(isThere(panel, 0.1, 0.04));
 }
 
-/// Round a boss that was drawn of lines and arcs the wall bends otherwise all at once. All runs on smoothly there, also where the radius grows,
-/// and its offset stays in one piece. Sections that meet curvatures can't do that where they grow, and the fillet tells.
+/// Round a boss that was drawn of lines and arcs the wall bends otherwise all at once. All runs on smoothly there, also where the radius
+/// grows, and its offset stays in one piece. Sections that meet curvatures can't do that where they grow, and the fillet tells.
 TEST_F(AskedFillets, RunOnSmoothlyFromLinesToArcs) {
     Dag_node *const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0}), *const wall = slotWall();
     auto made = std::make_unique<FilletSrf>();

@@ -53,8 +53,8 @@ SizeEase::SizeEase(const BallTask& task, const BallPath& path, const std::vector
     }
 }
 
-/// Right at the joint the size is the task's own.
-static constexpr double kHighest = 27. / 256;  // of x (1 - x)^3
+/// Of x (1 - x)^3, by which radii give way beside a joint, and not at the joint itself
+static constexpr double kHighest = 27. / 256;
 
 void SizeEase::measure(const BallTask& task, const BallPath& path, double most) {
     std::vector<Joint> measured;
