@@ -79,7 +79,7 @@ struct KeptPulls {
         io("put", put);
         io("summed", summed);
         io("left", left);
-        io("begun", begun, Since(2));
+        io("begun", begun);
     }
 };
 /// The others of a surface's rows follow the legs that users have pulled, where the joint leads these: see `followPulledLegs`.
