@@ -20,15 +20,6 @@ using qxLinear::Vector;
 
 namespace {
 
-/// Whether it closes is another matter: a joint may have brought two of its edges together.
-bool hasSameKnots(const zq_surface& a, const zq_surface& b) {
-    const auto areSame = [](const zq_surface::Direction& a, const zq_surface::Direction& b) {
-        const bool isPeriodic = a.form == ZQ_FORM_PERIODIC;
-        return a.degree == b.degree && isPeriodic == (b.form == ZQ_FORM_PERIODIC) && a.knots == b.knots;
-    };
-    return a.rational == b.rational && areSame(a.u, b.u) && areSame(a.v, b.v);
-}
-
 bool hasMoved(const zq_surface& a, const zq_surface& b, int point) {
     const auto first = a.cvs.begin() + static_cast<ptrdiff_t>(point) * a.stride();
     return !std::equal(first, first + a.stride(), b.cvs.begin() + static_cast<ptrdiff_t>(point) * b.stride());
@@ -38,7 +29,7 @@ bool hasMoved(const zq_surface& a, const zq_surface& b, int point) {
 ZqOwned<zq_surface> refinedTo(const zq_surface& finer, const zq_surface& shape) {
     ZqOwned<zq_surface> refined(zq_srf_copy(&shape)), same(zq_srf_copy(&finer));
     for (const bool v : {false, true}) nurbs::makeCompatible(*refined, *same, v);
-    return hasSameKnots(*same, finer) && hasSameKnots(*refined, finer) ? std::move(refined) : nullptr;
+    return haveSameKnots(*same, finer) && haveSameKnots(*refined, finer) ? std::move(refined) : nullptr;
 }
 
 /// The joint in whose rows a point lies nearest to the edge. Null where it is free.
@@ -114,7 +105,7 @@ void leaveKnotsOfJoints(ZqOwned<zq_surface> own, zq_surface& free, const zq_surf
         const JoinedRows* const holder = holderOf(now, point, joints);
         return !holder || holder->takesAllLegs || hasMoved(joined, now, point);
     };
-    if (hasSameKnots(*own, free) || !followFinerShape(*own, free, counts)) return;
+    if (haveSameKnots(*own, free) || !followFinerShape(*own, free, counts)) return;
     zq_surface* shape = own.release();
     zq_srf_transfer(&shape, &free);
 }
@@ -164,12 +155,12 @@ Turn turnOf(const zq_spline& line, int moved, JointOrder order, const Vector& no
 
 TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_surface& now,
                          std::span<const JoinedRows> joints, std::span<const JoinedRows> elders) {
-    if (!hasSameKnots(joined, now)) return takeOverShape(free, joined, now, joints);
+    if (!haveSameKnots(joined, now)) return takeOverShape(free, joined, now, joints);
     if (joined.cvs == now.cvs) return TakenEdits::None;
     ZqOwned<zq_surface> own(zq_srf_copy(&free));
     const ZqOwned<zq_surface> knots(zq_srf_copy(&joined));  // joints may have added some
     for (const bool v : {false, true}) nurbs::makeCompatible(*knots, free, v);
-    if (!hasSameKnots(free, now)) return takeOverShape(free, joined, now, {});
+    if (!haveSameKnots(free, now)) return takeOverShape(free, joined, now, {});
 
     std::vector<const JoinedRows*> pulled;
     std::vector<std::pair<const JoinedRows*, int>> inCorners;
@@ -208,7 +199,7 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
 
 bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row,
                  std::span<const JoinedRows> elders) {
-    if (!hasSameKnots(joined, now)) return true;
+    if (!haveSameKnots(joined, now)) return true;
     const EdgeRows rows(now, edge);
     if (row >= rows.across().cvCount()) return false;
     for (int i = 0; i < rows.along().cvCount(); ++i)
@@ -219,8 +210,8 @@ bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge ed
 
 void forgetEditsOfOther(zq_surface& now, const zq_surface& left, double most, const zq_surface& joined,
                         const zq_surface& free, std::span<const JoinedRows> joints) {
-    if (!hasSameKnots(now, left) || !hasSameKnots(now, joined)) return;
-    const bool isComparable = hasSameKnots(free, joined);
+    if (!haveSameKnots(now, left) || !haveSameKnots(now, joined)) return;
+    const bool isComparable = haveSameKnots(free, joined);
     const int count = now.u.cvCount() * now.v.cvCount();
     for (int point = 0; point < count; ++point) {
         // A joint of higher order may have had more rows.
@@ -232,7 +223,7 @@ void forgetEditsOfOther(zq_surface& now, const zq_surface& left, double most, co
 }
 
 void keepFreeRows(zq_surface& joined, const zq_surface& free, std::span<const JoinedRows> joints) {
-    if (!hasSameKnots(joined, free)) return;
+    if (!haveSameKnots(joined, free)) return;
     const int count = free.u.cvCount() * free.v.cvCount();
     for (int point = 0; point < count; ++point)
         if (!holderOf(free, point, joints)) copyPoint(joined, free, point);

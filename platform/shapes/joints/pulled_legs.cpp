@@ -32,10 +32,6 @@ Vector3d normalBeside(const zq_surface& s, SurfaceEdge edge, int column) {
     return Vector3d(u).cross(Vector3d(v)).normalized();
 }
 
-bool haveSameKnots(const zq_surface& a, const zq_surface& b) {
-    return a.cvs.size() == b.cvs.size() && a.u.knots == b.u.knots && a.v.knots == b.v.knots;
-}
-
 /// All that a joint holds behind its edge, with the edge's own point and its column there.
 template <class Visit>
 void eachLeg(const zq_surface& s, SurfaceEdge edge, JointOrder order, Visit visit) {

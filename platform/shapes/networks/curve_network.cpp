@@ -12,6 +12,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/joints/edge_rows.h"
@@ -403,21 +404,6 @@ bool isAloneBesideLine(const Graph& graph, const Face& face) {
            });
 }
 
-double areaOf(const zq_surface& surface) {
-    constexpr int kSteps = 16;
-    double area = 0;
-    for (int i = 0; i < kSteps; ++i)
-        for (int j = 0; j < kSteps; ++j) {
-            const auto at = [&](int u, int v) {
-                return nurbs::pointAt(surface,
-                                      std::lerp(surface.u.start(), surface.u.end(), double(u) / kSteps),
-                                      std::lerp(surface.v.start(), surface.v.end(), double(v) / kSteps));
-            };
-            area += cross(at(i + 1, j + 1) - at(i, j), at(i, j + 1) - at(i + 1, j)).length() / 2;
-        }
-    return area;
-}
-
 /// What corners tell about a face suits those that bulge on all sides. Beside a straight one it would bow out over that: there it is the
 /// sum of its sides, as ruled as these are. Where it has to stand upright on a mirror's plane, neither is sure: the smaller one counts.
 NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& options) {
@@ -431,7 +417,9 @@ NetworkFace closed(const Graph& graph, const Face& face, const NetworkOptions& o
     NetworkFace bulge = closedFrom(Start::Bulge, graph, face, options);
     if (!sum.surface || !bulge.surface) return sum.surface ? std::move(sum) : std::move(bulge);
     if (sum.foldsBack != bulge.foldsBack) return sum.foldsBack ? std::move(bulge) : std::move(sum);
-    return areaOf(*sum.surface) <= areaOf(*bulge.surface) ? std::move(sum) : std::move(bulge);
+    const double areas[] = {zq_area_srf(sum.surface.get(), options.gap),
+                            zq_area_srf(bulge.surface.get(), options.gap)};
+    return areas[0] <= areas[1] ? std::move(sum) : std::move(bulge);
 }
 
 /// Of each face, which it numbers. A hole has the number of the face that it is in.
