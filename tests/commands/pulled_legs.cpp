@@ -1,6 +1,7 @@
 // Vertices beside a joint that users pull, and put back.
 #include <array>
 #include <cmath>
+#include <random>
 
 #include "../scene/scene.h"
 #include "commands/commands.h"
@@ -75,6 +76,16 @@ class PulledLegs : public Scene {
         EXPECT_EQ(MO_cmd_execute(align.command()), 0);
         MSG_send_update();
         return align;
+    }
+    static AlignPair& joinHalfWay(Dag_node* first, Dag_node* second) {
+        auto made = std::make_unique<AlignPair>();
+        AlignPair& pair = *made;
+        pair.first = edge(first, 0), pair.second = edge(second, 2), pair.position = ALIGN_BOTH;
+        pair.tangent = ALIGN_NEIGHBOURS, pair.curvature = ALIGN_BOTH;
+        EXPECT_TRUE(MO_cmd_install(MO_cmd_add(AlignPair::kNumber, std::move(made))));
+        EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+        MSG_send_update();
+        return pair;
     }
     using Point = std::pair<int, int>;
     static Vector at(Dag_node* node, Point p) {
@@ -161,6 +172,27 @@ TEST_F(PulledLegs, ComeBackInAnyOrder) {
     EXPECT_LT(off(strip, before), 1e-6);
 }
 
+/// The neighbour may bend meanwhile, and the legs with it.
+TEST_F(PulledLegs, ComeBackBesideOthersThatChange) {
+    Dag_node *const wing = side(10, 110, 0.4), *const strip = shoulder(10, 110, 0.1);
+    join(strip, JointOrder::Curvature, {{0, wing, 2}});
+    const std::vector<double> before = cvsOf(strip);
+    std::vector<std::pair<Point, Vector>> straight, bent;
+    for (int i = 0; i <= 5; ++i)
+        for (int j = 0; j <= 5; ++j) {
+            straight.emplace_back(Point(i, j), at(wing, {i, j}));
+            bent.emplace_back(Point(i, j), at(wing, {i, j}) + Vector(0, 0.1 * i * (5 - i) + 0.3 * j, 0));
+        }
+    for (const Point& point : {Point(2, 1), Point(0, 1), Point(3, 2)}) {
+        const Vector by(0, 0.5, 1.5);
+        put(strip, {{point, at(strip, point) + by}});
+        put(wing, bent);
+        put(strip, {{point, at(strip, point) - by}});
+        put(wing, straight);
+        EXPECT_LT(off(strip, before), 1e-6) << point.first << ' ' << point.second;
+    }
+}
+
 /// What the tangent plane leaves of a pull is all there.
 TEST_F(PulledLegs, StayWhereTheyWerePut) {
     Dag_node *const wing = side(10, 110, 0), *const strip = shoulder(10, 110, 0.1);
@@ -192,11 +224,12 @@ TEST_F(PulledLegs, OfPairsComeBack) {
         ASSERT_EQ(MO_cmd_execute(pair), 0);
         MSG_send_update();
         const std::vector<double> before[] = {cvsOf(nodes[0]), cvsOf(nodes[1])};
-        for (const int row : {5, 4, 3, 2}) {
-            SCOPED_TRACE(testing::Message() << "position " << position << ", row " << row);
-            const Vector first = at(nodes[0], {2, row});
-            put(nodes[0], {{{2, row}, first + Vector(0, 0.3, 0.5)}});
-            put(nodes[0], {{{2, row}, first}});
+        for (const Point& point : {Point(2, 5), {2, 4}, {2, 3}, {2, 2}, {0, 5}, {0, 4}}) {
+            SCOPED_TRACE(testing::Message()
+                         << "position " << position << ", " << point.first << ' ' << point.second);
+            const Vector first = at(nodes[0], point);
+            put(nodes[0], {{point, first + Vector(0, 0.3, 0.5)}});
+            put(nodes[0], {{point, first}});
             for (const int i : {0, 1}) EXPECT_LT(off(nodes[i], before[i]), 1e-6);
         }
     }
@@ -205,24 +238,49 @@ TEST_F(PulledLegs, OfPairsComeBack) {
 /// Knots that the joint gives a panel for a while are no shape of its own.
 TEST_F(PulledLegs, LeaveNoKnots) {
     Dag_node* const nodes[] = {shoulder(10, 110, 0.1), side(10, 110, 0.4)};
-    auto made = std::make_unique<AlignPair>();
-    made->first = edge(nodes[0], 0), made->second = edge(nodes[1], 2), made->position = ALIGN_BOTH;
-    made->tangent = ALIGN_NEIGHBOURS, made->curvature = ALIGN_BOTH;
-    MO_Command* const pair = MO_cmd_add(AlignPair::kNumber, std::move(made));
-    ASSERT_TRUE(MO_cmd_install(pair));
-    ASSERT_EQ(MO_cmd_execute(pair), 0);
-    MSG_send_update();
+    const AlignPair& pair = joinHalfWay(nodes[0], nodes[1]);
     const std::vector<double> before[] = {cvsOf(nodes[0]), cvsOf(nodes[1])};
     bool hasKnots = false;
     for (int i = 0; i < 4; ++i) {
-        put(nodes[0], {{{0, 0}, at(nodes[0], {0, 0}) + Vector(0, 0, 2)}});
-        EXPECT_EQ(pair->status, 0);
+        put(nodes[0], {{{0, 0}, at(nodes[0], {0, 0}) + Vector(0, 0, 4)}});
+        EXPECT_EQ(pair.command()->status, 0);
         hasKnots |= DAG_get_zq_surface(nodes[0])->u.spans > 1;
-        put(nodes[0], {{{0, 0}, at(nodes[0], {0, 0}) - Vector(0, 0, 2)}});
+        put(nodes[0], {{{0, 0}, at(nodes[0], {0, 0}) - Vector(0, 0, 4)}});
         for (const int k : {0, 1}) {
             ASSERT_EQ(DAG_get_zq_surface(nodes[k])->u.spans, 1);
             EXPECT_LT(off(nodes[k], before[k]), 1e-6);
         }
     }
     EXPECT_TRUE(hasKnots) << "else this tests nothing";
+}
+
+/// They bend the neighbour, and would throw it away if they leaned.
+TEST_F(PulledLegs, StayWhereEdgesArePulledHalfWay) {
+    Dag_node *const strip = shoulder(10, 110, 0.1), *const wing = side(10, 110, 0.4);
+    joinHalfWay(strip, wing);
+    const Vector leg = at(strip, {2, 1});
+    put(strip, {{{2, 0}, at(strip, {2, 0}) + Vector(0, 0, 1)}});
+    EXPECT_LT((at(strip, {2, 1}) - leg).length(), 0.2);
+}
+
+/// Each pull starts from where the last one has left both panels.
+TEST_F(PulledLegs, LeavePanelsNearAfterManyPulls) {
+    for (const int seed : {9, 11, 20, 22}) {
+        SCOPED_TRACE(seed);
+        Dag_node* const nodes[] = {shoulder(10, 110, 0.1), side(10, 110, 0.4)};
+        joinHalfWay(nodes[0], nodes[1]);
+        std::mt19937 random(seed);
+        const auto oneOf = [&](int count) { return static_cast<int>(random() % count); };
+        for (int i = 0; i < 40; ++i) {
+            const int panel = oneOf(2), row = oneOf(4);
+            const Point point(oneOf(DAG_get_zq_surface(nodes[panel])->u.cvCount()), panel ? 5 - row : row);
+            const auto by = [&] { return 0.01 * (oneOf(200) - 100); };
+            const double x = by(), y = by(), z = by();
+            put(nodes[panel], {{point, at(nodes[panel], point) + Vector(x, y, z)}});
+        }
+        for (Dag_node* const node : nodes) {
+            EXPECT_LE(DAG_get_zq_surface(node)->u.spans, 8);
+            for (const double number : cvsOf(node)) EXPECT_LT(std::abs(number), 200);
+        }
+    }
 }

@@ -47,13 +47,9 @@ const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const Joine
 /// It leans as users have put it, wherever the edge goes, or the rest of the shape.
 void takeLeg(zq_surface& free, const zq_surface& now, const JoinedRows& joint, int point) {
     const EdgeRows rows(free, joint.edge);
-    const int behind = static_cast<int>(joint.order) + joint.calmRows + 1;
-    const bool goesWithTheRest = joint.ledRows == JoinedRows::kWithTheRest;
-    const bool isAnyBehind = behind < rows.across().cvCount();
-    const int leader = rows.point(goesWithTheRest && isAnyBehind ? behind : 0, rows.columnOf(point));
+    const int leader = rows.point(0, rows.columnOf(point));
     Vector3d place = placeOf(now, point);
-    if (goesWithTheRest || rows.rowOf(point) <= joint.ledRows)
-        place += placeOf(free, leader) - placeOf(now, leader);
+    if (rows.rowOf(point) <= joint.ledRows) place += placeOf(free, leader) - placeOf(now, leader);
     put(free, point, place);
 }
 void takeLegs(zq_surface& free, const zq_surface& joined, const zq_surface& now, const JoinedRows& joint) {
@@ -108,6 +104,21 @@ void leaveKnotsOfJoints(ZqOwned<zq_surface> own, zq_surface& free, const zq_surf
     if (haveSameKnots(*own, free) || !followFinerShape(*own, free, counts)) return;
     zq_surface* shape = own.release();
     zq_srf_transfer(&shape, &free);
+}
+
+/// An edge that goes farther than users pull it comes back to the joint, and the legs with it. Those that nobody has pulled stay where they
+/// are seen.
+void keepLegs(zq_surface& free, const zq_surface& before, const JoinedRows& joint, auto isPulled) {
+    const ZqOwned<zq_surface> own = joint.edgeFollows > 1 ? refinedTo(free, before) : nullptr;
+    if (!own) return;
+    const EdgeRows rows(free, joint.edge);
+    for (int i = 0; i < rows.along().cvCount(); ++i) {
+        const Vector3d way = placeOf(free, rows.point(0, i)) - placeOf(*own, rows.point(0, i));
+        for (int row = 1; row <= joint.ledRows; ++row)
+            if (const int leg = rows.point(row, i); !isPulled(row))
+                put(free, leg, placeOf(free, leg) + (1 - 1 / joint.edgeFollows) * way);
+    }
+    zq_boxdel(&free);
 }
 
 /// From the edge inwards.
@@ -168,9 +179,9 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
     for (int point = 0; point < count; ++point) {
         if (!hasMoved(joined, now, point)) continue;
         const JoinedRows* holder = holderOf(now, point, joints);
+        const Vector3d way = placeOf(now, point) - placeOf(joined, point);
         const auto moveAlong = [&](double times) {
-            const Vector3d place =
-                placeOf(free, point) + times * (placeOf(now, point) - placeOf(joined, point));
+            const Vector3d place = placeOf(free, point) + times * way;
             copyPoint(free, now, point);  // with its weight
             put(free, point, place);
         };
@@ -193,7 +204,13 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
     for (const auto& [joint, point] : inCorners) takeLeg(free, now, *joint, point);
     for (const JoinedRows* joint : pulled) takeLegs(free, joined, now, *joint);
     zq_boxdel(&free);
+    const ZqOwned<zq_surface> before(zq_srf_copy(own.get()));
     leaveKnotsOfJoints(std::move(own), free, joined, now, joints);
+    for (const JoinedRows& joint : joints)
+        keepLegs(free, *before, joint, [&](int row) {
+            return std::ranges::count(pulled, &joint) &&
+                   (joint.takesAllLegs || hasRowMoved(joined, now, joint.edge, row));
+        });
     return pulled.empty() ? TakenEdits::Vertices : TakenEdits::Legs;
 }
 
@@ -206,6 +223,14 @@ bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge ed
         if (hasMoved(joined, now, rows.point(row, i)) && !isJoined(now, rows.point(row, i), elders))
             return true;
     return false;
+}
+
+bool hasWholeMoved(const zq_surface& joined, const zq_surface& now) {
+    if (!haveSameKnots(joined, now)) return true;
+    const int count = now.u.cvCount() * now.v.cvCount();
+    for (int point = 0; point < count; ++point)
+        if (!hasMoved(joined, now, point)) return false;
+    return true;
 }
 
 void forgetEditsOfOther(zq_surface& now, const zq_surface& left, double most, const zq_surface& joined,

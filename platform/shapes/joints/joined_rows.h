@@ -16,9 +16,7 @@ struct JoinedRows {
     /// The joint is found from where users put the shape's own edge, which goes so many times as far as they pull it: twice where two
     /// shapes meet half way. 0: it goes back to the joint.
     double edgeFollows = 0;
-    /// So many rows behind the edge go along when that moves to the joint. Those of a shape that moves as a whole go with the rest of it.
-    int ledRows = 3;
-    static constexpr int kWithTheRest = -1;
+    int ledRows = 3;  ///< so many rows behind the edge go along when that moves to the joint
     /// Once users have pulled a leg, all of them are as they were seen. Else rows that nobody has pulled go on following the neighbour.
     bool takesAllLegs = true;
 };
@@ -43,6 +41,9 @@ TakenEdits takeOverEdits(zq_surface& free, const zq_surface& joined, const zq_su
 /// Whether users have pulled a row, counted from the edge. So they have where the shape has other knots.
 bool hasRowMoved(const zq_surface& joined, const zq_surface& now, SurfaceEdge edge, int row,
                  std::span<const JoinedRows> elders = {});
+
+/// Whether users have moved all of a shape, and not pulled some of its vertices. So they have where it has other knots.
+bool hasWholeMoved(const zq_surface& joined, const zq_surface& now);
 
 /// Another command may have gone on from the joints' vertices, which is no edit of users. Those that are still as `left` by it, and no
 /// farther off than `most`, are as `joined` again.

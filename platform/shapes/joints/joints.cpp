@@ -93,6 +93,8 @@ class Settling {
     JointAlignment asItIs() const;
     void makeRoom();
     void addPoints();
+    bool isMet(const zq_surface& surface) const;
+    void letLegsYield(zq_surface& surface);
     Surface moved();
     JointAlignment measure(const zq_surface& surface, double& off);
     double leastExcess(const zq_surface& surface) const;
@@ -178,6 +180,28 @@ void Settling::addPoints() {
     }
 }
 
+bool Settling::isMet(const zq_surface& surface) const {
+    return std::ranges::all_of(m_tasks, [&](const JointTask& task) {
+        std::vector<JointDeviation> faults;
+        measureSpans(surface, task, task.order, &faults);
+        return excess(largest(faults), tolerancesOf(task), task.order) == 0;
+    });
+}
+
+/// Legs keep their lengths and leanings as far as the joint lets them. What they can do without more knots, they do.
+void Settling::letLegsYield(zq_surface& surface) {
+    constexpr int kTimes = 2;
+    if (isMet(surface)) return;
+    Surface next(zq_srf_copy(&surface));
+    for (int i = 0; i < kTimes; ++i) {
+        m_work += solveJoints(*next, {m_all, m_tolerances});  // from where they have come to
+        if (!isMet(*next)) continue;
+        surface.cvs = next->cvs;
+        zq_boxdel(&surface);
+        return;
+    }
+}
+
 Surface Settling::moved() {
     constexpr double kNear = 1e-3,
                      kEnough = 1e-2;  // an edge that swings about its joint leaves the tangent planes
@@ -203,6 +227,7 @@ Surface Settling::moved() {
         if (gapOf(*even) < 0.5 * gapOf(*now)) now = std::move(even);
     }
     m_work = solveJoints(*now, {m_all, m_tolerances, m_isWhole ? m_start.get() : nullptr, m_planarRows});
+    if (!m_isWhole) letLegsYield(*now);
     for (const JointTask& task : m_all)
         if (!m_isWhole) calmRows(*now, task.edge, static_cast<int>(task.order) + 1, task.manner.calmRows);
     return now;

@@ -46,6 +46,19 @@ Vector3d legOf(const zq_surface& s, int point, int beside) {
     return placeOf(s, point) - placeOf(s, beside);
 }
 
+/// As seen from the edge, wherever the neighbour has taken that meanwhile.
+void takeAlong(zq_surface& legs, const zq_surface& joined, std::span<const JointTask> tasks) {
+    const ZqOwned<zq_surface> from(zq_srf_copy(&legs));
+    const auto each = [&](auto visit) {
+        for (const JointTask& task : tasks) eachLeg(joined, task.edge, task.order, visit);
+    };
+    each([&](int point, int beside, int) {
+        put(legs, point, placeOf(joined, beside) + legOf(*from, point, beside));
+    });
+    each([&](int, int beside, int) { copyPoint(legs, joined, beside); });  // those in corners belong to both
+    zq_boxdel(&legs);
+}
+
 /// A leg that isn't as the joint has left it.
 struct Pull {
     int point, beside, column;
@@ -89,14 +102,14 @@ bool notePull(PulledLegs& legs, const Pull& pull, const zq_surface& now, const z
     const auto inPlane = [&](const Vector3d& way) -> Vector3d { return way - normal * normal.dot(way); };
     const Vector3d first = legOf(*legs.before, pull.point, pull.beside),
                    seen = inPlane(legOf(now, pull.point, pull.beside) - first),
-                   sum = legOf(*legs.summed, pull.point, pull.beside) - first + inPlane(pull.by);
+                   sum = legOf(*legs.summed, pull.point, pull.beside) - first + pull.by;
     const bool wasAway = (placeOf(*legs.put, pull.point) - placeOf(*legs.before, pull.point)).norm() > none;
     if (!wasAway)
         put(*legs.begun, pull.point,
             placeOf(*legs.begun, pull.beside) + legOf(joined, pull.point, pull.beside));
     const Vector3d sinceBegun =
         inPlane(legOf(now, pull.point, pull.beside) - legOf(*legs.begun, pull.point, pull.beside));
-    const bool isBack = std::min({seen.norm(), sum.norm(), sinceBegun.norm()}) <= none;
+    const bool isBack = std::min({seen.norm(), inPlane(sum).norm(), sinceBegun.norm()}) <= none;
     for (const auto& [shape, way] : {std::pair(legs.put.get(), &seen), {legs.summed.get(), &sum}}) {
         copyPoint(*shape, *legs.before, pull.point);
         if (!isBack) move(*shape, pull.point, *way);
@@ -116,6 +129,7 @@ bool followPulledLegs(zq_surface& now, const zq_surface& joined, PulledLegs& leg
     const auto isUsable = [&](const auto* shape) { return *shape && haveSameKnots(now, **shape); };
     if (!std::ranges::all_of(all, isUsable))
         for (ZqOwned<zq_surface>* shape : all) shape->reset(zq_srf_copy(&joined));
+    for (ZqOwned<zq_surface>* shape : all) takeAlong(**shape, joined, tasks);
     constexpr double kNone = 0.2;  // gaps: solved legs are that near to where they were put
     bool isAnyBack = false;
     for (const Pull& pull : pulls.all) isAnyBack |= notePull(legs, pull, now, joined, kNone * tolerances.gap);

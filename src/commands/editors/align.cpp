@@ -101,7 +101,8 @@ Aligned& AlignOf<Kind>::takeOver() {
     }
     MO_forget_later_commands(command(), *slave, *now, *shapes.joined, *shapes.free, joinedRows());
     const bool isRebuilt = !hasSameSpans(*now, *shapes.joined);
-    if (!isCurve()) MO_follow_pulled_legs(*this, command(), *slave, *now, *shapes.joined, shapes.pulls);
+    if (!isCurve())
+        MO_follow_pulled_legs(*this, command(), *slave, *now, *shapes.joined, *shapes.free, shapes.pulls);
     ZqOwned<zq_surface> free(zq_srf_copy(shapes.free.get()));
     // Legs that are stretched show by each of them how long all are.
     const bool areStretched = std::ranges::any_of(sides, &AlignSide::takesMasterLegs);

@@ -147,15 +147,14 @@ std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
     if (liesBetweenLegs) rows.edgeFollows = 0;
     const double share = isCurve ? 0.5 : partner ? 1 - blend : blend;
     constexpr double kLeast = 0.1;  // else the edge would go far for a joint that hardly follows it
-    const bool meetHalfWay = position == ALIGN_BOTH || (goesAsWhole() && position == ALIGN_MOVE_BOTH);
+    const int asked = positionAsked(), own = partner ? ALIGN_SECOND : ALIGN_FIRST;
+    const bool meetHalfWay = asked == ALIGN_BOTH || asked == ALIGN_MOVE_BOTH;
     if (meetHalfWay && !liesBetweenLegs && share > kLeast) rows.edgeFollows = 1 / share;
-    if (goesAsWhole()) {
-        rows.ledRows = JoinedRows::kWithTheRest;
-        return rows;
-    }
     const zq_surface* const surface = isCurve ? nullptr : DAG_get_zq_surface(contact.node());
-    if (surface && position == (partner ? ALIGN_SECOND : ALIGN_FIRST)) rows.edgeFollows = 0;
-    rows.ledRows = surface ? std::min(rowsLed(), nurbs::directionOf(*surface, constantV).cvCount() - 2) : 0;
+    if ((surface && asked == own) || asked == own + ALIGN_BOTH) rows.edgeFollows = 0;
+    rows.ledRows = surface ? std::min(rowsLed(), nurbs::directionOf(*surface, constantV).cvCount() - 2)
+                   : goesAsWhole() ? static_cast<int>(rows.order)
+                                   : 0;
     return rows;
 }
 
@@ -214,7 +213,9 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts, std::array<i
         for (const int i : {0, 1})
             if (isIts[i] && !isOneShape() && givesWayAlone(i))
                 MO_follow_pulled_legs(*this, command(), (i ? *second : *first).instance(), *now, *joined,
-                                      its.pulls);
+                                      *free, its.pulls);
+    if (goesAsWhole() && hasWholeMoved(*joined, *now))
+        for (JoinedRows& joint : rows) joint.edgeFollows = 1;
     // Two edges of one shape lie on each other: users pull either of them, or both.
     const auto isPulled = [&](const JoinedRows& joint) { return hasRowMoved(*joined, *now, joint.edge, 0); };
     if (rows.size() > 1 && std::ranges::all_of(rows, isPulled))
@@ -222,9 +223,11 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts, std::array<i
     std::vector<JoinedRows> elders;
     if constexpr (std::same_as<decltype(its.before), OwnShape<zq_surface>>)
         if (!rows[0].takesAllLegs) elders = MO_rows_of_elders(its.whose, command());
-    // Who leads in tangents does in curvature: as it is seen, for without the joint he may be bent in quite another way.
+    // Who leads in curvature does in tangents, and as he is seen: without the joint he may be bent in quite another way.
     for (JoinedRows& joint : rows)
-        joint.takesAllLegs |= curvature == ALIGN_BOTH && hasRowMoved(*joined, *now, joint.edge, 1, elders);
+        for (const int row : {1, 2})
+            joint.takesAllLegs |=
+                curvature == ALIGN_BOTH && hasRowMoved(*joined, *now, joint.edge, row, elders);
     const TakenEdits edits = takeOverEdits(*free, *joined, *now, rows, elders);
     if (edits == TakenEdits::Shape) return edits;
     putSheet(its.before, *free);
@@ -234,7 +237,7 @@ TakenEdits AlignPair::takeOver(Its& its, std::array<bool, 2> isIts, std::array<i
         const auto isPulled = [&](int row) {
             return row <= static_cast<int>(own->order) && hasRowMoved(*joined, *now, own->edge, row, elders);
         };
-        const bool hasTurned = isPulled(1);
+        const bool hasTurned = isPulled(1) || (curvature == ALIGN_BOTH && isPulled(2));
         if (hasTurned) pulled[0] |= i ? ALIGN_SECOND : ALIGN_FIRST;
         if (hasTurned || isPulled(2)) pulled[1] |= i ? ALIGN_SECOND : ALIGN_FIRST;
     }
@@ -322,7 +325,7 @@ int AlignPair::run() {
                 its.after = copyOf(shapeOf(its));
             else  // nobody wants half of it
                 its.put(copyOf(shown.get()));
-            if constexpr (std::same_as<Own, OwnShape<zq_surface>>) its.pulls.keepLeft(its.after);
+            if constexpr (std::same_as<Own, OwnShape<zq_surface>>) its.pulls.keepLeft(its.before);
             return areAllMet;
         });
     });

@@ -26,19 +26,20 @@ void takeLegsAlong(MoContact& contact, const zq_surface& before, int rows) {
     if (end != 0 && end != 1) return;
     for (const bool v : {false, true}) nurbs::makeCompatible(*now, *unchanged, v);
     const EdgeRows edge(*now, {contact.contact().type == MO_CmdContact::AtV, end == 1});
-    const auto at = [&](const zq_surface& shape, int point) {
-        return &shape.cvs[size_t(point) * shape.stride()];
-    };
+    const auto at = [](auto& shape, int point) { return &shape.cvs[size_t(point) * shape.stride()]; };
     bool hasMoved = false;
     for (int i = 0; i < edge.along().cvCount(); ++i) {
         const double *to = at(*now, edge.point(0, i)), *from = at(*unchanged, edge.point(0, i));
         const qxLinear::Vector way =
             qxLinear::Vector(to) / now->weightOf(to) - qxLinear::Vector(from) / unchanged->weightOf(from);
-        if (!(way.length() > ZQ_tol_dist)) continue;
-        hasMoved = true;
         for (int row = 1; row <= std::min(rows, edge.across().cvCount() - 2); ++row) {
-            double* cv = &now->cvs[size_t(edge.point(row, i)) * now->stride()];
-            for (int c = 0; c < 3; ++c) cv[c] += way[c] * now->weightOf(cv);
+            double* const leg = at(*now, edge.point(row, i));
+            const double* const first = at(*unchanged, edge.point(row, i));
+            const qxLinear::Vector off = qxLinear::Vector(first) / unchanged->weightOf(first) + way -
+                                         qxLinear::Vector(leg) / now->weightOf(leg);
+            if (!(off.length() > ZQ_tol_dist)) continue;
+            hasMoved = true;
+            for (int c = 0; c < 3; ++c) leg[c] += off[c] * now->weightOf(leg);
         }
     }
     if (!hasMoved) return;
@@ -133,7 +134,7 @@ int AlignPair::joinBoundaries() {
                                         move.direction, limits)
             : MS_align_boundary_C0(contacts[0], contacts[1], positionAsked(), move, limits);
     const bool areSurfaces = before[0] && before[1];
-    if (result.status == ALIGN_DONE && rowsLed() > 0 && !goesAsWhole())
+    if (result.status == ALIGN_DONE && rowsLed() > 0)
         for (const int i : {0, 1})
             if (moves(i)) takeLegsAlong(contacts[i], *before[i], rowsLed());
     if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)

@@ -461,7 +461,7 @@ int AlignOf<Kind>::run() {
     if (!elders.empty()) giveBackRows(*shape, *MO_sheet_of(*slave), elders);
     if (!isUnchanged(*shape, *MO_sheet_of(*slave))) MO_show_sheet(*slave, *shape);
     shapes.joined = OwnShape<zq_surface>(MO_sheet_of(*slave));
-    shapes.pulls.keepLeft(shapes.joined);
+    shapes.pulls.keepLeft(shapes.free);
     drawProjected(goals);
     const auto foldsBack = [&](const JoinedRows& joint) {
         return runsBack(*shape, joint) && !runsBack(*shapes.free, joint);

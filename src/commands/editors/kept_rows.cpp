@@ -132,11 +132,11 @@ void MO_forget_later_commands(const MO_Command* command, const DagNodeInstance& 
 }
 
 void MO_follow_pulled_legs(const KeepsRows& keeper, const MO_Command* command, const DagNodeInstance& whose,
-                           zq_surface& now, const zq_surface& joined, KeptPulls& kept) {
-    constexpr double kSame = 1e-4;  // two runs on the same neighbour differ by less
+                           zq_surface& now, const zq_surface& joined, const zq_surface& free,
+                           KeptPulls& kept) {
     const std::vector<JoinedRows> rows = keeper.rowsKept(whose.node());
     if (haveSameLegs(now, joined, rows, 0)) return;
-    if (kept.left && !haveSameLegs(*kept.left, joined, rows, kSame)) kept = {};
+    if (kept.left && !haveSameLegs(*kept.left, free, rows, 0)) kept = {};
     double toWorld[4][4], back[4][4];
     whose.worldMatrixArray(toWorld), whose.inverseWorldMatrixArray(back);
     const auto inWorld = [&](const zq_surface* shape) {

@@ -62,11 +62,11 @@ void MO_forget_later_commands(const MO_Command* command, const DagNodeInstance& 
 /// `PulledLegs` in the node's own space, for as long as nothing but pulls has changed the legs.
 struct KeptPulls {
     OwnShape<zq_surface> before, put, summed, begun;
-    OwnShape<zq_surface> left;  ///< what the joint has made of the last pull
+    OwnShape<zq_surface> left;  ///< the shape without its joint, after the last pull
 
     /// When the joint has been made.
-    void keepLeft(const OwnShape<zq_surface>& joined) {
-        if (before && !left) left = joined;
+    void keepLeft(const OwnShape<zq_surface>& free) {
+        if (before && !left) left = free;
     }
     template <class After>
     void follow(After after) {
@@ -82,9 +82,11 @@ struct KeptPulls {
         io("begun", begun);
     }
 };
-/// The others of a surface's rows follow the legs that users have pulled, where the joint leads these: see `followPulledLegs`.
+/// The others of a surface's rows follow the legs that users have pulled, where the joint leads these: see `followPulledLegs`. `free` is the
+/// surface without its joint: as long as that has the same legs, only the neighbour has changed meanwhile.
 void MO_follow_pulled_legs(const KeepsRows& keeper, const MO_Command* command, const DagNodeInstance& whose,
-                           zq_surface& now, const zq_surface& joined, KeptPulls& kept);
+                           zq_surface& now, const zq_surface& joined, const zq_surface& free,
+                           KeptPulls& kept);
 
 /// Call it before the command runs. Whoever edits a shape in place comes before the commands that keep it or its edges symmetric,
 /// whenever he came to it: they go along.
