@@ -12,6 +12,7 @@
 #include "commands/history.h"
 #include "commands/inputs.h"
 #include "commands/references.h"
+#include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "construction/dependence_things.h"
 #include "geometry/trims/left_behind.h"
@@ -62,6 +63,23 @@ void notePiece(MO_Curve_on_Surface* curve, CosInside inside) {
     curve->flags |= COS_WINDOW_PIECE;
     if (MO_cos_inside(curve) == CosInside::Unknown)
         MO_cos_set_sides(curve, {inside, MO_cos_sides(curve).wall});
+}
+
+/// Over the joint of two plates, neither may have seen enough of the window: what its pieces have left there belongs to it as well.
+void noteOnOtherPlates(const Pieces& window) {
+    CurveDrawings drawings;
+    for (const Piece& piece : window) {
+        const CurveDrawing its = drawings.of(piece.curve);
+        for (const MO_CmdReference* made = its.drawer ? its.drawer->targets : nullptr; made;
+             made = made->next) {
+            MO_Curve_on_Surface* const other = made->curve;
+            if (!other || other->flags & COS_WINDOW_PIECE || !(drawings.of(other) == its)) continue;
+            other->flags |= COS_WINDOW_PIECE;
+            if (!DAG_is_curve_waiting(other) || !MO_cos_is_trim_boundary(other)) continue;
+            DAG_let_curve_wait(other, false);
+            DAG_let_curve_leave_trims(other);
+        }
+    }
 }
 
 void noteRing(const Pieces& ring) {
@@ -226,6 +244,24 @@ bool hasClosedWindow(const MO_Command& drawer) {
     return false;
 }
 
+/// A window over the corner of a plate doesn't turn far enough there to tell what it encloses, and is one all the same.
+bool isCutAlong(const MO_Command& drawer) {
+    for (const MO_CmdReference* made = drawer.targets; made; made = made->next)
+        if (made->curve && MO_cos_is_trim_boundary(made->curve)) return true;
+    return false;
+}
+
+/// On the next plate the reader has just gone on along the rest of a piece that has come from beyond the border.
+bool goesAlongOthersOf(const MO_Command& reader, const MO_Command& drawer, const MO_Curve_on_Surface* curve) {
+    bool isAny = false;
+    for (const MO_CmdReference* made = drawer.targets; made; made = made->next) {
+        if (!made->curve || made->curve == curve || DAG_is_curve_waiting(made->curve)) continue;
+        if (!MO_goes_along_all_of(reader, made->curve)) return false;
+        isAny = true;
+    }
+    return isAny;
+}
+
 /// Nobody could pick a piece that lay beyond the border. Who came after its command, and goes along all the others, goes along it, too, now
 /// that it closes the window with them.
 void goOnRound(const Pieces& window) {
@@ -236,7 +272,8 @@ void goOnRound(const Pieces& window) {
     for (MO_Command* reader : readers) {
         const auto couldPick = [=](const Piece& piece) {
             const auto* const drawer = static_cast<const MO_Command*>(piece.curve->ownerKey);
-            return !drawer || piece.curve->flags & COS_WINDOW_PIECE || hasClosedWindow(*drawer) ||
+            return !drawer || piece.curve->flags & COS_WINDOW_PIECE ||
+                   (hasClosedWindow(*drawer) && !goesAlongOthersOf(*reader, *drawer, piece.curve)) ||
                    !isElder(drawer, reader);
         };
         Pieces all = window;
@@ -277,13 +314,18 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
         else if (pieces.size() > 1)
             noteBay(pieces);
     for (const Window& window : windows)
+        if (std::ranges::all_of(window.pieces,
+                                [](const Piece& its) { return its.curve->flags & COS_WINDOW_PIECE; }))
+            noteOnOtherPlates(window.pieces);
+    for (const Window& window : windows)
         if (MO_trim_cmd_find(surface)) completeTrim(surface, window.pieces, ends);
 }
 
 bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
-    if (drawer.status == 0 && !hasClosedWindow(drawer)) return false;
+    const bool isCut = isCutAlong(drawer);
+    if (drawer.status == 0 && !isCut && !hasClosedWindow(drawer)) return false;
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
-        if (curve->flags & COS_WINDOW_PIECE && MO_cos_is_trim_boundary(curve)) return true;
+        if (MO_cos_is_trim_boundary(curve) && (isCut || curve->flags & COS_WINDOW_PIECE)) return true;
     return false;
 }
 
