@@ -307,32 +307,40 @@ TEST_F(WindowsInPieces, HaveCollarsAllRoundWhereverTheyBegan) {
         return {2 * kHalf * angle, kHalf * kHalf * (angle + out * std::sqrt(1 - out * out))};
     };
     const Place places[] = {{1, 1.9}, {3, 2}, {1, 1}, {1, 2}, {2, 1.8}, {3, 2}, {3, 1}};
-    for (const Shape shape : {Ring, Square})
-        for (const bool isCut : {false, true}) {
-            SCOPED_TRACE(testing::Message() << "shape " << shape << ", cut " << isCut);
-            lay(false);
-            std::vector<Dag_node*> window = piecesOf(shape);
-            std::ranges::reverse(window);
-            draw(window, {1, 2}, false);
-            const std::pair<double, double> inside[] = {{1 / kWidth, 0.95}};
-            ASSERT_TRUE(!isCut || mo_trim_node_with_picks(ground, TrimSide::Discard, inside));
-            auto made = std::make_unique<Draft>();
-            for (MO_Curve_on_Surface* its = DAG_get_curves_on_surface(ground); its; its = its->next)
-                made->curves.emplace_back(MoContact(DagNodeInstance(ground), its));
-            made->angle.add(0, 0), made->height.add(0, 1);
-            const MO_Command* const collar = install(std::move(made)).command();
-            for (const Place& place : places) {
-                moveAll(window, place);
-                double standing = 0;
-                for (const MO_CmdReference* its = collar->targets; its; its = its->next)
-                    if (const zq_surface* wall = DAG_get_zq_surface(its->node))
-                        standing += zq_area_srf(wall, 1e-4);
-                EXPECT_EQ(collar->status, 0);
-                const auto [rim, hole] = insideAt(place, shape);
-                EXPECT_NEAR(standing, rim, 2e-3) << place.first << ' ' << place.second;
-                EXPECT_NEAR(area(), kWidth * kHeight - (isCut ? hole : 0), 1e-3);
-            }
+    for (const auto& [shape, isCut, arePlates] : {std::tuple(Ring, false, false),
+                                                  {Ring, true, false},
+                                                  {Square, false, false},
+                                                  {Square, true, false},
+                                                  {Square, true, true}}) {
+        SCOPED_TRACE(testing::Message()
+                     << "shape " << shape << ", cut " << isCut << ", plates " << arePlates);
+        lay(arePlates);
+        std::vector<Dag_node*> window = piecesOf(shape);
+        std::ranges::reverse(window);
+        const double x = arePlates ? 2 : 1;  // over the plates' joint as well
+        draw(window, {x, 2}, false);
+        auto made = std::make_unique<Draft>();
+        for (Dag_node* const plate : squares) {
+            const double left = cornerOf(plate, 0), width = kWidth / double(squares.size());
+            const std::pair<double, double> inside[] = {{std::clamp((x - left) / width, 0.05, 0.95), 0.95}};
+            ASSERT_TRUE(!isCut || mo_trim_node_with_picks(plate, TrimSide::Discard, inside));
+            for (MO_Curve_on_Surface* its = DAG_get_curves_on_surface(plate); its; its = its->next)
+                made->curves.emplace_back(MoContact(DagNodeInstance(plate), its));
         }
+        made->angle.add(0, 0), made->height.add(0, 1);
+        const MO_Command* const collar = install(std::move(made)).command();
+        for (const Place& place : places) {
+            moveAll(window, place);
+            double standing = 0;
+            for (const MO_CmdReference* its = collar->targets; its; its = its->next)
+                if (const zq_surface* wall = DAG_get_zq_surface(its->node))
+                    standing += zq_area_srf(wall, 1e-4);
+            EXPECT_EQ(collar->status, 0);
+            const auto [rim, hole] = insideAt(place, shape);
+            EXPECT_NEAR(standing, rim, 2e-3) << place.first << ' ' << place.second;
+            EXPECT_NEAR(area(), kWidth * kHeight - (isCut ? hole : 0), 1e-3);
+        }
+    }
 }
 
 }  // namespace
