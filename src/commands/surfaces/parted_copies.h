@@ -1,5 +1,5 @@
-// Sheets and planes may part an original together with its copies, as where a plate is halved along its row of bores. Each copy is cut where
-// it stands then, along a line of its own.
+// Sheets and planes may part an original together with its copies, as where a plate is halved along its row of bores. Each copy is cut
+// where it stands then, along a line of its own.
 #pragma once
 #include <memory>
 #include <vector>
