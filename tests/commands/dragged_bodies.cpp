@@ -263,7 +263,7 @@ TEST_F(DraggedBodies, HaveAHoleForEachSlotOfARowThatBeginsAnew) {
         EXPECT_NEAR(volume(), 120000 - holes, 0.1) << count << " " << spacing;
     };
     for (const double spacing : {Row::kSpacing, 100., Row::kSpacing}) expectHoles(4, spacing);
-    for (const int count : {1, 3, 1, 6, 7, 8, 6, 8}) expectHoles(count, Row::kSpacing);
+    for (const int count : {1, 3, 1, 6, 7, 8, 6, 8, 1, 5, 6, 2, 4}) expectHoles(count, Row::kSpacing);
 }
 
 /// A sheet has halved the block between two of its bosses. There may be more of these, fewer, and more again: none is left beyond the sheet
@@ -289,6 +289,58 @@ TEST_F(DraggedBodies, StayHalvedWhenTheirRowGrows) {
         row.set(count, 0);
         const int bosses = step > 0 ? 2 : 1;
         EXPECT_NEAR(volume(), 20 * 60 * (kHalf + step) + bosses * 360, 0.1) << count << " " << step;
+    }
+}
+
+/// A sheet has halved the block along its row of bores, and leans: it goes through each of them elsewhere, and passes the fifth. Users may
+/// cut the copies first, or the original: then these follow.
+TEST_F(DraggedBodies, AreHalvedAlongTheirRow) {
+    const auto edgeAt = [](double x) { return 23 + 0.1 * (x - 36); };
+    const auto below = [=](const Box& its, double step) {
+        constexpr int kSlices = 2000;
+        const double width = its.high[0] - its.low[0], depth = its.high[1] - its.low[1];
+        double area = 0;
+        for (int i = 0; i < kSlices; ++i)
+            area +=
+                std::clamp(edgeAt(its.low[0] + width * (i + 0.5) / kSlices) + step - its.low[1], 0., depth) *
+                width / kSlices;
+        return area;
+    };
+    const double low[] = {-10, edgeAt(-10), -10}, along[] = {110, edgeAt(110), -10},
+                 up[] = {-10, edgeAt(-10), 50};
+    const Solid beyond = [=](const Point& at) { return edgeAt(at[0]) - at[1]; };
+    for (const bool areCopiesFirst : {false, true}) {
+        SCOPED_TRACE(areCopiesFirst ? "copies first" : "original first");
+        Row row(*this, {{12, 20, -5}, {18, 26, 25}}, false);
+        meet(row.first, row.block);
+        cut(row.first, kBlock, false);
+        meet(row.copies->group, row.block, false);
+        const Solid inRow = [&](const Point& at) { return std::min(row.inCopies()(at), row.tool(at)); };
+        cut(row.block, inRow);
+        const std::vector<Dag_node*> copies = childrenOf(row.copies->group);
+        Dag_node* const halved = make("halved", {row.block, row.first, row.copies->group});
+        Dag_node* const sheet = draw(zq_srf_pln(low, along, up));
+        row.ownFaces.push_back(sheet);
+        meet(sheet, halved);
+        cut(row.block, beyond);
+        if (!areCopiesFirst) cut(row.first, beyond);
+        for (Dag_node* const copy : copies)
+            for (Dag_node* const wall : childrenOf(copy))
+                if (const bool hasFollowed = DAG_get_trim_face_list(wall) > 1; !hasFollowed)
+                    cut(wall, beyond);
+        if (areCopiesFirst) cut(row.first, beyond);
+        cut(
+            sheet, [&](const Point& at) { return std::max(kBlock(at), -inRow(at)); }, false);
+        for (const auto& [count, step] :
+             {std::pair(4, 0.), {5, 0.}, {3, 0.}, {4, 0.}, {4, 10.}, {4, 0.}, {5, 0.}, {5, -1.}}) {
+            if (step != DAG_transform_get(sheet).translation[1]) edit([&] { moveTo(sheet, {0, step, 0}); });
+            row.set(count, 0);
+            double area = below(kBlock, step);
+            for (int i = 0; i < count; ++i) area -= below(row.tool.moved({Row::kSpacing * i, 0, 0}), step);
+            EXPECT_NEAR(volume(), 20 * area, 1) << count << " " << step;
+        }
+        TearDown(), SetUp();
+        faces.clear();
     }
 }
 

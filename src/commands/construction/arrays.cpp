@@ -15,6 +15,7 @@
 #include "commands/moved_results.h"
 #include "commands/registry.h"
 #include "commands/standing_results.h"
+#include "commands/surfaces/parted_copies.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/stage_read.h"
 #include "construction/contacts/contact_chain.h"
@@ -248,6 +249,8 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
             for (size_t i = 0; i < inWorld.size(); ++i)
                 if (i != number && copies[i] && !DAG_is_deleted(copies[i]))
                     hidden[i % sources.size()].note(copies[i]);
+            for (size_t i = 0; i < sources.size(); ++i)
+                if (!hidden[i].isAnyNoted()) hidden[i].note(sources[i]);
         }
         hidden[number % sources.size()].applyTo(copies[number]);
     };
@@ -272,6 +275,7 @@ int ArrayOf<Kind>::put(const std::vector<AffineMatrix>& places, From from, const
         if (from == From::World) DU_hide_control_points(made);  // they would hide what lies there
         standAt(made, place * toGroup, origins[i % sources.size()]);
         this->showNew(copy, made, its);
+        if (MO_is_parted_with(source, its)) MO_copy_follow(source, made);  // now that it lies there
         // A pattern that users have hidden since leads on with copies that they see.
         const ArrayCopy& first = copies[i % sources.size()];
         if (first && &first != &copy && !DAG_get_disp_invisible(first)) DAG_set_disp_invisible(made, false);

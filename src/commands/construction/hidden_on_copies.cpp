@@ -1,5 +1,8 @@
 #include "commands/construction/hidden_on_copies.h"
 
+#include <utility>
+
+#include "commands/surfaces/parted_copies.h"
 #include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/walks/walkers.h"
@@ -18,18 +21,20 @@ static bool isGone(const Dag_node* node) {
 
 void HiddenOnCopies::note(Dag_node* copy) {
     const std::vector<Dag_node*> nodes = nodesBelow(copy);
-    if (!m_isAnyNoted)
-        for (const Dag_node* node : nodes) m_areHidden.emplace_back(isGone(node));
-    m_isAnyNoted = true;
-    if (nodes.size() != m_areHidden.size()) return m_areHidden.clear();  // users have changed some of them
+    if (!std::exchange(m_isAnyNoted, true)) m_areSeen.resize(nodes.size());
+    if (nodes.size() != m_areSeen.size()) return m_areSeen.clear();  // users have changed some of them
     for (size_t i = 0; i < nodes.size(); ++i)
-        if (m_areHidden[i] != isGone(nodes[i])) m_areHidden[i].reset();
+        if (!isGone(nodes[i]))
+            m_areSeen[i].isShown = true;
+        else if (!MO_is_beyond_sheet(nodes[i]))
+            m_areSeen[i].isHidden = true;
 }
 
 void HiddenOnCopies::applyTo(Dag_node* further) const {
     const std::vector<Dag_node*> nodes = nodesBelow(further);
-    if (nodes.size() != m_areHidden.size()) return;
+    if (nodes.size() != m_areSeen.size()) return;
     for (size_t i = 0; i < nodes.size(); ++i)
-        if (m_areHidden[i] && *m_areHidden[i] != isGone(nodes[i]))
-            DAG_set_disp_invisible(nodes[i], *m_areHidden[i]);
+        if (const bool isHidden = m_areSeen[i].isHidden && !m_areSeen[i].isShown;
+            isHidden != isGone(nodes[i]))
+            DAG_set_disp_invisible(nodes[i], isHidden);
 }

@@ -6,6 +6,7 @@
 
 #include "commands/surfaces/met_surfaces.h"
 #include "nurbs/surfaces/uv_domain.h"
+#include "scene/shapes/geometry.h"
 #include "shapes/patchworks/enclosing_sheets.h"
 
 const Dag_node* EnclosingSheets::ringOf(const Dag_node* node) const {
@@ -72,6 +73,13 @@ std::vector<size_t> EnclosingSheets::windowsOf(const std::vector<MetSurface>& su
             windows[i] = DrawnOnEach::kNoWindow;
     }
     return windows;
+}
+
+bool EnclosingSheets::doOnlyPart(const DagNodeInstance& whole) const {
+    const std::vector<DagNodeInstance> all = MO_surface_nodes_below(whole);
+    return !all.empty() && std::ranges::none_of(all, [&](const DagNodeInstance& sheet) {
+        return ringOf(sheet.node()) || nurbs::UvDomain(*DAG_get_zq_surface(sheet.node())).closesAnywhere();
+    });
 }
 
 void EnclosingSheets::forget(const void* record) {

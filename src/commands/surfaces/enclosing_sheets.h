@@ -28,6 +28,9 @@ struct EnclosingSheets {
     /// other sheets and planes only part what they meet. Behind them stand those that have left the group, `count` in all.
     std::vector<size_t> windowsOf(const std::vector<MetSurface>& surfaces, size_t count) const;
 
+    /// Nothing below it encloses anything, neither alone nor with others.
+    bool doOnlyPart(const DagNodeInstance& whole) const;
+
     bool has(const Dag_node* node) const { return std::ranges::find(sheets, node) != sheets.end(); }
     bool follow(Dag_node* node, const NewParameters& now) { return has(node) && turned.follow(node, now); }
     void forget(const void* record);

@@ -161,6 +161,17 @@ CurvesByNode takeLines(std::vector<MetSurface>& surfaces, std::vector<std::vecto
     return all;
 }
 
+/// All copies of an array had gone, and there are some again, under other names. The first ones go on as the first.
+void letReturn(const DrawnSources& now, DrawnSources& sources) {
+    const auto isThere = [&](const DrawnSource& its) {
+        return its.isListed ||
+               std::ranges::any_of(now, [&](const DrawnSource& each) { return each.isSame(its); });
+    };
+    if (std::ranges::any_of(sources, isThere)) return;
+    for (size_t i = 0; i < std::min(now.size(), sources.size()); ++i)
+        sources[i].node = now[i].node, sources[i].place = now[i].place;
+}
+
 /// False where the other one meets nothing of it, and all stays as it is.
 bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double together,
             const DrawingOfCommand& drawing) {
@@ -171,6 +182,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     if (surfaces.size() > 1) MO_leave_out_touched(surfaces, side.uncut, side.drawn);
     DrawnSources now;
     for (const MetSurface& cutter : other.surfaces) now.emplace_back(DagNodeInstance(cutter.its.node));
+    letReturn(now, side.sources);
     const std::vector<bool> areNew = MO_follow_sources(now, side.sources, side.counts, side.drawn);
     DrawnOnEach ofCutters{side.counts, side.sources.size(), areNew};
     ofCutters.windows = other.sheets.windowsOf(other.surfaces, side.sources.size());
@@ -313,6 +325,28 @@ SourceOfCurve Intersect::sourcesOfCurves() const {
     return found;
 }
 
+bool Intersect::doesPartBoth(const Dag_node* surface, const Dag_node* other) const {
+    const auto isBelow = [](const Dag_node* node, const Dag_node* whole) {
+        while (node && node != whole) node = DAG_get_parent(node);
+        return node != nullptr;
+    };
+    const auto areBelow = [&](const Dag_node* whole) {
+        return whole && isBelow(surface, whole) && isBelow(other, whole);
+    };
+    if (areBelow(target)) return plane || firstSheets.doOnlyPart(first.place());
+    return isOnBoth && areBelow(first) && targetSheets.doOnlyPart(target.place());
+}
+
+bool Intersect::isBeyondSheet(const Dag_node* face) const {
+    if (!doesPartBoth(face, face)) return false;
+    const auto isBoundary = [=](const auto& line) {
+        return line.value && line->surfaceNode == face && MO_cos_is_trim_boundary(line);
+    };
+    if (DAG_is_trimmed_away(face))
+        return std::ranges::any_of(onTarget, isBoundary) || std::ranges::any_of(onFirst, isBoundary);
+    return uncutTarget.isHiddenThere(face, onTarget) || uncutFirst.isHiddenThere(face, onFirst);
+}
+
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
     Side below{target, targetSheets, onTarget, targetCounts, cutTarget, uncutTarget},
@@ -321,11 +355,18 @@ int Intersect::run() {
     const bool haveOthers = isOnBoth && !plane && !isNew;
     if (haveOthers)
         for (Side* const its : {&below, &above}) its->others = MO_lines_of_other_meetings(its->whole);
-    const std::vector<SurfaceInWorld> targets =
-        MO_surfaces_below(target.place(), onTarget, !below.others.empty());
+    const auto hasCut = [&](const Side& its, const Side& other) {
+        return MO_are_trimmed_along(other.drawn) || !other.others.empty() ||
+               (haveOthers && !MO_cuts_by_other_meetings(its.whole).empty());
+    };
+    const auto surfacesOf = [&](const DagNodeInstance& whole, const Side& its, const Side& other) {
+        return MO_surfaces_below(whole, its.drawn, !its.others.empty(),
+                                 hasCut(its, other) ? &toolStages : nullptr);
+    };
+    const std::vector<SurfaceInWorld> targets = surfacesOf(target.place(), below, above);
     std::vector<SurfaceInWorld> cutters;
     if (!plane)
-        cutters = MO_surfaces_below(first.place(), onFirst, !above.others.empty());
+        cutters = surfacesOf(first.place(), above, below);
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
     if (cutters.empty()) {  // a row of one has no copies: holes along theirs wait for them
@@ -334,10 +375,6 @@ int Intersect::run() {
         return 1;
     }
 
-    const auto hasCut = [&](const Side& its, const Side& other) {
-        return MO_are_trimmed_along(other.drawn) || !other.others.empty() ||
-               (haveOthers && !MO_cuts_by_other_meetings(its.whole).empty());
-    };
     below.surfaces =
         MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, hasCut(below, above));
     above.surfaces =

@@ -57,6 +57,10 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
     bool isSameAnywhere() const override { return true; }
     int run() override;
     SourceOfCurve sourcesOfCurves() const override;
+    /// A sheet or plane, which encloses nothing, goes through all that these two surfaces are parts of.
+    bool doesPartBoth(const Dag_node* surface, const Dag_node* other) const;
+    /// Nothing of the face is seen, as it lies beyond such a sheet.
+    bool isBeyondSheet(const Dag_node* face) const;
     /// A plane takes the place of a surface, and a surface that of the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& now) override;

@@ -17,11 +17,13 @@
 #include "commands/trim/further_faces.h"
 #include "commands/trim/next_faces.h"
 #include "commands/trim/rims_over_joints.h"
+#include "commands/trim/tool_stages.h"
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/window_pieces.h"
 #include "commands/trim/windows_on_plates.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
+#include "scene/flags.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -36,9 +38,14 @@ static Dag_path pathOf(const DagNodeInstance& whole, const DagWalker& walk) {
     return path;
 }
 
+static bool isPartOfAbsent(const Dag_node* node) {
+    while (node && !MO_is_absent(node)) node = DAG_get_parent(node);
+    return node;
+}
+
 std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
                                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
-                                              bool areCutByOthers) {
+                                              bool areCutByOthers, const ToolStages* tools) {
     Dag_node* const whole = picked.node();
     const bool mayComeBack = areCutByOthers || MO_are_trimmed_along(drawn);
     std::vector<SurfaceInWorld> found;
@@ -47,10 +54,13 @@ std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& picked,
         const auto* const patch = qxDMD::MultiSurfacePatch::find(node);
         return patch && !patch->owner();
     };
+    const auto hasCutBefore = [=](Dag_node* node) {
+        return tools && !isPartOfAbsent(node) && tools->isLeft(node);
+    };
     const auto add = [&](Dag_node* node, const Dag_path* path) {
         if (!DAG_get_zq_surface(node) || hasLeft(node) || !known.insert(node).second) return;
         if (node != whole && !mayComeBack && DAG_is_trimmed_away(node) &&
-            !MO_stages_before_trims_along(MO_cmd_current(), node))
+            !MO_stages_before_trims_along(MO_cmd_current(), node) && !hasCutBefore(node))
             return;
         if (auto surface = MO_copy_world_surface(node, path))
             found.push_back({node, std::move(surface), DagNodeInstance(node, path).isMirrored()});
@@ -150,11 +160,6 @@ void goOnAsPieces(const DrawnOnOne& drawn, const PieceSides& former) {
         MO_cos_set_sides(curve,
                          {now.wall == before.wall ? before.inside : MO_other_side(before.inside), now.wall});
     });
-}
-
-bool isPartOfAbsent(const Dag_node* node) {
-    while (node && !MO_is_absent(node)) node = DAG_get_parent(node);
-    return node;
 }
 
 /// The trims along its windows go on without them, until they come back. Where all of the plate is on one side of what cut it, so are the
@@ -340,7 +345,8 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         MO_go_over(MO_name_inputs(its.curves, its.counts), drawn);
         letLeavePlate(its, ofInputs);
         drawing.keepFirst(MO_let_all_wait(its.curves, its.counts), its.curves);
-        if (!its.curves.empty()) add(its);
+        // Those on a deleted surface have gone with it, and files don't know them.
+        if (!its.curves.empty() && !DAG_is_deleted(its.curves[0]->surfaceNode)) add(its);
     }
     outputs = std::move(shown), ofInputs.counts = std::move(counts);
     if (!areKnown) return true;

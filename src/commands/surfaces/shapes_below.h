@@ -14,6 +14,7 @@ class DagNodeInstance;
 struct Dag_node;
 struct DrawnOfInputs;
 struct MO_Curve_on_Surface;
+struct ToolStages;
 template <class T>
 struct Output;
 
@@ -23,10 +24,10 @@ struct SurfaceInWorld {
     bool isMirrored = false;  ///< its normals lead to its other side
 };
 /// Each surface once, where the walk meets it first. One below it that trims have left nothing of counts only while something of it may
-/// come back: they were made along these curves, or `areCutByOthers`.
+/// come back: they were made along these curves, or `areCutByOthers`. So does one that has cut others before: `tools` know that.
 std::vector<SurfaceInWorld> MO_surfaces_below(const DagNodeInstance& whole,
                                               const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
-                                              bool areCutByOthers = false);
+                                              bool areCutByOthers = false, const ToolStages* tools = nullptr);
 
 /// Each curve, or surface, in every place where it appears.
 std::vector<DagNodeInstance> MO_curve_nodes_below(const DagNodeInstance& whole);

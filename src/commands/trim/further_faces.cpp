@@ -11,6 +11,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
+#include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 
@@ -83,6 +84,7 @@ void FurtherFaces::cut(const std::vector<std::pair<MO_Curve_on_Surface*, size_t>
     for (const auto& [curve, sheet] : drawn) {
         const bool isFurther =
             !m_known.contains({curve->surfaceNode, sheet}) && !MO_cos_is_trim_boundary(curve);
+        if (!isFurther && DAG_get_disp_invisible(curve->surfaceNode)) continue;  // as the sole of a boss
         if (!isFurther) MO_add_parts_cut_off(curve, {curve}, parts[{curve->surfaceNode, sheet}]);
         if (!DAG_is_curve_waiting(curve) && MO_cos_inside(curve) != CosInside::Unknown)
             lines.push_back({curve, sheet, isFurther});

@@ -24,6 +24,8 @@ struct ToolStages {
 
     /// What the command at work reads of the tool. Null is all of it. `areCutAlong`: something is trimmed along what it draws with it.
     std::shared_ptr<const zq_face> facesOf(Dag_node* tool, bool areCutAlong);
+    /// The trims that counted when it last cut something have left some of it.
+    bool isLeft(Dag_node* tool) const;
     /// See `CountsStages`.
     std::vector<int32_t*> counted(const Dag_node* tool);
     void forget(const void* record);

@@ -46,6 +46,14 @@ std::optional<CutPart> partCutOff(const std::vector<const MO_Curve_on_Surface*>&
                                                                    : std::nullopt;
 }
 
+/// The same by all that is seen: a hidden sole is neither cut nor left whole.
+std::optional<CutPart> partCutOffSeen(const DrawnLines& drawn) {
+    std::vector<const MO_Curve_on_Surface*> lines;
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (line && !DAG_get_disp_invisible(line->surfaceNode)) lines.push_back(line);
+    return partCutOff(lines);
+}
+
 /// A stage that takes all of the surface or nothing, by where that lies, and is cut once the line is drawn. It is its user's, like those
 /// of the other faces.
 void trimBesideLine(MO_Curve_on_Surface* line, const CutPart& part, bool isSurfaceInside) {
@@ -108,6 +116,13 @@ std::unordered_set<const Dag_node*> UncutFaces::leftWhole(const DrawnLines& draw
     return faces;
 }
 
+bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) const {
+    if (!DAG_get_disp_invisible(face) || std::ranges::find(hidden, face) != hidden.end()) return false;
+    const std::optional<CutPart> part = partCutOffSeen(drawn);
+    const std::vector<Dag_node*>& there = part && part->isInsideGone() ? inside : outside;
+    return part && std::ranges::find(there, face) != there.end();
+}
+
 std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {
     const auto isCutOrKept = [](const MO_Curve_on_Surface* line) {
         return line && line->surfaceNode && (MO_cos_is_trim_boundary(line) || isLeftWhole(line));
@@ -160,7 +175,7 @@ void hideFurtherCopies(const std::vector<FaceOfBody>& faces, const WereInside& w
                !wereInside.contains(face.node) && !areSpared.contains(face.node);
     };
     if (std::ranges::none_of(faces, isFurther)) return;
-    const std::optional<CutPart> part = partCutOff({drawn.begin(), drawn.end()});
+    const std::optional<CutPart> part = partCutOffSeen(drawn);
     if (!part) return;
     const auto isLeft = [&](const Dag_node* face) {
         return !linesOn.contains(face) && !DAG_get_disp_invisible(face) && !DAG_is_hidden_by_ancestor(face);
@@ -242,6 +257,10 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
         }
     }
 
+    for (const FaceOfBody& face : faces)
+        if (!wereInside.contains(face.node) && !linesOn.contains(face.node) &&
+            DAG_get_disp_invisible(face.node))
+            hidden.push_back(face.node);
     hideFurtherCopies(faces, wereInside, areSpared, linesOn, lines.drawn);
 
     inside.clear(), outside.clear(), touched.clear();
@@ -256,5 +275,6 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
 }
 
 void UncutFaces::forget(const void* record) {
-    for (std::vector<Dag_node*>* const its : {&inside, &outside, &touched, &spared}) std::erase(*its, record);
+    for (std::vector<Dag_node*>* const its : {&inside, &outside, &touched, &spared, &hidden})
+        std::erase(*its, record);
 }

@@ -39,6 +39,10 @@ struct UncutFaces {
     std::vector<Dag_node*> touched;  ///< those of them that have lines along their border, and nowhere else
     std::vector<Dag_node*> spared;   ///< users have left them where others were cut off
 
+    std::vector<Dag_node*> hidden;  ///< users had hidden them before, as the soles of bosses
+
+    /// Users have hidden the face, as it lies where the others were cut off.
+    bool isHiddenThere(const Dag_node* face, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
     /// Of a body that nothing was cut off, as of a box that only stands on a plate: what is left of it on one side of the other one is what
     /// stays. Nothing where users have kept something on both sides.
     std::optional<CutPart> partMeant(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
@@ -64,5 +68,6 @@ struct UncutFaces {
         io("outside", outside);
         io("spared", spared);
         io("touched", touched, Since(2));
+        io("hidden", hidden, Since(3));
     }
 };

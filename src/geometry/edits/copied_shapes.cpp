@@ -12,6 +12,7 @@
 #include "commands/directions.h"
 #include "commands/moved_results.h"
 #include "commands/places_on.h"
+#include "commands/surfaces/parted_copies.h"
 #include "commands/trim/trim_surface.h"
 #include "commands/trimmed_results.h"
 #include "construction/dependence.h"
@@ -91,8 +92,11 @@ bool haveSameTrims(const zq_face* a, const zq_face* b) {
     return std::ranges::equal(trimsOf(a), trimsOf(b), isSame);
 }
 
-void followCurves(const Dag_node* original, Dag_node* copy, std::vector<CurveRole>& roles) {
-    const std::vector<MO_Curve_on_Surface*> from = curvesOf(original);
+void followCurves(const Dag_node* original, Dag_node* copy, const PartedApart& apart,
+                  std::vector<CurveRole>& roles) {
+    std::vector<MO_Curve_on_Surface*> from = curvesOf(original);
+    std::erase_if(
+        from, [&](const auto* curve) { return std::ranges::find(apart.lines, curve) != apart.lines.end(); });
     const std::vector<MO_Curve_on_Surface*> to =
         MO_follow_curves(from, {copy, curvesOfOriginal(copy, from.size()), COS_OF_ORIGINAL});
     for (size_t i = 0; i < from.size(); ++i) {
@@ -142,22 +146,23 @@ void followSurface(const Dag_node* original, Dag_node* copy, const AffineMatrix&
         MO_cmd_let_change_again(copy, drawnBefore);
     }
     if (DAG_is_deleted(copy)) return;  // by whoever has heard of it
-    zq_face* const faces = DAG_get_first_trim_region(original);
+    const PartedApart apart(original, copy);
+    const auto trims = MO_trims_without(const_cast<Dag_node*>(original), apart.stages);
+    zq_face* const faces = trims ? trims->face : nullptr;
     const bool isUsers = MO_trim_cmd_find(copy);
     const bool isTrimmedAlike =
         haveSameTrims(faces, isUsers ? MO_faces_made_so(copy) : DAG_get_first_trim_region(copy));
     if (!DAG_get_curves_on_surface(original) && !DAG_get_curves_on_surface(copy) && isTrimmedAlike) return;
     if (!isTrimmedAlike) MO_leave_followed_edges(copy);  // while the curves still run along them
     std::vector<CurveRole> roles;
-    followCurves(original, copy, roles);
+    followCurves(original, copy, apart, roles);
     if (const MO_Command* array = MO_cmd_current())
         std::ranges::copy(MO_cmd_follow_sources(*array, copy, faces), std::back_inserter(roles));
-    if (isTrimmedAlike) return;
-    const Trim_info* trims = DAG_get_trim_face(original);
-    if (isUsers)
+    if (!isTrimmedAlike && isUsers)
         MO_trim_again(copy, ZqOwnedFaces(TR_face_list_copy(faces)));
-    else
-        DAG_replace_trims(copy, trims ? MO_trim_record_copy(trims) : nullptr, std::move(roles));
+    else if (!isTrimmedAlike)
+        DAG_replace_trims(copy, trims ? MO_trim_record_copy(trims.get()) : nullptr, std::move(roles));
+    if (!apart.lines.empty()) MO_part_copy(apart, copy);
 }
 
 /// A copy may have been empty for a while.
