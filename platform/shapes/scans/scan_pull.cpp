@@ -513,7 +513,8 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
         const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span];
         return (t - from) / (to - from) * parts;
     };
-    const auto partAt = [=](double place) { return qx::wholeWithin(place, 0, parts - 1); };
+    constexpr double kBeside = 0.137;  // rows of points: see scanOffs()
+    const auto partAt = [=](double place) { return qx::wholeWithin(place + kBeside, 0, parts - 1); };
     for (const ScanPoint& point : m_points) {
         if (!(point.weight > 0) || point.rim != ScanRim::Inside || point.neighbourAt >= 0) continue;
         const double x = placeIn(m_surface.u, point.u), y = placeIn(m_surface.v, point.v);

@@ -75,10 +75,11 @@ struct Leaves {
         if (other.most > most) most = other.most, worst = other.worst;
     }
     /// None of their planes may tell anything for itself, and all of them do.
-    ScanOff together(double sure) const {
+    ScanOff together(double usualNoise2, double sure) const {
         const double terms = double(kTerms * count), free = double(points) - terms;
         if (count < 2 || !(free > 0)) return {};
-        const double noise2 = level / free, spread = std::sqrt(2 * terms * (1 + terms / free));
+        const double noise2 = std::max(level / free, usualNoise2),
+                     spread = std::sqrt(2 * terms * (1 + terms / free));
         const double surplus = explained - noise2 * (terms + sure * spread + sure * sure);
         constexpr double kCorner = 4;  // what a fit by squares leaves is so much more there than all over
         return {worst[0], worst[1], surplus > 0 ? kCorner * std::sqrt(surplus / double(points)) : 0};
@@ -128,15 +129,20 @@ struct Windows {
 std::vector<ScanOff> scanOffs(std::vector<ScanHeight> heights) {
     std::erase_if(heights, [](const ScanHeight& p) { return !(p.weight > 0); });
     Windows windows;
-    windows.add(heights, 0, 0, 1);
+    // Scans lie in rows, and with a row on a border, its noise says which points of a leaning surface lie on which side: it would seem to
+    // bend.
+    constexpr double kBeside = 0.0613;
+    windows.add(heights, -kBeside, -kBeside, 1 + 2.3 * kBeside);
     if (windows.noises.empty()) return {};
-    const double usual2 = nurbs::median(windows.noises);
-    // So many deviations none of so many windows is off by chance.
-    const double sure = 1 + std::sqrt(2 * std::log(double(windows.all.size())));
+    constexpr double kMedian = 0.87;  // of squares of few points, against their mean
+    const double usual2 = nurbs::median(windows.noises) / kMedian;
+    // So many deviations no corner of so many windows is off by chance.
+    constexpr double kCorners = 4;
+    const double sure = 1 + std::sqrt(2 * std::log(kCorners * double(windows.all.size())));
     std::vector<ScanOff> offs;
     for (const Window& window : windows.all)
         if (const ScanOff off = window.most(usual2, sure); off.much > 0) offs.push_back(off);
     for (const Leaves& group : windows.groups)
-        if (const ScanOff off = group.together(sure); off.much > 0) offs.push_back(off);
+        if (const ScanOff off = group.together(usual2, sure); off.much > 0) offs.push_back(off);
     return offs;
 }
