@@ -494,4 +494,27 @@ TEST(Scans, NoiseBendsNoCorners) {
         }
 }
 
+/// A seat with a round hole: nothing of the surface lies beyond its outline, from where it would fold back to its edge.
+TEST(Scans, SurfacesEndAtTheirEdges) {
+    constexpr double kTolerance = 0.01, kWidth = 25, kHeight = 22;
+    qxGeom::CompactMesh mesh = sheetMesh(80, 64, [](double u, double v) {
+        const double x = kWidth * (2 * u - 1), y = kHeight * (2 * v - 1);
+        return Point(x, y, x * x / 120 - 4 * std::exp(-(std::pow(x - 10, 2) + y * y) / 200));
+    });
+    std::erase_if(mesh.triangles, [&](const Triangle& t) {
+        const qxGeom::Float3& at = mesh.vertices[t[0]];
+        return std::hypot(at[0] - 5, at[1] + 2.2) < 4.4;
+    });
+    std::vector<Point> points;
+    for (const qxGeom::Float3& each : mesh.vertices) points.emplace_back(each.data());
+    const ScanSurface made = MS_surface_from_scan({points, mesh.triangles}, 3, 3, {.tolerance = kTolerance});
+    ASSERT_TRUE(made.surface);
+    EXPECT_LT(made.fit.deviation, kTolerance);
+    for (int i = 0; i <= 30; ++i)
+        for (int j = 0; j <= 30; ++j) {
+            const Point at = nurbs::pointAt(*made.surface, i / 30., j / 30.);
+            EXPECT_LT(std::max(std::abs(at[0]) - kWidth, std::abs(at[1]) - kHeight), kTolerance);
+        }
+}
+
 }  // namespace
