@@ -517,4 +517,24 @@ TEST(Scans, SurfacesEndAtTheirEdges) {
         }
 }
 
+/// The plane lies on its scan already but for a hill, which is no other sheet behind an opening.
+TEST(Scans, PlanesRiseToHillsOnThem) {
+    constexpr double kTolerance = 0.01;
+    const auto hill = [](double x, double y) { return 2 * std::exp(-(x * x + y * y) / 300); };
+    std::vector<Point> points;
+    for (double x = -90; x <= 90; x += 1)
+        for (double y = -60; y <= 60; y += 1) points.emplace_back(x, y, hill(x, y));
+    const double corner[] = {-72, -48, 0}, along[] = {0, -48, 0}, across[] = {-72, 48, 0};
+    const ZqOwned<zq_surface> plane(zq_srf_pln(corner, along, across));
+    const auto fit = MS_fit_all_to_scan(std::array{plane.get()}, points, {kTolerance})[0];
+    ASSERT_TRUE(fit);
+    EXPECT_LE(fit->deviation, kTolerance);
+    for (int i = 0; i <= 30; ++i)
+        for (int j = 0; j <= 30; ++j) {
+            const Point at = nurbs::pointAt(*plane, std::lerp(plane->u.start(), plane->u.end(), i / 30.),
+                                            std::lerp(plane->v.start(), plane->v.end(), j / 30.));
+            EXPECT_NEAR(at[2], hill(at[0], at[1]), 1.5 * kTolerance);
+        }
+}
+
 }  // namespace
