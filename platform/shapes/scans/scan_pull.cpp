@@ -253,7 +253,7 @@ void ScanPull::weighNeighbours() {
     }
 }
 
-/// Those edges stay open beyond which this many points lie as near as that, more or less. False where one closes.
+/// Those edges stay open beyond which half of the points lie as near as that. False where one closes.
 bool ScanPull::keepOpen(double near) {
     const std::array<bool, 4> before = m_isOpen;
     for (int edge = 0; edge < 4; ++edge) {
@@ -331,7 +331,7 @@ bool ScanPull::pull(double aside, std::optional<nurbs::Fairness> fairness) {
 /// Few points decide where the corners of a span lie.
 bool ScanPull::isUnsure() const {
     constexpr double kCorner = 16;  // one of a cubic is as sure as the mean of n / 16^2 points
-    constexpr double kNothing = 0.1, kFew = 100;
+    constexpr double kNothing = 0.2, kFew = 100;
     const double perSpan = double(m_points.size()) / m_surface.u.spans / m_surface.v.spans;
     return kCorner * m_noise / std::sqrt(perSpan) > kNothing * m_tolerance || perSpan < kFew;
 }
