@@ -11,9 +11,10 @@ class VOREL_API VoStlExt {
 
     /// Writes the surfaces, shells, meshes and polysets below a node, or all of the scene for null, each wherever it appears;
     /// invisible ones are left out, and so are point clouds and referenced scenes, which a message tells. Closed bodies stay
-    /// closed, and their triangles face outwards; but a body that faces inwards within another one is a cavity. No triangle lies
-    /// further from its surface than the tolerance, which is in centimetres whatever the scale. Every coordinate is multiplied by
-    /// the scale: the model has centimetres, so 10 gives a file in millimetres.
+    /// closed, and their triangles face outwards, also where single surfaces enclose them; but a body that faces inwards within
+    /// another one is a cavity. Other surfaces show the side that users see. No triangle lies further from its surface than the
+    /// tolerance, which is in centimetres whatever the scale. Every coordinate is multiplied by the scale: the model has
+    /// centimetres, so 10 gives a file in millimetres.
     ///
     /// `progress` is told the percentage done; an answer other than 0 stops the work. The file that was there stays unless
     /// the new one is complete: kInvalidWrapper, kInvalidArgument for a tolerance or scale that isn't above 0, kFailure when

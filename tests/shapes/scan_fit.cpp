@@ -450,4 +450,91 @@ TEST(Scans, TellWhichSurfacesStayOff) {
         }
 }
 
+/// Noise as large as the tolerance, and few points: a patch doesn't follow it in its corners, whether the scan goes on smoothly beyond its
+/// edge or has a crease there.
+TEST(Scans, NoiseBendsNoCorners) {
+    constexpr double kTolerance = 0.01;
+    const struct {
+        const char* name;
+        double (*height)(double x, double y);
+        double crease;  ///< a slope more beyond the edge at x = 0
+        double most;    ///< tolerances
+    } grounds[] = {
+        {"flat", [](double, double) { return 0.; }, 0, 0.5},
+        {"leaning", [](double x, double y) { return 0.1 * x + 0.15 * y; }, 0, 0.7},
+        {"bonnet", [](double x, double y) { return -x * x / 600 - y * y / 900; }, 0, 0.7},
+        {"soft crease", [](double x, double y) { return -x * x / 600 - y * y / 900; }, 0.02, 1.5},
+        {"crease", [](double x, double y) { return -x * x / 600 - y * y / 900; }, 0.2, 1},
+        {"wave", [](double x, double y) { return 1.5 * std::sin(x / 25) * std::cos(y / 20); }, 0, 1.5},
+    };
+    for (const auto& [name, height, crease, most] : grounds)
+        for (unsigned seed = 1; seed <= 3; ++seed) {
+            SCOPED_TRACE(testing::Message() << name << ' ' << seed);
+            std::mt19937 random(seed);
+            std::normal_distribution<double> off(0, kTolerance);
+            std::vector<Point> points;
+            for (double x = -90; x <= 90; x += 2.25)
+                for (double y = -60; y <= 60; y += 2.25)
+                    points.emplace_back(x, y, height(x, y) + crease * std::max(x, 0.) + off(random));
+            const double corner[] = {-72, -48, 0}, along[] = {0, -48, 0}, across[] = {-72, 48, 0};
+            const ZqOwned<zq_surface> patch(zq_srf_pln(corner, along, across));
+            zq_srf_up_mu_mv(patch.get(), 3, 3);
+            const auto fit = MS_fit_all_to_scan(std::array{patch.get()}, points, {kTolerance})[0];
+            ASSERT_TRUE(fit);
+            EXPECT_LE(fit->deviation, kTolerance);
+            double farthest = 0;
+            for (int i = 0; i <= 20; ++i)
+                for (int j = 0; j <= 20; ++j) {
+                    const Point at =
+                        nurbs::pointAt(*patch, std::lerp(patch->u.start(), patch->u.end(), i / 20.),
+                                       std::lerp(patch->v.start(), patch->v.end(), j / 20.));
+                    farthest = std::max(farthest, std::abs(at[2] - height(at[0], at[1])));
+                }
+            EXPECT_LT(farthest, most * kTolerance);
+        }
+}
+
+/// A seat with a round hole: nothing of the surface lies beyond its outline, from where it would fold back to its edge.
+TEST(Scans, SurfacesEndAtTheirEdges) {
+    constexpr double kTolerance = 0.01, kWidth = 25, kHeight = 22;
+    qxGeom::CompactMesh mesh = sheetMesh(80, 64, [](double u, double v) {
+        const double x = kWidth * (2 * u - 1), y = kHeight * (2 * v - 1);
+        return Point(x, y, x * x / 120 - 4 * std::exp(-(std::pow(x - 10, 2) + y * y) / 200));
+    });
+    std::erase_if(mesh.triangles, [&](const Triangle& t) {
+        const qxGeom::Float3& at = mesh.vertices[t[0]];
+        return std::hypot(at[0] - 5, at[1] + 2.2) < 4.4;
+    });
+    std::vector<Point> points;
+    for (const qxGeom::Float3& each : mesh.vertices) points.emplace_back(each.data());
+    const ScanSurface made = MS_surface_from_scan({points, mesh.triangles}, 3, 3, {.tolerance = kTolerance});
+    ASSERT_TRUE(made.surface);
+    EXPECT_LT(made.fit.deviation, kTolerance);
+    for (int i = 0; i <= 30; ++i)
+        for (int j = 0; j <= 30; ++j) {
+            const Point at = nurbs::pointAt(*made.surface, i / 30., j / 30.);
+            EXPECT_LT(std::max(std::abs(at[0]) - kWidth, std::abs(at[1]) - kHeight), kTolerance);
+        }
+}
+
+/// The plane lies on its scan already but for a hill, which is no other sheet behind an opening.
+TEST(Scans, PlanesRiseToHillsOnThem) {
+    constexpr double kTolerance = 0.01;
+    const auto hill = [](double x, double y) { return 2 * std::exp(-(x * x + y * y) / 300); };
+    std::vector<Point> points;
+    for (double x = -90; x <= 90; x += 1)
+        for (double y = -60; y <= 60; y += 1) points.emplace_back(x, y, hill(x, y));
+    const double corner[] = {-72, -48, 0}, along[] = {0, -48, 0}, across[] = {-72, 48, 0};
+    const ZqOwned<zq_surface> plane(zq_srf_pln(corner, along, across));
+    const auto fit = MS_fit_all_to_scan(std::array{plane.get()}, points, {kTolerance})[0];
+    ASSERT_TRUE(fit);
+    EXPECT_LE(fit->deviation, kTolerance);
+    for (int i = 0; i <= 30; ++i)
+        for (int j = 0; j <= 30; ++j) {
+            const Point at = nurbs::pointAt(*plane, std::lerp(plane->u.start(), plane->u.end(), i / 30.),
+                                            std::lerp(plane->v.start(), plane->v.end(), j / 30.));
+            EXPECT_NEAR(at[2], hill(at[0], at[1]), 1.5 * kTolerance);
+        }
+}
+
 }  // namespace

@@ -106,8 +106,8 @@ Sums sumsOf(const zq_surface& s, std::span<const Pull> pulls, std::span<const in
     for (const int i : order) {
         const Pull& pull = pulls[i];
         double bu[kMaxDegree + 1], bv[kMaxDegree + 1], at[4] = {0, 0, 0, s.rational ? 0.0 : 1.0};
-        quickBasisValues(s.u.knots.data(), m, spanU, std::clamp(pull.u, s.u.start(), s.u.end()), bu);
-        quickBasisValues(s.v.knots.data(), n, spanV, std::clamp(pull.v, s.v.start(), s.v.end()), bv);
+        quickBasisValues(s.u.knots.data(), m, spanU, pull.u, bu);
+        quickBasisValues(s.v.knots.data(), n, spanV, pull.v, bv);
         for (int b = 0; b <= n; ++b) {
             const double* cv = s.cv(spanU, spanV + b);
             for (int a = 0; a <= m; ++a, cv += stride)
@@ -141,25 +141,38 @@ Sums sumsOf(const zq_surface& s, std::span<const Pull> pulls, std::span<const in
     return sums;
 }
 
-/// Integrals of products of derivatives, over a domain of length 1: of each basis function with the ones up to a degree behind.
-std::vector<double> integrals(const Direction& d, int derivative) {
+/// Of a span: integrals of products of its basis functions' derivatives, over a domain of length 1.
+using SpanIntegrals = std::array<Eigen::MatrixXd, 4>;
+
+std::vector<SpanIntegrals> spanIntegrals(const Direction& d) {
     const int count = d.degree + 1;
-    std::vector<double> result(static_cast<size_t>(d.cvCount()) * count),
-        table(3 * static_cast<size_t>(count));
     const double length = d.end() - d.start();
     const std::vector<GaussPoint> places = gaussPoints(count);
+    Eigen::MatrixXd table(count, 4);
+    std::vector<SpanIntegrals> result(d.spans);
     for (int span = 0; span < d.spans; ++span) {
+        result[span].fill(Eigen::MatrixXd::Zero(count, count));
         const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span];
         for (const GaussPoint& place : places) {
             if (!(to > from)) break;
-            basisDerivatives(d.knots.data(), d.degree, span, from + place.at * (to - from), 2, table.data());
-            const double* basis = &table[derivative * static_cast<size_t>(count)];
-            const double share = place.weight * (to - from) / length * std::pow(length, 2 * derivative);
-            for (int i = 0; i < count; ++i)
-                for (int k = i; k < count; ++k)
-                    result[static_cast<size_t>(span + i) * count + k - i] += share * basis[i] * basis[k];
+            basisDerivatives(d.knots.data(), d.degree, span, from + place.at * (to - from), 3, table.data());
+            for (int order = 0; order < 4; ++order) {
+                const double share = place.weight * (to - from) / length * std::pow(length, 2 * order);
+                result[span][order] += share * table.col(order) * table.col(order).transpose();
+            }
         }
     }
+    return result;
+}
+
+/// Of each basis function with the ones up to a degree behind, over all spans.
+std::vector<double> integrals(const std::vector<SpanIntegrals>& spans, int derivative) {
+    const Eigen::Index count = spans[0][0].rows();
+    std::vector<double> result((spans.size() + count - 1) * count);
+    for (size_t span = 0; span < spans.size(); ++span)
+        for (Eigen::Index i = 0; i < count; ++i)
+            for (Eigen::Index k = i; k < count; ++k)
+                result[(span + i) * count + k - i] += spans[span][derivative](i, k);
     return result;
 }
 
@@ -227,6 +240,56 @@ std::vector<int> unknowns(const zq_surface& s, std::span<const char> held, int& 
     return result;
 }
 
+/// The square of what the third derivatives of a move add up to in a span: of one coordinate, by its control points.
+Eigen::MatrixXd unrest(const SpanIntegrals& u, const SpanIntegrals& v) {
+    const Eigen::Index m = u[0].rows(), n = v[0].rows();
+    Eigen::MatrixXd result(m * n, m * n);
+    for (Eigen::Index j = 0; j < n; ++j)
+        for (Eigen::Index l = 0; l < n; ++l)
+            result.block(j * m, l * m, m, m) =
+                u[3] * v[0](j, l) + 3 * u[2] * v[1](j, l) + 3 * u[1] * v[2](j, l) + u[0] * v[3](j, l);
+    return result;
+}
+
+struct Spans {
+    const std::vector<SpanIntegrals>&u, &v;
+};
+
+/// Each span is held the more, the less its third derivatives have changed: what noise does goes altogether, and what its points are sure
+/// of stays nearly as it is.
+void holdCalm(const zq_surface& s, const Fairness& fairness, const Spans& spans,
+              const std::vector<int>& unknown, int own, std::vector<Eigen::Triplet<double>>& asked,
+              Rows& missing) {
+    const int m = s.u.degree + 1, n = s.v.degree + 1, columns = s.u.cvCount();
+    constexpr double kQuadratics = 6, kLeast = 1e-4;
+    const double perSpan =
+        std::max(1., (double(columns) * s.v.cvCount() - kQuadratics) / s.u.spans / s.v.spans);
+    const double noise2 = fairness.noise * fairness.noise;
+    Eigen::MatrixXd move(m * n, 3);
+    std::vector<int> points(static_cast<size_t>(m) * n);
+    for (int spanV = 0; spanV < s.v.spans; ++spanV)
+        for (int spanU = 0; spanU < s.u.spans; ++spanU) {
+            for (int k = 0; k < m * n; ++k) {
+                points[k] = (spanV + k / m) * columns + spanU + k % m;
+                const size_t at = static_cast<size_t>(points[k]) * s.stride();
+                for (int c = 0; c < 3; ++c) move(k, c) = s.cvs[at + c] - fairness.from[at + c];
+            }
+            const SpanIntegrals &u = spans.u[spanU], &v = spans.v[spanV];
+            const Eigen::MatrixXd products = unrest(u, v), forces = products * move;
+            const double area = u[0].sum() * v[0].sum(), changed = forces.cwiseProduct(move).sum();
+            const double weight = perSpan * noise2 / (changed + kLeast * area * noise2);
+            if (!std::isfinite(weight)) continue;  // an empty span
+            for (int a = 0; a < m * n; ++a) {
+                const int one = unknown[points[a]];
+                missing.row(points[a]) -= weight * forces.row(a);
+                for (int b = 0; b < m * n && one >= 0; ++b)
+                    if (const int other = unknown[points[b]]; other >= 0 && other <= one)
+                        for (int c = 0; c < own; ++c)
+                            asked.emplace_back(own * one + c, own * other + c, weight * products(a, b));
+            }
+        }
+}
+
 bool areUsable(std::span<const Pull> pulls) {
     return std::ranges::all_of(pulls, [](const Pull& p) {
         return p.weight >= 0 &&
@@ -236,9 +299,11 @@ bool areUsable(std::span<const Pull> pulls) {
 
 }  // namespace
 
-bool nurbs::pullOnto(zq_surface& s, std::span<const Pull> pulls, std::span<const char> held, double calm) {
+bool nurbs::pullOnto(zq_surface& s, std::span<const Pull> pulls, std::span<const char> held, double calm,
+                     const Fairness* fairness) {
     if (!isSound(&s) || s.dim != 3 || s.rational < 0 || pulls.empty() || !(calm >= 0) || !areUsable(pulls))
         return false;
+    if (fairness && (fairness->from.size() != s.cvs.size() || !(fairness->noise > 0))) return false;
     const int columns = s.u.cvCount(), entries = entriesOf(pulls);
     if (!held.empty() && held.size() != static_cast<size_t>(columns) * s.v.cvCount()) return false;
     int count = 0;
@@ -264,8 +329,9 @@ bool nurbs::pullOnto(zq_surface& s, std::span<const Pull> pulls, std::span<const
     // With one entry the coordinates don't know of each other: then they are columns, else unknowns of their own.
     const int own = entries == 1 ? 1 : 3;
     std::vector<Eigen::Triplet<double>> asked, still;
-    const std::vector<double> bendU[] = {integrals(s.u, 0), integrals(s.u, 1), integrals(s.u, 2)},
-                              bendV[] = {integrals(s.v, 0), integrals(s.v, 1), integrals(s.v, 2)};
+    const std::vector<SpanIntegrals> spansU = spanIntegrals(s.u), spansV = spanIntegrals(s.v);
+    const std::vector<double> bendU[] = {integrals(spansU, 0), integrals(spansU, 1), integrals(spansU, 2)},
+                              bendV[] = {integrals(spansV, 0), integrals(spansV, 1), integrals(spansV, 2)};
     // What nothing is asked of at all stays.
     constexpr double kStay = 1e-13;
     for (int j = 0; j < s.v.cvCount(); ++j)
@@ -299,6 +365,7 @@ bool nurbs::pullOnto(zq_surface& s, std::span<const Pull> pulls, std::span<const
                         }
                 }
         }
+    if (fairness) holdCalm(s, *fairness, {spansU, spansV}, unknown, own, asked, missing);
     Sparse data(own * count, own * count), stiffness(own * count, own * count);
     data.setFromTriplets(asked.begin(), asked.end());
     stiffness.setFromTriplets(still.begin(), still.end());

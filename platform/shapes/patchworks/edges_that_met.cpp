@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "shapes/surfaces.h"
 
 using qxLinear::Point;
@@ -54,20 +55,37 @@ EdgesThatMet::EdgesThatMet(std::span<zq_surface* const> surfaces, double within)
                     continue;
                 const zq_surface &one = *surfaces[a.surface], &other = *surfaces[b.surface];
                 // Their parameters may run differently inside.
-                const bool runTogether = std::ranges::all_of(std::array{0.3, 0.5}, [&](double share) {
-                    return distance(onEdge(one, a.edge, isReversed ? 1 - share : share),
-                                    onEdge(other, b.edge, share)) < 0.1 * b.size;
-                });
-                if (!runTogether) continue;
+                double apart = 0;
+                for (const double share : {0.3, 0.5})
+                    apart = std::max(apart, distance(onEdge(one, a.edge, isReversed ? 1 - share : share),
+                                                     onEdge(other, b.edge, share)));
+                if (apart >= 0.1 * b.size) continue;
                 const Joint joint = jointOnEdge(one, a.edge);
                 const JointDeviation now =
                     measureJoint(other, b.edge, isReversed ? reversedJoint(joint) : joint);
                 if (now.gap > near) continue;
                 constexpr double kSmooth = 0.01;
-                m_meetings.push_back({a.surface, b.surface, a.edge, b.edge, isReversed,
+                m_meetings.push_back({a.surface, b.surface, a.edge, b.edge, isReversed, apart < near,
                                       now.angle < kSmooth ? JointOrder::Tangent : JointOrder::Position});
             }
         }
+}
+
+/// With them an edge can be the other one, instead of nearly that with many more.
+static void takeKnots(zq_surface& surface, SurfaceEdge edge, const zq_surface& from, SurfaceEdge other,
+                      bool isReversed) {
+    const auto along = [](const zq_surface& s, SurfaceEdge its) -> const zq_surface::Direction& {
+        return its.constantV ? s.u : s.v;
+    };
+    const zq_surface::Direction& its = along(from, other);
+    for (int i = its.degree; i < its.degree + its.spans - 1; ++i) {
+        const double share = (its.knots[i] - its.start()) / (its.end() - its.start());
+        const zq_surface::Direction& own = along(surface, edge);
+        const double knot = std::lerp(own.start(), own.end(), isReversed ? 1 - share : share),
+                     near = 1e-6 * (own.end() - own.start());
+        if (std::ranges::none_of(own.knots, [=](double each) { return std::abs(each - knot) < near; }))
+            zq_srf_add_kn(knot, 1, edge.constantV ? 0 : 1, &surface, 0);
+    }
 }
 
 void EdgesThatMet::close(std::span<zq_surface* const> surfaces, const JointDeviation& tolerances,
@@ -78,6 +96,9 @@ void EdgesThatMet::close(std::span<zq_surface* const> surfaces, const JointDevia
         for (const Meeting& meeting : m_meetings) {
             if (meeting.second != i || !surfaces[meeting.first]) continue;
             const Joint joint = jointOnEdge(*surfaces[meeting.first], meeting.firstEdge);
+            if (meeting.isEven)
+                takeKnots(*surfaces[i], meeting.secondEdge, *surfaces[meeting.first], meeting.firstEdge,
+                          meeting.isReversed);
             tasks.push_back({meeting.secondEdge,
                              meeting.isReversed ? reversedJoint(joint) : joint,
                              meeting.order,

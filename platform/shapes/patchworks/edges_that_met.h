@@ -25,6 +25,7 @@ class EdgesThatMet {
         size_t first, second;  ///< the second one comes later
         SurfaceEdge firstEdge, secondEdge;
         bool isReversed;
+        bool isEven;  ///< places of both with the same share of their parameters lie together
         JointOrder order;
     };
     std::vector<Meeting> m_meetings;

@@ -62,6 +62,15 @@ class Cells {
         return nearest;
     }
 
+    /// How high each cell's layer leads without a step.
+    std::vector<double> tops(const std::vector<double>& layers, double step) const {
+        std::vector<double> tops = layers;
+        for (size_t i = 0; i < layers.size(); ++i)
+            for (const double height : m_heights[i])
+                if (height > tops[i] && height <= tops[i] + step) tops[i] = height;
+        return tops;
+    }
+
     int numberOf(const ScanPoint& point) const {
         return cellOf(m_surface.v, point.v) * kSide + cellOf(m_surface.u, point.u);
     }
@@ -74,18 +83,39 @@ class Cells {
     std::array<std::vector<double>, kSide * kSide> m_heights;
 };
 
+/// Up to where each cell's points belong to the surface: a hill that rises from it does, another sheet behind an opening doesn't.
+std::vector<double> limitsOf(const Cells& cells, double reach, double width, double step) {
+    constexpr int kSide = Cells::kSide;
+    const std::vector<double> layers = cells.layers(width), tops = cells.tops(layers, step);
+    std::vector<double> limits(layers.size(), -1);
+    std::vector<int> reached;
+    for (int i = 0; i < kSide * kSide; ++i)
+        if (layers[i] <= reach) limits[i] = layers[i] + width, reached.push_back(i);
+    for (size_t done = 0; done < reached.size(); ++done) {
+        const int at = reached[done];
+        for (const auto& [aside, up] : {std::pair{-1, 0}, {1, 0}, {0, -1}, {0, 1}}) {
+            const int column = at % kSide + aside, row = at / kSide + up, other = row * kSide + column;
+            if (column < 0 || row < 0 || column >= kSide || row >= kSide || layers[other] > tops[at] + step)
+                continue;
+            if (limits[other] < 0)
+                limits[other] = layers[other] + std::max(width, step), reached.push_back(other);
+            if (layers[other] > reach) limits[at] = std::max(limits[at], layers[other] + step);
+        }
+    }
+    return limits;
+}
+
 /// Of a scanned body the other side lies over the surface, too, and what stands beside it. What counts is the nearest layer, as thick as
 /// noise may make it where the surface lies on it already, else up to a cell's width.
 void keepNearestLayer(const zq_surface& surface, double tolerance, std::vector<ScanPoint>& points) {
     const Cells cells(surface, points);
     // A tenth of all noise is less than an eighth of its deviation.
-    constexpr double kAllNoise = 40, kTolerances = 10;
+    constexpr double kAllNoise = 40, kTolerances = 10, kSlope = 0.1;
     const double reach = std::max(kAllNoise * cells.usualHeight(), kTolerances * tolerance),
-                 width = std::min(reach, MS_hull_size(surface) / Cells::kSide);
-    const std::vector<double> nearest = cells.layers(width);
+                 cell = MS_hull_size(surface) / Cells::kSide;
+    const std::vector<double> limits = limitsOf(cells, reach, std::min(reach, cell), kSlope * cell);
     std::erase_if(points, [&](const ScanPoint& point) {
-        const double layer = nearest[cells.numberOf(point)];
-        return layer > reach || std::abs(point.height) > layer + width;
+        return std::abs(point.height) > limits[cells.numberOf(point)];
     });
 }
 

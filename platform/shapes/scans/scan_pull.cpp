@@ -2,6 +2,7 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <tuple>
@@ -13,6 +14,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/pull.h"
 #include "nurbs/numbers/median.h"
+#include "nurbs/numbers/polygon.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/scans/scan_windows.h"
 #include "shapes/surfaces.h"
@@ -79,6 +81,8 @@ class ScanPull {
     }
     /// From parameters that are only rough: all of a distance counts.
     bool begin() { return pull(1); }
+    bool isUnsure() const;
+    std::optional<ScanFit> calmDown(const zq_surface& start);
 
     double noise() const { return m_noise; }
     /// Joints, and places between the points, need what it leaves of the tolerance.
@@ -103,10 +107,13 @@ class ScanPull {
     }
 
     void place();
+    nurbs::Window withRowsBeyond(nurbs::Window window) const;
     bool weigh();
-    bool pull(double aside);
+    bool pull(double aside, std::optional<nurbs::Fairness> fairness = {});
     std::vector<char> held() const;
     void weighSides();
+    void weighNeighbours();
+    bool keepOpen(double near);
 
     zq_surface& m_surface;
     std::vector<ScanPoint> m_points;
@@ -117,6 +124,7 @@ class ScanPull {
     const double m_size;
     const bool m_isStiff, m_hasOutline;
     double m_rms = 0, m_noise = 0;
+    std::array<bool, 4> m_isOpen = {};  ///< edges beyond which points count, too
 };
 
 /// Without its heights along a direction.
@@ -131,6 +139,18 @@ ZqOwned<zq_surface> flattened(const zq_surface& surface, const Vector& along) {
     return flat;
 }
 
+/// Few points lie near a corner, and none of them beyond it but for these.
+nurbs::Window ScanPull::withRowsBeyond(nurbs::Window window) const {
+    constexpr double kRows = 2;
+    for (const int direction : {0, 1}) {
+        if ((direction ? m_surface.v : m_surface.u).form != ZQ_FORM_OPEN) continue;
+        const double reach =
+            (window.to[direction] - window.from[direction]) * kRows / std::sqrt(double(m_points.size()));
+        window.from[direction] -= reach, window.to[direction] += reach;
+    }
+    return window;
+}
+
 /// To the nearest place of the surface from where it was, seen along the direction where there is one. Points of an outline stay on
 /// their side.
 void ScanPull::place() {
@@ -139,15 +159,15 @@ void ScanPull::place() {
     const nurbs::SurfaceView seen(flat ? *flat : m_surface);
     const nurbs::Window all{{m_surface.u.start(), m_surface.v.start()},
                             {m_surface.u.end(), m_surface.v.end()}};
-    qxUtil::parallelFor(m_points.size(), 256, [&](size_t i) {
-        ScanPoint& point = m_points[i];
+    const nurbs::Window wider = withRowsBeyond(all);
+    const auto walk = [&](ScanPoint& point, nurbs::Window window) {
         if (point.rim != ScanRim::Corner) {
-            nurbs::Window window = all;
             if (point.rim == ScanRim::ConstantU) window.from[0] = window.to[0] = point.u;
             if (point.rim == ScanRim::ConstantV) window.from[1] = window.to[1] = point.v;
             const Point target = m_along ? point.at - *m_along * dot(Vector(point.at), *m_along) : point.at;
-            const nurbs::SurfacePoint at =
-                nurbs::walkDown(seen, target.data(), window, point.u, point.v, 1e-5 * m_size);
+            const nurbs::SurfacePoint at = nurbs::walkDown(
+                seen, target.data(), window, std::clamp(point.u, window.from[0], window.to[0]),
+                std::clamp(point.v, window.from[1], window.to[1]), 1e-5 * m_size);
             point.u = at.u, point.v = at.v;
         }
         double derivatives[9];
@@ -160,10 +180,20 @@ void ScanPull::place() {
             const Vector along(derivatives + (point.rim == ScanRim::ConstantV ? 3 : 6));
             point.aside = dot(off, qxLinear::Normal(cross(point.normal, along)));
         }
-        const bool isAtEdge =
-            point.u <= all.from[0] || point.v <= all.from[1] || point.u >= all.to[0] || point.v >= all.to[1];
+        const bool isAtEdge = point.u <= window.from[0] || point.v <= window.from[1] ||
+                              point.u >= window.to[0] || point.v >= window.to[1];
         const double aside = (off - point.normal * point.height).length();
         point.isBeyond = point.rim == ScanRim::Inside && isAtEdge && aside > 1e-3 * m_size;
+    };
+    qxUtil::parallelFor(m_points.size(), 256, [&](size_t i) {
+        ScanPoint& point = m_points[i];
+        walk(point, all);
+        point.neighbourAt = -1;
+        if (!point.isBeyond || m_isOpen == std::array<bool, 4>{}) return;
+        walk(point, wider);
+        if (point.isBeyond) return;
+        const bool isAtU = point.u < all.from[0] || point.u > all.to[0];
+        point.neighbourAt = isAtU ? point.u > all.to[0] : 2 + (point.v > all.to[1]);
     });
 }
 
@@ -171,7 +201,7 @@ void ScanPull::place() {
 bool ScanPull::weigh() {
     std::vector<std::vector<float>> heights(size_t(m_surface.u.spans) * m_surface.v.spans);
     for (const ScanPoint& point : m_points)
-        if (!point.isBeyond && point.rim == ScanRim::Inside)
+        if (!point.isBeyond && point.neighbourAt < 0 && point.rim == ScanRim::Inside)
             heights[blockOf(point)].push_back(float(point.height));
     std::vector<double> middles(heights.size()), spreads(heights.size());
     qxUtil::parallelFor(heights.size(), 1, [&](size_t i) {
@@ -191,6 +221,7 @@ bool ScanPull::weigh() {
         if (point.rim != ScanRim::Inside) continue;
         point.weight = 0;
         if (point.isBeyond) continue;
+        if (point.neighbourAt >= 0) continue;
         const size_t block = blockOf(point);
         const double spread = std::max(kStray * kDeviation * std::max(spreads[block], usual),
                                        kHarmless * m_tolerance + 1e-12 * m_size);
@@ -199,8 +230,39 @@ bool ScanPull::weigh() {
         squares += point.weight * point.height * point.height, weights += point.weight;
     }
     if (m_hasOutline) weighSides();
+    weighNeighbours();
     m_rms = std::sqrt(squares / std::max(weights, 1e-300));
     return weights > 0;
+}
+
+void ScanPull::weighNeighbours() {
+    for (int edge = 0; edge < 4; ++edge) {
+        if (!m_isOpen[edge]) continue;
+        std::vector<double> heights;
+        for (const ScanPoint& point : m_points)
+            if (point.neighbourAt == edge) heights.push_back(point.height);
+        if (heights.empty()) continue;
+        const double middle = nurbs::median(heights);
+        for (double& height : heights) height = std::abs(height - middle);
+        const double spread =
+            std::max(kStray * kDeviation * nurbs::median(heights), kHarmless * m_tolerance + 1e-12 * m_size);
+        for (ScanPoint& point : m_points)
+            if (const double off = (point.height - middle) / spread;
+                point.neighbourAt == edge && std::abs(off) < 1)
+                point.weight = std::pow(1 - off * off, 2);
+    }
+}
+
+/// Those edges stay open beyond which half of the points lie as near as that. False where one closes.
+bool ScanPull::keepOpen(double near) {
+    const std::array<bool, 4> before = m_isOpen;
+    for (int edge = 0; edge < 4; ++edge) {
+        std::vector<double> heights;
+        for (const ScanPoint& point : m_points)
+            if (point.neighbourAt == edge) heights.push_back(std::abs(point.height));
+        m_isOpen[edge] = m_isOpen[edge] && !heights.empty() && nurbs::median(heights) <= near;
+    }
+    return m_isOpen == before;
 }
 
 /// Strays of an outline would drag the surface's edge along.
@@ -245,7 +307,7 @@ std::vector<char> ScanPull::held() const {
     return held;
 }
 
-bool ScanPull::pull(double aside) {
+bool ScanPull::pull(double aside, std::optional<nurbs::Fairness> fairness) {
     constexpr double kCalm = 1e-7;
     std::vector<nurbs::Pull> pulls;
     pulls.reserve(m_points.size());
@@ -257,13 +319,54 @@ bool ScanPull::pull(double aside) {
     const double hold = kHold * double(pulls.size()) / double(std::max<size_t>(m_anchors.size(), 1));
     for (nurbs::Pull anchor : m_anchors) anchor.weight = hold, pulls.push_back(anchor);
     const std::vector<double> before = m_along ? m_surface.cvs : std::vector<double>();
-    if (!pullOnto(m_surface, pulls, held(), kCalm)) return false;
+    if (!pullOnto(m_surface, pulls, held(), kCalm, fairness ? &*fairness : nullptr)) return false;
     for (size_t i = 0; i < before.size(); i += m_surface.stride()) {
         double* cv = m_surface.cvs.data() + i;
         const Vector was(before.data() + i), is = was + *m_along * dot(Vector(cv) - was, *m_along);
         std::copy_n(is.data(), 3, cv);
     }
     return true;
+}
+
+/// Few points decide where the corners of a span lie.
+bool ScanPull::isUnsure() const {
+    constexpr double kCorner = 16;  // one of a cubic is as sure as the mean of n / 16^2 points
+    constexpr double kNothing = 0.2, kFew = 100;
+    const double perSpan = double(m_points.size()) / m_surface.u.spans / m_surface.v.spans;
+    return kCorner * m_noise / std::sqrt(perSpan) > kNothing * m_tolerance || perSpan < kFew;
+}
+
+/// What only noise has bent since the start goes again, and the first rows beyond the edges count where the same shape goes on there, and
+/// no other one begins.
+std::optional<ScanFit> ScanPull::calmDown(const zq_surface& start) {
+    const ZqOwned<zq_surface> from(zq_srf_copy(&start)), before(zq_srf_copy(&m_surface));
+    for (const bool v : {false, true}) {
+        const zq_surface::Direction& d = nurbs::directionOf(m_surface, v);
+        nurbs::setPolygon(*from, v, nurbs::onKnots(nurbs::polygonOf(*from, v), d.degree, d.knots));
+    }
+    const double noise = std::max(m_noise, 1e-12 * m_size);
+    const auto settle = [&] {
+        constexpr int kRounds = 6;
+        for (int i = 0; i < kRounds; ++i) {
+            if (!pull(m_isStiff ? 1 : 0.1, nurbs::Fairness{from->cvs, noise})) return false;
+            place();
+            if (!weigh()) return false;
+        }
+        return true;
+    };
+    constexpr double kMaybe = 10, kSure = 0.3, kNoise = 1.5;
+    m_isOpen.fill(!m_hasOutline);
+    place();
+    keepOpen(kMaybe * std::max(m_noise, m_tolerance));
+    bool isCalm = weigh() && settle();
+    while (isCalm && !keepOpen(std::max(kNoise * noise, kSure * m_tolerance))) {
+        m_surface.cvs = before->cvs;
+        place();
+        isCalm = weigh() && settle();
+    }
+    if (!isCalm) return {};
+    std::vector<double> knots[2];
+    return ScanFit{m_noise, misfit(aim(), knots)};
 }
 
 /// Heights in a small part of a span.
@@ -389,7 +492,8 @@ std::vector<double> ScanPull::misfitInWindows() const {
     };
     std::vector<ScanHeight> heights;
     for (const ScanPoint& point : m_points)
-        heights.push_back({shareOf(u, point.u), shareOf(v, point.v), point.height, point.weight});
+        if (point.neighbourAt < 0)
+            heights.push_back({shareOf(u, point.u), shareOf(v, point.v), point.height, point.weight});
     for (const ScanOff& off : scanOffs(std::move(heights))) {
         const double atU = std::lerp(u.start(), u.end(), off.x), atV = std::lerp(v.start(), v.end(), off.y);
         double& most = worst[size_t(spanOf(v, atV)) * u.spans + spanOf(u, atU)];
@@ -409,9 +513,10 @@ double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const
         const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span];
         return (t - from) / (to - from) * parts;
     };
-    const auto partAt = [=](double place) { return qx::wholeWithin(place, 0, parts - 1); };
+    constexpr double kBeside = 0.137;  // rows of points: see scanOffs()
+    const auto partAt = [=](double place) { return qx::wholeWithin(place + kBeside, 0, parts - 1); };
     for (const ScanPoint& point : m_points) {
-        if (!(point.weight > 0) || point.rim != ScanRim::Inside) continue;
+        if (!(point.weight > 0) || point.rim != ScanRim::Inside || point.neighbourAt >= 0) continue;
         const double x = placeIn(m_surface.u, point.u), y = placeIn(m_surface.v, point.v);
         const int i = partAt(x), j = partAt(y);
         blocks[blockOf(point)][j][i].add(point.weight, x - i - 0.5, y - j - 0.5, point.height);
@@ -512,11 +617,24 @@ std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPo
     ScanPull rough(*made, std::move(some), task, anchors, joints, isStiff);
     if (isRough && !rough.begin()) return {};
     std::optional<ScanFit> result = settle(rough, *made, task, 12, 8, !joints.empty());
+    std::optional<ScanPull> whole;
     if (result && step > 1) {
-        ScanPull whole(*made, std::move(points), task, anchors, joints, isStiff);
-        result = settle(whole, *made, task, 3, 3, !joints.empty());
+        whole.emplace(*made, std::move(points), task, anchors, joints, isStiff);
+        result = settle(*whole, *made, task, 3, 3, !joints.empty());
     }
     if (!result) return {};
+    if (ScanPull& last = whole ? *whole : rough; last.isUnsure()) {
+        const ZqOwned<zq_surface> before(zq_srf_copy(made.get()));
+        std::optional<ScanFit> calm = last.calmDown(surface);
+        if (calm && calm->deviation > last.aim()) {  // what lies beyond the edges asks for knots
+            calm = settle(last, *made, task, 3, 4, !joints.empty());
+            if (calm) calm = last.calmDown(surface);
+        }
+        if (calm && calm->deviation <= std::max(last.aim(), result->deviation))
+            result = calm;
+        else
+            made->u = before->u, made->v = before->v, made->cvs = before->cvs;
+    }
     surface.u = made->u, surface.v = made->v;
     surface.cvs = made->cvs;
     return result;

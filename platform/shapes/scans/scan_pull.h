@@ -11,6 +11,8 @@ struct ScanPoint {
     double u = 0, v = 0;
     ScanRim rim = ScanRim::Inside;
     bool isBeyond = false;  ///< the surface ends before it
+    /// So near beyond an edge that it lies where the surface would go on: the first or last u, v. Else -1.
+    int neighbourAt = -1;
     double height = 0;
     double aside = 0;  ///< of an outline, across its side
     qxLinear::Normal normal;

@@ -108,7 +108,9 @@ bool findSkins(Cell cell) {
     double squares = 0;
     for (const FlatPoint& p : cell)
         squares += std::pow(planes.level(p) - planes.levelOf(p.skin == Skin::Lower), 2);
-    return planes.levelOf(0) - planes.levelOf(1) > kApart * std::sqrt(squares / count) && areMixed(cell);
+    constexpr double kFitted = 4;  // two levels and a slope
+    return planes.levelOf(0) - planes.levelOf(1) > kApart * std::sqrt(squares / (count - kFitted)) &&
+           areMixed(cell);
 }
 
 /// Those over the surface itself. What lies beside it has no height.
@@ -171,6 +173,12 @@ void keepNearestSkin(const zq_surface& surface, std::vector<ScanPoint>& points) 
         else
             for (FlatPoint& p : cells[i]) p.skin = Skin::None;
     });
+    // Among many cells the noise of a few falls into two groups, too.
+    constexpr double kFewCells = 0.04;
+    const auto withTwo = std::ranges::count_if(heights, [](const auto& its) {
+        return its != std::array{0., 0.};
+    });
+    if (double(withTwo) < kFewCells * double(cells.size())) return;
     double upper = 0, lower = 0;
     for (const auto& [above, below] : heights) upper += above, lower += below;
     const Skin farther = upper <= lower ? Skin::Lower : Skin::Upper;

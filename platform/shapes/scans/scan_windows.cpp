@@ -10,6 +10,7 @@
 namespace {
 
 constexpr size_t kFewest = 8;  // points in a window
+constexpr size_t kTerms = 3;   // of a plane
 
 /// The plane through the heights in a window. It bends away from its points less than these do from the surface.
 class Window {
@@ -27,7 +28,8 @@ class Window {
         const Eigen::FullPivLU<Eigen::Matrix3d> solver(normal);
         if (!solver.isInvertible()) return;
         m_inverse = solver.inverse(), m_plane = m_inverse * right;
-        m_noise2 = std::max(0., squares - right.dot(m_plane)) / double(points.size() - 3);
+        m_explained = right.dot(m_plane);
+        m_noise2 = std::max(0., squares - m_explained) / double(points.size() - kTerms);
         const auto [left, rightmost] = std::ranges::minmax(points, {}, &ScanHeight::x);
         const auto [low, high] = std::ranges::minmax(points, {}, &ScanHeight::y);
         m_x = {left.x, rightmost.x}, m_y = {low.y, high.y};
@@ -35,6 +37,8 @@ class Window {
     }
     bool isUsable() const { return m_isUsable; }
     double noise2() const { return m_noise2; }
+    double explained() const { return m_explained; }
+    std::array<double, 2> middle() const { return {(m_x[0] + m_x[1]) / 2, (m_y[0] + m_y[1]) / 2}; }
 
     ScanOff most(double usualNoise2, double sure) const {
         ScanOff most{m_x[0], m_y[0], 0};
@@ -55,44 +59,90 @@ class Window {
     std::array<double, 2> m_origin, m_x, m_y;
     Eigen::Matrix3d m_inverse;
     Eigen::Vector3d m_plane;
-    double m_noise2 = 0;
+    double m_noise2 = 0, m_explained = 0;
     bool m_isUsable = false;
 };
 
-/// A window, and its quarters.
-void addWindows(std::span<ScanHeight> points, double x, double y, double size, std::vector<Window>& windows,
-                std::vector<double>& noises) {
-    constexpr double kSmallest = 1e-4;
-    if (points.size() < kFewest || size < kSmallest) return;
-    const Window window(points);
-    if (window.isUsable()) windows.push_back(window);
-    const size_t before = windows.size();
-    const double half = size / 2;
-    const auto right = std::ranges::partition(points, [=](const ScanHeight& p) { return p.x < x + half; });
-    for (const bool isRight : {false, true}) {
-        const std::span<ScanHeight> column =
-            isRight ? std::span(right.begin(), right.end()) : std::span(points.begin(), right.begin());
-        const auto upper =
-            std::ranges::partition(column, [=](const ScanHeight& p) { return p.y < y + half; });
-        addWindows({column.begin(), upper.begin()}, x + isRight * half, y, half, windows, noises);
-        addWindows({upper.begin(), upper.end()}, x + isRight * half, y + half, half, windows, noises);
+/// The smallest windows in a larger one, taken together.
+struct Leaves {
+    size_t count = 0, points = 0;
+    double explained = 0, level = 0;  ///< squares, by their planes and about them
+    std::array<double, 2> worst = {};
+    double most = 0;
+
+    void add(const Leaves& other) {
+        count += other.count, points += other.points, explained += other.explained, level += other.level;
+        if (other.most > most) most = other.most, worst = other.worst;
     }
-    if (windows.size() == before && window.isUsable()) noises.push_back(window.noise2());
-}
+    /// None of their planes may tell anything for itself, and all of them do.
+    ScanOff together(double usualNoise2, double sure) const {
+        const double terms = double(kTerms * count), free = double(points) - terms;
+        if (count < 2 || !(free > 0)) return {};
+        const double noise2 = std::max(level / free, usualNoise2),
+                     spread = std::sqrt(2 * terms * (1 + terms / free));
+        const double surplus = explained - noise2 * (terms + sure * spread + sure * sure);
+        constexpr double kCorner = 4;  // what a fit by squares leaves is so much more there than all over
+        return {worst[0], worst[1], surplus > 0 ? kCorner * std::sqrt(surplus / double(points)) : 0};
+    }
+};
+
+struct Windows {
+    std::vector<Window> all;
+    std::vector<double> noises;  ///< of the smallest
+    std::vector<Leaves> groups;
+
+    /// A window, and its quarters.
+    Leaves add(std::span<ScanHeight> points, double x, double y, double size) {
+        constexpr double kSmallest = 1e-4;
+        if (points.size() < kFewest || size < kSmallest) return {};
+        const Window window(points);
+        if (window.isUsable()) all.push_back(window);
+        const double half = size / 2;
+        const auto right =
+            std::ranges::partition(points, [=](const ScanHeight& p) { return p.x < x + half; });
+        Leaves leaves;
+        for (const bool isRight : {false, true}) {
+            const std::span<ScanHeight> column =
+                isRight ? std::span(right.begin(), right.end()) : std::span(points.begin(), right.begin());
+            const auto upper =
+                std::ranges::partition(column, [=](const ScanHeight& p) { return p.y < y + half; });
+            leaves.add(add({column.begin(), upper.begin()}, x + isRight * half, y, half));
+            leaves.add(add({upper.begin(), upper.end()}, x + isRight * half, y + half, half));
+        }
+        if (leaves.count > 0) {
+            groups.push_back(leaves);
+        } else if (window.isUsable()) {
+            noises.push_back(window.noise2());
+            leaves = {1,
+                      points.size(),
+                      window.explained(),
+                      window.noise2() * double(points.size() - kTerms),
+                      window.middle(),
+                      window.explained()};
+        }
+        return leaves;
+    }
+};
 
 }  // namespace
 
 std::vector<ScanOff> scanOffs(std::vector<ScanHeight> heights) {
     std::erase_if(heights, [](const ScanHeight& p) { return !(p.weight > 0); });
-    std::vector<Window> windows;
-    std::vector<double> noises;
-    addWindows(heights, 0, 0, 1, windows, noises);
-    if (noises.empty()) return {};
-    const double usual2 = nurbs::median(noises);
-    // So many deviations none of so many windows is off by chance.
-    const double sure = std::sqrt(2 * std::log(double(windows.size())));
+    Windows windows;
+    // Scans lie in rows, and with a row on a border, its noise says which points of a leaning surface lie on which side: it would seem to
+    // bend.
+    constexpr double kBeside = 0.0613;
+    windows.add(heights, -kBeside, -kBeside, 1 + 2.3 * kBeside);
+    if (windows.noises.empty()) return {};
+    constexpr double kMedian = 0.87;  // of squares of few points, against their mean
+    const double usual2 = nurbs::median(windows.noises) / kMedian;
+    // So many deviations no corner of so many windows is off by chance.
+    constexpr double kCorners = 4;
+    const double sure = 1 + std::sqrt(2 * std::log(kCorners * double(windows.all.size())));
     std::vector<ScanOff> offs;
-    for (const Window& window : windows)
+    for (const Window& window : windows.all)
         if (const ScanOff off = window.most(usual2, sure); off.much > 0) offs.push_back(off);
+    for (const Leaves& group : windows.groups)
+        if (const ScanOff off = group.together(usual2, sure); off.much > 0) offs.push_back(off);
     return offs;
 }

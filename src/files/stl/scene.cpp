@@ -1,6 +1,7 @@
 #include "files/stl/scene.h"
 
 #include <algorithm>
+#include <iterator>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -19,6 +20,7 @@
 #include "meshes/polyset.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/records.h"
+#include "nurbs/rings.h"
 #include "scene/places/instance.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
@@ -65,14 +67,44 @@ void addPatches(std::vector<Piece>& pieces, std::span<const DagNodeInstance> pat
         pieces.push_back({patches[0].node(), {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}});
 }
 
+/// Surfaces that enclose a body together are one: apart, each would show a side of its own.
+void joinClosed(std::vector<Piece>& pieces, const std::vector<DagNodeInstance>& places, double tolerance) {
+    std::vector<zq_face*> faces;
+    std::unordered_map<const zq_face*, size_t> pieceOf;
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        if (!pieces[i].body.geometry) continue;
+        const size_t first = faces.size();
+        MO_copy_world_faces(places[i], faces);
+        for (size_t k = first; k < faces.size(); ++k) pieceOf[faces[k]] = i;
+    }
+    std::vector<Piece> joined;
+    std::vector<char> isIn(pieces.size());
+    for (auto& shell : nurbs::stitched(faces, get_max_continuity_gap())) {
+        if (!shell->closed) continue;
+        std::vector<size_t> members;
+        zq_for_ring(shell->first, [&](const zq_face* face) { members.push_back(pieceOf[face]); });
+        members.erase(std::ranges::unique(members).begin(), members.end());
+        if (members.size() < 2) continue;
+        Piece body{pieces[members[0]].node, {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}};
+        if (!body.body.tessellate(body.mesh)) continue;
+        body.isDone = true;
+        for (const size_t member : members) isIn[member] = 1;
+        joined.push_back(std::move(body));
+    }
+    std::erase_if(pieces, [&](const Piece& piece) { return isIn[&piece - pieces.data()] != 0; });
+    std::ranges::move(joined, std::back_inserter(pieces));
+}
+
 std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double tolerance) {
     std::vector<std::pair<DagNodeInstance, std::vector<DagNodeInstance>>> wholes;
     std::unordered_multimap<const Dag_node*, size_t> known;
     std::vector<Piece> pieces;
+    std::vector<DagNodeInstance> places;
     for (const DagNodeInstance& each : shown) {
         const DagNodeInstance whole = wholeOf(each);
         if (whole == each) {
             Piece& piece = pieces.emplace_back(Piece{each.node(), {each, tolerance}});
+            places.push_back(each);
             if (!piece.body.geometry) piece.mesh = polygonsOf(each);
             continue;
         }
@@ -86,6 +118,7 @@ std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double to
         known.emplace(whole.node(), wholes.size());
         wholes.push_back({whole, {each}});
     }
+    joinClosed(pieces, places, tolerance);
     for (const auto& [whole, patches] : wholes) addPatches(pieces, patches, tolerance);
     return pieces;
 }
@@ -107,7 +140,7 @@ StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneO
         const size_t count = std::min(kAtOnce, pieces.size() - from);
         qxUtil::parallelFor(count, 1, [&](size_t k) {
             Piece& piece = pieces[from + k];
-            piece.isDone = !piece.body.geometry || piece.body.tessellate(piece.mesh);
+            piece.isDone = piece.isDone || !piece.body.geometry || piece.body.tessellate(piece.mesh);
         });
         const int percent = static_cast<int>((from + count) * 100 / pieces.size());
         if (options.progress && !options.progress(percent)) return StlOutcome::Stopped;

@@ -23,6 +23,7 @@
 #include "geometry/meshes/tessellation.h"
 #include "meshes/places.h"
 #include "meshes/polyset.h"
+#include "nurbs/surfaces/primitives.h"
 #include "scene/edits.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
@@ -217,6 +218,28 @@ TEST_F(Tessellation, BodiesFaceOutwardsInStlFiles) {
     ASSERT_EQ(mesh.create(4, corners, 4, inwards), kSuccess);
     ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
     EXPECT_NEAR(volume(readBack(false)), 36, 1e-4);
+}
+
+/// Opposite walls show the same way, as people draw them.
+TEST_F(Tessellation, LooseWallsAreOneBodyInStlFiles) {
+    const double size[] = {4, 6, 10};
+    std::vector<Dag_node*> walls;
+    for (const int axis : {0, 1, 2})
+        for (const bool atEnd : {false, true}) {
+            double corners[3][3] = {};
+            for (double* corner : corners) corner[axis] = atEnd ? size[axis] : 0;
+            for (const int k : {1, 2}) corners[k][(axis + k) % 3] = size[(axis + k) % 3];
+            walls.push_back(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2])));
+            DAG_insert_beside(VO_getWorld(), walls.back());
+        }
+    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+    const CompactMesh body = readBack(false);
+    EXPECT_TRUE(meshBoundaries(body).empty() && meshCheckOriented(body) && meshCheckManifold(body));
+    EXPECT_NEAR(volume(body), 240, 1e-3);
+
+    DAG_delete_node(walls.back());
+    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+    EXPECT_NEAR(area(readBack(false)), 2 * (24 + 40 + 60) - 24, 1e-3) << "an open box is there all the same";
 }
 
 /// A sheet folded to a right angle along its middle, which is flat again at the lower end.
