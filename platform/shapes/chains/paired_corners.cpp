@@ -28,7 +28,6 @@ class Pieces {
         std::vector<double> corners = nurbs::kinks(&section, ZQ_tol_parall);
         if (stops == Stops::Bends)
             for (const RailBend& bend : MC_bends_along(section)) corners.push_back(bend.t);
-        m_corners = corners.size() + (zq_q_bs_clsd(&section) != 0 && MC_begins_at_corner(section));
         const auto end = section.knots.end() - section.degree;
         for (auto knot = section.knots.begin() + section.degree; knot < end;) {
             const auto next = std::upper_bound(knot, end, *knot);
@@ -38,6 +37,8 @@ class Pieces {
                 m_ends.push_back({(*knot - section.start()) / (section.end() - section.start()), isCorner});
             knot = next;
         }
+        m_corners = std::ranges::count(m_ends, true, &End::isCorner) +
+                    (zq_q_bs_clsd(&section) != 0 && MC_begins_at_corner(section));
         m_ends.push_back({1, true});
     }
 
