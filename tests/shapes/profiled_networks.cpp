@@ -375,6 +375,34 @@ TEST(ProfiledNetworks, FunnelsHaveFlatLidsBetweenFewLines) {
     }
 }
 
+/// However steep it is, and though its long sides lean more than the short ones.
+TEST(ProfiledNetworks, FunnelsHaveWallsRoundTheCornersBetweenTheirLines) {
+    constexpr double kWide = 30, kDeep = 20, kNeck = 10;
+    for (const double height : {10., 18., 25., 40., 60.}) {
+        Curves curves;
+        curves.emplace_back(polyline({{kWide, -kDeep, 0},
+                                      {kWide, kDeep, 0},
+                                      {-kWide, kDeep, 0},
+                                      {-kWide, -kDeep, 0},
+                                      {kWide, -kDeep, 0}}));
+        curves.emplace_back(circle({0, 0, height}, kNeck, {0, 0, 1}));
+        for (const Point& out : {Point(1, 0, 0), Point(0, 1, 0), Point(-1, 0, 0), Point(0, -1, 0)})
+            curves.emplace_back(
+                polyline({{kWide * out[0], kDeep * out[1], 0}, {kNeck * out[0], kNeck * out[1], height}}));
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink) << height;
+        for (const auto& curve : curves) {
+            double least = HUGE_VAL;
+            const Point place = nurbs::pointAt(*curve, std::lerp(curve->start(), curve->end(), 0.4));
+            for (const NetworkFace& face : faces)
+                if (nurbs::SurfacePoint found;
+                    nurbs::SurfaceSearch(face.surface.get()).closest(place.data(), found, least))
+                    least = found.distance;
+            EXPECT_LT(least, 0.01) << height;
+        }
+    }
+}
+
 /// From an outline to a round neck, with lines on the diagonals that leave both upright.
 TEST(ProfiledNetworks, FunnelsAreSymmetric) {
     struct Funnel {

@@ -437,6 +437,45 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
     }
 }
 
+/// A tray's wall between rounded rectangles is flat beside its sides, and round in its corners, wherever these begin and however many pieces
+/// they were drawn in.
+TEST(SkinnedDrawings, LeadRoundCornersIntoRoundOnes) {
+    constexpr double kCorner = 5, kHigh = 50, kLean = 10;
+    const auto outline = [](double half, double z, double begin, bool hasMoreKnots) {
+        Spline ring(shapes_test::roundSquare(half, kCorner, z));
+        if (hasMoreKnots)
+            for (const double share : {0.03, 7 / 18., 0.5}) {
+                const double t = std::lerp(ring->start(), ring->end(), share);
+                zq_bs_add_kn(t, ring->degree, ring.get());
+            }
+        zq_set_form_bs_value(ring.get(), ZQ_FORM_CLOSED);
+        MO_bs_move_seam(ring.get(), std::lerp(ring->start(), ring->end(), begin));
+        return ring;
+    };
+    const auto off = [](const Point& p) {  // from the outline at that height
+        const double half = 60 - kLean * p.z() / kHigh - kCorner;
+        const double x = std::abs(p.x()) - half, y = std::abs(p.y()) - half;
+        return std::abs((x > 0 && y > 0 ? std::hypot(x, y) : std::max(x, y)) - kCorner);
+    };
+    for (const double begin : {0., 0.25, 1 / 3.})
+        for (const double other : {0., 1 / 9., 0.7})
+            for (const bool isTurned : {false, true}) {
+                const Spline owned[] = {outline(60, 0, begin, isTurned),
+                                        outline(50, kHigh, other, !isTurned)};
+                if (isTurned) zq_bs_dir_rev(owned[1].get());
+                zq_spline* const sections[] = {owned[0].get(), owned[1].get()};
+                MC_turn_alike(sections);
+                const auto wall = MO_skin_surface(sections, {});
+                ASSERT_TRUE(wall);
+                double most = 0;
+                for (int i = 0; i < 400; ++i)
+                    most = std::max(
+                        most,
+                        off(nurbs::pointAt(*wall, std::lerp(wall->u.start(), wall->u.end(), i / 400.), 0.5)));
+                EXPECT_LT(most, 1e-6) << begin << " " << other << " " << isTurned;
+            }
+}
+
 /// Where a side goes on into a round corner, one knot lets the skin bend otherwise, and flat sides stay flat.
 TEST(SkinnedDrawings, HaveFewKnotsBesideRoundCorners) {
     const Spline square(shapes_test::roundSquare(30, 6, 0)), ring(ringFrom({0, 0, 50}, {0, -15, 50}));

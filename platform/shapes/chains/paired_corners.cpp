@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -10,18 +11,23 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/bends.h"
 #include "shapes/curves/rail_ways.h"
 
 using qxLinear::Vector;
 
 namespace {
 
+/// What counts as a corner.
+enum class Stops : bool { Corners, Bends };
+
 /// Where a section's pieces end, the last one included. All numbers are shares.
 class Pieces {
  public:
-    explicit Pieces(const zq_spline& section) {
-        const std::vector<double> corners = nurbs::kinks(&section, ZQ_tol_parall);
-        m_corners = corners.size() + (zq_q_bs_clsd(&section) != 0 && MC_begins_at_corner(section));
+    explicit Pieces(const zq_spline& section, Stops stops = Stops::Corners) {
+        std::vector<double> corners = nurbs::kinks(&section, ZQ_tol_parall);
+        if (stops == Stops::Bends)
+            for (const RailBend& bend : MC_bends_along(section)) corners.push_back(bend.t);
         const auto end = section.knots.end() - section.degree;
         for (auto knot = section.knots.begin() + section.degree; knot < end;) {
             const auto next = std::upper_bound(knot, end, *knot);
@@ -31,6 +37,8 @@ class Pieces {
                 m_ends.push_back({(*knot - section.start()) / (section.end() - section.start()), isCorner});
             knot = next;
         }
+        m_corners = std::ranges::count(m_ends, true, &End::isCorner) +
+                    (zq_q_bs_clsd(&section) != 0 && MC_begins_at_corner(section));
         m_ends.push_back({1, true});
     }
 
@@ -50,6 +58,10 @@ class Pieces {
         for (const End& end : m_ends)
             if (end.isCorner) found.push_back(ways.shareAt(parameterAt(section, end.at)));
         return found;
+    }
+    /// Between its corners it turns by the same angles.
+    bool turnsLike(const zq_spline& section, const Pieces& other, const zq_spline& its) const {
+        return std::ranges::equal(turnsOf(section), other.turnsOf(its), MC_turns_alike);
     }
     /// Takes corners to these parameters, and what lies between along with them.
     void pass(zq_spline& section, const std::vector<double>& corners) const {
@@ -82,6 +94,15 @@ class Pieces {
         double at;
         bool isCorner;
     };
+    std::vector<double> turnsOf(const zq_spline& section) const {
+        std::vector<double> turns;
+        double from = 0;
+        for (const End& end : m_ends)
+            if (end.isCorner)
+                turns.push_back(MC_turn_between(section, parameterAt(section, std::exchange(from, end.at)),
+                                                parameterAt(section, end.at)));
+        return turns;
+    }
     static double parameterAt(const zq_spline& section, double share) {
         return std::lerp(section.start(), section.end(), share);
     }
@@ -93,7 +114,16 @@ class Pieces {
 /// None where they go together as they are, or none of them has a corner.
 std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections) {
     std::vector<Pieces> all;
-    for (const zq_spline* section : sections) all.emplace_back(*section);
+    const auto take = [&](Stops stops) {
+        all.clear();
+        for (const zq_spline* section : sections) all.emplace_back(*section, stops);
+    };
+    take(Stops::Bends);
+    for (size_t i = 1; i < all.size(); ++i)
+        if (!all[i].turnsLike(*sections[i], all[0], *sections[0])) {
+            take(Stops::Corners);
+            break;
+        }
     const auto isSmooth = [](const Pieces& its) { return its.corners() == 0; };
     const auto goesWithFirst = [&](const Pieces& its) { return its.goesWith(all[0]); };
     if (std::ranges::all_of(all, isSmooth) || std::ranges::all_of(all, goesWithFirst)) return {};

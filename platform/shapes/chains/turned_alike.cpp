@@ -19,6 +19,7 @@
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/transform.h"
+#include "shapes/chains/arcs_beside.h"
 #include "shapes/chains/chains.h"
 #include "shapes/chains/corners_beside.h"
 #include "shapes/chains/paired_corners.h"
@@ -93,6 +94,7 @@ class Ring {
         return bounds;
     }
 
+    const zq_spline& curve() const { return m_curve; }
     const Vector& area() const { return m_area; }
     const Vector& middle() const { return m_middle; }
     /// From the middle.
@@ -304,8 +306,11 @@ void beginLike(zq_spline& section, const Ring& beside, const Ring& sharpOne, con
     }
     std::vector<Vector> places;
     std::ranges::transform(beside.places(), std::back_inserter(places), carried);
-    MC_begin_at(section, goesByCorners && !ring.corners().empty() ? ring.cornerLike(places, way)
-                                                                  : ring.startLike(places, beside, carried));
+    if (goesByCorners && !ring.corners().empty()) return MC_begin_at(section, ring.cornerLike(places, way));
+    const double start = ring.startLike(places, beside, carried);
+    const bool goesByArcs = pairs == RingPairs::ByParameter && beside.corners().empty();
+    MC_begin_at(section,
+                goesByArcs ? ring.knotNear(MC_start_beside_arcs(beside.curve(), section, start)) : start);
 }
 
 /// Seen along the way from one to the other. Rings that are level with each other, or lie in one place, are compared directly.

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <set>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -525,26 +526,35 @@ int sideOfOthers(const Graph& graph, const Vertex& vertex, const std::pair<int, 
     return isLeft - isRight;
 }
 
-/// Whether what leaves an edge at both ends meets there, or one edge further on, and one end is an outline's corner: so all of them enclose
-/// one face.
+/// Whether the planes next door stand across that of an outline's corner, as upright walls do.
+bool hasUprightWalls(const Graph& graph, const Vertex& corner) {
+    constexpr double kUpright = 0.2;
+    return std::ranges::all_of(corner.ends, [&](const std::pair<int, bool>& end) {
+        const Edge& edge = graph.edges[end.first];
+        const Vector& beside = graph.vertices[edge.vertices[!end.second]].normal;
+        return std::abs(dot(carried(*edge.curve, corner.normal, end.second), beside)) < kUpright;
+    });
+}
+
+/// Whether what leaves an edge at both ends meets after a few more, and one end is an outline's corner: so all of them enclose one face. A wall
+/// that leads round a corner has five sides. Where walls stand upright, a lid on them has its outline's corners for itself.
 bool isBesideOneFace(const Graph& graph, int number) {
     const Edge& edge = graph.edges[number];
-    if (std::ranges::none_of(edge.vertices, [&](int v) { return graph.vertices[v].ends.size() == 2; }))
-        return false;
-    const auto farEnds = [&](int end) {
-        std::vector<int> all;
-        for (const auto& [other, isEnd] : graph.vertices[edge.vertices[end]].ends)
-            if (other != number) all.push_back(graph.edges[other].vertices[!isEnd]);
-        return all;
-    };
-    const std::vector<int> there = farEnds(1);
-    return std::ranges::any_of(farEnds(0), [&](int one) {
-        return std::ranges::any_of(there, [&](int other) {
-            return one == other || std::ranges::any_of(graph.vertices[one].ends, [&](const auto& end) {
-                       return graph.edges[end.first].vertices[!end.second] == other;
-                   });
-        });
-    });
+    const auto corner =
+        std::ranges::find_if(edge.vertices, [&](int v) { return graph.vertices[v].ends.size() == 2; });
+    if (corner == std::end(edge.vertices)) return false;
+    const int mostSides = hasUprightWalls(graph, graph.vertices[*corner]) ? 4 : 5;
+    std::set<int> reached{edge.vertices[0]};
+    for (int side = 1; side < mostSides; ++side) {
+        std::set<int> next;
+        for (const int v : reached)
+            for (const auto& [other, isEnd] : graph.vertices[v].ends)
+                if (const int there = graph.edges[other].vertices[!isEnd]; other != number)
+                    next.insert(there);
+        if (next.contains(edge.vertices[1])) return true;
+        next.erase(edge.vertices[0]), reached = std::move(next);
+    }
+    return false;
 }
 
 /// Not negative where both ends of an edge call the same side up; the nearer to 0, the less is that certain. Where one is the corner of a
@@ -564,8 +574,8 @@ double sameUpside(const Graph& graph, int number) {
         // As at the foot of a wall, where a line ends on the floor's side: what leaves in other planes borders other faces.
         const int both = sideOfOthers(graph, from, {number, false}) * sideOfOthers(graph, to, {number, true});
         if (both == 0) return agreement;
-        return isBesideOneFace(graph, number) ? -both
-                                              : both;  // seen from the end, left and right are exchanged
+        // Seen from the end, left and right are exchanged.
+        return isBesideOneFace(graph, number) ? -both : both;
     }
     const Beside start = planesBeside(graph, from, {number, false}),
                  end = planesBeside(graph, to, {number, true});

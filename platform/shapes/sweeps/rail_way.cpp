@@ -5,9 +5,9 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/places.h"
-#include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
+#include "shapes/curves/bends.h"
 
 using nurbs::Side;
 using qxLinear::Point, qxLinear::Vector;
@@ -25,22 +25,6 @@ Vector MC_way_beside(const zq_spline& curve, double t, Side side) {
     }
     along.normalize();
     return along;
-}
-
-static bool leaps(const Vector& before, const Vector& behind) {
-    constexpr double kSame = 1e-2;
-    return (behind - before).length() > kSame * std::max(before.length(), behind.length());
-}
-std::vector<RailBend> MC_bends_along(const zq_spline& rail) {
-    std::vector<RailBend> bends;
-    const double beside = 1e-7 * (rail.end() - rail.start());
-    for (const double t : nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end())) {
-        Vector before, behind;
-        if (zq_curva_V_bs(t - beside, &rail, before.data()) == 0 &&
-            zq_curva_V_bs(t + beside, &rail, behind.data()) == 0 && leaps(before, behind))
-            bends.push_back({t, behind - before});
-    }
-    return bends;
 }
 
 RailWay::RailWay(const zq_spline& rail, Turns turns) : m_rail(&rail) {
@@ -100,12 +84,10 @@ void RailWay::easeBends() {
                    .length() > kSeen;
     };
     if (zq_q_bs_clsd(&rail) != 1 || turns()) return;
-    Vector last, first;
-    if (zq_curva_V_bs(rail.end(), &rail, last.data()) != 0 ||
-        zq_curva_V_bs(rail.start(), &rail, first.data()) != 0 || !leaps(last, first))
-        return;
-    ease(first - last, rail.start(), rail.start(), stops[1]);
-    ease(first - last, rail.end(), stops[stops.size() - 2], rail.end());
+    const std::optional<Vector> leap = MC_bend_at_seam(rail);
+    if (!leap) return;
+    ease(*leap, rail.start(), rail.start(), stops[1]);
+    ease(*leap, rail.end(), stops[stops.size() - 2], rail.end());
 }
 
 Vector RailWay::at(double t) const {

@@ -9,13 +9,6 @@
 /// on which it leaves.
 qxLinear::Vector MC_way_beside(const zq_spline& curve, double t, nurbs::Side side);
 
-/// Where a smooth rail bends otherwise all at once, as where a line becomes an arc.
-struct RailBend {
-    double t;
-    qxLinear::Vector leap;  ///< of its curvature
-};
-std::vector<RailBend> MC_bends_along(const zq_spline& rail);
-
 /// At a corner that is halfway between its two sides, and it gets there little by little: sections would leap where one rail has a corner
 /// and the other one none. A ring may have one where it begins.
 class RailWay {

@@ -47,7 +47,7 @@ void beginWithUnitWeight(zq_spline& section) {
 
 /// Corner by corner, where all have as many. Points have none, but only ends are points.
 void pairCorners(std::vector<const zq_spline*>& sections, Sections& made) {
-    if (nurbs::kinks(sections[sections.size() / 2], ZQ_tol_parall).empty()) return;
+    if (sections[sections.size() / 2]->spans < 2) return;
     std::vector<zq_spline*> moving;
     for (const zq_spline*& section : sections)
         if (!MO_is_point(*section))

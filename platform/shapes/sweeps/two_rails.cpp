@@ -14,6 +14,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/chains/turned_alike.h"
+#include "shapes/curves/bends.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 #include "shapes/rebuild/common_knots.h"

@@ -1,0 +1,66 @@
+#include "shapes/curves/bends.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/records.h"
+
+using qxLinear::Point, qxLinear::Vector;
+
+namespace {
+
+/// Of joined lines the curvatures are next to nothing, and differ by as much.
+bool leaps(const Vector& before, const Vector& behind, double size) {
+    constexpr double kSame = 1e-2;
+    const double leap = (behind - before).length();
+    return leap > kSame * std::max(before.length(), behind.length()) && leap * size * size > ZQ_tol_dist;
+}
+double sizeOf(const zq_spline& curve) {
+    const zq_mmbox* box = zq_box(&curve);
+    return box ? distance(Point(box->min), Point(box->max)) : 0;
+}
+
+}  // namespace
+
+std::vector<RailBend> MC_bends_along(const zq_spline& rail) {
+    std::vector<RailBend> bends;
+    const double beside = 1e-7 * (rail.end() - rail.start()), size = sizeOf(rail);
+    for (const double t : nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end())) {
+        Vector before, behind;
+        if (zq_curva_V_bs(t - beside, &rail, before.data()) == 0 &&
+            zq_curva_V_bs(t + beside, &rail, behind.data()) == 0 && leaps(before, behind, size))
+            bends.push_back({t, behind - before});
+    }
+    return bends;
+}
+
+std::optional<Vector> MC_bend_at_seam(const zq_spline& ring) {
+    Vector last, first;
+    if (zq_curva_V_bs(ring.end(), &ring, last.data()) != 0 ||
+        zq_curva_V_bs(ring.start(), &ring, first.data()) != 0 || !leaps(last, first, sizeOf(ring)))
+        return std::nullopt;
+    return first - last;
+}
+
+double MC_turn_between(const zq_spline& curve, double from, double to) {
+    constexpr int kSteps = 16;
+    constexpr double kInside = 1e-9;
+    double turned = 0;
+    Vector last;
+    for (int i = 0; i <= kSteps; ++i) {
+        const double share = std::clamp(static_cast<double>(i) / kSteps, kInside, 1 - kInside);
+        const Vector way = nurbs::wayAt(curve, std::lerp(from, to, share));
+        if (i > 0) turned += angle(last, way);
+        last = way;
+    }
+    return turned;
+}
+
+bool MC_turns_alike(double a, double b) {
+    constexpr double kSame = 1e-5;
+    return std::abs(a - b) < kSame;
+}

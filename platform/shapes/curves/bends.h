@@ -1,0 +1,21 @@
+// Where a curve bends otherwise all at once, as where a line becomes an arc.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "base/linear/points.h"
+#include "nurbs/fwd.h"
+
+struct RailBend {
+    double t;
+    qxLinear::Vector leap;  ///< of its curvature
+};
+/// At inner knots. Corners may be among them.
+std::vector<RailBend> MC_bends_along(const zq_spline& rail);
+/// The same leap where a ring that is smooth there begins.
+std::optional<qxLinear::Vector> MC_bend_at_seam(const zq_spline& ring);
+
+/// By which angle a curve turns between two places, which may be corners. There are none between them.
+double MC_turn_between(const zq_spline& curve, double from, double to);
+/// Arcs of other angles have other weights: a surface between them has edges.
+bool MC_turns_alike(double a, double b);
