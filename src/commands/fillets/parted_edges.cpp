@@ -215,7 +215,7 @@ auto picksOf(Line& line, const SourceCourse& course) {
     return picks;
 }
 
-/// Whoever has picked all edges that there are goes along the rest of the course as well. `isLed`: its curves run at the source's parameters.
+/// Whoever has picked all edges that there are goes along the rest of the course, too. `isLed`: its curves run at the source's parameters.
 template <class Edge>
 bool takeAllOf(std::vector<Edge>& line, const SourceCourse& course, bool isLed, const MoContact& first) {
     const auto picks = picksOf(line, course);
