@@ -195,7 +195,8 @@ bool MO_cmd_install(MO_Command* command) {
                      command->row.number);
         return false;
     }
-    if (!SR_isReading()) MO_keep_to_picked_curves(*command->object);
+    if (!SR_isReading())
+        MO_keep_to_picked_curves(*command->object), MO_go_along_covered_sides(*command->object);
     command->object->declare();
     putInList(command);
     command->becomeYoungest();

@@ -523,7 +523,8 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     Grown grown = moveOntoRest(surface, parts, ofInputs, outputs);
     // A line comes in more pieces where it moves over a seam: whoever goes along it takes all of them.
     const auto standing = std::ranges::count_if(outputs, [](const auto& output) { return output.value; });
-    const bool comesApart = !ofInputs && standing > 0 && standing < std::ssize(outputs) &&
+    const bool areSomeStanding = standing > 0;
+    const bool comesApart = !ofInputs && areSomeStanding && standing < std::ssize(outputs) &&
                             std::ranges::adjacent_find(parts.lines) != parts.lines.end();
     if (comesApart) {
         MO_leave_trim_edges(surface);
@@ -578,7 +579,9 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             outputs[i]->ownerKey = command();
             MO_cos_set_sides(outputs[i], parts.sides[i]);
             if (MO_runs_along_border(outputs[i])) continue;  // it cuts nothing
-            if (grown.isOn[i] && (isFollowed || !isOfNewInput(i))) come.push_back(outputs[i]);
+            const bool mayLieCovered = isFollowed && areSomeStanding;
+            if ((grown.isOn[i] || mayLieCovered) && (isFollowed || !isOfNewInput(i)))
+                come.push_back(outputs[i]);
         }
         if (!isFollowed) continue;
         const auto boundsItsWall = [&](const auto& output) {

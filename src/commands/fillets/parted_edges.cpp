@@ -39,6 +39,7 @@
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
 #include "shapes/regions/curves_on_surface.h"
+#include "shapes/regions/uv_clip.h"
 
 namespace {
 
@@ -166,6 +167,25 @@ bool areOverBothWalls(const SourceCourse& course) {
     return reached > course.end + nothing;
 }
 
+/// What there was of its surface when the edge was picked. Null for all of it.
+std::shared_ptr<zq_face> facesPicked(const MoContact& edge) {
+    // Where trims follow no curves, they are as they are shown. There may be thousands of holes, so nobody copies them.
+    const Dag_node* const surface = edge.node();
+    if (edge.trimStage() == DAG_get_trim_face_count(surface) && !MO_trim_cmd_find(surface))
+        return {std::shared_ptr<void>(), DAG_get_first_trim_region(surface)};
+    const auto left = trimFacesAt(surface, edge.trimStage());
+    return left ? std::shared_ptr<zq_face>(left, left->ring.get()) : nullptr;
+}
+
+/// It bounds a trim, but nothing of the surface lies along it: an earlier cut has taken that, as below a fillet that the window crosses.
+bool isCovered(const MoContact& edge) {
+    const MO_Curve_on_Surface* const curve = edge.contact().curve;
+    if (!curve || !MO_cos_is_trim_boundary(curve)) return false;
+    const std::shared_ptr<zq_face> left = facesPicked(edge);
+    return left && MO_cos_trim_edge_matches(left.get(), curve->spline).empty() &&
+           MO_uv_stretches_in_faces(curve->spline, left.get()).empty();
+}
+
 struct EdgeOfCourse {
     MO_Curve_on_Surface* curve;
     CurveStretch stretch;
@@ -173,17 +193,12 @@ struct EdgeOfCourse {
 /// What there is of them on the surface as it was when they were picked. Where nothing is cut along them any more, that is all.
 std::vector<EdgeOfCourse> edgesOf(const SourceCourse& course, const MoContact& picked) {
     std::vector<EdgeOfCourse> edges;
-    // Where trims follow no curves, they are as they are shown. There may be thousands of holes, so nobody copies them.
-    const Dag_node* const surface = picked.node();
-    const bool isShown = picked.trimStage() == DAG_get_trim_face_count(surface) && !MO_trim_cmd_find(surface);
-    zq_face* const shown = isShown ? DAG_get_first_trim_region(surface) : nullptr;
-    const auto left = shown ? nullptr : trimFacesAt(surface, picked.trimStage());
-    const bool areCut = (shown || left) && std::ranges::any_of(course.parts, MO_cos_is_trim_boundary);
+    const std::shared_ptr<zq_face> left = facesPicked(picked);
+    const bool areCut = left && std::ranges::any_of(course.parts, MO_cos_is_trim_boundary);
     for (MO_Curve_on_Surface* curve : course.parts) {
         if (!areCut) edges.push_back({curve, {curve->spline->start(), curve->spline->end()}});
         for (const TrimMatch& edge :
-             areCut ? MO_cos_trim_edge_matches(shown ? shown : left->ring.get(), curve->spline)
-                    : std::vector<TrimMatch>())
+             areCut ? MO_cos_trim_edge_matches(left.get(), curve->spline) : std::vector<TrimMatch>())
             edges.push_back({curve, {std::min(edge.from, edge.to), std::max(edge.from, edge.to)}});
     }
     return edges;
@@ -200,7 +215,7 @@ auto picksOf(Line& line, const SourceCourse& course) {
     return picks;
 }
 
-/// Whoever has picked all edges that there are goes along the rest of the course as well. `isLed`: its curves run at the source's parameters.
+/// Whoever has picked all edges that there are goes along the rest of the course, too. `isLed`: its curves run at the source's parameters.
 template <class Edge>
 bool takeAllOf(std::vector<Edge>& line, const SourceCourse& course, bool isLed, const MoContact& first) {
     const auto picks = picksOf(line, course);
@@ -239,7 +254,70 @@ bool takeAllOf(std::vector<Edge>& line, const SourceCourse& course, bool isLed, 
     return true;
 }
 
+/// An earlier cut may have taken some of its sides.
+bool mayBeCovered(const MO_Curve_on_Surface* curve) {
+    return curve->trimStage > 0 && MO_cos_is_trim_boundary(curve) && !zq_q_bs_clsd(curve->spline);
+}
+
+/// Of those that bound the same trim, all that hang together with the curve, which comes first.
+std::vector<MO_Curve_on_Surface*> windowAlong(MO_Curve_on_Surface* curve) {
+    constexpr double kNear = 2e-4;
+    std::vector<MO_Curve_on_Surface*> window{curve}, others;
+    const Dag_node* const surface = curve->surfaceNode;
+    for (MO_Curve_on_Surface* its = DAG_get_curves_on_surface(surface); its; its = its->next)
+        if (its != curve && its->trimStage == curve->trimStage && mayBeCovered(its)) others.push_back(its);
+    for (size_t i = 0; i < window.size(); ++i)
+        std::erase_if(others, [&, &ground = *DAG_get_zq_surface(surface)](MO_Curve_on_Surface* its) {
+            const bool goesOn = MO_do_ends_meet(ground, *window[i]->spline, *its->spline, kNear);
+            if (goesOn) window.push_back(its);
+            return goesOn;
+        });
+    return window;
+}
+
+/// Which of these the edge runs along, if any.
+MO_Curve_on_Surface* curveAlong(const MoContact& edge) {
+    const MO_CmdContact& place = edge.contact();
+    if (place.type != MO_CmdContact::TrimEdge)
+        return place.curve && mayBeCovered(place.curve) ? place.curve : nullptr;
+    for (MO_Curve_on_Surface* its = DAG_get_curves_on_surface(edge.node()); its; its = its->next)
+        if (mayBeCovered(its) && MO_uv_curve_match_trim_edge(its->spline, place.edge)) return its;
+    return nullptr;
+}
+
+/// Nobody can pick the sides of a window that an earlier cut has taken. Who goes along all others goes along them as well: there may be
+/// something of them later.
+void takeCoveredSides(std::vector<Input<MoContact>>& line) {
+    std::vector<MO_Curve_on_Surface*> along, known, ofEdges;
+    for (const MoContact& edge : line) {
+        along.push_back(curveAlong(edge));
+        if (!along.back() || (!isPart(edge) && edge.contact().curve)) continue;
+        const std::vector<MO_Curve_on_Surface*> course = MO_cos_course(along.back()).parts;
+        ofEdges.insert(ofEdges.end(), course.begin(), course.end());  // stretches reach over all of them
+    }
+    for (size_t i = 0; i < along.size(); ++i) {
+        if (!along[i] || std::ranges::find(known, along[i]) != known.end()) continue;
+        const std::vector<MO_Curve_on_Surface*> window = windowAlong(along[i]);
+        known.insert(known.end(), window.begin(), window.end());
+        std::vector<Input<MoContact>> covered;
+        const bool areAllPicked = std::ranges::all_of(window, [&](MO_Curve_on_Surface* its) {
+            if (std::ranges::find(along, its) != along.end() ||
+                std::ranges::find(ofEdges, its) != ofEdges.end())
+                return true;
+            covered.push_back(alsoAlong(line[i], its));
+            return isCovered(covered.back());
+        });
+        if (areAllPicked) line.insert(line.end(), covered.begin(), covered.end());
+    }
+}
+
 }  // namespace
+
+void MO_go_along_covered_sides(BaseCommand& object) {
+    eachLine(object, []<class Edge>(std::vector<Edge>& line) {
+        if constexpr (std::is_same_v<Edge, Input<MoContact>>) takeCoveredSides(line);
+    });
+}
 
 bool MO_go_along_hidden_sides(BaseCommand& object) {
     bool areAny = false;
@@ -409,10 +487,11 @@ static bool isAnythingBeside(const MoContact& edge) {
 static bool isAway(const MO_Curve_on_Surface* curve) {
     return DAG_is_curve_waiting(curve) || MO_is_left_behind(curve);
 }
-/// It lies on such a curve, or on the border, and nothing is left beside it.
+/// It lies on such a curve, or nothing is left beside it.
 static bool isAway(const MoContact& edge) {
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
-    return curve && (isAway(curve) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));
+    return curve &&
+           (isAway(curve) || isCovered(edge) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));
 }
 
 std::vector<MoContact> MO_edges_there(const MoContact& edge) {

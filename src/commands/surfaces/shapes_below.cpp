@@ -308,7 +308,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         DrawnOnOne own = standing[curves[i].first];
         if (areKnown)
             MO_pass_to_next_faces(*DAG_get_zq_surface(curves[i].first), curves[i].second, ofInputs.inputs[i],
-                                  ofInputs.windows, own.curves, own.counts);
+                                  ofInputs.windows, ofInputs.courses, own.curves, own.counts);
         DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, newOn(own, ofInputs)};
         known.courses = ofInputs.courses, known.spared = &spared;
         known.areDrawnWhole = bodies.isCutWithOthers(curves[i].first);

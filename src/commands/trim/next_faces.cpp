@@ -5,8 +5,11 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <utility>
 
 #include "commands/command.h"
+#include "commands/directions.h"
+#include "commands/drawn_sources.h"
 #include "commands/surfaces/shapes_below.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/uv_domain.h"
@@ -48,10 +51,25 @@ nurbs::UvPoint wayInside(const zq_spline& curve, CosInside inside) {
     return {side * (from[1] - to[1]), side * (to[0] - from[0])};
 }
 
+/// Parts are shares of the curve, which still runs as its former input did.
+void passParts(MO_Curve_on_Surface* curve, const SourceStep& from, const SourceStep& to) {
+    if (!from.isKnown() || !to.isKnown()) return;
+    const double start = curve->spline->start(), length = curve->spline->end() - start;
+    const auto passed = [&](double share) {
+        const double ofInput =
+            (start + share * length - from.formerStart) / (from.formerEnd - from.formerStart);
+        return (std::lerp(to.formerStart, to.formerEnd, ofInput) - start) / length;
+    };
+    MO_cmd_move_parts({curve}, [&](MO_CmdContact& place) {
+        place.min = passed(place.min), place.max = passed(place.max);
+        place.value = start + std::midpoint(place.min, place.max) * length;
+    });
+}
+
 }  // namespace
 
 void MO_pass_to_next_faces(const zq_surface& ground, const UvCurves& now, const std::vector<size_t>& inputs,
-                           const std::vector<size_t>& windows,
+                           const std::vector<size_t>& windows, const std::vector<SourceStep>& courses,
                            std::vector<Output<MO_Curve_on_Surface*>>& standing,
                            std::vector<int32_t>& counts) {
     const size_t known = std::accumulate(counts.begin(), counts.end(), size_t{0});
@@ -92,8 +110,11 @@ void MO_pass_to_next_faces(const zq_surface& ground, const UvCurves& now, const 
         };
         if (std::ranges::count_if(come, goesOnAs) == 1) nextOf[i] = *std::ranges::find_if(come, goesOnAs);
     }
-    for (size_t i = 0; i < standing.size(); ++i)
-        if (nextOf[i] && std::ranges::count(nextOf, nextOf[i]) == 1) inputOf[i] = inputs[*nextOf[i]];
+    for (size_t i = 0; i < standing.size(); ++i) {
+        if (!nextOf[i] || std::ranges::count(nextOf, nextOf[i]) != 1) continue;
+        const size_t former = std::exchange(inputOf[i], inputs[*nextOf[i]]);
+        if (courses.size() == counts.size()) passParts(standing[i], courses[former], courses[inputOf[i]]);
+    }
     std::vector<size_t> order(standing.size());
     std::iota(order.begin(), order.end(), size_t{0});
     std::ranges::stable_sort(order, {}, [&](size_t i) { return inputOf[i]; });

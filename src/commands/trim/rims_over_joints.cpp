@@ -159,8 +159,7 @@ RimsOverJoints::RimsOverJoints(const DrawnWindows& drawn, std::span<const Vector
             const Pieces rim = rimThrough(first, there.empty() ? left : there, wayThrough(window));
             std::erase_if(left, [&](const auto* piece) { return isIn(rim, piece); });
             if (std::ranges::all_of(rim, isAlong))
-                m_rims.push_back(
-                    {reader, window, pieces, rim, MO_middle_in_world(first), MO_cos_sides(first)});
+                m_rims.push_back({reader, window, rim, MO_middle_in_world(first), MO_cos_sides(first)});
         }
     }
 }
@@ -179,16 +178,13 @@ void RimsOverJoints::goOn(const DrawnWindows& drawn) const {
             return std::tuple(!isIn(its.rim, piece), !its.sides.areOnWallOf(MO_cos_sides(piece)),
                               distance(MO_middle_in_world(piece), its.middle));
         };
-        std::set<const Dag_node*> known;  // there the reader goes on by itself
-        for (const auto* piece : its.pieces)
-            if (isIn(there, piece)) known.insert(piece->surfaceNode);
         const auto isRead = [&](const auto* piece) { return MO_cmd_is_constructor(its.reader, piece); };
         const Pieces rim =
             rimThrough(*std::ranges::min_element(there, {}, far), there, wayThrough(its.window));
         const auto next = std::ranges::find_if(rim, isRead);  // it may have gone over to a new surface
         MO_Curve_on_Surface* const standing = next == rim.end() ? its.rim[0] : *next;
         for (MO_Curve_on_Surface* piece : rim)
-            if (!known.contains(piece->surfaceNode) && !isRead(piece))
+            if (!isRead(piece) && !MO_goes_along_all_of(*its.reader, piece))  // as stretches of their source
                 MO_go_on_along(*its.reader, standing, standing, piece);
     }
 }

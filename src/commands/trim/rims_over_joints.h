@@ -19,7 +19,6 @@ class RimsOverJoints {
     struct Rim {
         MO_Command* reader;
         size_t window;
-        std::vector<MO_Curve_on_Surface*> pieces;  ///< of the window, that it reads
         std::vector<MO_Curve_on_Surface*> rim;
         qxLinear::Point middle;
         CosSides sides;

@@ -1,0 +1,153 @@
+// Windows that are cut across a rounded edge. The panels' own parts of the outline end below the fillet, some of them wholly: whoever goes
+// round the window has all of its rim, wherever it is moved and however large the fillet becomes.
+#include <numbers>
+#include <string>
+#include <vector>
+
+#include "application/change.h"
+#include "commands/fillets/draft.h"
+#include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/project.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/faces/faces.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+constexpr double kHalfWidth = 50, kHalfHeight = 30, kCorner = 15, kWall = 5;
+
+struct Outline {
+    const char* name;
+    bool isInPieces, areEdgesPicked;
+};
+void PrintTo(const Outline& outline, std::ostream* out) {
+    *out << outline.name;
+}
+
+class WindowsOverFillets : public WithCommands, public testing::WithParamInterface<Outline> {
+ protected:
+    void SetUp() override {
+        Scene::SetUp();
+        panels = {sheet({-150, 0, 0}, {300, 0, 0}, {0, 140, 0}),
+                  sheet({-150, 0, 0}, {300, 0, 0}, {0, -140, -70})};
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {panels[0]}, made->second = {panels[1]};
+        made->isFirstFlipped = true, made->settings.trim = EndTrim::Surfaces;
+        fillet = &install(std::move(made));
+        ASSERT_EQ(fillet->surfaces.size(), 1u);
+        panels.push_back(fillet->surfaces[0]);
+        group = make("panel");
+        for (Dag_node* panel : panels) DAG_insert_below(group, panel);
+    }
+
+    /// Sides and corners by turns, from the lower end of the right side on.
+    std::vector<Dag_node*> draw(bool isInPieces) const {
+        std::vector<zq_spline*> pieces;
+        const double sides[][4] = {{kHalfWidth, kCorner - kHalfHeight, kHalfWidth, kHalfHeight - kCorner},
+                                   {kHalfWidth - kCorner, kHalfHeight, kCorner - kHalfWidth, kHalfHeight}};
+        for (int i = 0; i < 4; ++i) {
+            const double sign = i < 2 ? 1 : -1, *const its = sides[i % 2];
+            const double from[] = {sign * its[0], sign * its[1], 50},
+                         to[] = {sign * its[2], sign * its[3], 50};
+            pieces.push_back(zq_bs_line_2pt(from, to));
+            const double x = (i == 0 || i == 3 ? 1 : -1) * (kHalfWidth - kCorner),
+                         y = (i < 2 ? 1 : -1) * (kHalfHeight - kCorner);
+            const double centre[] = {x, y, 50}, up[] = {0, 0, 1}, start[] = {x + 1, y, 50},
+                         a = i * std::numbers::pi / 2;
+            pieces.push_back(zq_bs_carc_ang(centre, up, kCorner, start, a, a + std::numbers::pi / 2));
+        }
+        for (size_t i = 1; i < pieces.size() && !isInPieces; ++i) zq_bs_merge(pieces[0], &pieces[i]);
+        if (!isInPieces) pieces.resize(1);
+        std::vector<Dag_node*> nodes;
+        for (zq_spline* piece : pieces) nodes.push_back(add(piece));
+        return nodes;
+    }
+    static void move(const std::vector<Dag_node*>& nodes, double y) {
+        for (Dag_node* node : nodes) {
+            DagTransform transform = DAG_transform_get(node);
+            transform.translation[1] = y;
+            DAG_transform_set(node, transform);
+            MSG_send_dag_modified(node);
+        }
+        MSG_send_update();
+    }
+    void cutOut() const {
+        const std::pair<double, double> places[] = {{0.5, 0.1}, {0.5, 0.05}};
+        for (size_t i = 0; i < panels.size(); ++i) {
+            const zq_surface& its = *DAG_get_zq_surface(panels[i]);
+            const std::pair middle(std::midpoint(its.u.start(), its.u.end()),
+                                   std::midpoint(its.v.start(), its.v.end()));
+            ASSERT_TRUE(
+                mo_trim_node_with_picks(panels[i], TrimSide::Discard, {i < 2 ? &places[i] : &middle, 1}));
+        }
+        MSG_send_update();
+    }
+    std::vector<Input<MoContact>> rimEdges() const {
+        std::vector<Input<MoContact>> edges;
+        for (Dag_node* panel : panels)
+            zq_for_ring(DAG_get_first_trim_region(panel), [&](zq_face* face) {
+                zq_for_face_edges(face, [&](zq_tedge* edge) {
+                    const MoContact its(DagNodeInstance(panel), edge);
+                    const zq_spline* const curve = its.xyzCurve(true);
+                    double P[4] = {};
+                    if (curve) zq_eval_bs_0(std::midpoint(curve->start(), curve->end()), curve, P);
+                    if (curve && std::abs(P[0]) < kHalfWidth + 1 && std::abs(P[1]) < 100)
+                        edges.emplace_back(its);
+                });
+            });
+        return edges;
+    }
+
+    std::vector<Dag_node*> panels;
+    Dag_node* group = nullptr;
+    FilletSrf* fillet = nullptr;
+};
+
+}  // namespace
+
+TEST_P(WindowsOverFillets, HaveAllOfTheirRim) {
+    const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
+    move(outline, 13);  // the lower ends of both sides lie below the fillet
+    auto thrown = std::make_unique<Project>();
+    for (Dag_node* piece : outline) thrown->curves.emplace_back(on(piece));
+    thrown->surface = group, thrown->tolerance = 1e-3;
+    const Project& project = install(std::move(thrown));
+    cutOut();
+    auto made = std::make_unique<Draft>();
+    if (GetParam().areEdgesPicked) made->curves = rimEdges();
+    for (const auto& curve : project.results)
+        if (!GetParam().areEdgesPicked)
+            made->curves.emplace_back(MoContact(DagNodeInstance(curve->surfaceNode), curve));
+    made->height.add(0, kWall);
+    const Draft& walls = install(std::move(made));
+
+    const double around = 4 * (kHalfWidth + kHalfHeight) - 8 * kCorner + 2 * std::numbers::pi * kCorner;
+    const auto expectWhole = [&](const std::string& when) {
+        EXPECT_EQ(walls.command()->status, 0) << when;
+        double area = 0;
+        for (const Dag_node* wall : walls.walls) area += zq_area_srf(DAG_get_zq_surface(wall), 1e-4);
+        EXPECT_NEAR(area, around * kWall, 0.5) << when;
+    };
+    expectWhole("at first");
+    for (const double radius : {4., 30., 10.}) {
+        FilletSettings settings = fillet->settings;
+        settings.radius = radius;
+        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        expectWhole("radius " + std::to_string(radius));
+    }
+    for (const double y : {0., -12., 17., 13.}) {
+        move(outline, y);
+        expectWhole("at " + std::to_string(y));
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Outlines, WindowsOverFillets,
+                         testing::Values(Outline{"one curve, its edges", false, true},
+                                         Outline{"one curve", false, false},
+                                         Outline{"pieces, their edges", true, true},
+                                         Outline{"pieces", true, false}));
