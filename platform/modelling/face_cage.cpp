@@ -76,8 +76,8 @@ class Fit {
         m_isReady = true;
     }
 
-    bool run(double tolerance, int rounds = kRounds) {
-        if (!m_isReady || !follow(rounds, kStill * tolerance)) return false;
+    bool run(double tolerance) {
+        if (!m_isReady || !follow(kRounds, kStill * tolerance)) return false;
         measure();
         return true;
     }
@@ -87,7 +87,7 @@ class Fit {
     /// A round body may turn about its axis, and each ring of a narrow neck by itself. So at first vertices are drawn to the lines between
     /// the panels, which are as symmetric as these, and from then on a little to where panels meet.
     void startCalm(const FaceCageTask& task) {
-        constexpr int kDrawn = 8, kMost = 20, kBeforeRingsTurn = 4;
+        constexpr int kDrawn = 12, kMost = 20;
         constexpr double kStiller = 0.01 * kStill, kCalmer = 1e4, kMostFarther = 2, kMuch = 0.1,
                          kLittle = 1e-3;
         const SubdivControlCage before = m_squares.cage;
@@ -95,14 +95,12 @@ class Fit {
         if (task.star) m_squares.held.emplace_back(0, before.vertex(0));
         m_aside2 = 0, m_calm *= kCalmer;
         m_toNodes = m_toLines = kMuch;
-        follow(kDrawn, kStiller * task.tolerance);
+        follow(kDrawn, kStiller * kStiller * task.tolerance);
         m_toNodes = kLittle, m_toLines = 0;
         const bool isDone = follow(kMost, kStiller * task.tolerance, kMostFarther);
         m_toNodes = 0, m_aside2 = kAside2, m_calm /= kCalmer;
         if (task.star) m_squares.held.pop_back();
-        const int rounds = m_squares.onLines.empty() ? kRounds : kBeforeRingsTurn;
-        if (isDone && run(task.tolerance, rounds) && !folds &&
-            deviation <= std::max(task.tolerance, offBefore))
+        if (isDone && run(task.tolerance) && !folds && deviation <= std::max(task.tolerance, offBefore))
             return;
         m_squares.cage = before, deviation = offBefore, folds = false;
     }
