@@ -74,13 +74,15 @@ CageSquares::CageSquares(const PanelLayout& layout, int cells, std::span<const i
     for (const PanelLayout::Line& line : layout.lines)
         lengths[line.group] = std::max(lengths[line.group], line.length);
     for (const double length : lengths) counts.push_back(inOf(length));
-    std::vector<int32_t> atNodes;
-    for (size_t i = 0; i < layout.nodes.size(); ++i) atNodes.push_back(cage.addVertex());
-    std::vector<std::vector<int32_t>> onLines;
+    std::vector<int32_t> nodes;
+    for (size_t i = 0; i < layout.nodes.size(); ++i) nodes.push_back(cage.addVertex());
+    std::vector<std::vector<int32_t>> lines;
     for (const PanelLayout::Line& line : layout.lines) {
-        onLines.push_back({atNodes[line.nodes[0]]});
-        for (int i = 1; i < counts[line.group]; ++i) onLines.back().push_back(cage.addVertex());
-        onLines.back().push_back(atNodes[line.nodes[1]]);
+        lines.push_back({nodes[line.nodes[0]]});
+        for (int i = 1; i < counts[line.group]; ++i) lines.back().push_back(cage.addVertex());
+        lines.back().push_back(nodes[line.nodes[1]]);
+        for (int i = 1; i < counts[line.group] && !line.way.empty(); ++i)
+            onLines.emplace_back(lines.back()[i], line.at(double(i) / counts[line.group]));
     }
     for (const PanelLayout::Panel& panel : layout.panels) {
         Grid grid{
@@ -88,8 +90,8 @@ CageSquares::CageSquares(const PanelLayout& layout, int cells, std::span<const i
         grid.vertices.assign(size_t(grid.rows + 1) * (grid.columns + 1), -1);
         for (int k = 0; k < 4; ++k) {
             grid.corners[k] = panel.flat[k];
-            std::vector<int32_t> side = onLines[panel.lines[k]];
-            if (side[0] != atNodes[panel.nodes[k]]) std::ranges::reverse(side);
+            std::vector<int32_t> side = lines[panel.lines[k]];
+            if (side[0] != nodes[panel.nodes[k]]) std::ranges::reverse(side);
             const int last = int(side.size()) - 1;
             for (int i = 0; i <= last; ++i)
                 (k == 0   ? grid.vertex(i, 0)
@@ -103,9 +105,9 @@ CageSquares::CageSquares(const PanelLayout& layout, int cells, std::span<const i
     for (size_t i = 0; i < layout.lines.size(); ++i) {
         if (!layout.lines[i].isFolded) continue;
         counts.push_back(-1 - int(i));
-        for (size_t k = 1; k < onLines[i].size(); ++k)
+        for (size_t k = 1; k < lines[i].size(); ++k)
             for (const auto& [a, b] :
-                 {std::pair(onLines[i][k - 1], onLines[i][k]), {onLines[i][k], onLines[i][k - 1]}})
+                 {std::pair(lines[i][k - 1], lines[i][k]), {lines[i][k], lines[i][k - 1]}})
                 if (const int32_t e = cage.find(a, b); e != qxGeom::kNone) cage.editEdge(e) = qxDGD::kSharp;
     }
     for (const PanelLayout::Panel& panel : layout.panels)
@@ -121,8 +123,9 @@ CageSquares::CageSquares(const PanelLayout& layout, int cells, std::span<const i
         const auto folds = std::ranges::count_if(layout.lines, [&](const PanelLayout::Line& line) {
             return line.isFolded && std::ranges::count(line.nodes, int(i)) > 0;
         });
+        atNodes.emplace_back(nodes[i], layout.places[i]);
         if ((isOnOutline && layout.panelsAt[i] == 1) || folds + (isOnBorder ? 2 : 0) >= kMeet)
-            held.emplace_back(atNodes[i], layout.places[i]);
+            held.emplace_back(nodes[i], layout.places[i]);
     }
 }
 

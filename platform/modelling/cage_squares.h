@@ -25,6 +25,8 @@ class CageSquares {
     std::vector<int32_t> counts;
     /// Vertices that the surface goes through, and where
     std::vector<std::pair<int32_t, qxLinear::Point>> held;
+    /// Where panels meet, and evenly along the lines between those places
+    std::vector<std::pair<int32_t, qxLinear::Point>> atNodes, onLines;
 
     qxGeom::FlatPoint flatAt(const LimitPlace& place) const {
         const Square& square = m_squares[place.face];

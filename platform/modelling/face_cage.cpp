@@ -83,15 +83,22 @@ class Fit {
     }
     /// Vertices may slide on the faces. Here they start once more from amid their neighbours, so that it doesn't matter how the faces were
     /// meshed, and symmetric ones get symmetric cages. Where that leads farther off, all stays.
+    ///
+    /// A round body may turn about its axis, and each ring of a narrow neck by itself. So at first vertices are drawn to the lines between
+    /// the panels, which are as symmetric as these, and from then on a little to where panels meet.
     void startCalm(const FaceCageTask& task) {
-        constexpr int kMost = 20;
-        constexpr double kStiller = 0.01 * kStill, kCalmer = 1e4, kMostFarther = 2;
+        constexpr int kDrawn = 12, kMost = 20;
+        constexpr double kStiller = 0.01 * kStill, kCalmer = 1e4, kMostFarther = 2, kMuch = 0.1,
+                         kLittle = 1e-3;
         const SubdivControlCage before = m_squares.cage;
         const double offBefore = deviation;
         if (task.star) m_squares.held.emplace_back(0, before.vertex(0));
         m_aside2 = 0, m_calm *= kCalmer;
+        m_toNodes = m_toLines = kMuch;
+        follow(kDrawn, kStiller * kStiller * task.tolerance);
+        m_toNodes = kLittle, m_toLines = 0;
         const bool isDone = follow(kMost, kStiller * task.tolerance, kMostFarther);
-        m_aside2 = kAside2, m_calm /= kCalmer;
+        m_toNodes = 0, m_aside2 = kAside2, m_calm /= kCalmer;
         if (task.star) m_squares.held.pop_back();
         if (isDone && run(task.tolerance) && !folds && deviation <= std::max(task.tolerance, offBefore))
             return;
@@ -109,10 +116,12 @@ class Fit {
     static constexpr double kAside2 = 1e-4;
 
     /// Places look for what is nearest to them, the cage follows, and again, until no vertex moves farther than that. False once one
-    /// has moved so many times as far as any did in the first round: they won't come to rest.
+    /// has moved so many times as far as any did in the first round: they won't come to rest. Those that have nearly done so, and move
+    /// farther again, would turn round the body ring by ring.
     bool follow(int rounds, double still, double mostFarther = HUGE_VAL) {
+        constexpr double kNearlyStill = 1000;
         m_way = HUGE_VAL;
-        double firstWay = 0;
+        double firstWay = 0, least = HUGE_VAL;
         for (int round = 0; round < rounds && m_way > still; ++round) {
             if (m_hasRun) lay();
             const SubdivControlCage before = m_squares.cage;
@@ -123,6 +132,8 @@ class Fit {
             });
             if (round == 0) firstWay = m_way;
             if (m_way > mostFarther * firstWay) return false;
+            if (m_way > least && least < kNearlyStill * still) break;
+            least = std::min(least, m_way);
         }
         return true;
     }
@@ -256,11 +267,14 @@ class Fit {
             for (Sparse::InnerIterator each(m_calm, k); each; ++each)
                 for (int c = 0; c < 3 && each.row() >= each.col(); ++c)
                     entries.emplace_back(int(3 * each.row() + c), int(3 * each.col() + c), each.value());
-        for (const auto& [v, place] : m_squares.held)
-            for (int c = 0; c < 3; ++c) {
-                entries.emplace_back(3 * v + c, 3 * v + c, kHeld);
-                right[3 * v + c] += kHeld * place[c];
-            }
+        const auto draw = [&](const auto& vertices, double weight) {
+            for (const auto& [v, place] : vertices)
+                for (int c = 0; c < 3; ++c) {
+                    entries.emplace_back(3 * v + c, 3 * v + c, weight);
+                    right[3 * v + c] += weight * place[c];
+                }
+        };
+        draw(m_squares.held, kHeld), draw(m_squares.atNodes, m_toNodes), draw(m_squares.onLines, m_toLines);
         Sparse matrix(3 * count, 3 * count);
         matrix.setFromTriplets(entries.begin(), entries.end());
         // From round to round only the numbers change.
@@ -355,8 +369,9 @@ class Fit {
     Eigen::SimplicialLDLT<Sparse> m_solver;
     std::vector<int> m_pattern;  ///< of the matrix that it knows
     bool m_isReady = false, m_hasRun = false;
-    double m_way = 0;           ///< of a vertex in the last round, at most
-    double m_aside2 = kAside2;  ///< what a place counts for along the faces
+    double m_way = 0;                     ///< of a vertex in the last round, at most
+    double m_aside2 = kAside2;            ///< what a place counts for along the faces
+    double m_toNodes = 0, m_toLines = 0;  ///< how much vertices are drawn there
 };
 
 /// Finer and finer, until it is near enough or that doesn't help.

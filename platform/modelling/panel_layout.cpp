@@ -136,6 +136,16 @@ void PanelLayout::findNodes(const FaceNet& net, const FaceOutline& outline, cons
     for (const int32_t node : nodes) panelsAt.push_back(facesAt[node]), places.push_back(net.points[node]);
 }
 
+qxLinear::Point PanelLayout::Line::at(double share) const {
+    std::vector<double> lengths{0};
+    for (size_t i = 1; i < way.size(); ++i) lengths.push_back(lengths.back() + distance(way[i - 1], way[i]));
+    const double wanted = std::lerp(from, to, share) * lengths.back();
+    size_t next = 1;
+    while (next + 1 < way.size() && lengths[next] < wanted) ++next;
+    const double step = lengths[next] - lengths[next - 1];
+    return way[next - 1] + (wanted - lengths[next - 1]) / step * (way[next] - way[next - 1]);
+}
+
 /// Of a bent line, too.
 static Vector directionAtStart(const FaceNet& net, const std::vector<int32_t>& line) {
     const auto step = [&](size_t i) {
@@ -164,6 +174,7 @@ bool PanelLayout::findPanel(const FaceNet& net, const Loop& round) {
             line.length += distance(net.points[line.points.back()], net.points[loop[i]]);
             line.points.push_back(loop[i]);
         }
+        for (const int32_t point : line.points) line.way.push_back(net.points[point]);
         const std::vector<int32_t> back(line.points.rbegin(), line.points.rend());
         line.leaves = {directionAtStart(net, line.points), directionAtStart(net, back)};
         const auto known = std::ranges::find(lines, back, &Line::points);
@@ -478,6 +489,10 @@ void PanelLayout::makeFourSided() {
         middles.push_back(addNode());
         addLine(line.nodes[0], middles.back(), line.length / 2, line.isFolded);
         addLine(middles.back(), line.nodes[1], line.length / 2, line.isFolded);
+        for (const int half : {0, 1}) {
+            Line& its = lines[lines.size() - 2 + half];
+            its.way = line.way, its.from = 0.5 * half, its.to = its.from + 0.5;
+        }
     }
     for (const Panel& panel : std::exchange(panels, {})) {
         const int centre = addNode(), count = int(panel.nodes.size());

@@ -29,6 +29,12 @@ class PanelLayout {
         bool isFolded = false;  ///< the panels meet there at an angle
         /// As it leaves each of its nodes. 0 where it isn't in the net, and goes straight.
         std::array<qxLinear::Vector, 2> leaves = {};
+        /// That it runs along, from one share of it to another. None where it isn't in the net.
+        std::vector<qxLinear::Point> way = {};
+        double from = 0, to = 1;
+
+        /// At a share of its length.
+        qxLinear::Point at(double share) const;
     };
     struct Panel {
         std::vector<int> nodes;

@@ -17,6 +17,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/box_tree.h"
 #include "base/finite.h"
 #include "base/os/tasks.h"
 #include "base/rounding.h"
@@ -46,10 +47,69 @@ Eigen::Matrix3d nearestTurn(const Places& rest, const Places& goals) {
     return svd.matrixV() * sides * svd.matrixU().transpose();
 }
 
+/// Places that a plane across an axis, through the middle of all, mirrors onto others.
+class MirroredPlaces {
+ public:
+    explicit MirroredPlaces(const Places& rest) {
+        const Eigen::Vector3d low = rest.rowwise().minCoeff(), high = rest.rowwise().maxCoeff();
+        const double near2 = std::pow(kAlike * (high - low).norm(), 2);
+        const auto pointAt = [&](Eigen::Index i) { return Point(rest(0, i), rest(1, i), rest(2, i)); };
+        const qx::BoxTree tree(size_t(rest.cols()), [&](int32_t i) {
+            qx::Box box;
+            return box.include(pointAt(i)), box;
+        });
+        for (int axis = 0; axis < 3; ++axis) {
+            std::vector<int32_t>& images = m_planes.emplace_back(Plane{axis, {}}).images;
+            for (Eigen::Index i = 0; i < rest.cols(); ++i) {
+                Point image = pointAt(i);
+                image[axis] = low[axis] + high[axis] - image[axis];
+                double most2 = near2;
+                images.push_back(
+                    tree.nearest(image, most2, [&](int32_t k) { return distance2(pointAt(k), image); }));
+                if (images.back() >= 0) continue;
+                m_planes.pop_back();
+                break;
+            }
+        }
+    }
+    /// The image of each place, for each plane that mirrors the moves as well.
+    using Images = std::vector<std::span<const int32_t>>;
+    Images imagesWith(const Places& moves) const {
+        Images all;
+        const double most = kAlike * moves.cwiseAbs().maxCoeff();
+        for (const auto& [axis, images] : m_planes) {
+            bool isMirrored = true;
+            for (Eigen::Index i = 0; i < moves.cols() && isMirrored; ++i) {
+                Eigen::Vector3d image = moves.col(i);
+                image[axis] = -image[axis];
+                isMirrored = (moves.col(images[i]) - image).norm() <= most;
+            }
+            if (isMirrored) all.emplace_back(images);
+        }
+        return all;
+    }
+    /// With the images of the places, and of these.
+    static std::vector<Eigen::Index> withImages(std::vector<Eigen::Index> places, const Images& all) {
+        for (const std::span<const int32_t> images : all)
+            for (size_t i = 0, count = places.size(); i < count; ++i)
+                if (const Eigen::Index image = images[places[i]]; std::ranges::count(places, image) == 0)
+                    places.push_back(image);
+        return places;
+    }
+
+ private:
+    static constexpr double kAlike = 1e-6;
+    struct Plane {
+        int axis;
+        std::vector<int32_t> images;
+    };
+    std::vector<Plane> m_planes;
+};
+
 class KernelSum {
  public:
     KernelSum(const Places& rest, double softness, double tolerance)
-        : m_rest(rest), m_soft2(softness * softness), m_tolerance(tolerance) {
+        : m_rest(rest), m_mirrored(rest), m_soft2(softness * softness), m_tolerance(tolerance) {
         chooseAnchors();
         const auto anchors = static_cast<Eigen::Index>(m_anchors.size());
         m_shares = sharesOf(m_rest);
@@ -90,18 +150,27 @@ class KernelSum {
         constexpr Eigen::Index kTwice = 2;
         Eigen::Index count = 0, best = 0, enough = most;
         Matrix steps(0, 3);
+        const MirroredPlaces::Images images = m_mirrored.imagesWith(moves);
         while (true) {
             const Eigen::VectorXd off2 = left.rowwise().squaredNorm();
-            const Eigen::Index place = firstOfLargest(off2);
-            const double off = std::sqrt(off2[place]);
+            const Eigen::Index farthest = firstOfLargest(off2);
+            const double off = std::sqrt(off2[farthest]);
             if (off < nearest) nearest = off, best = count;
             // Surfaces that meet see how uneven space is between the places: it is made even there, as long as that is cheap.
             if (off <= m_tolerance) enough = std::min(enough, kTwice * count);
-            if (off <= kFiner * m_tolerance || count >= enough || !takeUp(place, count)) break;
-            const Eigen::RowVector3d step = left.row(place) / m_columns(place, count);
-            left.noalias() -= m_columns.col(count) * step;
-            if (count == steps.rows()) steps.conservativeResize(2 * count + 64, 3);
-            steps.row(count++) = step;
+            if (off <= kFiner * m_tolerance || count >= enough) break;
+            // Its images come with it, and those of the anchors: what is symmetric stays so.
+            std::vector<Eigen::Index> next{farthest};
+            if (count == 0) next.insert(next.end(), m_anchors.begin(), m_anchors.end());
+            const Eigen::Index before = count;
+            for (const Eigen::Index place : MirroredPlaces::withImages(std::move(next), images)) {
+                if (std::ranges::count(m_anchors, place) > 0 || !takeUp(place, count)) continue;
+                const Eigen::RowVector3d step = left.row(place) / m_columns(place, count);
+                left.noalias() -= m_columns.col(count) * step;
+                if (count == steps.rows()) steps.conservativeResize(2 * count + 64, 3);
+                steps.row(count++) = step;
+            }
+            if (count == before) break;
         }
         setKernels(steps.topRows(best));
         return nearest;
@@ -221,6 +290,7 @@ class KernelSum {
 
     static constexpr double kMostWork = 5e9;  ///< some seconds
     const Places& m_rest;
+    const MirroredPlaces m_mirrored;
     const double m_soft2, m_tolerance;
     std::vector<Eigen::Index> m_anchors, m_chosen;
     Eigen::Vector3d m_origin;

@@ -1,6 +1,7 @@
 // Closed bodies become subdivision bodies, also where walls stand on both sides of a ring.
 #include "bodies/subdiv.h"
 #include "commands/subdiv/surface_to_subdiv.h"
+#include "commands/subdiv/symmetry.h"
 #include "nurbs/curves/conics.h"
 #include "with_bodies.h"
 
@@ -36,6 +37,23 @@ class RingsToSubdiv : public WithBodies {
     void pipe() {
         wall(kRadius, 0), wall(kInner, 0);
         for (const double z : {0., kHeight}) face({}, {round(kRadius, z), round(kInner, z)});
+    }
+    void ball() {
+        const double middle[] = {0, 0, 0};
+        show(zq_srf_sph(middle, kRadius));
+    }
+    void ring() {
+        const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
+        show(zq_srf_tor(middle, up, kRadius, kRadius / 2));
+    }
+    /// Its shoulder is bent both ways.
+    void bottle() {
+        const Outline profile = {{6, 0, 0}, {6, 0, 12}, {5.6, 0, 18}, {2.4, 0, 22}, {2.4, 0, 28}};
+        const ZqOwned<zq_spline> spline(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i < 5; ++i) std::ranges::copy(profile[i], spline->cv(i));
+        const double foot[] = {0, 0, 0}, up[] = {0, 0, 1};
+        show(zq_srf_rev_fit(spline.get(), foot, up));
+        face({}, {round(6, 0)});
     }
     void nut() {
         walls(hexagon(0), kHeight), wall(kRadius / 2, 0);
@@ -74,6 +92,37 @@ TEST_F(RingsToSubdiv, BodiesWithRimsClose) {
             const qxLinear::Point &a = cage.vertex(cage.from(e)), &b = cage.vertex(cage.to(e));
             EXPECT_NEAR(std::hypot(a[0], a[1]), std::hypot(b[0], b[1]), kThick / 2);
         }
+    }
+}
+
+/// Nothing but the lines between panels tells where a round cage stands about its axis.
+TEST_F(RingsToSubdiv, RoundBodiesCanBeKeptSymmetric) {
+    const struct {
+        const char* name;
+        void (RingsToSubdiv::*draw)();
+    } cases[] = {{"mug", &RingsToSubdiv::mug},
+                 {"pipe", &RingsToSubdiv::pipe},
+                 {"ball", &RingsToSubdiv::ball},
+                 {"ring", &RingsToSubdiv::ring},
+                 {"bottle", &RingsToSubdiv::bottle}};
+    for (const auto& [name, draw] : cases) {
+        SCOPED_TRACE(name);
+        faces.clear(), (this->*draw)();
+        auto made = std::make_unique<SurfaceToSubdiv>();
+        for (Dag_node* each : faces) made->surfaces.emplace_back(DagNodeInstance(each));
+        const Subdiv* const body = Subdiv::get(install(std::move(made)).body);
+        ASSERT_TRUE(body);
+        auto mirror = std::make_unique<MirrorCage>();
+        mirror->parts.value.body = body->dagNode();
+        mirror->layers = {{{0., 0., 0.}, {1., 0., 0.}}, {{0., 0., 0.}, {0., 1., 0.}}};
+        install(std::move(mirror));
+        const Subdiv::Cage& cage = body->getControlCage();
+        cage.eachVertex([&](int32_t v) {
+            int count = 0;
+            bool isInside = true;
+            cage.eachFrom(v, [&](int32_t e) { ++count, isInside &= cage.twin(e) != qxGeom::kNone; });
+            EXPECT_GE(count, isInside ? 3 : 1) << v;
+        });
     }
 }
 

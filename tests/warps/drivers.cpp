@@ -54,6 +54,26 @@ TEST(Drivers, SpaceFollowsMovedCurvesAndRestsWhereOthersHoldIt) {
     EXPECT_LT(farthest(drivers, {Point(500, 600, 300)}, {Point(500, 600, 300)}), 1e-9);
 }
 
+/// A bonnet whose middle line is pulled up between its sides.
+TEST(Drivers, SpaceIsAsSymmetricAsTheMovesAre) {
+    std::vector<Point> rest, goals;
+    for (int i = 0; i <= 200; ++i)
+        for (const int side : {-1, 0, 1}) {
+            const double x = 1.5 * i - 150;
+            rest.emplace_back(x, 100. * side, 0);
+            goals.emplace_back(x, 100. * side, side == 0 ? 25 - 0.001 * x * x : 0);
+        }
+    Drivers drivers(rest, 0.01, qxWarp::FarAway::Rests);
+    ASSERT_TRUE(drivers.setGoals(goals));
+    for (const double x : {-130., -20., 70.})
+        for (const double y : {15., 60., 110.}) {
+            std::vector<Point> places = {{x, y, 12}, {x, -y, 12}, {-x, y, 12}};
+            drivers.move(places);
+            EXPECT_LT(distance(places[1], Point(places[0].x(), -places[0].y(), places[0].z())), 1e-7);
+            EXPECT_LT(distance(places[2], Point(-places[0].x(), places[0].y(), places[0].z())), 1e-7);
+        }
+}
+
 TEST(Drivers, FewPlacesTurnTheWhole) {
     // Turned by a quarter about x, and shifted: one place, a line and a plane leave the less open, the more they are.
     const auto turned = [](const Point& p) { return Point(p.x() + 5, -p.z(), p.y()); };

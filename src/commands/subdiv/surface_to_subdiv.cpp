@@ -264,7 +264,8 @@ void SurfaceToSubdiv::takeAlong(Subdiv& old, qxDGA::FaceCage& found, const zq_fa
     note(found.cage, match.vertices);
 }
 
-/// Where it has to be cut for its parts to be panels: at its folds, else where it has turned by a quarter or by half of a turn.
+/// Where it has to be cut for its parts to be panels: at its folds, else where it has turned by a quarter or by half of a turn, as a ball
+/// has between its poles.
 static std::vector<double> cutsBetweenPanels(const zq_face& face, bool inV, bool isAlone) {
     const zq_surface& surface = *face.surface;
     std::vector<double> cuts = MS_cuts_between_parts(surface, inV, qxDGA::kFolded);
@@ -282,7 +283,8 @@ static std::vector<double> cutsBetweenPanels(const zq_face& face, bool inV, bool
         return nurbs::normalAt(surface, inV ? across : along, inV ? along : across);
     };
     constexpr double kTurnsBack = -0.8;
-    if (!isAlone && dot(normalAt(0), normalAt(1)) < kTurnsBack) cuts = {at(0.5)};
+    const bool isStrip = isAlone && !domain.closes(!inV);
+    if (!isStrip && dot(normalAt(0), normalAt(1)) < kTurnsBack) cuts = {at(0.5)};
     return cuts;
 }
 
