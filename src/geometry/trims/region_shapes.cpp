@@ -7,6 +7,7 @@
 #include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -76,19 +77,21 @@ bool isWide(const UvRegion& region) {
 }
 
 /// In the parameters. Between two long boundaries lies so little that chords would tell nothing of it.
-double areaWithin(const UvRegion& region) {
+double areaWithin(const zq_tedge* edge) {
     double area = 0;
-    const auto addArea = [&](const zq_spline* piece) {
+    zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
         const auto first = piece->knots.begin() + piece->degree - 1;
         area += nurbs::sumBetween({first, first + piece->spans + 1}, [=](double t) {
             double uv[4] = {}, way[4] = {};
             zq_eval_bs_1(t, piece, uv, way);
             return areaUnder(uv, way);
         });
-    };
-    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
-        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, addArea);
     });
+    return area;
+}
+double areaWithin(const UvRegion& region) {
+    double area = 0;
+    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) { area += areaWithin(edge); });
     return area;
 }
 
@@ -144,6 +147,18 @@ bool isCrumb(const UvRegion& region, double most) {
 
 double widthOf(const UvRegion& region) {
     return bandOf(region).width;
+}
+
+double areaEnclosed(const zq_face* faces) {
+    double area = 0;
+    zq_for_ring(faces, [&](const zq_face* face) {
+        double its = 0;
+        const zq_boundary* const outline = zq_outermost(face);
+        zq_for_ring(outline ? outline->first : nullptr,
+                    [&](const zq_tedge* edge) { its += areaWithin(edge); });
+        area += std::abs(its);
+    });
+    return area;
 }
 
 bool isSliver(const UvRegion& region, double near) {
