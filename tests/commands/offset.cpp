@@ -556,8 +556,8 @@ TEST_F(Offsets, TrimsAndCreasesComeAlong) {
     EXPECT_EQ(offset.results().size(), 1u);
 }
 
-/// The floors of recesses or engraved letters, or the panes of windows: users keep pieces of the offset, and then cut the panel open above them,
-/// one after the other. Seen at a slant, holes lie a little beside their floors.
+/// The floors of recesses or engraved letters, or the panes of windows: users keep pieces of the offset, and then cut the panel open above
+/// them, one after the other. Seen at a slant, holes lie a little beside their floors.
 TEST_F(Offsets, StayWhereUsersHaveKeptThemBelowHoles) {
     const auto throwOn = [](Dag_node* surface, Dag_node* outline) {
         auto thrown = std::make_unique<Project>();

@@ -85,8 +85,8 @@ ZqOwnedFaces wholeOf(const Dag_node* surface) {
     return whole;
 }
 
-/// What users have kept may lie in a hole of what is made, as the floor of a recess that is cut out of the panel above. It stays, and what is
-/// made is cut out of all that they have left from now on. False where they still miss something.
+/// What users have kept may lie in a hole of what is made, as the floor of a recess that is cut out of the panel above. It stays, and what
+/// is made is cut out of all that they have left from now on. False where they still miss something.
 bool cutOutOfUsers(Dag_node* surface, int base) {
     TrimReplay replay(surface);
     TrimStage whole = *replay.record->stages[base - 1], made{.owner = kTrimMadeSo};
