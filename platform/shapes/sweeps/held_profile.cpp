@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <optional>
 #include <vector>
 
@@ -70,6 +71,25 @@ bool liesWithin(const zq_spline& profile, const NearestPair& pair) {
     return false;
 }
 
+/// A ring goes round the place, though not evenly, as a handle's section does whose rail runs near its flat side.
+bool goesRound(const zq_spline& profile, const Point& place, double reach) {
+    Vector upright;
+    if (!isRound(profile) || !MC_cv_polygon_normal(&profile, upright.data()) || !upright.normalize())
+        return false;
+    double turned = 0, low = HUGE_VAL, high = -HUGE_VAL;
+    Vector before;
+    const int steps = kLooksInSpan * profile.spans;
+    for (int i = 0; i <= steps; ++i) {
+        const Vector way =
+            pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / steps)) - place;
+        const double above = dot(way, upright);
+        const Vector aside = way - upright * above;
+        if (i > 0) turned += std::atan2(dot(cross(before, aside), upright), dot(before, aside));
+        before = aside, low = std::min(low, above), high = std::max(high, above);
+    }
+    return std::abs(turned) > std::numbers::pi && low <= reach && high >= -reach;
+}
+
 /// Where the rail runs through a ring, however that leans.
 std::optional<NearestPair> heldWithin(const zq_spline& profile, const zq_spline& rail, double reach) {
     constexpr double kAlong = 0.3;  // a cosine: the rail would lie in the ring's plane, or nearly so
@@ -133,6 +153,7 @@ NearestPair heldPlace(const zq_spline& profile, const zq_spline& rail, double re
 bool surrounds(const zq_spline& profile, const NearestPair& pair, double reach) {
     const double apart = pair.distance, near = apart + reach;
     if (!(apart > reach)) return liesWithin(profile, pair);
+    if (goesRound(profile, Point(pair.places[1]), reach)) return true;
     // On a straight profile, what is as near lies within this.
     const double beside = 10 * std::sqrt(near * near - apart * apart);
     const Point on(pair.places[0]), rail(pair.places[1]);
