@@ -557,7 +557,8 @@ TEST_F(Offsets, TrimsAndCreasesComeAlong) {
 }
 
 /// The floors of recesses or engraved letters, or the panes of windows: users keep pieces of the offset, and then cut the panel open above
-/// them, one after the other. Seen at a slant, holes lie a little beside their floors.
+/// them, one after the other. Seen at a slant, holes lie a little beside their floors, and panes are
+/// wider than their windows.
 TEST_F(Offsets, StayWhereUsersHaveKeptThemBelowHoles) {
     const auto throwOn = [](Dag_node* surface, Dag_node* outline) {
         auto thrown = std::make_unique<Project>();
@@ -585,7 +586,7 @@ TEST_F(Offsets, StayWhereUsersHaveKeptThemBelowHoles) {
         double hole, aside;
     };
     for (const bool hasWindow : {false, true})
-        for (const auto [hole, aside] : {Case{2, 0}, Case{1.5, 0}, Case{1.5, 0.4}}) {
+        for (const auto [hole, aside] : {Case{2, 0}, Case{1.5, 0}, Case{1.5, 0.4}, Case{1.2, 0}}) {
             SCOPED_TRACE(testing::Message()
                          << "window " << hasWindow << ", hole " << hole << ", aside " << aside);
             Dag_node* const panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});

@@ -100,15 +100,14 @@ bool cutOutOfUsers(Dag_node* surface, int base) {
     return true;
 }
 
-/// Parts of what the surface shows would go, or nearly so, as they lie in holes of what is made now.
+/// Parts of what users have kept would go, or most of them, as they lie in holes of what is made now.
 bool hidesKept(const Dag_node* surface, const TrimReplay& replay, int stage) {
     const zq_face* const kept = DAG_get_first_trim_region(surface);
     const TrimStage& made = *replay.record->stages[stage - 1];
-    if (!kept || !made.faces || !replay.faces()) return false;
+    if (!kept || !made.faces || !replay.faces() || !MO_have_users_kept(*replay.record)) return false;
     constexpr double kAll = 1 - 1e-6;
-    const bool isLess =
-        region_shapes::areaEnclosed(replay.faces()) < kAll * region_shapes::areaEnclosed(kept);
-    return isLess && isAnyInHole(kept, made.faces->ring.get(), MO_trim_gap(surface));
+    const bool isLess = region_shapes::areaOf(replay.faces()) < kAll * region_shapes::areaOf(kept);
+    return isLess && isAnyInHoles(kept, made.faces->ring.get(), MO_trim_gap(surface));
 }
 
 }  // namespace

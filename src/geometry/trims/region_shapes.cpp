@@ -7,7 +7,6 @@
 #include "base/linear/points.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/tolerances.h"
@@ -76,22 +75,20 @@ bool isWide(const UvRegion& region) {
     return area > kWide * length * length;
 }
 
-/// In the parameters. Between two long boundaries lies so little that chords would tell nothing of it.
-double areaWithin(const zq_tedge* edge) {
+/// Between two long boundaries lies so little that chords would tell nothing of it.
+double areaWithin(const zq_face* faces) {
     double area = 0;
-    zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
+    const auto addArea = [&](const zq_spline* piece) {
         const auto first = piece->knots.begin() + piece->degree - 1;
         area += nurbs::sumBetween({first, first + piece->spans + 1}, [=](double t) {
             double uv[4] = {}, way[4] = {};
             zq_eval_bs_1(t, piece, uv, way);
             return areaUnder(uv, way);
         });
+    };
+    zq_for_ring_edges(faces, [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, addArea);
     });
-    return area;
-}
-double areaWithin(const UvRegion& region) {
-    double area = 0;
-    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) { area += areaWithin(edge); });
     return area;
 }
 
@@ -109,7 +106,7 @@ Band bandOf(const UvRegion& region) {
         const double way = ((to[0] - from[0]) * alongU + (to[1] - from[1]) * alongV).length();
         length += way, stretched += way * cross(alongU, alongV).length();
     });
-    return {length > 0 ? 2 * std::abs(areaWithin(region)) * stretched / (length * length) : 0, length};
+    return {length > 0 ? 2 * areaOf(region.get()) * stretched / (length * length) : 0, length};
 }
 
 /// So narrow that nobody has to look for an inside.
@@ -149,16 +146,8 @@ double widthOf(const UvRegion& region) {
     return bandOf(region).width;
 }
 
-double areaEnclosed(const zq_face* faces) {
-    double area = 0;
-    zq_for_ring(faces, [&](const zq_face* face) {
-        double its = 0;
-        const zq_boundary* const outline = zq_outermost(face);
-        zq_for_ring(outline ? outline->first : nullptr,
-                    [&](const zq_tedge* edge) { its += areaWithin(edge); });
-        area += std::abs(its);
-    });
-    return area;
+double areaOf(const zq_face* faces) {
+    return std::abs(areaWithin(faces));
 }
 
 bool isSliver(const UvRegion& region, double near) {

@@ -52,7 +52,7 @@ class Stencil {
             const auto holds = [=](const nurbs::Region& its) { return its.contains(u, v, 0); };
             if (std::ranges::any_of(m_insides, holds)) return false;
             if (std::ranges::any_of(m_outlines, holds))
-                parts.areaInHoles += region_shapes::areaEnclosed(region.get());
+                parts.areaInHoles += region_shapes::areaOf(region.get());
             return true;
         });
         return parts;
@@ -69,11 +69,10 @@ class Stencil {
     std::vector<nurbs::Region> m_insides, m_outlines;  ///< the latter with their holes
 };
 
-/// A hole within it leaves all that its outline encloses.
-bool liesInHole(const Stencil::Parts& part) {
-    double enclosed = 0;
-    for (const UvRegion& region : part.left) enclosed += region_shapes::areaEnclosed(region.get());
-    return part.areaInHoles > enclosed;
+bool liesInHoles(const Stencil::Parts& part) {
+    double left = 0;
+    for (const UvRegion& region : part.left) left += region_shapes::areaOf(region.get());
+    return part.areaInHoles > left;
 }
 
 ZqOwnedFaces joined(std::vector<UvRegion> regions) {
@@ -96,7 +95,7 @@ ZqOwnedFaces leftBesideHoles(const zq_face* faces, zq_face* stencil, double gap)
     bool isAnyCut = false;
     for (UvRegion& part : MO_uv_regions(faces, {}, gap)) {
         Stencil::Parts parts = its.cut(part.get());
-        if (liesInHole(parts)) {
+        if (liesInHoles(parts)) {
             left.push_back(std::move(part));
             continue;
         }
@@ -106,8 +105,8 @@ ZqOwnedFaces leftBesideHoles(const zq_face* faces, zq_face* stencil, double gap)
     return !isAnyCut || its.areSeams(left) ? nullptr : joined(std::move(left));
 }
 
-bool isAnyInHole(const zq_face* faces, zq_face* stencil, double gap) {
+bool isAnyInHoles(const zq_face* faces, zq_face* stencil, double gap) {
     const Stencil its(stencil, gap);
     return std::ranges::any_of(MO_uv_regions(faces, {}, gap),
-                               [&](const UvRegion& part) { return liesInHole(its.cut(part.get())); });
+                               [&](const UvRegion& part) { return liesInHoles(its.cut(part.get())); });
 }
