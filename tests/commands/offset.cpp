@@ -556,15 +556,19 @@ TEST_F(Offsets, TrimsAndCreasesComeAlong) {
     EXPECT_EQ(offset.results().size(), 1u);
 }
 
-/// The floor of a recess, or of engraved letters: users keep a piece of the offset, and then cut the panel open above it.
-TEST_F(Offsets, StayWhereUsersHaveKeptThemBelowAHole) {
-    const auto cutAlong = [](Dag_node* surface, Dag_node* outline, TrimSide side) {
+/// The floors of recesses or engraved letters, or the panes of windows: users keep pieces of the offset, and then cut the panel open above
+/// them, one after the other. Seen at a slant, holes lie a little beside their floors, and panes are
+/// wider than their windows.
+TEST_F(Offsets, StayWhereUsersHaveKeptThemBelowHoles) {
+    const auto throwOn = [](Dag_node* surface, Dag_node* outline) {
         auto thrown = std::make_unique<Project>();
         thrown->curves.emplace_back(on(outline)), thrown->surface = surface, thrown->tolerance = 1e-3;
         install(std::move(thrown));
-        const qxLinear::Point at = DagNodeInstance(outline).worldMatrix().translation();
-        const std::pair<double, double> place{at[0] / 20, at[1] / 20};
-        EXPECT_TRUE(mo_trim_node_with_picks(surface, side, {&place, 1}));
+    };
+    const auto cut = [](Dag_node* surface, TrimSide side, std::initializer_list<double> places) {
+        std::vector<std::pair<double, double>> picks;
+        for (const double x : places) picks.emplace_back(x / 20, 0.5);
+        EXPECT_TRUE(mo_trim_node_with_picks(surface, side, picks));
         MSG_send_update();
     };
     const auto outlineAt = [](double radius, double x) {
@@ -578,22 +582,29 @@ TEST_F(Offsets, StayWhereUsersHaveKeptThemBelowAHole) {
                     [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
         return area;
     };
+    struct Case {
+        double hole, aside;
+    };
     for (const bool hasWindow : {false, true})
-        for (const double hole : {3., 2.}) {
-            SCOPED_TRACE(testing::Message() << "window " << hasWindow << ", hole " << hole);
+        for (const auto [hole, aside] : {Case{2, 0}, Case{1.5, 0}, Case{1.5, 0.4}, Case{1.2, 0}}) {
+            SCOPED_TRACE(testing::Message()
+                         << "window " << hasWindow << ", hole " << hole << ", aside " << aside);
             Dag_node* const panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
-            if (hasWindow) cutAlong(panel, outlineAt(1, 3), TrimSide::Discard);
+            if (hasWindow) throwOn(panel, outlineAt(1, 3)), cut(panel, TrimSide::Discard, {3});
             auto made = std::make_unique<Offset>();
             made->surfaces = {panel};
             Dag_node* const floor = install(std::move(made)).results().at(0);
-            cutAlong(floor, outlineAt(2, 12), TrimSide::Keep);
+            for (const double x : {8., 14.}) throwOn(floor, outlineAt(1.5, x));
+            cut(floor, TrimSide::Keep, {8, 14});
             const double kept = areaLeft(floor);
-            ASSERT_NEAR(kept, 4 * M_PI, 0.02);
-            Dag_node* const outline = outlineAt(hole, 12);
-            cutAlong(panel, outline, TrimSide::Discard);
-            EXPECT_NEAR(areaLeft(floor), kept, 0.02);
-            for (const double x : {8., 12.}) move(outline, x);
-            EXPECT_NEAR(areaLeft(floor), kept, 0.02);
+            ASSERT_NEAR(kept, 4.5 * M_PI, 0.02);
+            for (const double x : {8., 14.}) {
+                Dag_node* const outline = outlineAt(hole, x + aside);
+                throwOn(panel, outline), cut(panel, TrimSide::Discard, {x});
+                EXPECT_NEAR(areaLeft(floor), kept, 0.02);
+                for (const double to : {x - 4, x + aside}) move(outline, to);
+                EXPECT_NEAR(areaLeft(floor), kept, 0.02);
+            }
         }
 }
 

@@ -525,6 +525,18 @@ TEST(Sweep, ARailInTheMiddleOfItsProfileStaysThere) {
         ASSERT_TRUE(pipe.surface);
         EXPECT_LT(largest(*pipe.surface, [&](const Point& p) { return offCurve(p, *bend) - radius; }), 1e-9);
     }
+    // Drawn at a slant, or aside, it still goes round the bar.
+    for (const double lean : {0.0, 0.1, 0.2, 0.7})
+        for (const double aside : {0.0, 0.1}) {
+            const double radius = 0.5, centre[] = {0, 0, aside},
+                         aslant[] = {std::cos(lean), std::sin(lean), 0};
+            const Spline ring(zq_bs_cir_CrN(centre, radius, aslant));
+            const Swept pipe = MO_sweep({.profiles = {{ring.get()}}, .rails = {bend.get()}}, {});
+            ASSERT_TRUE(pipe.surface);
+            EXPECT_LT(largest(*pipe.surface, [&](const Point& p) { return offCurve(p, *bend) - radius; }),
+                      1.05 * radius * (1 - std::cos(lean)) + aside + 1e-9)
+                << lean << ", " << aside;
+        }
 }
 
 TEST(Sweep, HasTheSpansThatWereAsked) {

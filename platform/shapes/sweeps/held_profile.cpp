@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 #include <optional>
 #include <vector>
 
@@ -70,6 +71,45 @@ bool liesWithin(const zq_spline& profile, const NearestPair& pair) {
     return false;
 }
 
+/// A ring goes round the place, though not evenly, as a handle's section does whose rail runs near its flat side.
+bool goesRound(const zq_spline& profile, const Point& place, double reach) {
+    Vector upright;
+    if (!isRound(profile) || !MC_cv_polygon_normal(&profile, upright.data()) || !upright.normalize())
+        return false;
+    double turned = 0, low = HUGE_VAL, high = -HUGE_VAL;
+    Vector before;
+    const int steps = kLooksInSpan * profile.spans;
+    for (int i = 0; i <= steps; ++i) {
+        const Vector way =
+            pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / steps)) - place;
+        const double above = dot(way, upright);
+        const Vector aside = way - upright * above;
+        if (i > 0) turned += std::atan2(dot(cross(before, aside), upright), dot(before, aside));
+        before = aside, low = std::min(low, above), high = std::max(high, above);
+    }
+    return std::abs(turned) > std::numbers::pi && low <= reach && high >= -reach;
+}
+
+/// Where the rail runs through a ring, however that leans.
+std::optional<NearestPair> heldWithin(const zq_spline& profile, const zq_spline& rail, double reach) {
+    constexpr double kAlong = 0.3;  // a cosine: the rail would lie in the ring's plane, or nearly so
+    Vector upright;
+    if (!isRound(profile) || !MC_cv_polygon_normal(&profile, upright.data()) || !upright.normalize())
+        return std::nullopt;
+    const std::vector<Point> points = controlPoints(profile);
+    Vector middle;
+    for (const Point& point : points) middle += (point - Point()) / double(points.size());
+    const auto crossing = MC_nearest_crossing(rail, (Point() + middle).data(), upright.data(), reach);
+    if (!crossing || std::abs(dot(directionAt(rail, crossing->t), upright)) < kAlong) return std::nullopt;
+    const Point to(crossing->place);
+    NearestPair pair{.t2 = crossing->t};
+    if (zq_cls_pt_bs(&profile, to.data(), &pair.t1) != 1) return std::nullopt;
+    const Point from = pointAt(profile, pair.t1);
+    pair.distance = distance(from, to);
+    std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(to.data(), 3, pair.places[1]);
+    return surrounds(profile, pair, reach) ? std::optional(pair) : std::nullopt;
+}
+
 /// From t on, where the profile comes nearest to a place within a step to either side.
 Point nearestBeside(const zq_spline& profile, const Point& place, double t, double step) {
     constexpr double kExact = 1e-5;
@@ -89,6 +129,7 @@ Point nearestBeside(const zq_spline& profile, const Point& place, double t, doub
 
 NearestPair heldPlace(const zq_spline& profile, const zq_spline& rail, double reach) {
     if (const auto held = heldAtCorner(profile, rail, reach)) return *held;
+    if (const auto held = heldWithin(profile, rail, reach)) return *held;
     const NearestPair pair = MC_nearest_pair(profile, rail);
     if (isRound(profile) || pair.distance > reach) return pair;
     const auto touches = [&](const Point& place) {
@@ -112,6 +153,7 @@ NearestPair heldPlace(const zq_spline& profile, const zq_spline& rail, double re
 bool surrounds(const zq_spline& profile, const NearestPair& pair, double reach) {
     const double apart = pair.distance, near = apart + reach;
     if (!(apart > reach)) return liesWithin(profile, pair);
+    if (goesRound(profile, Point(pair.places[1]), reach)) return true;
     // On a straight profile, what is as near lies within this.
     const double beside = 10 * std::sqrt(near * near - apart * apart);
     const Point on(pair.places[0]), rail(pair.places[1]);

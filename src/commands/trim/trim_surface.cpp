@@ -14,8 +14,10 @@
 #include "commands/recording.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/drawings.h"
+#include "geometry/trims/region_shapes.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/stencils.h"
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_matching.h"
 #include "geometry/trims/trim_records.h"
@@ -83,8 +85,8 @@ ZqOwnedFaces wholeOf(const Dag_node* surface) {
     return whole;
 }
 
-/// What users have kept may lie where nothing is made any more, as the floor of a recess that is cut out of the panel above. It stays, and
-/// what is made is cut out of all that they have left from now on. False where they still miss something.
+/// What users have kept may lie in a hole of what is made, as the floor of a recess that is cut out of the panel above. It stays, and what
+/// is made is cut out of all that they have left from now on. False where they still miss something.
 bool cutOutOfUsers(Dag_node* surface, int base) {
     TrimReplay replay(surface);
     TrimStage whole = *replay.record->stages[base - 1], made{.owner = kTrimMadeSo};
@@ -96,6 +98,16 @@ bool cutOutOfUsers(Dag_node* surface, int base) {
     if (!replay.cutTo(last)) return false;
     replay.install();
     return true;
+}
+
+/// Parts of what users have kept would go, or most of them, as they lie in holes of what is made now.
+bool hidesKept(const Dag_node* surface, const TrimReplay& replay, int stage) {
+    const zq_face* const kept = DAG_get_first_trim_region(surface);
+    const TrimStage& made = *replay.record->stages[stage - 1];
+    if (!kept || !made.faces || !replay.faces() || !MO_have_users_kept(*replay.record)) return false;
+    constexpr double kAll = 1 - 1e-6;
+    const bool isLess = region_shapes::areaOf(replay.faces()) < kAll * region_shapes::areaOf(kept);
+    return isLess && isAnyInHoles(kept, made.faces->ring.get(), MO_trim_gap(surface));
 }
 
 }  // namespace
@@ -115,8 +127,9 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     its.faces = made ? std::make_shared<const TrimFaces>(std::move(made)) : nullptr;
     replay.replace(stage, std::move(its));
     const bool isWhole = replay.cutTo(shown == last ? std::max(last, stage) : shown);
+    const bool hidesUsers = isFirst && shown == last && (!isWhole || hidesKept(surface, replay, stage));
     replay.install();
-    const bool isCutOutOfUsers = !isWhole && isFirst && shown == last && cutOutOfUsers(surface, stage);
+    const bool isCutOutOfUsers = hidesUsers && cutOutOfUsers(surface, stage);
     MO_trim_cmd_ensure(surface, !own || isCutOutOfUsers);
     if (MO_Command* const command = MO_trim_cmd_find(surface))
         MO_cmd_set_status(*command, isWhole || isCutOutOfUsers ? 0 : 1);

@@ -75,8 +75,8 @@ bool isWide(const UvRegion& region) {
     return area > kWide * length * length;
 }
 
-/// In the parameters. Between two long boundaries lies so little that chords would tell nothing of it.
-double areaWithin(const UvRegion& region) {
+/// Between two long boundaries lies so little that chords would tell nothing of it.
+double areaWithin(const zq_face* faces) {
     double area = 0;
     const auto addArea = [&](const zq_spline* piece) {
         const auto first = piece->knots.begin() + piece->degree - 1;
@@ -86,7 +86,7 @@ double areaWithin(const UvRegion& region) {
             return areaUnder(uv, way);
         });
     };
-    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
+    zq_for_ring_edges(faces, [&](const zq_tedge* edge) {
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, addArea);
     });
     return area;
@@ -106,7 +106,7 @@ Band bandOf(const UvRegion& region) {
         const double way = ((to[0] - from[0]) * alongU + (to[1] - from[1]) * alongV).length();
         length += way, stretched += way * cross(alongU, alongV).length();
     });
-    return {length > 0 ? 2 * std::abs(areaWithin(region)) * stretched / (length * length) : 0, length};
+    return {length > 0 ? 2 * areaOf(region.get()) * stretched / (length * length) : 0, length};
 }
 
 /// So narrow that nobody has to look for an inside.
@@ -144,6 +144,10 @@ bool isCrumb(const UvRegion& region, double most) {
 
 double widthOf(const UvRegion& region) {
     return bandOf(region).width;
+}
+
+double areaOf(const zq_face* faces) {
+    return std::abs(areaWithin(faces));
 }
 
 bool isSliver(const UvRegion& region, double near) {

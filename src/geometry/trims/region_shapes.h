@@ -17,5 +17,7 @@ bool isCrumb(const UvRegion& region, double most);
 bool isSliver(const UvRegion& region, double near);
 /// In space, for a long one.
 double widthOf(const UvRegion& region);
+/// In the parameters.
+double areaOf(const zq_face* faces);
 
 }  // namespace region_shapes

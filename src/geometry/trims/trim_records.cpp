@@ -158,6 +158,12 @@ std::unique_ptr<Trim_info> MO_trim_record_copy(
     return copy;
 }
 
+bool MO_have_users_kept(const Trim_info& trims) {
+    return std::ranges::any_of(trims.stages, [](const std::shared_ptr<const TrimStage>& its) {
+        return its->owner == 0 && its->side == TrimSide::Keep && !its->picks.empty();
+    });
+}
+
 void MO_trim_record_clear(Trim_info* trims) {
     if (!trims) return;
     MO_face_ring_free(trims);

@@ -197,6 +197,8 @@ std::unique_ptr<Trim_info> MO_trim_record_copy(
     const Trim_info* trims,
     const std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>>& counterparts = {});
 void MO_trim_record_clear(Trim_info* trims);
+/// Users have picked what stays, at one stage at least.
+bool MO_have_users_kept(const Trim_info& trims);
 
 // ---- Stages, which count from 1
 
