@@ -244,10 +244,15 @@ bool hasClosedWindow(const MO_Command& drawer) {
     return false;
 }
 
-/// A window over the corner of a plate doesn't turn far enough there to tell what it encloses, and is one all the same.
-bool isCutAlong(const MO_Command& drawer) {
-    for (const MO_CmdReference* made = drawer.targets; made; made = made->next)
-        if (made->curve && MO_cos_is_trim_boundary(made->curve)) return true;
+/// A window over the corner of a plate doesn't turn far enough there to tell what it encloses, and is one all the same. Rings need no
+/// further pieces.
+bool isCutAlongPieces(const MO_Command& drawer) {
+    for (const MO_CmdReference* made = drawer.targets; made; made = made->next) {
+        const MO_Curve_on_Surface* const curve = made->curve;
+        if (!curve || !curve->spline || !MO_cos_is_trim_boundary(curve)) continue;
+        if (!EndsOnSurface(*DAG_get_zq_surface(curve->surfaceNode)).isRing(MO_uv_ends_of(*curve->spline)))
+            return true;
+    }
     return false;
 }
 
@@ -322,7 +327,7 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
 }
 
 bool MO_may_complete_window(const MO_Command& drawer, const Dag_node* surface) {
-    const bool isCut = isCutAlong(drawer);
+    const bool isCut = isCutAlongPieces(drawer);
     if (drawer.status == 0 && !isCut && !hasClosedWindow(drawer)) return false;
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
         if (MO_cos_is_trim_boundary(curve) && (isCut || curve->flags & COS_WINDOW_PIECE)) return true;
