@@ -31,12 +31,12 @@ struct Face {
     std::shared_ptr<const zq_surface> surface;
     bool isFlipped = false;
 
-    /// Point, normal and slopes. False where there is no normal.
+    /// Point, normal and slopes. False where there is no normal. On poles and beside them the slopes tell none.
     bool evaluate(double u, double v, Point& at, Normal& normal, Vector slopes[2]) const {
         double d[9];
         if (!nurbs::evaluate(nurbs::SurfaceView(*surface), u, v, 1, d)) return false;
         at.set(d), slopes[0].set(d + 3), slopes[1].set(d + 6);
-        return normal.set(cross(slopes[0], slopes[1]) * (isFlipped ? -1 : 1));
+        return normal.set(nurbs::normalAt(*surface, u, v) * (isFlipped ? -1 : 1));
     }
 };
 
