@@ -517,6 +517,24 @@ TEST(Scans, SurfacesEndAtTheirEdges) {
         }
 }
 
+/// It runs on past its edge by right.
+TEST(Scans, SurfacesFollowRolledEdges) {
+    constexpr double kTolerance = 0.02, kFlat = 90, kRadius = 1.5;
+    for (const double turn : {90., 180.}) {
+        const double roll = qxLinear::toRadians(turn);
+        const qxGeom::CompactMesh mesh = sheetMesh(300, 30, [=](double u, double v) {
+            const double way = u * (kFlat + kRadius * roll), a = std::max(way - kFlat, 0.) / kRadius;
+            return Point(std::min(way, kFlat) + kRadius * std::sin(a), 60 * v, kRadius * (1 - std::cos(a)));
+        });
+        std::vector<Point> points;
+        for (const qxGeom::Float3& each : mesh.vertices) points.emplace_back(each.data());
+        const ScanSurface made =
+            MS_surface_from_scan({points, mesh.triangles}, 3, 4, {.tolerance = kTolerance});
+        ASSERT_TRUE(made.surface);
+        EXPECT_LT(made.fit.deviation, 1.5 * kTolerance) << turn;
+    }
+}
+
 /// The plane lies on its scan already but for a hill, which is no other sheet behind an opening.
 TEST(Scans, PlanesRiseToHillsOnThem) {
     constexpr double kTolerance = 0.01;
