@@ -200,6 +200,7 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
                 surface->cv(i, j)[k] = std::lerp(std::lerp(result.corners[0][k], result.corners[1][k], u),
                                                  std::lerp(result.corners[3][k], result.corners[2][k], u), v);
         }
+    double pastEdges = 0;
     // From the same beginning
     const auto lay = [&](zq_surface& laid, bool isStiff) {
         std::optional<ScanFit> found = MS_settle_on_scan(laid, points, true, task, {}, isStiff);
@@ -218,15 +219,15 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
             zq_boxdel(&laid);
             zq_set_formuv(&laid);
         }
-        found->deviation = std::max(found->deviation, MS_off_scan(laid, part, flat, found->noise));
-        if (!seam) found->deviation = std::max(found->deviation, MS_past_edges(laid, part, task.tolerance));
+        pastEdges = seam ? 0 : MS_past_edges(laid, part, task.tolerance);
+        found->deviation =
+            std::max({found->deviation, pastEdges, MS_off_scan(laid, part, flat, found->noise)});
         return found;
     };
     ZqOwned<zq_surface> stiff(zq_srf_copy(surface.get()));
     std::optional<ScanFit> found = lay(*surface, false);
     constexpr double kMiss = 10;  // tolerances: it may have crept away from sharp edges
-    if (!found || found->deviation > kMiss * task.tolerance ||
-        MS_past_edges(*surface, part, task.tolerance) > 0)
+    if (!found || found->deviation > kMiss * task.tolerance || pastEdges > 0)
         if (const auto again = lay(*stiff, true); again && (!found || again->deviation < found->deviation))
             found = again, surface = std::move(stiff);
     if (!found) return result;
