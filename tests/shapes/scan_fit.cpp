@@ -517,6 +517,33 @@ TEST(Scans, SurfacesEndAtTheirEdges) {
         }
 }
 
+/// Only a small part was scanned from below as well. Nothing of that counts as off.
+TEST(Scans, SurfacesKeepToTheirSkinBesideParts) {
+    constexpr double kTolerance = 0.01;
+    const auto height = [](double x, double y) { return -x * x / 900 - y * y / 1200; };
+    for (const double thick : {0.3, 2.})
+        for (const double size : {15., 30., 60.}) {
+            std::mt19937 random(1);
+            std::normal_distribution<double> off(0, kTolerance);
+            std::vector<Point> points;
+            for (double x = -90; x <= 90; x += 1.1)
+                for (double y = -60; y <= 60; y += 1.1) {
+                    points.emplace_back(x, y, height(x, y) + off(random));
+                    if (std::max(std::abs(x - 20), std::abs(y - 10)) < size / 2)
+                        points.emplace_back(x + 0.5, y + 0.4, height(x + 0.5, y + 0.4) - thick + off(random));
+                }
+            const double corner[] = {-72, -48, 0}, along[] = {72, -48, 0}, across[] = {-72, 48, 0};
+            const ZqOwned<zq_surface> patch(zq_srf_pln(corner, along, across));
+            zq_srf_up_mu_mv(patch.get(), 3, 3);
+            const auto fit = MS_fit_all_to_scan(std::array{patch.get()}, points, {kTolerance})[0];
+            ASSERT_TRUE(fit);
+            EXPECT_LE(fit->deviation, kTolerance) << thick << ' ' << size;
+            const Point middle = nurbs::pointAt(*patch, std::midpoint(patch->u.start(), patch->u.end()),
+                                                std::midpoint(patch->v.start(), patch->v.end()));
+            EXPECT_NEAR(middle[2], height(middle[0], middle[1]), kTolerance);
+        }
+}
+
 /// It runs on past its edge by right.
 TEST(Scans, SurfacesFollowRolledEdges) {
     constexpr double kTolerance = 0.02, kFlat = 90, kRadius = 1.5;
