@@ -517,6 +517,51 @@ TEST(Scans, SurfacesEndAtTheirEdges) {
         }
 }
 
+/// Only a small part was scanned from below as well. Nothing of that counts as off.
+TEST(Scans, SurfacesKeepToTheirSkinBesideParts) {
+    constexpr double kTolerance = 0.01;
+    const auto height = [](double x, double y) { return -x * x / 900 - y * y / 1200; };
+    for (const double thick : {0.3, 2.})
+        for (const double size : {15., 30., 60.}) {
+            std::mt19937 random(1);
+            std::normal_distribution<double> off(0, kTolerance);
+            std::vector<Point> points;
+            for (double x = -90; x <= 90; x += 1.1)
+                for (double y = -60; y <= 60; y += 1.1) {
+                    points.emplace_back(x, y, height(x, y) + off(random));
+                    if (std::max(std::abs(x - 20), std::abs(y - 10)) < size / 2)
+                        points.emplace_back(x + 0.5, y + 0.4, height(x + 0.5, y + 0.4) - thick + off(random));
+                }
+            const double corner[] = {-72, -48, 0}, along[] = {72, -48, 0}, across[] = {-72, 48, 0};
+            const ZqOwned<zq_surface> patch(zq_srf_pln(corner, along, across));
+            zq_srf_up_mu_mv(patch.get(), 3, 3);
+            const auto fit = MS_fit_all_to_scan(std::array{patch.get()}, points, {kTolerance})[0];
+            ASSERT_TRUE(fit);
+            EXPECT_LE(fit->deviation, kTolerance) << thick << ' ' << size;
+            const Point middle = nurbs::pointAt(*patch, std::midpoint(patch->u.start(), patch->u.end()),
+                                                std::midpoint(patch->v.start(), patch->v.end()));
+            EXPECT_NEAR(middle[2], height(middle[0], middle[1]), kTolerance);
+        }
+}
+
+/// It runs on past its edge by right.
+TEST(Scans, SurfacesFollowRolledEdges) {
+    constexpr double kTolerance = 0.02, kFlat = 90, kRadius = 1.5;
+    for (const double turn : {90., 180.}) {
+        const double roll = qxLinear::toRadians(turn);
+        const qxGeom::CompactMesh mesh = sheetMesh(300, 30, [=](double u, double v) {
+            const double way = u * (kFlat + kRadius * roll), a = std::max(way - kFlat, 0.) / kRadius;
+            return Point(std::min(way, kFlat) + kRadius * std::sin(a), 60 * v, kRadius * (1 - std::cos(a)));
+        });
+        std::vector<Point> points;
+        for (const qxGeom::Float3& each : mesh.vertices) points.emplace_back(each.data());
+        const ScanSurface made =
+            MS_surface_from_scan({points, mesh.triangles}, 3, 4, {.tolerance = kTolerance});
+        ASSERT_TRUE(made.surface);
+        EXPECT_LT(made.fit.deviation, 1.5 * kTolerance) << turn;
+    }
+}
+
 /// The plane lies on its scan already but for a hill, which is no other sheet behind an opening.
 TEST(Scans, PlanesRiseToHillsOnThem) {
     constexpr double kTolerance = 0.01;

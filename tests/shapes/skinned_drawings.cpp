@@ -437,8 +437,8 @@ TEST(SkinnedDrawings, GoByShapesAlone) {
     }
 }
 
-/// A tray's wall between rounded rectangles is flat beside its sides, and round in its corners, wherever these begin and however many pieces
-/// they were drawn in.
+/// A tray's wall between rounded rectangles is flat beside its sides, and round in its corners, wherever these begin and however many
+/// pieces they were drawn in.
 TEST(SkinnedDrawings, LeadRoundCornersIntoRoundOnes) {
     constexpr double kCorner = 5, kHigh = 50, kLean = 10;
     const auto outline = [](double half, double z, double begin, bool hasMoreKnots) {

@@ -1,5 +1,5 @@
-// Sections that a surface joins corner by corner. Where all of them go on from lines into the same arcs, as rounded rectangles do, the ends of
-// these go together like corners: else a wall between two of them would lead from a flat side into a round corner.
+// Sections that a surface joins corner by corner. Where all of them go on from lines into the same arcs, as rounded rectangles do, the ends
+// of these go together like corners: else a wall between two of them would lead from a flat side into a round corner.
 #pragma once
 #include <functional>
 #include <span>

@@ -43,15 +43,20 @@ double leftOut(const zq_surface& surface, const ScanPart& part, std::span<const 
     return most > kNoise * noise ? most : 0;
 }
 
-/// Of the surface from the triangles.
-double beside(const zq_surface& surface, const ScanPart& part, double noise) {
+/// Its triangles, from its first point on: floats are finest there.
+qxGeom::CompactMesh meshOf(const ScanPart& part) {
     qxGeom::CompactMesh mesh;
-    const Vector origin(part.points[0]);  // floats are finest there
     for (const Point& point : part.points) {
-        const Vector at = Vector(point) - origin;
+        const Vector at = point - part.points[0];
         mesh.vertices.push_back({float(at[0]), float(at[1]), float(at[2])});
     }
     mesh.triangles = part.triangles;
+    return mesh;
+}
+
+/// Of the surface from the triangles.
+double beside(const zq_surface& surface, const ScanPart& part, double noise) {
+    const qxGeom::CompactMesh mesh = meshOf(part);
     const auto lengthOf = [&](int32_t a, int32_t b) { return distance(part.points[a], part.points[b]); };
     // Beside a border the surface may go on: over a hole to its middle, and past the teeth of an outline.
     std::vector<double> borders(part.points.size());
@@ -74,7 +79,7 @@ double beside(const zq_surface& surface, const ScanPart& part, double noise) {
             surface, std::lerp(surface.u.start(), surface.u.end(), double(i % (kSide + 1)) / kSide),
             std::lerp(surface.v.start(), surface.v.end(), double(i / (kSide + 1)) / kSide));
         qxGeom::MeshCoordinate nearest;
-        if (!qxGeom::meshClosestPoint(mesh, tree, (at - origin).data(), HUGE_VAL, nearest)) return;
+        if (!qxGeom::meshClosestPoint(mesh, tree, (at - part.points[0]).data(), HUGE_VAL, nearest)) return;
         const qxGeom::Triangle& t = part.triangles[nearest.triangle];
         constexpr double kBulge = 0.15;  // of a chord's length, over a sixth of a circle
         double explained = kNoise * noise + kBulge * std::max({lengthOf(t[0], t[1]), lengthOf(t[1], t[2]),
@@ -98,4 +103,42 @@ double beside(const zq_surface& surface, const ScanPart& part, double noise) {
 double MS_off_scan(const zq_surface& surface, const ScanPart& part, std::span<const qxGeom::FlatPoint> flat,
                    double noise) {
     return std::max(leftOut(surface, part, flat, noise), beside(surface, part, noise));
+}
+
+double MS_past_edges(const zq_surface& surface, const ScanPart& part, double tolerance) {
+    constexpr int kPlaces = 20, kSteps = 8;
+    constexpr double kStrip = 0.1;  // of its width
+    std::vector<Point> past;
+    for (const bool v : {false, true})
+        for (const bool atEnd : {false, true})
+            for (int i = 0; i <= kPlaces; ++i) {
+                const auto at = [&](double inwards) {
+                    const double across = atEnd ? 1 - inwards : inwards, along = double(i) / kPlaces;
+                    return nurbs::pointAt(surface, v ? along : across, v ? across : along);
+                };
+                const Point edge = at(0);
+                Vector outwards = edge - at(kStrip);
+                if (!outwards.normalize()) continue;
+                for (int k = 1; k < kSteps; ++k)
+                    if (const Point place = at(kStrip * k / kSteps); dot(place - edge, outwards) > tolerance)
+                        past.push_back(place);
+            }
+    if (past.empty()) return 0;
+    // Where a sheet's edge is rolled up, the scan runs on past that as well. Else it ends there.
+    const qxGeom::CompactMesh mesh = meshOf(part);
+    std::vector<char> isOnBorder(part.points.size());
+    for (const std::vector<int32_t>& ring : qxGeom::meshBoundaries(mesh))
+        for (const int32_t v : ring) isOnBorder[v] = true;
+    const qx::BoxTree tree = qxGeom::meshOctree(mesh);
+    double most = 0;
+    for (const Point& place : past) {
+        qxGeom::MeshCoordinate nearest;
+        if (!qxGeom::meshClosestPoint(mesh, tree, (place - part.points[0]).data(), HUGE_VAL, nearest))
+            continue;
+        bool isBeyond = true;
+        for (int k = 0; k < 3; ++k)
+            isBeyond &= !(nearest.weights[k] > 0) || isOnBorder[part.triangles[nearest.triangle][k]];
+        if (isBeyond) most = std::max(most, double(nearest.distance));
+    }
+    return most > tolerance ? most : 0;
 }

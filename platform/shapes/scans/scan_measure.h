@@ -10,3 +10,7 @@
 /// holes and the size of the triangles explain it. `flat` is where the scan's points lie in a square.
 double MS_off_scan(const zq_surface& surface, const ScanPart& part, std::span<const qxGeom::FlatPoint> flat,
                    double noise);
+
+/// How far it runs on past its own edges, to fold back to them where there is nothing of the scan: all points may lie on it then, too. 0 up
+/// to the tolerance.
+double MS_past_edges(const zq_surface& surface, const ScanPart& part, double tolerance);

@@ -130,27 +130,6 @@ void closeSeam(zq_surface& surface, bool isSmooth) {
     zq_boxdel(&surface);
 }
 
-/// How far the surface runs on past its own edges, to fold back to them: its points lie on it then, too.
-double pastEdges(const zq_surface& surface) {
-    constexpr int kPlaces = 20, kSteps = 8;
-    constexpr double kStrip = 0.1;  // of its width
-    double most = 0;
-    for (const bool v : {false, true})
-        for (const bool atEnd : {false, true})
-            for (int i = 0; i <= kPlaces; ++i) {
-                const auto at = [&](double inwards) {
-                    const double across = atEnd ? 1 - inwards : inwards, along = double(i) / kPlaces;
-                    return nurbs::pointAt(surface, v ? along : across, v ? across : along);
-                };
-                const Point edge = at(0);
-                Vector outwards = edge - at(kStrip);
-                if (!outwards.normalize()) continue;
-                for (int k = 1; k < kSteps; ++k)
-                    most = std::max(most, dot(at(kStrip * k / kSteps) - edge, outwards));
-            }
-    return most;
-}
-
 }  // namespace
 
 ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans, const ScanFitTask& task) {
@@ -221,6 +200,7 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
                 surface->cv(i, j)[k] = std::lerp(std::lerp(result.corners[0][k], result.corners[1][k], u),
                                                  std::lerp(result.corners[3][k], result.corners[2][k], u), v);
         }
+    double pastEdges = 0;
     // From the same beginning
     const auto lay = [&](zq_surface& laid, bool isStiff) {
         std::optional<ScanFit> found = MS_settle_on_scan(laid, points, true, task, {}, isStiff);
@@ -239,15 +219,15 @@ ScanSurface MS_surface_from_scan(const ScanRegion& region, int degree, int spans
             zq_boxdel(&laid);
             zq_set_formuv(&laid);
         }
-        found->deviation = std::max(found->deviation, MS_off_scan(laid, part, flat, found->noise));
-        if (const double past = seam ? 0 : pastEdges(laid); past > task.tolerance)
-            found->deviation = std::max(found->deviation, past);
+        pastEdges = seam ? 0 : MS_past_edges(laid, part, task.tolerance);
+        found->deviation =
+            std::max({found->deviation, pastEdges, MS_off_scan(laid, part, flat, found->noise)});
         return found;
     };
     ZqOwned<zq_surface> stiff(zq_srf_copy(surface.get()));
     std::optional<ScanFit> found = lay(*surface, false);
     constexpr double kMiss = 10;  // tolerances: it may have crept away from sharp edges
-    if (!found || found->deviation > kMiss * task.tolerance || pastEdges(*surface) > task.tolerance)
+    if (!found || found->deviation > kMiss * task.tolerance || pastEdges > 0)
         if (const auto again = lay(*stiff, true); again && (!found || again->deviation < found->deviation))
             found = again, surface = std::move(stiff);
     if (!found) return result;

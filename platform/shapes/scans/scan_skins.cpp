@@ -83,17 +83,19 @@ bool areMixed(Cell cell) {
     return mixed >= kLeast * asked;
 }
 
-/// Marks both skins. False where there is one, with whatever noise.
-bool findSkins(Cell cell) {
+/// Marks both skins, and answers how far they are apart. 0 where there is one, with whatever noise. At the border of the second one a cell
+/// may have few of its points, all on one side: there the slope `beside` it tells them from a surface that leans.
+double findSkins(Cell cell, const Planes* beside = nullptr) {
     constexpr size_t kFewest = 12;
     constexpr int kRounds = 8;
     constexpr double kFewPoints = 0.15;  // of all: strays
     constexpr double kApart = 5;         // deviations: halves of one that has noise are less than 4 apart
-    if (cell.size() < kFewest) return false;
+    if (cell.size() < kFewest) return 0;
     for (FlatPoint& p : cell) p.skin = Skin::Upper;
     double middle = 0;
     for (int round = 0; round < kRounds; ++round) {
-        const Planes planes(cell);
+        Planes planes(cell);
+        if (beside && round == 0) planes.slopeX = beside->slopeX, planes.slopeY = beside->slopeY;
         middle = planes.groups[1].count > 0 ? (planes.levelOf(0) + planes.levelOf(1)) / 2 : planes.levelOf(0);
         bool hasChanged = false;
         for (FlatPoint& p : cell) {
@@ -104,13 +106,15 @@ bool findSkins(Cell cell) {
     }
     const Planes planes(cell);
     const double count = double(cell.size());
-    if (std::min(planes.groups[0].count, planes.groups[1].count) < kFewPoints * count) return false;
+    const double fewer = std::min(planes.groups[0].count, planes.groups[1].count);
+    if (fewer < (beside ? 1 : kFewPoints * count)) return 0;
     double squares = 0;
     for (const FlatPoint& p : cell)
         squares += std::pow(planes.level(p) - planes.levelOf(p.skin == Skin::Lower), 2);
     constexpr double kFitted = 4;  // two levels and a slope
-    return planes.levelOf(0) - planes.levelOf(1) > kApart * std::sqrt(squares / (count - kFitted)) &&
-           areMixed(cell);
+    const double apart = planes.levelOf(0) - planes.levelOf(1);
+    const bool areTwo = apart > kApart * std::sqrt(squares / (count - kFitted)) && (beside || areMixed(cell));
+    return areTwo ? apart : 0;
 }
 
 /// Those over the surface itself. What lies beside it has no height.
@@ -141,8 +145,27 @@ std::vector<FlatPoint> flattened(const zq_surface& surface, const std::vector<Sc
     return flat;
 }
 
+struct CellGrid {
+    int64_t columns = 1;
+    std::vector<Cell> cells;  ///< those with points, row by row
+
+    std::vector<size_t> beside(size_t number) const {
+        const auto placeOf = [](const Cell& cell) { return cell[0].cell; };
+        const int64_t column = placeOf(cells[number]) % columns, row = placeOf(cells[number]) / columns;
+        std::vector<size_t> all;
+        for (int64_t y = row - 1; y <= row + 1; ++y)
+            for (int64_t x = std::max<int64_t>(column - 1, 0); x <= std::min(column + 1, columns - 1); ++x) {
+                const int64_t place = y * columns + x;
+                const auto its = std::ranges::lower_bound(cells, place, {}, placeOf);
+                if (its != cells.end() && placeOf(*its) == place && its != cells.begin() + ptrdiff_t(number))
+                    all.push_back(size_t(its - cells.begin()));
+            }
+        return all;
+    }
+};
+
 /// So many in each that two skins show.
-std::vector<Cell> cellsOf(std::vector<FlatPoint>& points) {
+CellGrid cellsOf(std::vector<FlatPoint>& points) {
     constexpr double kInCell = 32;
     double width = 0, height = 0;
     for (const FlatPoint& p : points) width = std::max(width, p.x), height = std::max(height, p.y);
@@ -151,36 +174,58 @@ std::vector<Cell> cellsOf(std::vector<FlatPoint>& points) {
     const auto columns = int64_t(width / side) + 1;
     for (FlatPoint& p : points) p.cell = int64_t(p.y / side) * columns + int64_t(p.x / side);
     std::ranges::sort(points, {}, &FlatPoint::cell);
-    std::vector<Cell> cells;
+    CellGrid grid{columns, {}};
     for (size_t first = 0, last = 0; first < points.size(); first = last) {
         while (last < points.size() && points[last].cell == points[first].cell) ++last;
-        cells.emplace_back(&points[first], last - first);
+        grid.cells.emplace_back(&points[first], last - first);
     }
-    return cells;
+    return grid;
+}
+
+/// Marks both skins where there are two, and answers in which cells these surely are. Around them cells with a few points of the second one
+/// are marked as well.
+std::vector<char> markSkins(const CellGrid& grid) {
+    const std::vector<Cell>& cells = grid.cells;
+    std::vector<double> apart(cells.size());
+    qxUtil::parallelFor(cells.size(), 50, [&](size_t i) { apart[i] = findSkins(cells[i]); });
+    const auto areAlike = [](double a, double b) {
+        constexpr double kAlike = 0.7;
+        return std::min(a, b) > kAlike * std::max(a, b);
+    };
+    // The noise of a few cells falls into two groups, too, but not side by side and as far apart.
+    std::vector<char> areTwo(cells.size());
+    for (size_t i = 0; i < cells.size(); ++i) {
+        if (!(apart[i] > 0)) continue;
+        constexpr size_t kEnough = 2;
+        const std::vector<size_t> beside = grid.beside(i);
+        const size_t alike =
+            std::ranges::count_if(beside, [&](size_t other) { return areAlike(apart[i], apart[other]); });
+        areTwo[i] = alike >= std::min(kEnough, beside.size());
+    }
+    const std::vector<Planes> planes(cells.begin(), cells.end());
+    qxUtil::parallelFor(cells.size(), 50, [&](size_t i) {
+        const auto goesOnFrom = [&](size_t other) {
+            return areTwo[other] && areAlike(findSkins(cells[i], &planes[other]), apart[other]);
+        };
+        if (!areTwo[i] && std::ranges::none_of(grid.beside(i), goesOnFrom))
+            for (FlatPoint& p : cells[i]) p.skin = Skin::None;
+    });
+    return areTwo;
 }
 
 }  // namespace
 
 void keepNearestSkin(const zq_surface& surface, std::vector<ScanPoint>& points) {
     std::vector<FlatPoint> flat = flattened(surface, points);
-    const std::vector<Cell> cells = cellsOf(flat);
+    const CellGrid grid = cellsOf(flat);
+    const std::vector<char> areTwo = markSkins(grid);
+    if (std::ranges::count(areTwo, true) == 0) return;
     // Where the surface lies between both, or crosses them, each cell for itself might choose another one.
-    std::vector<std::array<double, 2>> heights(cells.size());
-    qxUtil::parallelFor(cells.size(), 50, [&](size_t i) {
-        if (findSkins(cells[i]))
-            heights[i] = {std::abs(meansOf(cells[i], Skin::Upper).height),
-                          std::abs(meansOf(cells[i], Skin::Lower).height)};
-        else
-            for (FlatPoint& p : cells[i]) p.skin = Skin::None;
-    });
-    // Among many cells the noise of a few falls into two groups, too.
-    constexpr double kFewCells = 0.04;
-    const auto withTwo = std::ranges::count_if(heights, [](const auto& its) {
-        return its != std::array{0., 0.};
-    });
-    if (double(withTwo) < kFewCells * double(cells.size())) return;
     double upper = 0, lower = 0;
-    for (const auto& [above, below] : heights) upper += above, lower += below;
+    for (size_t i = 0; i < areTwo.size(); ++i)
+        if (areTwo[i])
+            upper += std::abs(meansOf(grid.cells[i], Skin::Upper).height),
+                lower += std::abs(meansOf(grid.cells[i], Skin::Lower).height);
     const Skin farther = upper <= lower ? Skin::Lower : Skin::Upper;
     std::vector<char> isFarther(points.size());
     for (const FlatPoint& p : flat) isFarther[p.number] = p.skin == farther;

@@ -28,14 +28,29 @@ std::vector<double> cornersOf(const zq_spline& rail) {
     return corners;
 }
 
+/// On the plane in which it lies, or nearly so. A straight one has none.
+std::optional<Vector> uprightOf(const zq_spline& profile) {
+    Vector upright;
+    const bool hasPlane = MC_cv_polygon_normal(&profile, upright.data()) && upright.normalize();
+    return hasPlane ? std::optional(upright) : std::nullopt;
+}
+
 /// Whether it lies in a plane across that way, or nearly so.
 bool standsAcross(const zq_spline& profile, const Vector& way) {
     constexpr double kAcross = 0.9;  // a cosine
-    Vector upright;
-    if (MC_cv_polygon_normal(&profile, upright.data()) && upright.normalize())
-        return std::abs(dot(way, upright)) >= kAcross;
+    if (const auto upright = uprightOf(profile)) return std::abs(dot(way, *upright)) >= kAcross;
     Vector straight = pointAt(profile, profile.end()) - pointAt(profile, profile.start());
     return straight.normalize() && cross(way, straight).length() >= kAcross;
+}
+
+/// With a place of the rail, and where the profile comes nearest to it.
+std::optional<NearestPair> pairAt(const zq_spline& profile, const Point& onRail, double t) {
+    NearestPair pair{.t2 = t};
+    if (zq_cls_pt_bs(&profile, onRail.data(), &pair.t1) != 1) return std::nullopt;
+    const Point from = pointAt(profile, pair.t1);
+    pair.distance = distance(from, onRail);
+    std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(onRail.data(), 3, pair.places[1]);
+    return pair;
 }
 
 /// It touches a corner or is drawn round it, across one of its sides, and the other side runs through it or nearly touches it.
@@ -43,14 +58,12 @@ std::optional<NearestPair> heldAtCorner(const zq_spline& profile, const zq_splin
     for (const double corner : cornersOf(rail))
         for (const Side side : {Side::Left, Side::Right}) {
             const Vector way = MC_way_beside(rail, corner, side);
-            const Point to = pointAt(rail, corner);
-            NearestPair pair{.t2 = corner};
-            if (!standsAcross(profile, way) || zq_cls_pt_bs(&profile, to.data(), &pair.t1) != 1) continue;
-            const Point from = pointAt(profile, pair.t1);
-            pair.distance = distance(from, to);
-            std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(to.data(), 3, pair.places[1]);
-            const bool isRoundIt = isRound(profile) && std::abs(dot(from - to, way)) <= reach;
-            if (pair.distance <= reach || (isRoundIt && surrounds(profile, pair, reach))) return pair;
+            const auto pair =
+                standsAcross(profile, way) ? pairAt(profile, pointAt(rail, corner), corner) : std::nullopt;
+            if (!pair) continue;
+            const Vector aside = Point(pair->places[0]) - Point(pair->places[1]);
+            const bool isRoundIt = isRound(profile) && std::abs(dot(aside, way)) <= reach;
+            if (pair->distance <= reach || (isRoundIt && surrounds(profile, *pair, reach))) return pair;
         }
     return std::nullopt;
 }
@@ -73,18 +86,17 @@ bool liesWithin(const zq_spline& profile, const NearestPair& pair) {
 
 /// A ring goes round the place, though not evenly, as a handle's section does whose rail runs near its flat side.
 bool goesRound(const zq_spline& profile, const Point& place, double reach) {
-    Vector upright;
-    if (!isRound(profile) || !MC_cv_polygon_normal(&profile, upright.data()) || !upright.normalize())
-        return false;
+    const auto upright = uprightOf(profile);
+    if (!isRound(profile) || !upright) return false;
     double turned = 0, low = HUGE_VAL, high = -HUGE_VAL;
     Vector before;
     const int steps = kLooksInSpan * profile.spans;
     for (int i = 0; i <= steps; ++i) {
         const Vector way =
             pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / steps)) - place;
-        const double above = dot(way, upright);
-        const Vector aside = way - upright * above;
-        if (i > 0) turned += std::atan2(dot(cross(before, aside), upright), dot(before, aside));
+        const double above = dot(way, *upright);
+        const Vector aside = way - *upright * above;
+        if (i > 0) turned += std::atan2(dot(cross(before, aside), *upright), dot(before, aside));
         before = aside, low = std::min(low, above), high = std::max(high, above);
     }
     return std::abs(turned) > std::numbers::pi && low <= reach && high >= -reach;
@@ -93,21 +105,15 @@ bool goesRound(const zq_spline& profile, const Point& place, double reach) {
 /// Where the rail runs through a ring, however that leans.
 std::optional<NearestPair> heldWithin(const zq_spline& profile, const zq_spline& rail, double reach) {
     constexpr double kAlong = 0.3;  // a cosine: the rail would lie in the ring's plane, or nearly so
-    Vector upright;
-    if (!isRound(profile) || !MC_cv_polygon_normal(&profile, upright.data()) || !upright.normalize())
-        return std::nullopt;
+    const auto upright = uprightOf(profile);
+    if (!isRound(profile) || !upright) return std::nullopt;
     const std::vector<Point> points = controlPoints(profile);
     Vector middle;
     for (const Point& point : points) middle += (point - Point()) / double(points.size());
-    const auto crossing = MC_nearest_crossing(rail, (Point() + middle).data(), upright.data(), reach);
-    if (!crossing || std::abs(dot(directionAt(rail, crossing->t), upright)) < kAlong) return std::nullopt;
-    const Point to(crossing->place);
-    NearestPair pair{.t2 = crossing->t};
-    if (zq_cls_pt_bs(&profile, to.data(), &pair.t1) != 1) return std::nullopt;
-    const Point from = pointAt(profile, pair.t1);
-    pair.distance = distance(from, to);
-    std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(to.data(), 3, pair.places[1]);
-    return surrounds(profile, pair, reach) ? std::optional(pair) : std::nullopt;
+    const auto crossing = MC_nearest_crossing(rail, (Point() + middle).data(), upright->data(), reach);
+    if (!crossing || std::abs(dot(directionAt(rail, crossing->t), *upright)) < kAlong) return std::nullopt;
+    const auto pair = pairAt(profile, Point(crossing->place), crossing->t);
+    return pair && surrounds(profile, *pair, reach) ? pair : std::nullopt;
 }
 
 /// From t on, where the profile comes nearest to a place within a step to either side.

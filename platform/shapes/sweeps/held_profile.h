@@ -8,7 +8,8 @@ namespace sweeping {
 /// other side in many places: then the corner is meant. What comes as near as `reach` touches.
 NearestPair heldPlace(const zq_spline& profile, const zq_spline& rail, double reach);
 
-/// The rail runs through it, or other places of the profile are as near, as where it is the axis of a pipe: then neither moves to the other.
+/// The rail runs through it, or other places of the profile are as near, as where it is the axis of a pipe: then neither moves to the
+/// other.
 bool surrounds(const zq_spline& profile, const NearestPair& pair, double reach);
 
 /// A closed rail begins where the profile stands, and sets out across it.

@@ -147,11 +147,12 @@ std::optional<JoinedRows> AlignPair::rowsOf(int partner) const {
     if (liesBetweenLegs) rows.edgeFollows = 0;
     const double share = isCurve ? 0.5 : partner ? 1 - blend : blend;
     constexpr double kLeast = 0.1;  // else the edge would go far for a joint that hardly follows it
-    const int asked = positionAsked(), own = partner ? ALIGN_SECOND : ALIGN_FIRST;
+    const int asked = positionAsked(), own = partner ? ALIGN_SECOND : ALIGN_FIRST,
+              ownAsWhole = partner ? ALIGN_MOVE_SECOND : ALIGN_MOVE_FIRST;
     const bool meetHalfWay = asked == ALIGN_BOTH || asked == ALIGN_MOVE_BOTH;
     if (meetHalfWay && !liesBetweenLegs && share > kLeast) rows.edgeFollows = 1 / share;
     const zq_surface* const surface = isCurve ? nullptr : DAG_get_zq_surface(contact.node());
-    if ((surface && asked == own) || asked == own + ALIGN_BOTH) rows.edgeFollows = 0;
+    if ((surface && asked == own) || asked == ownAsWhole) rows.edgeFollows = 0;
     rows.ledRows = surface ? std::min(rowsLed(), nurbs::directionOf(*surface, constantV).cvCount() - 2)
                    : goesAsWhole() ? static_cast<int>(rows.order)
                                    : 0;

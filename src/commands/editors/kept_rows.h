@@ -82,8 +82,8 @@ struct KeptPulls {
         io("begun", begun);
     }
 };
-/// The others of a surface's rows follow the legs that users have pulled, where the joint leads these: see `followPulledLegs`. `free` is the
-/// surface without its joint: as long as that has the same legs, only the neighbour has changed meanwhile.
+/// The others of a surface's rows follow the legs that users have pulled, where the joint leads these: see `followPulledLegs`. `free` is
+/// the surface without its joint: as long as that has the same legs, only the neighbour has changed meanwhile.
 void MO_follow_pulled_legs(const KeepsRows& keeper, const MO_Command* command, const DagNodeInstance& whose,
                            zq_surface& now, const zq_surface& joined, const zq_surface& free,
                            KeptPulls& kept);

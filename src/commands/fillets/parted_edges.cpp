@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <optional>
 #include <span>
 #include <utility>
 #include <vector>
@@ -167,23 +168,25 @@ bool areOverBothWalls(const SourceCourse& course) {
     return reached > course.end + nothing;
 }
 
-/// What there was of its surface when the edge was picked. Null for all of it.
-std::shared_ptr<zq_face> facesPicked(const MoContact& edge) {
+/// What there was of its surface when the edge was picked: null where that was nothing, and none where it was all.
+std::optional<std::shared_ptr<zq_face>> facesPicked(const MoContact& edge) {
     // Where trims follow no curves, they are as they are shown. There may be thousands of holes, so nobody copies them.
     const Dag_node* const surface = edge.node();
-    if (edge.trimStage() == DAG_get_trim_face_count(surface) && !MO_trim_cmd_find(surface))
-        return {std::shared_ptr<void>(), DAG_get_first_trim_region(surface)};
+    zq_face* const shown = DAG_get_first_trim_region(surface);
+    if (shown && edge.trimStage() == DAG_get_trim_face_count(surface) && !MO_trim_cmd_find(surface))
+        return std::shared_ptr<zq_face>(std::shared_ptr<void>(), shown);
     const auto left = trimFacesAt(surface, edge.trimStage());
-    return left ? std::shared_ptr<zq_face>(left, left->ring.get()) : nullptr;
+    if (!left) return std::nullopt;
+    return std::shared_ptr<zq_face>(left, left->ring.get());
 }
 
 /// It bounds a trim, but nothing of the surface lies along it: an earlier cut has taken that, as below a fillet that the window crosses.
 bool isCovered(const MoContact& edge) {
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
     if (!curve || !MO_cos_is_trim_boundary(curve)) return false;
-    const std::shared_ptr<zq_face> left = facesPicked(edge);
-    return left && MO_cos_trim_edge_matches(left.get(), curve->spline).empty() &&
-           MO_uv_stretches_in_faces(curve->spline, left.get()).empty();
+    const auto left = facesPicked(edge);
+    return left && MO_cos_trim_edge_matches(left->get(), curve->spline).empty() &&
+           MO_uv_stretches_in_faces(curve->spline, left->get()).empty();
 }
 
 struct EdgeOfCourse {
@@ -193,12 +196,12 @@ struct EdgeOfCourse {
 /// What there is of them on the surface as it was when they were picked. Where nothing is cut along them any more, that is all.
 std::vector<EdgeOfCourse> edgesOf(const SourceCourse& course, const MoContact& picked) {
     std::vector<EdgeOfCourse> edges;
-    const std::shared_ptr<zq_face> left = facesPicked(picked);
+    const auto left = facesPicked(picked);
     const bool areCut = left && std::ranges::any_of(course.parts, MO_cos_is_trim_boundary);
     for (MO_Curve_on_Surface* curve : course.parts) {
         if (!areCut) edges.push_back({curve, {curve->spline->start(), curve->spline->end()}});
         for (const TrimMatch& edge :
-             areCut ? MO_cos_trim_edge_matches(left.get(), curve->spline) : std::vector<TrimMatch>())
+             areCut ? MO_cos_trim_edge_matches(left->get(), curve->spline) : std::vector<TrimMatch>())
             edges.push_back({curve, {std::min(edge.from, edge.to), std::max(edge.from, edge.to)}});
     }
     return edges;
@@ -592,19 +595,19 @@ void goOnInOtherWall(const std::vector<Input<MoContact>>& line, std::vector<Inpu
 }  // namespace
 
 EdgesThere::EdgesThere(BaseCommand& object) {
-    const auto mayDiffer = [](const Input<MoContact>& edge) { return isPart(edge) || isAway(edge); };
     const bool isOneLine = goesAlongOneLine(object);
     eachLine(object, [&]<class Edge>(std::vector<Edge>& line) {
         if constexpr (std::is_same_v<Edge, Input<MoContact>>) {
             Line its{line, {}, {}};
             std::vector<Edge> there;
+            bool mayDiffer = false;
             for (const Edge& edge : line) {
                 its.places.push_back(there.size());
                 addWhatIsThere(line, edge, there);
+                mayDiffer |= isPart(edge) || there.size() == its.places.back();
             }
             goOnInOtherWall(line, there);
-            if (there.size() == line.size() && std::ranges::none_of(line, mayDiffer) &&
-                !(isOneLine && MO_lines_apart(line).size() > 1))
+            if (there.size() == line.size() && !mayDiffer && !(isOneLine && MO_lines_apart(line).size() > 1))
                 return;
             if (isOneLine)
                 if (auto lines = MO_lines_apart(there); lines.size() > 1) {

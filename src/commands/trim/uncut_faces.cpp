@@ -259,7 +259,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
 
     for (const FaceOfBody& face : faces)
         if (!wereInside.contains(face.node) && !linesOn.contains(face.node) &&
-            DAG_get_disp_invisible(face.node))
+            DAG_get_disp_invisible(face.node) && std::ranges::find(hidden, face.node) == hidden.end())
             hidden.push_back(face.node);
     hideFurtherCopies(faces, wereInside, areSpared, linesOn, lines.drawn);
 

@@ -22,6 +22,7 @@
 #include "nurbs/records.h"
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
 #include "system/user_messages.h"
 #include "universe/universe.h"
 
@@ -72,7 +73,8 @@ void joinClosed(std::vector<Piece>& pieces, const std::vector<DagNodeInstance>& 
     std::vector<zq_face*> faces;
     std::unordered_map<const zq_face*, size_t> pieceOf;
     for (size_t i = 0; i < pieces.size(); ++i) {
-        if (!pieces[i].body.geometry) continue;
+        const zq_shell* const shell = DAG_get_zq_shell(pieces[i].node);
+        if (!pieces[i].body.geometry || (shell && shell->closed)) continue;
         const size_t first = faces.size();
         MO_copy_world_faces(places[i], faces);
         for (size_t k = first; k < faces.size(); ++k) pieceOf[faces[k]] = i;

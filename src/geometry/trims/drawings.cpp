@@ -45,31 +45,32 @@ void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve
             (MO_cos_sides(curve).wall != CosWall::Unknown || MO_runs_over_both_walls(curve)))
             drawers.insert(MO_cos_drawer(curve));
     if (drawers.empty()) return;
+    // All pairs of them are compared, and there may be hundreds.
     struct Part {
         MO_Curve_on_Surface* curve;
-        bool isNew, isOver;  ///< it is one of those that go over from one wall to the other
+        const MO_Command* drawer;
+        CosWall wall;
+        bool isNew, isOnBoth;
+        bool isOver;  ///< it is one of those that go over from one wall to the other
     };
     std::vector<Part> parts;
     for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
-        if (!drawers.contains(MO_cos_drawer(curve)) || zq_q_bs_clsd(curve->spline)) continue;
+        const MO_Command* const drawer = MO_cos_drawer(curve);
+        if (!drawers.contains(drawer) || zq_q_bs_clsd(curve->spline)) continue;
         const bool isNew = std::ranges::find(curves, curve) == curves.end();
         const bool isLeftOut = which == OverSilhouettes::NotTrimmedAlong && MO_cos_is_trim_boundary(curve);
         if (!isNew || !(isLeftOut || MO_cos_is_internal(curve) || DAG_is_curve_waiting(curve)))
-            parts.push_back({curve, isNew, false});
+            parts.push_back(
+                {curve, drawer, MO_cos_sides(curve).wall, isNew, MO_runs_over_both_walls(curve), false});
     }
     constexpr double kNear = 1e-3;
     const zq_surface& ground = *DAG_get_zq_surface(surface);
-    const auto goesOn = [&](const Part& part, const Part& other) {
-        return MO_cos_drawer(part.curve) == MO_cos_drawer(other.curve) &&
-               MO_do_ends_meet(ground, *part.curve->spline, *other.curve->spline, kNear);
-    };
-    const auto wallOf = [](const Part& part) { return MO_cos_sides(part.curve).wall; };
     for (bool isChanging = true; std::exchange(isChanging, false);)
         for (Part& part : parts) {
             const auto leadsOver = [&](const Part& other) {
-                return (other.isOver || wallOf(part) != wallOf(other) ||
-                        MO_runs_over_both_walls(other.curve)) &&
-                       goesOn(part, other);
+                return (other.isOver || part.wall != other.wall || other.isOnBoth) &&
+                       part.drawer == other.drawer &&
+                       MO_do_ends_meet(ground, *part.curve->spline, *other.curve->spline, kNear);
             };
             if (part.isOver || std::ranges::none_of(parts, leadsOver)) continue;
             part.isOver = isChanging = true;
