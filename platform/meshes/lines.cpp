@@ -4,6 +4,9 @@
 #include <cmath>
 #include <optional>
 
+#include "base/linear/shapes.h"
+#include "nurbs/curves/points.h"
+
 namespace qxGeom {
 
 namespace {
@@ -324,6 +327,33 @@ std::vector<MeshLine> alongFeet(const SortedMesh& mesh, std::span<const Foot> fe
     return throughMesh(mesh, stations);
 }
 
+std::optional<qxLinear::Plane> planeOf(std::span<const Point> line, double tolerance) {
+    std::vector<const double*> points;
+    for (const Point& point : line) points.push_back(point.data());
+    Point middle;
+    Vector normal;
+    if (zq_plane_pts(points.data(), int(points.size()), middle.data(), normal.data()) != 0) return {};
+    const qxLinear::Plane plane(middle, qxLinear::Normal(normal));
+    if (std::ranges::any_of(line, [&](const Point& at) { return std::abs(plane.eval(at)) > tolerance; }))
+        return {};
+    return plane;
+}
+
+/// A line passes a little above or below a rough mesh, and its nearest places lie to both sides of its plane then: halves that were cut
+/// along them couldn't be mirrored and joined. Where the mesh runs along the plane, they stay.
+void keepInPlane(const qxLinear::Plane& plane, std::span<Foot> feet) {
+    constexpr double kSteep = 0.5;
+    const auto pressed = [&](const Vector& way) { return way - plane.normal() * dot(way, plane.normal()); };
+    if (std::ranges::any_of(feet, [&](const Foot& foot) { return pressed(foot.normal).length() < kSteep; }))
+        return;
+    for (Foot& foot : feet) {
+        const Point at(foot.place.point), inside = at - plane.normal() * plane.eval(at);
+        std::copy_n(inside.data(), 3, foot.place.point);
+        foot.normal = pressed(foot.normal);
+        foot.normal.normalize();
+    }
+}
+
 struct Lengths {
     double seen = 0;  ///< along the direction
     double whole = 0;
@@ -477,9 +507,12 @@ std::vector<MeshLine> meshLinesOn(const SortedMesh& mesh, const MeshPlaces& plac
         if (beyond) ways.back().push_back(*beyond), beyond.reset();
         ways.back().push_back(*foot);
     }
+    constexpr double kFlat = 1e-3;  // of what counts as one place
+    const std::optional<qxLinear::Plane> plane = planeOf(points, kFlat * runOn);
     std::vector<MeshLine> parts;
     for (std::vector<Foot>& way : ways) {
         if (way.size() < 2) continue;
+        if (plane) keepInPlane(*plane, way);
         const bool isClosed = ways.size() == 1 && points.front() == points.back();
         for (const bool atEnd : {false, true}) {
             const size_t end = atEnd ? way.size() - 1 : 0, before = atEnd ? end - 1 : 1;
