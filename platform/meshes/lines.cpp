@@ -4,6 +4,8 @@
 #include <cmath>
 #include <optional>
 
+#include "meshes/feet.h"
+
 namespace qxGeom {
 
 namespace {
@@ -251,66 +253,6 @@ std::vector<Point> inShortSteps(std::span<const Point> line) {
     return points;
 }
 
-struct Foot {
-    MeshCoordinate place;
-    Vector normal;          ///< turns evenly, over sharp edges too
-    Vector upright;         ///< leads to the point
-    bool isBeyond = false;  ///< the mesh ends before its normal leads to the point
-};
-
-bool isOverEdge(const Foot& from, const Foot& to) {
-    return dot(from.upright, to.upright) < kSharpEdge;
-}
-
-class Feet {
- public:
-    Feet(const SortedMesh& mesh, const MeshPlaces& places) : m_mesh(mesh), m_places(places) {}
-
-    std::optional<Foot> nearest(const Point& point) const {
-        Foot foot;
-        if (!meshClosestPoint(m_mesh.mesh, m_mesh.tree, point.data(), HUGE_VAL, foot.place)) return {};
-        foot.normal = meshOutward(m_mesh.mesh, m_places, foot.place, true);
-        foot.normal.normalize();
-        return foot;
-    }
-    /// The nearest place of triangles has their normal. The upright one leads to a place nearby.
-    std::optional<Foot> underNormal(const Point& point) const {
-        constexpr int kSteps = 12;
-        const auto footAt = [this](const Point& at) {
-            std::optional<Foot> foot = nearest(at);
-            if (foot)
-                foot->upright = meshUpright(m_mesh.mesh, m_places, foot->place), foot->upright.normalize();
-            return foot;
-        };
-        std::optional<Foot> foot = footAt(point);
-        const auto asideOf = [&](const Foot& from) {
-            const Vector away = point - Point(from.place.point);
-            return away - from.upright * dot(away, from.upright);
-        };
-        // Over a bend the foot has less far to go than the point lies aside, the less the higher that is.
-        double share = 1;
-        for (int i = 0; foot && i < kSteps; ++i) {
-            const Vector aside = asideOf(*foot);
-            const std::optional<Foot> next = footAt(Point(foot->place.point) + aside * share);
-            if (!next) break;
-            // Beyond a sharp edge no place leads to the point.
-            if (!isOverEdge(*foot, *next) && asideOf(*next).length() < 0.7 * aside.length())
-                foot = next;
-            else
-                share /= 2;
-        }
-        if (foot && meshIsOnBorder(m_places, foot->place)) {
-            const Vector away = point - Point(foot->place.point);
-            foot->isBeyond = cross(away, foot->upright).length() > 1e-3 * away.length() + 1e-6;
-        }
-        return foot;
-    }
-
- private:
-    const SortedMesh& m_mesh;
-    const MeshPlaces& m_places;
-};
-
 /// As far up and down as the line goes from foot to foot: so much may the mesh rise and fall between them.
 std::vector<MeshLine> alongFeet(const SortedMesh& mesh, std::span<const Foot> feet, double least) {
     std::vector<Station> stations;
@@ -477,9 +419,12 @@ std::vector<MeshLine> meshLinesOn(const SortedMesh& mesh, const MeshPlaces& plac
         if (beyond) ways.back().push_back(*beyond), beyond.reset();
         ways.back().push_back(*foot);
     }
+    constexpr double kFlat = 1e-3;  // of what counts as one place
+    const std::optional<qxLinear::Plane> plane = planeOf(points, kFlat * runOn);
     std::vector<MeshLine> parts;
     for (std::vector<Foot>& way : ways) {
         if (way.size() < 2) continue;
+        if (plane) keepInPlane(*plane, way);
         const bool isClosed = ways.size() == 1 && points.front() == points.back();
         for (const bool atEnd : {false, true}) {
             const size_t end = atEnd ? way.size() - 1 : 0, before = atEnd ? end - 1 : 1;

@@ -138,4 +138,16 @@ TEST(LinesOnMeshes, CutsNeedNothingButTheirCurve) {
     EXPECT_NEAR(areaOf(cut.mesh), areaOf(sheet.mesh), 1e-4);
 }
 
+/// So that halves of a scan meet their mirror images.
+TEST(LinesOnMeshes, LinesInAPlaneStayThereOnRoughMeshes) {
+    const Laid scan{sheetMesh(31, 20, [](double x, double y) {
+        return Point(31 * x - 15, 20 * y, 0.3 * std::sin(170 * x) * std::cos(130 * y));
+    })};
+    std::vector<Point> smooth;
+    for (int i = 0; i <= 40; ++i) smooth.emplace_back(0, i / 2., 0.05 * std::sin(i / 10.));
+    const std::vector<MeshLine> lines = meshLinesOn(scan.sorted(), scan.places, smooth, 0.01);
+    ASSERT_EQ(lines.size(), 1u);
+    for (const MeshCoordinate& each : lines[0]) EXPECT_NEAR(each.point[0], 0, 1e-6);
+}
+
 }  // namespace

@@ -177,7 +177,7 @@ Surface sphere() {
 TEST(Normals, PointOutwardsEverywhereOnASphereItsPolesToo) {
     const Surface s = sphere();
     for (const double u : {0.0, 0.3, 1.0, 2.5, 4.0})
-        for (const double v : {0.0, 1e-13, 1e-7, 0.4, 1.0, 1.9, 2.0}) {
+        for (const double v : {-1e-9, 0.0, 1e-13, 1e-7, 0.4, 1.0, 1.9, 2 - 1e-11, 2 - 1e-13, 2.0, 2 + 1e-9}) {
             SCOPED_TRACE(testing::Message() << u << ' ' << v);
             double p[3], n[3];
             ASSERT_EQ(zq_eval2_0normal(u, v, s.get(), p, n), 0);

@@ -33,9 +33,11 @@ struct Patch {
     double lengthV() const { return surface.knotsV[surface.degreeV - 1 + surface.spansV] - startV(); }
     double startU() const { return surface.knotsU[surface.degreeU - 1]; }
     double startV() const { return surface.knotsV[surface.degreeV - 1]; }
+    /// A rounding before the end it would lead to a pole, not away from it.
     static double inwards(double t, double start, double length, Side side) {
-        if (t >= start + length) return -1;
-        return t <= start || side == Side::Right ? 1 : -1;
+        const double rounding = kVanishing * length;
+        if (t >= start + length - rounding) return -1;
+        return t <= start + rounding || side == Side::Right ? 1 : -1;
     }
     double inwardsU() const { return inwards(u, startU(), lengthU(), sideU); }
     double inwardsV() const { return inwards(v, startV(), lengthV(), sideV); }
@@ -93,6 +95,16 @@ bool normalInside(Patch p, Vector& normal) {
     return false;
 }
 
+/// Behind a pole normals are turned round, and rounding to single precision may lead there.
+double notBeyond(const zq_surface::Direction& direction, double t) {
+    if (direction.form != ZQ_FORM_OPEN) return t;
+    constexpr double kRounding = 2e-7;
+    const double start = direction.start(), end = direction.end();
+    const double inside = std::clamp(t, start, end),
+                 most = kRounding * std::max({end - start, std::abs(start), std::abs(end)});
+    return std::abs(t - inside) <= most ? inside : t;
+}
+
 int evalNormal(double u, double v, const zq_ob* object, int quadrant, double* P, double* Pu, double* Pv,
                double* N) {
     if (!object) return -1;
@@ -105,13 +117,14 @@ int evalNormal(double u, double v, const zq_ob* object, int quadrant, double* P,
 
     const bool beforeU = quadrant == ZQ_BEFORE_U || quadrant == ZQ_BEFORE_BOTH;
     const bool beforeV = quadrant == ZQ_BEFORE_V || quadrant == ZQ_BEFORE_BOTH;
-    const Patch patch{SurfaceView(*surface), u, v, beforeU ? Side::Left : Side::Right,
-                      beforeV ? Side::Left : Side::Right};
+    const Patch patch{SurfaceView(*surface), notBeyond(surface->u, u), notBeyond(surface->v, v),
+                      beforeU ? Side::Left : Side::Right, beforeV ? Side::Left : Side::Right};
     double values[9];
     Vector normal;
     if (!plainNormal(patch, normal, values) && !limitNormal(patch, normal) && !normalInside(patch, normal))
         return -1;
     normal /= normal.length();
+    if (patch.u != u || patch.v != v) evaluate(patch.surface, u, v, 1, values, patch.sideU, patch.sideV);
     give(Vector(values), P);
     give(Vector(values + 3), Pu);
     give(Vector(values + 6), Pv);

@@ -14,12 +14,12 @@ MeshVertex GrowingMesh::vertexAt(double u, double v) const {
     evaluate(view, u, v, 1, d);
     zq_V_copy(d, vertex.point, 3);
     zq_V_AxB(d + 3, d + 6, vertex.normal);
-    // At a pole one derivative is rounding only, and so is its product with the other.
+    // At a pole, and where rounding leads beyond it, one derivative is rounding only, and so is its product with the other.
     const double su = zq_v_len(d + 3, 3) * (rectangle.u1 - rectangle.u0);
     const double sv = zq_v_len(d + 6, 3) * (rectangle.v1 - rectangle.v0);
     const double area = zq_v_len(vertex.normal, 3);
     const double speeds = zq_v_len(d + 3, 3) * zq_v_len(d + 6, 3);
-    constexpr double kPole = 1e-9;      // of the other speed
+    constexpr double kPole = 1e-6;      // of the other speed
     constexpr double kParallel = 1e-8;  // the sine of the angle between both
     if (std::min(su, sv) > kPole * std::max(su, sv) && area > kParallel * speeds)
         zq_V_aA(1 / area, vertex.normal, vertex.normal, 3);

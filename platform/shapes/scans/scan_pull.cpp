@@ -1,13 +1,11 @@
 #include "shapes/scans/scan_pull.h"
 
-#include <Eigen/Dense>
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <map>
 #include <tuple>
 
-#include "base/finite.h"
 #include "base/linear/shapes.h"
 #include "base/os/tasks.h"
 #include "nurbs/closest/surface_walk.h"
@@ -16,7 +14,7 @@
 #include "nurbs/numbers/median.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/surfaces/surface_knots.h"
-#include "shapes/scans/scan_windows.h"
+#include "shapes/scans/scan_misfit.h"
 #include "shapes/surfaces.h"
 
 using qxLinear::Point;
@@ -61,8 +59,7 @@ class ScanPull {
           m_joints(joints),
           m_size(MS_hull_size(surface)),
           m_isStiff(isStiff),
-          m_hasOutline(std::ranges::any_of(
-              m_points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; })) {}
+          m_hasOutline(haveOutline(m_points)) {}
 
     /// Rounds until nothing more is gained. False where there is too little to lie on.
     bool run(int mostRounds) {
@@ -92,20 +89,9 @@ class ScanPull {
     }
     std::vector<ScanPoint>& points() { return m_points; }
 
-    /// How far the means of a span's parts are off beyond what noise explains, at most. Spans where that is too much get a
-    /// knot in their middle, in the direction in which it changes.
-    double misfit(double tolerance, std::vector<double> (&knots)[2]) const;
+    ScanMisfit misfit() const { return scanMisfit(m_surface, m_points, aim()); }
 
  private:
-    double misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) const;
-    std::vector<double> misfitInWindows() const;
-    int spanOf(const zq_surface::Direction& d, double t) const {
-        return nurbs::findSpan(d.knots.data(), d.degree, d.spans, t);
-    }
-    size_t blockOf(const ScanPoint& point) const {
-        return size_t(spanOf(m_surface.v, point.v)) * m_surface.u.spans + spanOf(m_surface.u, point.u);
-    }
-
     void place();
     nurbs::Window withRowsBeyond(nurbs::Window window) const;
     bool weigh();
@@ -202,7 +188,7 @@ bool ScanPull::weigh() {
     std::vector<std::vector<float>> heights(size_t(m_surface.u.spans) * m_surface.v.spans);
     for (const ScanPoint& point : m_points)
         if (!point.isBeyond && point.neighbourAt < 0 && point.rim == ScanRim::Inside)
-            heights[blockOf(point)].push_back(float(point.height));
+            heights[spanOf(m_surface, point.u, point.v)].push_back(float(point.height));
     std::vector<double> middles(heights.size()), spreads(heights.size());
     qxUtil::parallelFor(heights.size(), 1, [&](size_t i) {
         if (heights[i].empty()) return;
@@ -222,7 +208,7 @@ bool ScanPull::weigh() {
         point.weight = 0;
         if (point.isBeyond) continue;
         if (point.neighbourAt >= 0) continue;
-        const size_t block = blockOf(point);
+        const size_t block = spanOf(m_surface, point.u, point.v);
         const double spread = std::max(kStray * kDeviation * std::max(spreads[block], usual),
                                        kHarmless * m_tolerance + 1e-12 * m_size);
         const double off = (point.height - middles[block]) / spread;
@@ -365,196 +351,7 @@ std::optional<ScanFit> ScanPull::calmDown(const zq_surface& start) {
         isCalm = weigh() && settle();
     }
     if (!isCalm) return {};
-    std::vector<double> knots[2];
-    return ScanFit{m_noise, misfit(aim(), knots)};
-}
-
-/// Heights in a small part of a span.
-struct HeightsInPart {
-    double weight = 0, sum = 0, squares = 0;
-    double x = 0, y = 0, xx = 0, xy = 0, yy = 0, xh = 0, yh = 0;
-
-    void add(double weightOfIt, double atX, double atY, double height) {
-        weight += weightOfIt, sum += weightOfIt * height, squares += weightOfIt * height * height;
-        x += weightOfIt * atX, y += weightOfIt * atY, xh += weightOfIt * atX * height;
-        xx += weightOfIt * atX * atX, xy += weightOfIt * atX * atY, yy += weightOfIt * atY * atY;
-        yh += weightOfIt * atY * height;
-    }
-    /// Of the plane through them.
-    std::array<double, 2> slopes() const {
-        const double a = xx - x * x / weight, b = xy - x * y / weight, c = yy - y * y / weight;
-        const double u = xh - x * sum / weight, v = yh - y * sum / weight, area = a * c - b * b;
-        constexpr double kLine = 1e-9;
-        if (!(area > kLine * a * c)) return {};
-        return {(c * u - b * v) / area, (a * v - b * u) / area};
-    }
-    /// Their square about that plane: what the surface is off by slopes, noise doesn't.
-    double noise2() const {
-        const auto [alongX, alongY] = slopes();
-        const double level = squares - sum * sum / weight - alongX * (xh - x * sum / weight) -
-                             alongY * (yh - y * sum / weight);
-        return std::max(0., level) / weight;
-    }
-};
-
-constexpr int kMostParts = 8;
-/// The parts of a span, by rows.
-using SpanHeights = std::array<std::array<HeightsInPart, kMostParts>, kMostParts>;
-constexpr double kFewPoints = 4;  // in a part
-
-/// A quarter of all parts have less. Where points are few, bends of the surface pass for noise in many parts, but not in all.
-double usualNoise2(std::span<const HeightsInPart> parts) {
-    std::vector<float> noises;
-    for (const HeightsInPart& part : parts)
-        if (part.weight > 2 * kFewPoints) noises.push_back(float(part.noise2()));
-    if (noises.empty()) return 0;
-    const auto quarter = noises.begin() + noises.size() / 4;
-    std::nth_element(noises.begin(), quarter, noises.end());
-    return *quarter;
-}
-
-/// How much the means of columns (0) and rows (1) are off.
-std::array<double, 2> changesOf(const SpanHeights& block) {
-    HeightsInPart sums[2][kMostParts];
-    for (int j = 0; j < kMostParts; ++j)
-        for (int i = 0; i < kMostParts; ++i)
-            for (HeightsInPart* sum : {&sums[0][i], &sums[1][j]})
-                sum->sum += block[j][i].sum, sum->weight += block[j][i].weight;
-    std::array<double, 2> changes = {};
-    for (const int direction : {0, 1})
-        for (const HeightsInPart& sum : sums[direction])
-            if (sum.weight > 0) changes[direction] += std::pow(sum.sum / sum.weight, 2);
-    return changes;
-}
-
-/// Of values in a row, without what changes slowly: each beside the mean of its neighbours.
-double rowNoise2(const std::vector<const ScanPoint*>& row, double ScanPoint::*value) {
-    double sum = 0;
-    for (size_t i = 1; i + 1 < row.size(); ++i)
-        sum += std::pow(row[i - 1]->*value - 2 * row[i]->*value + row[i + 1]->*value, 2);
-    return row.size() > 2 ? sum / 6 / double(row.size() - 2) : 0;
-}
-
-/// The same for the sides that lie on an outline, over the surface and across it.
-double ScanPull::misfitOfSides(double tolerance, std::vector<char> (&isCut)[2]) const {
-    double worst = 0;
-    for (const ScanRim rim : {ScanRim::ConstantU, ScanRim::ConstantV})
-        for (const bool atEnd : {false, true}) {
-            const int direction = rim == ScanRim::ConstantU;
-            const zq_surface::Direction &along = direction ? m_surface.v : m_surface.u,
-                                        &across = direction ? m_surface.u : m_surface.v;
-            const auto on = direction ? &ScanPoint::v : &ScanPoint::u,
-                       off = direction ? &ScanPoint::u : &ScanPoint::v;
-            std::vector<const ScanPoint*> side;
-            for (const ScanPoint& point : m_points)
-                if (point.weight > 0 && point.rim == rim &&
-                    point.*off == (atEnd ? across.end() : across.start()))
-                    side.push_back(&point);
-            std::ranges::sort(side, {}, [=](const ScanPoint* point) { return point->*on; });
-            // As many as have enough points to tell
-            const int parts =
-                std::clamp(int(double(side.size()) / (kFewPoints + 2) / along.spans), 1, kMostParts / 2);
-            struct Sum {
-                double count = 0, sum = 0;
-            };
-            for (const auto value : {&ScanPoint::height, &ScanPoint::aside}) {
-                std::vector<Sum> sums(size_t(along.spans) * parts);
-                for (const ScanPoint* point : side) {
-                    const int span = spanOf(along, point->*on);
-                    const double from = along.knots[along.degree - 1 + span],
-                                 to = along.knots[along.degree + span];
-                    const int part = qx::wholeWithin((point->*on - from) / (to - from) * parts, 0, parts - 1);
-                    Sum& sum = sums[size_t(span) * parts + part];
-                    ++sum.count, sum.sum += point->*value;
-                }
-                constexpr double kSides = 8;  // both ways
-                const double noise2 = rowNoise2(side, value),
-                             sure = 1 + std::sqrt(2 * std::log(kSides * double(sums.size())));
-                for (size_t i = 0; i < sums.size(); ++i) {
-                    const auto [count, sum] = sums[i];
-                    if (count <= kFewPoints) continue;
-                    const double most = std::abs(sum / count) - sure * std::sqrt(noise2 / count);
-                    worst = std::max(worst, most);
-                    if (most > tolerance) isCut[direction][i / parts] = 1;
-                }
-            }
-        }
-    return worst;
-}
-
-/// In each span, as far as the windows tell that lie there. On an outline its noise tells where the surface ends.
-std::vector<double> ScanPull::misfitInWindows() const {
-    const zq_surface::Direction &u = m_surface.u, &v = m_surface.v;
-    std::vector<double> worst(size_t(u.spans) * v.spans);
-    if (m_hasOutline) return worst;
-    const auto shareOf = [](const zq_surface::Direction& d, double t) {
-        return (t - d.start()) / (d.end() - d.start());
-    };
-    std::vector<ScanHeight> heights;
-    for (const ScanPoint& point : m_points)
-        if (point.neighbourAt < 0)
-            heights.push_back({shareOf(u, point.u), shareOf(v, point.v), point.height, point.weight});
-    for (const ScanOff& off : scanOffs(std::move(heights))) {
-        const double atU = std::lerp(u.start(), u.end(), off.x), atV = std::lerp(v.start(), v.end(), off.y);
-        double& most = worst[size_t(spanOf(v, atV)) * u.spans + spanOf(u, atU)];
-        most = std::max(most, off.much);
-    }
-    return worst;
-}
-
-double ScanPull::misfit(double tolerance, std::vector<double> (&knots)[2]) const {
-    const int countU = m_surface.u.spans, countV = m_surface.v.spans;
-    // With few spans, a fit can have nothing left in the mean of as many parts as it has control points.
-    constexpr int kFewSpans = 2;
-    const int parts = std::min(countU, countV) <= kFewSpans ? kMostParts : kMostParts / 2;
-    std::vector<SpanHeights> blocks(size_t(countU) * countV);
-    const auto placeIn = [&](const zq_surface::Direction& d, double t) {
-        const int span = spanOf(d, t);
-        const double from = d.knots[d.degree - 1 + span], to = d.knots[d.degree + span];
-        return (t - from) / (to - from) * parts;
-    };
-    constexpr double kBeside = 0.137;  // rows of points: see scanOffs()
-    const auto partAt = [=](double place) { return qx::wholeWithin(place + kBeside, 0, parts - 1); };
-    for (const ScanPoint& point : m_points) {
-        if (!(point.weight > 0) || point.rim != ScanRim::Inside || point.neighbourAt >= 0) continue;
-        const double x = placeIn(m_surface.u, point.u), y = placeIn(m_surface.v, point.v);
-        const int i = partAt(x), j = partAt(y);
-        blocks[blockOf(point)][j][i].add(point.weight, x - i - 0.5, y - j - 0.5, point.height);
-    }
-    const double usual2 =
-        usualNoise2({blocks.front().front().data(), blocks.size() * kMostParts * kMostParts});
-    // So many deviations of a mean none of so many parts is off by chance.
-    const double sure = 1 + std::sqrt(2 * std::log(double(blocks.size()) * parts * parts));
-    const std::vector<double> inWindows = misfitInWindows();
-    std::vector<char> isCut[2] = {std::vector<char>(countU), std::vector<char>(countV)};
-    double worst = 0;
-    bool canTell = false;
-    for (size_t number = 0; number < blocks.size(); ++number) {
-        double most = inWindows[number];
-        for (int j = 0; j < parts; ++j)
-            for (int i = 0; i < parts; ++i) {
-                const HeightsInPart& part = blocks[number][j][i];
-                if (part.weight <= kFewPoints) continue;
-                canTell = true;
-                const double spread = std::max(part.noise2(), usual2);
-                most =
-                    std::max(most, std::abs(part.sum / part.weight) - sure * std::sqrt(spread / part.weight));
-            }
-        worst = std::max(worst, most);
-        if (most <= tolerance) continue;
-        const std::array<double, 2> along = changesOf(blocks[number]);
-        if (along[0] >= along[1] / 2) isCut[0][number % countU] = 1;
-        if (along[1] >= along[0] / 2) isCut[1][number / countU] = 1;
-    }
-    if (!canTell) worst = m_rms;  // nobody knows whether that is noise
-    if (m_hasOutline) worst = std::max(worst, misfitOfSides(tolerance, isCut));
-    for (const int direction : {0, 1}) {
-        const zq_surface::Direction& d = direction ? m_surface.v : m_surface.u;
-        for (int span = 0; span < d.spans; ++span)
-            if (isCut[direction][span])
-                knots[direction].push_back((d.knots[d.degree - 1 + span] + d.knots[d.degree + span]) / 2);
-    }
-    return worst;
+    return ScanFit{m_noise, misfit().most};
 }
 
 /// Rounds, and knots between them where they are needed. Nothing where there is too little to lie on. What is off because joints are,
@@ -565,8 +362,8 @@ std::optional<ScanFit> settle(ScanPull& pull, zq_surface& surface, const ScanFit
     ZqOwned<zq_surface> nearest;
     for (int i = 0, inVain = 0;; ++i) {
         if (!pull.run(rounds)) return {};
-        std::vector<double> knots[2];
-        const ScanFit fit{pull.noise(), pull.misfit(pull.aim(), knots)};
+        const auto [most, knots] = pull.misfit();
+        const ScanFit fit{pull.noise(), most};
         if (fit.deviation <= pull.aim()) return fit;
         constexpr double kGain = 0.8;
         constexpr int kMostInVain = 2;
@@ -610,10 +407,8 @@ std::optional<ScanFit> MS_settle_on_scan(zq_surface& surface, std::vector<ScanPo
         if (points[i].rim != ScanRim::Inside || anywhere % step == 0) some.push_back(points[i]);
     }
     const ZqOwned<zq_surface> made(zq_srf_copy(&surface));
-    const bool hasOutline =
-        std::ranges::any_of(points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; });
     const std::vector<nurbs::Pull> anchors =
-        hasOutline || task.along ? std::vector<nurbs::Pull>() : anchorsOf(surface);
+        haveOutline(points) || task.along ? std::vector<nurbs::Pull>() : anchorsOf(surface);
     ScanPull rough(*made, std::move(some), task, anchors, joints, isStiff);
     if (isRough && !rough.begin()) return {};
     std::optional<ScanFit> result = settle(rough, *made, task, 12, 8, !joints.empty());

@@ -1,5 +1,7 @@
 // Points of a scan while a surface goes to them.
 #pragma once
+#include <algorithm>
+
 #include "shapes/joints/joints.h"
 #include "shapes/scans/scan_fit.h"
 
@@ -18,6 +20,9 @@ struct ScanPoint {
     qxLinear::Normal normal;
     double weight = 1;
 };
+inline bool haveOutline(std::span<const ScanPoint> points) {
+    return std::ranges::any_of(points, [](const ScanPoint& point) { return point.rim != ScanRim::Inside; });
+}
 
 /// The surface goes to the points from the parameters that they have; where these are rough it first lies down on them as they are.
 /// A part of the points finds the form, all of them the place. Joints that it has already stay as they are. Nothing, and no change, where

@@ -8,6 +8,7 @@
 #include "base/box_tree.h"
 #include "base/linear/points.h"
 #include "base/os/tasks.h"
+#include "meshes/places.h"
 
 namespace qxDMA {
 
@@ -46,6 +47,11 @@ bool isWithin(const Point& place, const CompactMesh& body) {
     return std::abs(view) > 3 * std::numbers::pi;
 }
 
+/// Also where its sides have corners of their own.
+bool isClosed(const CompactMesh& mesh) {
+    return meshBoundaries(mesh).empty() || meshBoundaries(meshJoined(mesh, qxGeom::MeshPlaces(mesh))).empty();
+}
+
 qx::Box boxOf(const CompactMesh& mesh) {
     qx::Box box;
     for (const qxGeom::Float3& p : mesh.vertices) box.include(Point(p[0], p[1], p[2]));
@@ -58,7 +64,7 @@ void turnOuterSidesOut(std::span<CompactMesh* const> bodies) {
     std::vector<char> isTurned(bodies.size());
     qxUtil::parallelFor(bodies.size(), 1, [&](size_t i) {
         const CompactMesh& mesh = *bodies[i];
-        isTurned[i] = !mesh.triangles.empty() && volumeOf(mesh) < 0 && meshBoundaries(mesh).empty();
+        isTurned[i] = !mesh.triangles.empty() && volumeOf(mesh) < 0 && isClosed(mesh);
     });
     if (std::ranges::count(isTurned, 0) == std::ssize(isTurned)) return;
 

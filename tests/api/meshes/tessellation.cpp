@@ -214,10 +214,21 @@ TEST_F(Tessellation, BodiesFaceOutwardsInStlFiles) {
     for (const auto& each : {ball.get(), hollow.get(), beside.get()}) each->deleteObject();
     const float corners[] = {0, 0, 0, 6, 0, 0, 0, 6, 0, 0, 0, 6};
     const int inwards[] = {0, 1, 2, 0, 3, 1, 1, 3, 2, 0, 2, 3};
-    VoMesh mesh;
-    ASSERT_EQ(mesh.create(4, corners, 4, inwards), kSuccess);
-    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
-    EXPECT_NEAR(volume(readBack(false)), 36, 1e-4);
+    std::vector<float> apart;  // each side has corners of its own, as shading needs them
+    std::vector<int> inOrder;
+    for (const int corner : inwards) {
+        apart.insert(apart.end(), corners + 3 * corner, corners + 3 * corner + 3);
+        inOrder.push_back(int(inOrder.size()));
+    }
+    for (const bool isHard : {false, true}) {
+        VoMesh mesh;
+        ASSERT_EQ(
+            isHard ? mesh.create(12, apart.data(), 4, inOrder.data()) : mesh.create(4, corners, 4, inwards),
+            kSuccess);
+        ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+        EXPECT_NEAR(volume(readBack(false)), 36, 1e-4) << isHard;
+        mesh.deleteObject();
+    }
 }
 
 /// Opposite walls show the same way, as people draw them.
