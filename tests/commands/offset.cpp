@@ -1,6 +1,7 @@
 #include "commands/surfaces/offset.h"
 
 #include <array>
+#include <functional>
 #include <string>
 
 #include "../shapes/drawn_curves.h"
@@ -606,6 +607,53 @@ TEST_F(Offsets, StayWhereUsersHaveKeptThemBelowHoles) {
                 EXPECT_NEAR(areaLeft(floor), kept, 0.02);
             }
         }
+}
+
+/// Whether the window was there first or came later: who has kept more than a pane gets the hole, however wide that becomes.
+TEST_F(Offsets, KeptAsFramesFollowTheirWindows) {
+    const auto drawOn = [](Dag_node* surface, double radius, TrimSide side, double place) {
+        Dag_node* const outline = circle(1, 9);
+        const auto size = [=](double its) {
+            DagTransform transform = DAG_transform_get(outline);
+            transform.scale[0] = transform.scale[1] = its;
+            transform.translation[0] = transform.translation[1] = 10;
+            DAG_transform_set(outline, transform);
+            MSG_send_dag_modified(outline);
+            MSG_send_update();
+        };
+        size(radius);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves.emplace_back(on(outline)), thrown->surface = surface, thrown->tolerance = 1e-3;
+        install(std::move(thrown));
+        const std::pair at(place / 20, 0.5);
+        EXPECT_TRUE(mo_trim_node_with_picks(surface, side, {&at, 1}));
+        MSG_send_update();
+        return size;
+    };
+    for (const bool isWindowFirst : {false, true}) {
+        SCOPED_TRACE(isWindowFirst);
+        Dag_node* const panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+        const auto cutWindow = [&] { return drawOn(panel, 2, TrimSide::Discard, 10); };
+        std::function<void(double)> window, border;
+        if (isWindowFirst) window = cutWindow();
+        auto made = std::make_unique<Offset>();
+        made->surfaces = {panel};
+        Dag_node* const frame = install(std::move(made)).results().at(0);
+        border = drawOn(frame, 4, TrimSide::Keep, 13);
+        if (!isWindowFirst) window = cutWindow();
+        const auto expectRing = [&](double inner, double outer) {
+            double area = 0;
+            zq_for_ring(DAG_get_first_trim_region(frame),
+                        [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
+            EXPECT_NEAR(area, M_PI * (outer * outer - inner * inner), 0.05) << inner << " " << outer;
+        };
+        expectRing(2, 4);
+        for (const double radius : {3.7, 2.}) window(radius), expectRing(radius, 4);
+        for (const double radius : {5., 2.})
+            window(radius), border(radius + 1), expectRing(radius, radius + 1);
+        for (const double radius : {5., 2.})
+            border(radius + 1), window(radius), expectRing(radius, radius + 1);
+    }
 }
 
 /// Each goes on as what stands there, for whoever has built on it.
