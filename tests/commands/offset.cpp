@@ -13,6 +13,7 @@
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/absent.h"
+#include "edited_inputs.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
@@ -654,6 +655,36 @@ TEST_F(Offsets, KeptAsFramesFollowTheirWindows) {
         for (const double radius : {5., 2.})
             border(radius + 1), window(radius), expectRing(radius, radius + 1);
     }
+}
+
+TEST_F(Offsets, KeptAsPanesStayBelowTheirWindowsInFiles) {
+    Dag_node* const panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+    auto made = std::make_unique<Offset>();
+    made->surfaces = {panel};
+    Dag_node* const pane = install(std::move(made)).results().at(0);
+    DAG_set_name(pane, "pane");
+    for (Dag_node* const surface : {pane, panel}) {  // the pane is wider than its window
+        Dag_node* const outline = circle(surface == pane ? 3 : 2.5, 9);
+        DAG_set_name(outline, surface == pane ? "border" : "window");
+        move(outline, 10);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves.emplace_back(on(outline)), thrown->surface = surface, thrown->tolerance = 1e-3;
+        install(std::move(thrown));
+        const std::pair middle(0.5, 0.5);
+        const TrimSide side = surface == pane ? TrimSide::Keep : TrimSide::Discard;
+        EXPECT_TRUE(mo_trim_node_with_picks(surface, side, {&middle, 1}));
+        MSG_send_update();
+    }
+    while (Dag_node* const first = DAG_get_first_child(VO_getWorld()))
+        DAG_insert_beside(VO_getWorld(), first);  // files have no others
+    VO_Universe* read = nullptr;
+    commands_test::readBack(read);
+    move(commands_test::findNamed("window"), 10.2);
+    const zq_face* const left = DAG_get_first_trim_region(commands_test::findNamed("pane"));
+    EXPECT_NEAR(zq_mp_area_fac(left, 1e-9), 9 * M_PI, 0.02);
+    qxUndo::getInstalledManager()->clear();
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(m_universe);
 }
 
 /// Each goes on as what stands there, for whoever has built on it.
