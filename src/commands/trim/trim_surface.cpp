@@ -106,8 +106,8 @@ int holesIn(const zq_face* faces) {
     return count;
 }
 
-/// Parts of what users have kept lie in holes of what is made now, or for the most part, and one of these is new. A frame round a window that
-/// was there before goes on with that, however wide it becomes.
+/// A new hole takes parts of what users have kept, or most of them. A frame round a window that was there before follows that, however wide
+/// it becomes.
 bool isCutAboveKept(const Dag_node* surface, const TrimStage& before, zq_face* made) {
     const Trim_info* const trims = DAG_get_trim_face(surface);
     const zq_face* const kept = DAG_get_first_trim_region(surface);

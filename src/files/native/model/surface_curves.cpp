@@ -226,8 +226,8 @@ void readTrims(hpfReadInterface& read) {
     std::vector<FiledDivision> divisions;
     if (read.io.chunk()) read.io(divisions);
     for (size_t i = 0; i < std::min(stages.size(), areStencils.size()); ++i)
-        if (stages[i].isStencil = areStencils[i] && stages[i].faces; stages[i].isStencil)
-            stages[i].sparesKept = areStencils[i] & 2;
+        stages[i].isStencil = areStencils[i] & 1 && stages[i].faces,
+        stages[i].sparesKept = stages[i].isStencil && areStencils[i] & 2;
     for (size_t i = 0; i < std::min(picks.size(), spared.size()); ++i)
         picks[i].pick.sparesIslands = spared[i] & 1, picks[i].pick.sparesOthers = spared[i] & 2;
     for (const FiledPick& pick : picks) count = std::max(count, pick.stage < INT32_MAX ? pick.stage + 1 : 0);
