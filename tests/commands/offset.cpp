@@ -1,6 +1,7 @@
 #include "commands/surfaces/offset.h"
 
 #include <array>
+#include <functional>
 #include <string>
 
 #include "../shapes/drawn_curves.h"
@@ -12,6 +13,7 @@
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "commands/trim/absent.h"
+#include "edited_inputs.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/boxes.h"
@@ -606,6 +608,83 @@ TEST_F(Offsets, StayWhereUsersHaveKeptThemBelowHoles) {
                 EXPECT_NEAR(areaLeft(floor), kept, 0.02);
             }
         }
+}
+
+/// Whether the window was there first or came later: who has kept more than a pane gets the hole, however wide that becomes.
+TEST_F(Offsets, KeptAsFramesFollowTheirWindows) {
+    const auto drawOn = [](Dag_node* surface, double radius, TrimSide side, double place) {
+        Dag_node* const outline = circle(1, 9);
+        const auto size = [=](double its) {
+            DagTransform transform = DAG_transform_get(outline);
+            transform.scale[0] = transform.scale[1] = its;
+            transform.translation[0] = transform.translation[1] = 10;
+            DAG_transform_set(outline, transform);
+            MSG_send_dag_modified(outline);
+            MSG_send_update();
+        };
+        size(radius);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves.emplace_back(on(outline)), thrown->surface = surface, thrown->tolerance = 1e-3;
+        install(std::move(thrown));
+        const std::pair at(place / 20, 0.5);
+        EXPECT_TRUE(mo_trim_node_with_picks(surface, side, {&at, 1}));
+        MSG_send_update();
+        return size;
+    };
+    for (const bool isWindowFirst : {false, true}) {
+        SCOPED_TRACE(isWindowFirst);
+        Dag_node* const panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+        const auto cutWindow = [&] { return drawOn(panel, 2, TrimSide::Discard, 10); };
+        std::function<void(double)> window, border;
+        if (isWindowFirst) window = cutWindow();
+        auto made = std::make_unique<Offset>();
+        made->surfaces = {panel};
+        Dag_node* const frame = install(std::move(made)).results().at(0);
+        border = drawOn(frame, 4, TrimSide::Keep, 13);
+        if (!isWindowFirst) window = cutWindow();
+        const auto expectRing = [&](double inner, double outer) {
+            double area = 0;
+            zq_for_ring(DAG_get_first_trim_region(frame),
+                        [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
+            EXPECT_NEAR(area, M_PI * (outer * outer - inner * inner), 0.05) << inner << " " << outer;
+        };
+        expectRing(2, 4);
+        for (const double radius : {3.7, 2.}) window(radius), expectRing(radius, 4);
+        for (const double radius : {5., 2.})
+            window(radius), border(radius + 1), expectRing(radius, radius + 1);
+        for (const double radius : {5., 2.})
+            border(radius + 1), window(radius), expectRing(radius, radius + 1);
+    }
+}
+
+TEST_F(Offsets, KeptAsPanesStayBelowTheirWindowsInFiles) {
+    Dag_node* const panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+    auto made = std::make_unique<Offset>();
+    made->surfaces = {panel};
+    Dag_node* const pane = install(std::move(made)).results().at(0);
+    DAG_set_name(pane, "pane");
+    for (Dag_node* const surface : {pane, panel}) {  // the pane is wider than its window
+        Dag_node* const outline = circle(surface == pane ? 3 : 2.5, 9);
+        DAG_set_name(outline, surface == pane ? "border" : "window");
+        move(outline, 10);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves.emplace_back(on(outline)), thrown->surface = surface, thrown->tolerance = 1e-3;
+        install(std::move(thrown));
+        const std::pair middle(0.5, 0.5);
+        const TrimSide side = surface == pane ? TrimSide::Keep : TrimSide::Discard;
+        EXPECT_TRUE(mo_trim_node_with_picks(surface, side, {&middle, 1}));
+        MSG_send_update();
+    }
+    while (Dag_node* const first = DAG_get_first_child(VO_getWorld()))
+        DAG_insert_beside(VO_getWorld(), first);  // files have no others
+    VO_Universe* read = nullptr;
+    commands_test::readBack(read);
+    move(commands_test::findNamed("window"), 10.2);
+    const zq_face* const left = DAG_get_first_trim_region(commands_test::findNamed("pane"));
+    EXPECT_NEAR(zq_mp_area_fac(left, 1e-9), 9 * M_PI, 0.02);
+    qxUndo::getInstalledManager()->clear();
+    VO_freeUniverse(&read, false);
+    VO_setUniverse(m_universe);
 }
 
 /// Each goes on as what stands there, for whoever has built on it.

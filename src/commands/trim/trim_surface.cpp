@@ -14,7 +14,6 @@
 #include "commands/recording.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/drawings.h"
-#include "geometry/trims/region_shapes.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/stencils.h"
@@ -87,11 +86,12 @@ ZqOwnedFaces wholeOf(const Dag_node* surface) {
 
 /// What users have kept may lie in a hole of what is made, as the floor of a recess that is cut out of the panel above. It stays, and what
 /// is made is cut out of all that they have left from now on. False where they still miss something.
-bool cutOutOfUsers(Dag_node* surface, int base) {
+bool cutOutOfUsers(Dag_node* surface, int base, bool sparesKept) {
     TrimReplay replay(surface);
     TrimStage whole = *replay.record->stages[base - 1], made{.owner = kTrimMadeSo};
     made.faces = std::exchange(whole.faces, std::make_shared<const TrimFaces>(wholeOf(surface)));
     made.isForGood = made.isStencil = true;
+    made.sparesKept = sparesKept;
     const int last = static_cast<int>(replay.record->stages.size()) + 1;
     replay.replace(base, std::move(whole));
     replay.replace(last, std::move(made));
@@ -100,14 +100,20 @@ bool cutOutOfUsers(Dag_node* surface, int base) {
     return true;
 }
 
-/// Parts of what users have kept would go, or most of them, as they lie in holes of what is made now.
-bool hidesKept(const Dag_node* surface, const TrimReplay& replay, int stage) {
+int holesIn(const zq_face* faces) {
+    int count = 0;
+    zq_for_ring(faces, [&](const zq_face* face) { count += std::max(zq_ring_length(face->outer), 1) - 1; });
+    return count;
+}
+
+/// A new hole takes parts of what users have kept, or most of them. A frame round a window that was there before follows that, however wide
+/// it becomes.
+bool isCutAboveKept(const Dag_node* surface, const TrimStage& before, zq_face* made) {
+    const Trim_info* const trims = DAG_get_trim_face(surface);
     const zq_face* const kept = DAG_get_first_trim_region(surface);
-    const TrimStage& made = *replay.record->stages[stage - 1];
-    if (!kept || !made.faces || !replay.faces() || !MO_have_users_kept(*replay.record)) return false;
-    constexpr double kAll = 1 - 1e-6;
-    const bool isLess = region_shapes::areaOf(replay.faces()) < kAll * region_shapes::areaOf(kept);
-    return isLess && isAnyInHoles(kept, made.faces->ring.get(), MO_trim_gap(surface));
+    return made && kept && MO_have_users_kept(*trims) &&
+           holesIn(made) > holesIn(before.faces ? before.faces->ring.get() : nullptr) &&
+           isAnyInHoles(kept, made, MO_trim_gap(surface));
 }
 
 }  // namespace
@@ -122,14 +128,16 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     if (!made && !its.isForGood) return;
     const bool isFirst = its.owner != kTrimMadeSo;
     if (isFirst && !made) made = wholeOf(surface);
+    const bool isAboveKept = shown == last && isCutAboveKept(surface, its, made.get());
     its.isForGood = made != nullptr;
     its.isStencil = made && !isFirst;
+    its.sparesKept = its.isStencil && (its.sparesKept || isAboveKept);
     its.faces = made ? std::make_shared<const TrimFaces>(std::move(made)) : nullptr;
     replay.replace(stage, std::move(its));
     const bool isWhole = replay.cutTo(shown == last ? std::max(last, stage) : shown);
-    const bool hidesUsers = isFirst && shown == last && (!isWhole || hidesKept(surface, replay, stage));
+    const bool hidesUsers = isFirst && shown == last && (!isWhole || isAboveKept);
     replay.install();
-    const bool isCutOutOfUsers = hidesUsers && cutOutOfUsers(surface, stage);
+    const bool isCutOutOfUsers = hidesUsers && cutOutOfUsers(surface, stage, isAboveKept);
     MO_trim_cmd_ensure(surface, !own || isCutOutOfUsers);
     if (MO_Command* const command = MO_trim_cmd_find(surface))
         MO_cmd_set_status(*command, isWhole || isCutOutOfUsers ? 0 : 1);

@@ -364,7 +364,7 @@ void TrimReplay::cutOut(const TrimStage& stage) {
     zq_face* const stencil = stage.faces->ring.get();
     if (!faces()) return setFaces(ZqOwnedFaces(TR_face_list_copy(stencil)));
     const double gap = MO_trim_gap(m_surface);
-    const bool sparesKept = stage.owner == kTrimMadeSo && MO_have_users_kept(*record);
+    const bool sparesKept = stage.sparesKept && MO_have_users_kept(*record);
     if (ZqOwnedFaces left =
             sparesKept ? leftBesideHoles(faces(), stencil, gap) : leftBy(faces(), stencil, gap))
         setFaces(std::move(left));

@@ -143,6 +143,8 @@ struct TrimStage {
     /// These faces, for good, are what curves that are gone have left of the whole surface. The stage cuts along them, and then along
     /// the curves that it still has.
     bool isStencil = false;
+    /// Of what users have kept, parts stay that lie in holes of the stencil, or for the most part: these holes were cut above them.
+    bool sparesKept = false;
     /// How far its curves may end from what they meet, as a share of the surface's size: it goes with the surface when that is scaled.
     /// 0: as far as the settings allow now.
     double gap = 0;
