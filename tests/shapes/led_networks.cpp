@@ -57,6 +57,10 @@ std::vector<Case> cases() {
     const auto fillet = [](double up, double round) {
         return roundSlot(10 * (1 - std::cos(pi / 2 * up)), 10 * std::sin(pi / 2 * up), round);
     };
+    const auto halfBoat = [](double up, double round) {  // from a raked stem to a transom
+        const double a = pi / 2 * round, wide = 40 * up * (2 - up), rake = 10 * (1 - up);
+        return Point(200 * up - rake * (1 - std::cos(a)), wide * std::sin(a), -30 * std::cos(a));
+    };
     const auto overRoof = [](double radius, double turn) {
         return [=](double up, double round) {
             const double a = turn * round;
@@ -69,6 +73,7 @@ std::vector<Case> cases() {
         {"oval funnel", funnel, {0, 1}, {0, 0.5}, 0.25},
         {"half of a flat dome", halfDome, {0, 0.5}, {0, 1. / 3, 2. / 3, 1}, 0.7},
         {"fillet round a slot", fillet, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.05, 4},
+        {"half of a boat with a chine", halfBoat, {0, 1. / 3, 2. / 3, 1}, {0, 0.5, 1}, 0.4},
         {"bead over a roof", overRoof(8, pi), {0, 1}, {0, 1}, 0.01},
         {"quarter round over a roof", overRoof(8, pi / 2), {0, 1}, {0, 1}, 0.01},
     };

@@ -1,0 +1,79 @@
+// Curves of a grid that run side by side, as one function of common parameters.
+#pragma once
+#include <Eigen/Core>
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "nurbs/numbers/polygon.h"
+#include "shapes/curves/even_speed.h"
+#include "shapes/networks/grid.h"
+
+namespace curvenet {
+
+/// A curve that runs through the whole grid, passed at an even speed.
+class Strand {
+ public:
+    Strand(const Graph& graph, const std::vector<const Side*>& sides);
+
+    void placeAt(double way, double* out) const;
+    /// As far along a piece as a share tells, with length 1.
+    qxLinear::Vector directionAt(size_t i, double share) const;
+    /// Where a piece has done half of its turning. Nothing where that is little.
+    std::optional<double> middleOfTurn(size_t i) const;
+    /// Where a piece has come so far across sections. Nothing where it runs along them.
+    std::optional<double> placeAcross(size_t i, double share, const qxLinear::Vector& sections) const;
+    Eigen::Vector3d centre() const { return places().rowwise().mean(); }
+    /// How its places are spread about their middle.
+    Eigen::Matrix3d spread() const;
+
+    std::vector<double> ways{0};  ///< to each crossing
+    bool isUsable = false;
+
+ private:
+    Eigen::Matrix3Xd places() const;
+
+    std::vector<ZqOwned<zq_spline>> m_pieces;
+    std::vector<EvenSpeed> m_speeds;
+};
+
+/// All that run in one direction.
+class Strands {
+ public:
+    Strands(const Graph& graph, const Grid& grid, bool runUp);
+
+    bool isUsable() const { return std::ranges::all_of(m_strands, &Strand::isUsable); }
+    const std::vector<Strand>& all() const { return m_strands; }
+    const std::vector<double>& crossings() const { return m_crossings; }
+    bool isClosed() const { return m_isClosed; }
+
+    /// False where they are too different. Sections that they carry stay as flat as they are drawn.
+    bool fit(double tolerance, const Strands* carried = nullptr);
+    /// Between two crossings: the points of all of them, one after the other.
+    nurbs::Polygon between(size_t crossing) const;
+
+ private:
+    std::vector<std::vector<double>> besideEachOther(std::vector<std::vector<double>> ways,
+                                                     const Strands& carried) const;
+    bool fitOver(const std::vector<std::vector<double>>& ways, double tolerance);
+
+    std::vector<Strand> m_strands;
+    bool m_isClosed;
+    std::vector<double> m_crossings;
+    nurbs::Polygon m_fitted;
+};
+
+/// Of each of the curves that cross a direction, how much it counts: 1 where it is, 0 where others are.
+class Shares {
+ public:
+    Shares(const Strands& along, bool isFlatAtStart, bool isFlatAtEnd);
+    int count() const { return m_count; }
+    nurbs::Polygon between(int crossing, const nurbs::Polygon& like) const;
+
+ private:
+    std::vector<double> m_places;
+    int m_count;
+    std::vector<Eigen::VectorXd> m_slopes;
+};
+
+}  // namespace curvenet
