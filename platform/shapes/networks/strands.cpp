@@ -94,7 +94,32 @@ Vector Strand::directionAt(size_t i, double share) const {
     return along;
 }
 
-std::optional<double> Strand::middleOfTurn(size_t i) const {
+std::vector<double> Strand::arcEnds(size_t i) const {
+    const zq_spline& piece = *m_pieces[i];
+    const auto bendAt = [&](double t, nurbs::Side side) {
+        const auto d = derivativesAt(piece, t, side);
+        return cross(d[1], d[2]) / std::pow(d[1].length(), 3);
+    };
+    std::vector<double> ends;
+    for (const Crossing& its : breaksOf(piece)) {
+        const double parameter = std::lerp(piece.start(), piece.end(), its.share);
+        const Vector before = bendAt(parameter, nurbs::Side::Left),
+                     after = bendAt(parameter, nurbs::Side::Right);
+        constexpr double kHardly = 0.1;
+        if (std::min(before.length(), after.length()) > kHardly * std::max(before.length(), after.length()))
+            continue;
+        constexpr int kHalvings = 40;
+        double low = 0, high = m_speeds[i].length();
+        for (int k = 0; k < kHalvings; ++k) {
+            const double middle = (low + high) / 2;
+            (m_speeds[i].parameterAt(middle) < parameter ? low : high) = middle;
+        }
+        ends.push_back(ways[i] + (low + high) / 2);
+    }
+    return ends;
+}
+
+std::vector<double> Strand::middleOfTurn(size_t i) const {
     constexpr int kSteps = 200;
     constexpr double kLeast = 1;
     const double length = ways[i + 1] - ways[i];
@@ -106,16 +131,16 @@ std::optional<double> Strand::middleOfTurn(size_t i) const {
         before = way;
     }
     const double half = turns.back() / 2;
-    if (half < kLeast / 2) return std::nullopt;
+    if (half < kLeast / 2) return {};
     const auto stepAt = [&](double turned) {
         const size_t k = std::ranges::upper_bound(turns, turned) - turns.begin();
         return k - 1 + (turned - turns[k - 1]) / (turns[k] - turns[k - 1]);
     };
     constexpr double kNearly = 0.01;  // on a straight side between round corners, its middle
-    return ways[i] + length * (stepAt((1 - kNearly) * half) + stepAt((1 + kNearly) * half)) / 2 / kSteps;
+    return {ways[i] + length * (stepAt((1 - kNearly) * half) + stepAt((1 + kNearly) * half)) / 2 / kSteps};
 }
 
-std::optional<double> Strand::placeAcross(size_t i, double share, const Vector& sections) const {
+std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const {
     constexpr int kHalvings = 30;
     constexpr double kAcross = 0.3;
     const auto heightAt = [&](double way) {
@@ -123,14 +148,18 @@ std::optional<double> Strand::placeAcross(size_t i, double share, const Vector& 
         placeAt(way, place.data());
         return dot(place, sections);
     };
-    double low = ways[i], high = ways[i + 1];
-    const double from = heightAt(low), rise = heightAt(high) - from;
-    if (std::abs(rise) < kAcross * (high - low)) return std::nullopt;
-    for (int k = 0; k < kHalvings; ++k) {
-        const double middle = (low + high) / 2;
-        ((heightAt(middle) - from) / rise < share ? low : high) = middle;
+    const double from = heightAt(ways[i]), rise = heightAt(ways[i + 1]) - from;
+    if (std::abs(rise) < kAcross * (ways[i + 1] - ways[i])) return {};
+    std::vector<double> places;
+    for (const double share : {0.25, 0.5, 0.75}) {
+        double low = ways[i], high = ways[i + 1];
+        for (int k = 0; k < kHalvings; ++k) {
+            const double middle = (low + high) / 2;
+            ((heightAt(middle) - from) / rise < share ? low : high) = middle;
+        }
+        places.push_back((low + high) / 2);
     }
-    return (low + high) / 2;
+    return places;
 }
 
 Eigen::Matrix3d Strand::spread() const {
@@ -162,45 +191,50 @@ Strands::Strands(const Graph& graph, const Grid& grid, bool runUp) : m_isClosed(
 }
 
 bool Strands::fit(double tolerance, const Strands* carried) {
-    std::vector<std::vector<double>> ways;
-    for (const Strand& strand : m_strands) ways.push_back(strand.ways);
-    m_crossings = meansOf(ways);
-    if (carried && fitOver(besideEachOther(ways, *carried), tolerance)) return true;
-    // Noses lie side by side, wherever crossings do.
-    const std::vector<std::vector<double>> plain = ways;
-    for (size_t k = m_crossings.size() - 1; k-- > 0;) {
-        std::vector<double> middles;
-        for (const Strand& strand : m_strands)
-            if (const auto middle = strand.middleOfTurn(k)) middles.push_back(*middle);
-        if (middles.size() != m_strands.size()) continue;
-        for (size_t i = 0; i < ways.size(); ++i)
-            ways[i].insert(ways[i].begin() + static_cast<std::ptrdiff_t>(k) + 1, middles[i]);
-    }
-    return fitOver(ways, tolerance) || fitOver(plain, tolerance);
+    const std::vector<std::vector<double>> plain = waysWith({});
+    m_crossings = meansOf(plain);
+    if (carried && fitOver(waysWith({placesAcross(*carried)}), tolerance)) return true;
+    // Arcs lie side by side, or else noses, wherever crossings do.
+    const PlacesOf arcs = &Strand::arcEnds, noses = &Strand::middleOfTurn;
+    return fitOver(waysWith({arcs, noses}), tolerance) || fitOver(waysWith({noses}), tolerance) ||
+           fitOver(plain, tolerance);
 }
 
-/// With places between the crossings that lie in one section.
-std::vector<std::vector<double>> Strands::besideEachOther(std::vector<std::vector<double>> ways,
-                                                          const Strands& carried) const {
-    const std::vector<Strand>& sections = carried.m_strands;
-    for (size_t k = m_crossings.size() - 1; k-- > 0;) {
-        const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(
-            sections[k].spread() + sections[(k + 1) % sections.size()].spread());
+std::vector<std::vector<double>> Strands::waysWith(const std::vector<PlacesOf>& places) const {
+    std::vector<std::vector<double>> ways;
+    for (const Strand& strand : m_strands) ways.push_back(strand.ways);
+    for (size_t piece = ways[0].size() - 1; piece-- > 0;)
+        for (const PlacesOf& placesOf : places) {
+            std::vector<std::vector<double>> found;
+            for (const Strand& strand : m_strands) found.push_back(placesOf(strand, piece));
+            const size_t count = found[0].size();
+            if (count == 0 ||
+                std::ranges::any_of(found, [=](const auto& its) { return its.size() != count; }))
+                continue;
+            for (size_t i = 0; i < ways.size(); ++i)
+                ways[i].insert(ways[i].begin() + static_cast<std::ptrdiff_t>(piece) + 1, found[i].begin(),
+                               found[i].end());
+            break;
+        }
+    return ways;
+}
+
+Strands::PlacesOf Strands::placesAcross(const Strands& sections) {
+    std::vector<Eigen::Matrix3d> spreads;
+    for (const Strand& section : sections.m_strands) spreads.push_back(section.spread());
+    std::vector<Vector> ways;  // from each section to the next one; 0 without
+    for (size_t k = 0; k < spreads.size(); ++k) {
+        const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spreads[k] +
+                                                                  spreads[(k + 1) % spreads.size()]);
         // Lines that lean to different sides, as round a funnel, have no plane, and rounding would choose one.
         constexpr double kFlat = 0.5, kStraight = 1e-9;
         const Eigen::Vector3d& wide = axes.eigenvalues();
-        if (wide[0] > kFlat * wide[1] || wide[1] < kStraight * wide[2]) continue;
-        const Vector across(axes.eigenvectors().col(0).data());
-        for (const double share : {0.75, 0.5, 0.25}) {
-            std::vector<double> places;
-            for (const Strand& strand : m_strands)
-                if (const auto place = strand.placeAcross(k, share, across)) places.push_back(*place);
-            if (places.size() != m_strands.size()) continue;
-            for (size_t i = 0; i < ways.size(); ++i)
-                ways[i].insert(ways[i].begin() + static_cast<std::ptrdiff_t>(k) + 1, places[i]);
-        }
+        const bool isFlat = wide[0] <= kFlat * wide[1] && wide[1] >= kStraight * wide[2];
+        ways.push_back(isFlat ? Vector(axes.eigenvectors().col(0).data()) : Vector());
     }
-    return ways;
+    return [ways = std::move(ways)](const Strand& strand, size_t piece) {
+        return strand.placesAcross(piece, ways[piece]);
+    };
 }
 
 bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double tolerance) {

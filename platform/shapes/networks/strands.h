@@ -2,7 +2,7 @@
 #pragma once
 #include <Eigen/Core>
 #include <algorithm>
-#include <optional>
+#include <functional>
 #include <vector>
 
 #include "nurbs/numbers/polygon.h"
@@ -19,10 +19,12 @@ class Strand {
     void placeAt(double way, double* out) const;
     /// As far along a piece as a share tells, with length 1.
     qxLinear::Vector directionAt(size_t i, double share) const;
+    /// Where a piece goes on from a line into an arc, or from an arc into a line.
+    std::vector<double> arcEnds(size_t i) const;
     /// Where a piece has done half of its turning. Nothing where that is little.
-    std::optional<double> middleOfTurn(size_t i) const;
-    /// Where a piece has come so far across sections. Nothing where it runs along them.
-    std::optional<double> placeAcross(size_t i, double share, const qxLinear::Vector& sections) const;
+    std::vector<double> middleOfTurn(size_t i) const;
+    /// At even steps across sections. Nothing where a piece runs along them.
+    std::vector<double> placesAcross(size_t i, const qxLinear::Vector& sections) const;
     Eigen::Vector3d centre() const { return places().rowwise().mean(); }
     /// How its places are spread about their middle.
     Eigen::Matrix3d spread() const;
@@ -53,8 +55,11 @@ class Strands {
     nurbs::Polygon between(size_t crossing) const;
 
  private:
-    std::vector<std::vector<double>> besideEachOther(std::vector<std::vector<double>> ways,
-                                                     const Strands& carried) const;
+    using PlacesOf = std::function<std::vector<double>(const Strand& strand, size_t piece)>;
+    /// With places between the crossings that lie beside each other: the first ones that all strands have.
+    std::vector<std::vector<double>> waysWith(const std::vector<PlacesOf>& places) const;
+    /// Those that lie in one section.
+    static PlacesOf placesAcross(const Strands& sections);
     bool fitOver(const std::vector<std::vector<double>>& ways, double tolerance);
 
     std::vector<Strand> m_strands;
