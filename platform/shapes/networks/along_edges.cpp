@@ -14,8 +14,8 @@ namespace {
 
 // ---- How wide the faces are
 
-/// Towards these, what crosses an edge shrinks with the faces, and keeps its way. All faces round them are triangles; so they may be round the
-/// crossings of a single ring between two poles.
+/// Towards these, what crosses an edge shrinks with the faces, and keeps its way. All faces round them are triangles; so they may be
+/// round the crossings of a single ring between two poles.
 void findPoles(Graph& graph) {
     const auto isTriangle = [&](int face) {
         return face >= 0 && face < std::ssize(graph.faces) && graph.faces[face].sides.size() == 3 &&
