@@ -35,6 +35,21 @@ Point roundSlot(double outside, double z, double round) {
     if (number % 2 == 0) return {side * std::lerp(-30., 30., t), -side * r, z};
     return {side * (30 + r * std::cos(angle)), side * r * std::sin(angle), z};
 }
+/// From the middle of a side to that of the next one: half a side, a round corner, and half a side. So far outside of 120 x 80 with radius 20.
+Point roundBox(double outside, double z, double round) {
+    const double r = 20 + outside, part = 12 * round;
+    const int number = std::min(11, static_cast<int>(part)), corner = number / 3;
+    const double t = part - number, x = corner == 0 || corner == 3 ? 40 : -40, y = corner < 2 ? 20 : -20;
+    const auto onArc = [&](double turned) {
+        const double angle = pi / 2 * (corner + turned);
+        return Point(x + r * std::cos(angle), y + r * std::sin(angle), z);
+    };
+    if (number % 3 == 1) return onArc(t);
+    const bool isAfter = number % 3 == 2;
+    const Point end = onArc(isAfter);
+    const double left = isAfter ? 1 - t : t;  // of the way from the middle
+    return (corner % 2 == 0) != isAfter ? Point(end[0], left * end[1], z) : Point(left * end[0], end[1], z);
+}
 double smooth(double t) {
     return t * t * (3 - 2 * t);
 }
@@ -57,6 +72,13 @@ std::vector<Case> cases() {
     const auto fillet = [](double up, double round) {
         return roundSlot(10 * (1 - std::cos(pi / 2 * up)), 10 * std::sin(pi / 2 * up), round);
     };
+    const auto edgeOfLid = [](double up, double round) {
+        return roundBox(-10 * (1 - std::cos(pi / 2 * up)), 10 * std::sin(pi / 2 * up), round);
+    };
+    const auto halfBoat = [](double up, double round) {  // from a raked stem to a transom
+        const double a = pi / 2 * round, wide = 40 * up * (2 - up), rake = 10 * (1 - up);
+        return Point(200 * up - rake * (1 - std::cos(a)), wide * std::sin(a), -30 * std::cos(a));
+    };
     const auto overRoof = [](double radius, double turn) {
         return [=](double up, double round) {
             const double a = turn * round;
@@ -69,6 +91,8 @@ std::vector<Case> cases() {
         {"oval funnel", funnel, {0, 1}, {0, 0.5}, 0.25},
         {"half of a flat dome", halfDome, {0, 0.5}, {0, 1. / 3, 2. / 3, 1}, 0.7},
         {"fillet round a slot", fillet, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.05, 4},
+        {"round edge of a lid", edgeOfLid, {0, 1}, {0, 0.25, 0.5, 0.75}, 0.001, 12},
+        {"half of a boat with a chine", halfBoat, {0, 1. / 3, 2. / 3, 1}, {0, 0.5, 1}, 0.4},
         {"bead over a roof", overRoof(8, pi), {0, 1}, {0, 1}, 0.01},
         {"quarter round over a roof", overRoof(8, pi / 2), {0, 1}, {0, 1}, 0.01},
     };

@@ -211,8 +211,6 @@ struct Graph {
     Turns turnsOf(const Side& side, const qxLinear::Vector& up) const;
     void findPlanesNextDoor();
     void findBendsOnRims();
-    void findPoles();
-    void findWidths();
 };
 
 /// By how much no face can run on into what lies beside a side, at its start and at its end: there the next sides leave the tangent planes.

@@ -31,8 +31,7 @@ double straightnessOf(const Matrix3Xd& centres, double radius) {
 
 }  // namespace
 
-LedSections::LedSections(const Ribs& ribs, Lines lines)
-    : m_up(acrossSections(ribs.spread)), m_size(ribs.size) {
+LedSections::LedSections(const Ribs& ribs, How how) : m_up(acrossSections(ribs.spread)), m_size(ribs.size) {
     const Eigen::Index numbers = ribs.crossings.rows(), count = numbers / 3;
     const auto placesOf = [&](Eigen::Index line) -> Matrix3Xd {
         return ribs.crossings.middleRows<3>(3 * line);
@@ -46,7 +45,7 @@ LedSections::LedSections(const Ribs& ribs, Lines lines)
     for (Eigen::Index line = 0; line < count; ++line) m_ways.middleRows<3>(3 * line) = waysOf(placesOf(line));
 
     m_byChanges = MatrixXd::Zero(numbers, kChanges);
-    if (lines == Lines::Straight) {
+    if (how == How::Changing) {
         constexpr double kHardly = 0.01;  // ribs that are nearly the same tell nothing
         const auto changes = m_ways.leftCols<kChanges>();
         const Eigen::Matrix2d products = changes.transpose() * changes + static_cast<double>(count) *
@@ -59,8 +58,8 @@ LedSections::LedSections(const Ribs& ribs, Lines lines)
         leadAlone(m_ways.rightCols<kMoves>());
         return;
     }
-    constexpr double kAgree = 0.05;                        // what lines hardly tell stays as ribs have it
-    const int known = lines == Lines::Round ? 4 : kMoves;  // without a turn
+    constexpr double kAgree = 0.05;                      // what lines hardly tell stays as ribs have it
+    const int known = how == How::Growing ? 4 : kMoves;  // without a turn
     Eigen::CompleteOrthogonalDecomposition<MatrixXd> solver;
     solver.setThreshold(kAgree);
     m_byMoves.leftCols(known) =

@@ -4,8 +4,7 @@
 
 namespace curvenet {
 
-/// Between ribs a section is first mixed from these. By what lines are off that, it then moves as a whole: as from the first rib to the
-/// last one, and besides that it is moved, scaled and turned.
+/// Between ribs a section is first mixed from these. By what lines are off that, it then moves as a whole.
 class LedSections {
  public:
     struct Ribs {
@@ -14,9 +13,12 @@ class LedSections {
         Eigen::Matrix3d spread;  ///< of their places, about these
         double size;
     };
-    /// Round lines turn much from rib to rib. They lead only what doesn't turn with them.
-    enum class Lines { Straight, Closed, Round };
-    LedSections(const Ribs& ribs, Lines lines);
+    enum class How {
+        Changing,  ///< as from the first rib to the last one, and besides that as when moving
+        Moving,    ///< and growing and turning
+        Growing    ///< and moving, without a turn
+    };
+    LedSections(const Ribs& ribs, How how);
 
     /// From 1, where the centres of sections lie on a line, to 0, where that bends by much of their radius.
     double straightness() const { return m_straightness; }

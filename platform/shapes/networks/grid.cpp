@@ -1,0 +1,98 @@
+#include "shapes/networks/grid.h"
+
+#include <algorithm>
+
+namespace curvenet {
+namespace {
+
+bool isSame(const Side& a, const Side& b) {
+    return std::ranges::equal(a.parts, b.parts, [](const Part& one, const Part& other) {
+        return one.edge == other.edge && one.isReversed == other.isReversed;
+    });
+}
+
+bool isHere(const Cell& a, const Cell& b) {
+    return a.face == b.face && a.isTurned == b.isTurned && a.first == b.first;
+}
+
+Cell cellOf(const Graph& graph, int face, bool isTurned, int first) {
+    const std::vector<Side>& sides = graph.faces[face].sides;
+    Cell cell{face, isTurned, first};
+    for (int k = 0; k < 4; ++k) {
+        const Side& its = sides[(isTurned ? first + 4 - k : first + k) % 4];
+        cell.sides[k] = isTurned == (k < 2) ? its.turned() : its;
+    }
+    return cell;
+}
+
+std::optional<Cell> beside(const Graph& graph, const Cell& cell, Way way) {
+    const Side& shared = cell.sides[way];
+    const Edge& edge = graph.edges[shared.parts[0].edge];
+    for (const int face : edge.faces)
+        for (int k = 0; face >= 0 && isCell(graph.faces[face]) && k < 8; ++k) {
+            const Cell other = cellOf(graph, face, k > 3, k % 4);
+            // One that closes a ring by itself runs on as it is, though it would fit the other way round as well.
+            const bool runsOn = face != cell.face || (edge.faces[0] == edge.faces[1] && isHere(other, cell));
+            if (runsOn && isSame(other.sides[(way + 2) % 4], shared)) return other;
+        }
+    return std::nullopt;
+}
+
+}  // namespace
+
+bool isCell(const Face& face) {
+    return face.sides.size() == 4 && face.turns.size() == 4 && face.holeIn < 0;
+}
+
+std::optional<Grid> Grid::of(const Graph& graph, const std::vector<int>& faces, int first) {
+    Grid grid;
+    Cell corner = cellOf(graph, faces[0], false, first);
+    for (const Way way : {Left, Down}) {
+        Cell at = corner;
+        for (size_t k = 0; k < faces.size(); ++k) {
+            const std::optional<Cell> next = beside(graph, at, way);
+            if (!next) break;
+            if (isHere(*next, corner)) {
+                grid.isClosed[way == Down] = true;
+                break;
+            }
+            at = *next;
+        }
+        if (!grid.isClosed[way == Down]) corner = at;
+    }
+    std::optional<Cell> start = corner;
+    std::vector<char> isIn(graph.faces.size());
+    size_t count = 0;
+    do {
+        std::vector<Cell>& row = grid.rows.emplace_back();
+        std::optional<Cell> at = start;
+        do {
+            if (isIn[at->face]) return std::nullopt;
+            isIn[at->face] = true, ++count;
+            row.push_back(*at);
+            at = beside(graph, row.back(), Right);
+        } while (at && !isHere(*at, row[0]));
+        if (at.has_value() != grid.isClosed[0] || row.size() != grid.rows[0].size()) return std::nullopt;
+        if (grid.rows.size() > 1)
+            for (size_t i = 0; i < row.size(); ++i) {
+                const auto above = beside(graph, grid.rows[grid.rows.size() - 2][i], Up);
+                if (!above || !isHere(*above, row[i])) return std::nullopt;
+            }
+        start = beside(graph, row[0], Up);
+    } while (start && !isHere(*start, corner));
+    if (start.has_value() != grid.isClosed[1] || count != faces.size()) return std::nullopt;
+    return grid;
+}
+
+bool Grid::isInMirror(const Graph& graph, Way border) const {
+    const auto isIt = [&](const Cell& cell) {
+        return std::ranges::all_of(cell.sides[border].parts,
+                                   [&](const Part& part) { return graph.edges[part.edge].isInMirror; });
+    };
+    if (border == Down || border == Up)
+        return std::ranges::all_of(border == Up ? rows.back() : rows.front(), isIt);
+    return std::ranges::all_of(
+        rows, [&](const std::vector<Cell>& row) { return isIt(border == Right ? row.back() : row.front()); });
+}
+
+}  // namespace curvenet

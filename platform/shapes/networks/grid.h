@@ -1,0 +1,32 @@
+// Faces that lie side by side in rows and columns.
+#pragma once
+#include <optional>
+#include <vector>
+
+#include "shapes/networks/graph.h"
+
+namespace curvenet {
+
+/// A face as a cell of a grid: its sides run to the right and upwards.
+struct Cell {
+    int face = -1;
+    bool isTurned = false;
+    int first = 0;
+    Side sides[4] = {};  ///< below, right, above, left
+};
+enum Way { Down, Right, Up, Left };
+
+bool isCell(const Face& face);
+
+class Grid {
+ public:
+    std::vector<std::vector<Cell>> rows;
+    bool isClosed[2] = {};  ///< to the right, upwards
+
+    /// Nothing where its faces make no whole grid. `first`: the side of the first one that lies below.
+    static std::optional<Grid> of(const Graph& graph, const std::vector<int>& faces, int first);
+    /// Whether a border will go on in another half.
+    bool isInMirror(const Graph& graph, Way border) const;
+};
+
+}  // namespace curvenet

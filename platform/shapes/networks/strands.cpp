@@ -1,0 +1,311 @@
+#include "shapes/networks/strands.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/fitting/function_fit.h"
+#include "nurbs/surfaces/surface_knots.h"
+
+using nurbs::Polygon;
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+/// How steep the smoothest curve through values is at each of them. An end may have to be flat.
+class Slopes {
+ public:
+    /// `h`: the steps between their places.
+    Slopes(const std::vector<double>& h, bool isClosed, bool isFlatAtStart, bool isFlatAtEnd) {
+        const int count = static_cast<int>(h.size()), places = isClosed ? count : count + 1;
+        Eigen::MatrixXd factors = Eigen::MatrixXd::Zero(places, places);
+        m_rises = Eigen::MatrixXd::Zero(places, count);
+        for (int k = isClosed ? 0 : 1; k < count; ++k) {
+            const int before = (k + count - 1) % count;
+            factors(k, (k + places - 1) % places) += 1 / h[before];
+            factors(k, k) += 2 / h[before] + 2 / h[k];
+            factors(k, (k + 1) % places) += 1 / h[k];
+            m_rises(k, before) += 3 / h[before], m_rises(k, k) += 3 / h[k];
+        }
+        for (const bool atEnd : {false, true}) {
+            if (isClosed) break;
+            const int at = atEnd ? count : 0, inwards = atEnd ? -1 : 1, step = atEnd ? count - 1 : 0;
+            factors(at, at) = 1;
+            if (atEnd ? isFlatAtEnd : isFlatAtStart) continue;
+            if (count == 1 && !atEnd && !isFlatAtEnd) {
+                m_rises(at, step) = 1;
+                continue;
+            }
+            factors(at, at + inwards) = 1, m_rises(at, step) = 2;
+            if (count < 3) continue;
+            const double ratio = std::pow(h[step] / h[step + inwards], 2);  // one cubic over both steps
+            factors(at, at + inwards) -= ratio, factors(at, at + 2 * inwards) -= ratio;
+            m_rises(at, step + inwards) -= 2 * ratio;
+        }
+        m_solver.compute(factors);
+    }
+    /// By how much values rise over each step, for each unit of it.
+    Eigen::VectorXd of(const Eigen::VectorXd& rises) const { return m_solver.solve(m_rises * rises); }
+
+ private:
+    Eigen::MatrixXd m_rises;
+    Eigen::PartialPivLU<Eigen::MatrixXd> m_solver;
+};
+
+/// Of each place, the share of the whole way: the mean of all.
+std::vector<double> meansOf(const std::vector<std::vector<double>>& ways) {
+    std::vector<double> means(ways[0].size());
+    for (const std::vector<double>& its : ways)
+        for (size_t k = 0; k < means.size(); ++k)
+            means[k] += its[k] / (its.back() * static_cast<double>(ways.size()));
+    means.back() = 1;
+    return means;
+}
+
+}  // namespace
+
+Strand::Strand(const Graph& graph, const std::vector<const Side*>& sides) {
+    for (const Side* side : sides) {
+        m_pieces.push_back(graph.curveOf(*side));
+        if (!m_pieces.back()) return;
+        constexpr double kEven = 1e-6;
+        m_speeds.emplace_back(*m_pieces.back(), kEven);
+        ways.push_back(ways.back() + m_speeds.back().length());
+    }
+    isUsable = std::ranges::all_of(m_speeds, [](const EvenSpeed& its) { return its.length() > 0; });
+    for (size_t i = 0; i + 1 < m_pieces.size(); ++i) {
+        const Vector in = derivativesAt(*m_pieces[i], 1)[1], out = derivativesAt(*m_pieces[i + 1], 0)[1];
+        constexpr double kKink = 1e-3;
+        isUsable &= dot(in, out) > 0 && cross(in, out).length() < kKink * in.length() * out.length();
+    }
+}
+
+void Strand::placeAt(double way, double* out) const {
+    const auto next = std::upper_bound(ways.begin() + 1, ways.end() - 1, way);
+    const size_t i = next - ways.begin() - 1;
+    std::copy_n(derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way - ways[i]))[0].data(), 3, out);
+}
+
+Vector Strand::directionAt(size_t i, double share) const {
+    const double way = share * (ways[i + 1] - ways[i]);
+    Vector along = derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way))[1];
+    along.normalize();
+    return along;
+}
+
+std::vector<double> Strand::arcEnds(size_t i) const {
+    const zq_spline& piece = *m_pieces[i];
+    const auto bendAt = [&](double t, nurbs::Side side) {
+        const auto d = derivativesAt(piece, t, side);
+        return cross(d[1], d[2]) / std::pow(d[1].length(), 3);
+    };
+    std::vector<double> ends;
+    for (const Crossing& its : breaksOf(piece)) {
+        const double parameter = std::lerp(piece.start(), piece.end(), its.share);
+        const Vector before = bendAt(parameter, nurbs::Side::Left),
+                     after = bendAt(parameter, nurbs::Side::Right);
+        constexpr double kHardly = 0.1;
+        if (std::min(before.length(), after.length()) > kHardly * std::max(before.length(), after.length()))
+            continue;
+        constexpr int kHalvings = 40;
+        double low = 0, high = m_speeds[i].length();
+        for (int k = 0; k < kHalvings; ++k) {
+            const double middle = (low + high) / 2;
+            (m_speeds[i].parameterAt(middle) < parameter ? low : high) = middle;
+        }
+        ends.push_back(ways[i] + (low + high) / 2);
+    }
+    return ends;
+}
+
+std::vector<double> Strand::middleOfTurn(size_t i) const {
+    constexpr int kSteps = 200;
+    constexpr double kLeast = 1;
+    const double length = ways[i + 1] - ways[i];
+    std::vector<double> turns{0};
+    Vector before;
+    for (int k = 0; k <= kSteps; ++k) {
+        const Vector way = derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(length * k / kSteps))[1];
+        if (k > 0) turns.push_back(turns.back() + std::atan2(cross(before, way).length(), dot(before, way)));
+        before = way;
+    }
+    const double half = turns.back() / 2;
+    if (half < kLeast / 2) return {};
+    const auto stepAt = [&](double turned) {
+        const size_t k = std::ranges::upper_bound(turns, turned) - turns.begin();
+        return k - 1 + (turned - turns[k - 1]) / (turns[k] - turns[k - 1]);
+    };
+    constexpr double kNearly = 0.01;  // on a straight side between round corners, its middle
+    return {ways[i] + length * (stepAt((1 - kNearly) * half) + stepAt((1 + kNearly) * half)) / 2 / kSteps};
+}
+
+std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const {
+    constexpr int kHalvings = 30;
+    constexpr double kAcross = 0.3;
+    const auto heightAt = [&](double way) {
+        Vector place;
+        placeAt(way, place.data());
+        return dot(place, sections);
+    };
+    const double from = heightAt(ways[i]), rise = heightAt(ways[i + 1]) - from;
+    if (std::abs(rise) < kAcross * (ways[i + 1] - ways[i])) return {};
+    std::vector<double> places;
+    for (const double share : {0.25, 0.5, 0.75}) {
+        double low = ways[i], high = ways[i + 1];
+        for (int k = 0; k < kHalvings; ++k) {
+            const double middle = (low + high) / 2;
+            ((heightAt(middle) - from) / rise < share ? low : high) = middle;
+        }
+        places.push_back((low + high) / 2);
+    }
+    return places;
+}
+
+Eigen::Matrix3d Strand::spread() const {
+    Eigen::Matrix3Xd its = places();
+    its.colwise() -= centre();
+    return its * its.transpose();
+}
+
+Eigen::Matrix3Xd Strand::places() const {
+    constexpr int kPlaces = 64;
+    Eigen::Matrix3Xd places(3, kPlaces);
+    for (int k = 0; k < kPlaces; ++k) placeAt(ways.back() * (k + 0.5) / kPlaces, places.col(k).data());
+    return places;
+}
+
+Strands::Strands(const Graph& graph, const Grid& grid, bool runUp) : m_isClosed(grid.isClosed[runUp]) {
+    const size_t along = runUp ? grid.rows.size() : grid.rows[0].size(),
+                 across = runUp ? grid.rows[0].size() : grid.rows.size();
+    const auto cellAt = [&](size_t i, size_t k) -> const Cell& {
+        return runUp ? grid.rows[k][i] : grid.rows[i][k];
+    };
+    for (size_t i = 0; i < across + !grid.isClosed[!runUp]; ++i) {
+        std::vector<const Side*> sides;
+        for (size_t k = 0; k < along; ++k)
+            sides.push_back(i < across ? &cellAt(i, k).sides[runUp ? Left : Down]
+                                       : &cellAt(i - 1, k).sides[runUp ? Right : Up]);
+        m_strands.emplace_back(graph, sides);
+    }
+}
+
+bool Strands::fit(double tolerance, const Strands* carried) {
+    const std::vector<std::vector<double>> plain = waysWith({});
+    m_crossings = meansOf(plain);
+    if (carried && fitOver(waysWith({placesAcross(*carried)}), tolerance)) return true;
+    // Arcs lie side by side, or else noses, wherever crossings do.
+    const PlacesOf arcs = &Strand::arcEnds, noses = &Strand::middleOfTurn;
+    return fitOver(waysWith({arcs, noses}), tolerance) || fitOver(waysWith({noses}), tolerance) ||
+           fitOver(plain, tolerance);
+}
+
+std::vector<std::vector<double>> Strands::waysWith(const std::vector<PlacesOf>& places) const {
+    std::vector<std::vector<double>> ways;
+    for (const Strand& strand : m_strands) ways.push_back(strand.ways);
+    for (size_t piece = ways[0].size() - 1; piece-- > 0;)
+        for (const PlacesOf& placesOf : places) {
+            std::vector<std::vector<double>> found;
+            for (const Strand& strand : m_strands) found.push_back(placesOf(strand, piece));
+            const size_t count = found[0].size();
+            if (count == 0 ||
+                std::ranges::any_of(found, [=](const auto& its) { return its.size() != count; }))
+                continue;
+            for (size_t i = 0; i < ways.size(); ++i)
+                ways[i].insert(ways[i].begin() + static_cast<std::ptrdiff_t>(piece) + 1, found[i].begin(),
+                               found[i].end());
+            break;
+        }
+    return ways;
+}
+
+Strands::PlacesOf Strands::placesAcross(const Strands& sections) {
+    std::vector<Eigen::Matrix3d> spreads;
+    for (const Strand& section : sections.m_strands) spreads.push_back(section.spread());
+    std::vector<Vector> ways;  // from each section to the next one; 0 without
+    for (size_t k = 0; k < spreads.size(); ++k) {
+        const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spreads[k] +
+                                                                  spreads[(k + 1) % spreads.size()]);
+        // Lines that lean to different sides, as round a funnel, have no plane, and rounding would choose one.
+        constexpr double kFlat = 0.5, kStraight = 1e-9;
+        const Eigen::Vector3d& wide = axes.eigenvalues();
+        const bool isFlat = wide[0] <= kFlat * wide[1] && wide[1] >= kStraight * wide[2];
+        ways.push_back(isFlat ? Vector(axes.eigenvectors().col(0).data()) : Vector());
+    }
+    return [ways = std::move(ways)](const Strand& strand, size_t piece) {
+        return strand.placesAcross(piece, ways[piece]);
+    };
+}
+
+bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double tolerance) {
+    const size_t count = ways[0].size();
+    const std::vector<double> places = meansOf(ways);
+    std::vector<double> steps;
+    for (size_t k = 0; k + 1 < count; ++k) steps.push_back(places[k + 1] - places[k]);
+    constexpr double kLeastStep = 1e-3;
+    if (std::ranges::min(steps) < kLeastStep) return false;
+    const Slopes smooth(steps, m_isClosed, false, false);
+    std::vector<Eigen::VectorXd> slopes;
+    for (const std::vector<double>& its : ways) {
+        Eigen::VectorXd rises(steps.size());
+        for (size_t k = 0; k < steps.size(); ++k) rises[k] = (its[k + 1] - its[k]) / steps[k];
+        slopes.push_back(smooth.of(rises));
+        constexpr double kSlowest = 0.3;
+        if (slopes.back().minCoeff() < kSlowest * its.back() || rises.minCoeff() < kSlowest * its.back())
+            return false;
+    }
+    nurbs::FittedFunction function;
+    function.size = 3 * static_cast<int>(ways.size()), function.degree = 5;
+    function.periodic = m_isClosed;
+    function.knots.assign(m_crossings.begin() + 1, m_crossings.end() - 1);
+    function.value = [&](double t, double* out) {
+        const size_t k = std::upper_bound(places.begin() + 1, places.end() - 1, t) - places.begin() - 1;
+        const double x = (t - places[k]) / steps[k], y = 1 - x;
+        for (size_t i = 0; i < ways.size(); ++i) {
+            const auto next = static_cast<Eigen::Index>((k + 1) % slopes[i].size());
+            const double way =
+                y * y * (1 + 2 * x) * ways[i][k] + x * x * (1 + 2 * y) * ways[i][k + 1] +
+                steps[k] * x * y * (y * slopes[i][static_cast<Eigen::Index>(k)] - x * slopes[i][next]);
+            m_strands[i].placeAt(way, out + 3 * i);
+        }
+        return true;
+    };
+    constexpr int kMostSpans = 400;
+    auto fitted = nurbs::fitFunction(function, tolerance, kMostSpans);
+    if (!fitted) return false;
+    m_fitted = std::move(*fitted);
+    return true;
+}
+
+Polygon Strands::between(size_t crossing) const {
+    constexpr double kSame = 1e-9;
+    Polygon part = m_fitted;
+    nurbs::cutDown(part, m_isClosed, m_crossings[crossing], m_crossings[crossing + 1], kSame);
+    return part;
+}
+
+Shares::Shares(const Strands& along, bool isFlatAtStart, bool isFlatAtEnd) : m_places(along.crossings()) {
+    std::vector<double> steps;
+    for (size_t k = 0; k + 1 < m_places.size(); ++k) steps.push_back(m_places[k + 1] - m_places[k]);
+    const Slopes smooth(steps, along.isClosed(), isFlatAtStart, isFlatAtEnd);
+    m_count = static_cast<int>(steps.size()) + !along.isClosed();
+    for (int i = 0; i < m_count; ++i) {
+        Eigen::VectorXd rises(steps.size());
+        for (int k = 0; k < rises.size(); ++k) rises[k] = ((i == (k + 1) % m_count) - (i == k)) / steps[k];
+        m_slopes.push_back(smooth.of(rises));
+    }
+}
+
+Polygon Shares::between(int crossing, const Polygon& like) const {
+    const double from = m_places[crossing], to = m_places[crossing + 1], third = (to - from) / 3;
+    const int next = (crossing + 1) % m_count;
+    Polygon cubic{3, 1, m_count, {from, from, from, to, to, to}, std::vector<double>(4 * m_count)};
+    for (int i = 0; i < m_count; ++i) {
+        const double start = i == crossing, end = i == next;
+        cubic.cv(0)[i] = start, cubic.cv(1)[i] = start + third * m_slopes[i][crossing];
+        cubic.cv(2)[i] = end - third * m_slopes[i][next], cubic.cv(3)[i] = end;
+    }
+    return nurbs::onKnots(cubic, like.degree, like.knots);
+}
+
+}  // namespace curvenet

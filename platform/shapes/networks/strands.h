@@ -1,0 +1,84 @@
+// Curves of a grid that run side by side, as one function of common parameters.
+#pragma once
+#include <Eigen/Core>
+#include <algorithm>
+#include <functional>
+#include <vector>
+
+#include "nurbs/numbers/polygon.h"
+#include "shapes/curves/even_speed.h"
+#include "shapes/networks/grid.h"
+
+namespace curvenet {
+
+/// A curve that runs through the whole grid, passed at an even speed.
+class Strand {
+ public:
+    Strand(const Graph& graph, const std::vector<const Side*>& sides);
+
+    void placeAt(double way, double* out) const;
+    /// As far along a piece as a share tells, with length 1.
+    qxLinear::Vector directionAt(size_t i, double share) const;
+    /// Where a piece goes on from a line into an arc, or from an arc into a line.
+    std::vector<double> arcEnds(size_t i) const;
+    /// Where a piece has done half of its turning. Nothing where that is little.
+    std::vector<double> middleOfTurn(size_t i) const;
+    /// At even steps across sections. Nothing where a piece runs along them.
+    std::vector<double> placesAcross(size_t i, const qxLinear::Vector& sections) const;
+    Eigen::Vector3d centre() const { return places().rowwise().mean(); }
+    /// How its places are spread about their middle.
+    Eigen::Matrix3d spread() const;
+
+    std::vector<double> ways{0};  ///< to each crossing
+    bool isUsable = false;
+
+ private:
+    Eigen::Matrix3Xd places() const;
+
+    std::vector<ZqOwned<zq_spline>> m_pieces;
+    std::vector<EvenSpeed> m_speeds;
+};
+
+/// All that run in one direction.
+class Strands {
+ public:
+    Strands(const Graph& graph, const Grid& grid, bool runUp);
+
+    bool isUsable() const { return std::ranges::all_of(m_strands, &Strand::isUsable); }
+    const std::vector<Strand>& all() const { return m_strands; }
+    const std::vector<double>& crossings() const { return m_crossings; }
+    bool isClosed() const { return m_isClosed; }
+
+    /// False where they are too different. Sections that they carry stay as flat as they are drawn.
+    bool fit(double tolerance, const Strands* carried = nullptr);
+    /// Between two crossings: the points of all of them, one after the other.
+    nurbs::Polygon between(size_t crossing) const;
+
+ private:
+    using PlacesOf = std::function<std::vector<double>(const Strand& strand, size_t piece)>;
+    /// With places between the crossings that lie beside each other: the first ones that all strands have.
+    std::vector<std::vector<double>> waysWith(const std::vector<PlacesOf>& places) const;
+    /// Those that lie in one section.
+    static PlacesOf placesAcross(const Strands& sections);
+    bool fitOver(const std::vector<std::vector<double>>& ways, double tolerance);
+
+    std::vector<Strand> m_strands;
+    bool m_isClosed;
+    std::vector<double> m_crossings;
+    nurbs::Polygon m_fitted;
+};
+
+/// Of each of the curves that cross a direction, how much it counts: 1 where it is, 0 where others are.
+class Shares {
+ public:
+    Shares(const Strands& along, bool isFlatAtStart, bool isFlatAtEnd);
+    int count() const { return m_count; }
+    nurbs::Polygon between(int crossing, const nurbs::Polygon& like) const;
+
+ private:
+    std::vector<double> m_places;
+    int m_count;
+    std::vector<Eigen::VectorXd> m_slopes;
+};
+
+}  // namespace curvenet
