@@ -264,7 +264,8 @@ TEST_F(DraggedBodies, HaveAHoleForEachSlotOfARowThatBeginsAnew) {
         EXPECT_NEAR(volume(), 120000 - holes, 0.1) << count << " " << spacing;
     };
     for (const double spacing : {Row::kSpacing, 100., Row::kSpacing}) expectHoles(4, spacing);
-    for (const int count : {1, 3, 1, 6, 7, 8, 6, 8, 1, 5, 6, 2, 4}) expectHoles(count, Row::kSpacing);
+    for (const int count : {1, 3, 1, 6, 7, 8, 6, 8, 1, 5, 6, 2, 4, 8, 1, 3, 7})
+        expectHoles(count, Row::kSpacing);
 }
 
 /// A sheet has halved the block between two of its bosses. There may be more of these, fewer, and more again: none is left beyond the sheet
