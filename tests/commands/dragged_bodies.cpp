@@ -159,6 +159,20 @@ TEST_F(DraggedBodies, StayClosedWhereTheyAreFlush) {
         }
 }
 
+/// With the block's floor, in which the box's own one lies: that says nothing about the box's other faces.
+TEST_F(DraggedBodies, LeaveWhatTheyHaveInCommon) {
+    constexpr double kOver = 0.2;
+    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{90, 20, 0}, {110, 80, 20}};
+    Dag_node *const drawn = draw(block), *const other = draw(box);
+    meet(drawn, other);
+    cut(drawn, Box{{90, 20, -kOver}, box.high}, false);
+    cut(other, Box{{0, 0, kOver}, block.high}, false);
+    for (const double by : {0., -80., 0.}) {
+        edit([&] { moveTo(other, {by, 0, 0}); });
+        EXPECT_NEAR(volume(), block.common(box.moved({by, 0, 0})), 0.1) << by;
+    }
+}
+
 /// Two faces that were drawn flush have lines each, and users need those on one of them. The other one is cut once the box moves on.
 TEST_F(DraggedBodies, MayBeginFlush) {
     const Box block{{0, 0, 0}, {100, 60, 40}}, box{{80, 20, 25}, {100, 40, 50}};
