@@ -33,8 +33,9 @@ class DraggedBodies : public UnitedBodies {
     /// Of four tools in a block, three are copies.
     struct Row {
         static constexpr double kSpacing = 14;
-        Row(DraggedBodies& all, const Box& tool, bool hasEnds = true)
-            : all(all), tool(tool), block(all.draw(kBlock)), first(all.draw(tool, hasEnds)) {
+        /// `drawn`: instead of the box.
+        Row(DraggedBodies& all, const Box& tool, bool hasEnds = true, Dag_node* drawn = nullptr)
+            : all(all), tool(tool), block(all.draw(kBlock)), first(drawn ? drawn : all.draw(tool, hasEnds)) {
             auto made = std::make_unique<GridArray>();
             made->sources = {first}, made->count[0] = 4, made->spacing[0] = kSpacing;
             copies = &install(std::move(made));
@@ -158,6 +159,20 @@ TEST_F(DraggedBodies, StayClosedWhereTheyAreFlush) {
         }
 }
 
+/// With the block's floor, in which the box's own one lies: that says nothing about the box's other faces.
+TEST_F(DraggedBodies, LeaveWhatTheyHaveInCommon) {
+    constexpr double kOver = 0.2;
+    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{90, 20, 0}, {110, 80, 20}};
+    Dag_node *const drawn = draw(block), *const other = draw(box);
+    meet(drawn, other);
+    cut(drawn, Box{{90, 20, -kOver}, box.high}, false);
+    cut(other, Box{{0, 0, kOver}, block.high}, false);
+    for (const double by : {0., -80., 0.}) {
+        edit([&] { moveTo(other, {by, 0, 0}); });
+        EXPECT_NEAR(volume(), block.common(box.moved({by, 0, 0})), 0.1) << by;
+    }
+}
+
 /// Two faces that were drawn flush have lines each, and users need those on one of them. The other one is cut once the box moves on.
 TEST_F(DraggedBodies, MayBeginFlush) {
     const Box block{{0, 0, 0}, {100, 60, 40}}, box{{80, 20, 25}, {100, 40, 50}};
@@ -263,7 +278,8 @@ TEST_F(DraggedBodies, HaveAHoleForEachSlotOfARowThatBeginsAnew) {
         EXPECT_NEAR(volume(), 120000 - holes, 0.1) << count << " " << spacing;
     };
     for (const double spacing : {Row::kSpacing, 100., Row::kSpacing}) expectHoles(4, spacing);
-    for (const int count : {1, 3, 1, 6, 7, 8, 6, 8, 1, 5, 6, 2, 4}) expectHoles(count, Row::kSpacing);
+    for (const int count : {1, 3, 1, 6, 7, 8, 6, 8, 1, 5, 6, 2, 4, 8, 1, 3, 7})
+        expectHoles(count, Row::kSpacing);
 }
 
 /// A sheet has halved the block between two of its bosses. There may be more of these, fewer, and more again: none is left beyond the sheet
@@ -338,6 +354,59 @@ TEST_F(DraggedBodies, AreHalvedAlongTheirRow) {
             double area = below(kBlock, step);
             for (int i = 0; i < count; ++i) area -= below(row.tool.moved({Row::kSpacing * i, 0, 0}), step);
             EXPECT_NEAR(volume(), 20 * area, 1) << count << " " << step;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// The bosses only stand on the block. Those that come later have their part of the sheet, too, also once that has left them all.
+TEST_F(DraggedBodies, AreHalvedAlongTheirRowOfStandingBosses) {
+    constexpr double kBoss = 3, kHeight = 10, kEdge = 24;
+    const double foot[] = {15, 23, 20}, top[] = {15, 23, 30}, rim[] = {18, 23, 30}, footRim[] = {18, 23, 20},
+                 low[] = {-10, kEdge, -10}, along[] = {110, kEdge, -10}, up[] = {-10, kEdge, 50};
+    const Solid beyond = [=](const Point& at) { return kEdge - at[1]; };
+    for (const bool isRound : {false, true}) {
+        SCOPED_TRACE(isRound ? "round" : "square");
+        const auto lid = [&](const double* middle, const double* end) {
+            const ZqOwned<zq_spline> ray(zq_bs_line_2pt(middle, end));
+            return draw(zq_srf_rev_fit(ray.get(), foot, top));
+        };
+        Dag_node* const round =
+            isRound ? make("boss", {draw(zq_srf_cyl(foot, top, kBoss)), lid(top, rim), lid(foot, footRim)})
+                    : nullptr;
+        const size_t sole = isRound ? 2 : 4;
+        Row row(*this, {{12, 20, 20}, {18, 26, 30}}, true, round);
+        const Solid inRow = [=](const Point& at) {
+            double out = HUGE_VAL;
+            for (int i = 0; i < 4; ++i) {
+                const double x = std::abs(at[0] - 15 - i * Row::kSpacing), y = std::abs(at[1] - 23);
+                out = std::min(out, (isRound ? std::hypot(x, y) : std::max(x, y)) - kBoss);
+            }
+            return std::max({out, 19 - at[2], at[2] - 30});
+        };
+        const std::vector<Dag_node*> copies = childrenOf(row.copies->group);
+        DAG_set_disp_invisible(childrenOf(row.first)[sole], true);
+        for (const Dag_node* const copy : copies) DAG_set_disp_invisible(childrenOf(copy)[sole], true);
+        meet(row.copies->group, row.block, false), meet(row.first, row.block);
+        cut(row.block, inRow);
+        Dag_node* const halved = make("halved", {row.block, row.first, row.copies->group});
+        Dag_node* const sheet = draw(zq_srf_pln(low, along, up));
+        row.ownFaces = faces;
+        meet(sheet, halved);
+        cut(row.block, beyond), cut(row.first, beyond);
+        for (Dag_node* const copy : copies)
+            for (Dag_node* const face : childrenOf(copy))
+                if (DAG_get_trim_face_list(face) == 0) cut(face, beyond);  // else it has followed
+        cut(
+            sheet, [&](const Point& at) { return std::min(kBlock(at), inRow(at)); }, false);
+        for (const auto& [count, step] :
+             {std::pair(4, 0.), {5, 0.}, {3, 0.}, {5, 0.}, {5, 10.}, {5, 0.}, {3, 0.}, {4, 0.}}) {
+            if (step != DAG_transform_get(sheet).translation[1]) edit([&] { moveTo(sheet, {0, step, 0}); });
+            row.set(count, 0);
+            const double edge = std::min(kEdge + step - 23, kBoss),
+                         area = isRound ? discUpTo(edge, kBoss) : 2 * kBoss * (edge + kBoss);
+            EXPECT_NEAR(volume(), 2000 * (kEdge + step) + count * kHeight * area, 1) << count << " " << step;
         }
         TearDown(), SetUp();
         faces.clear();

@@ -9,6 +9,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/faces/stitch.h"
@@ -100,9 +101,38 @@ std::vector<bool> MS_sheets_facing_inwards(std::span<const zq_face* const> faces
     return areInwards;
 }
 
+/// Where three sheets meet, two of them have each other: the sole of a boss fills the hole in the plate, and its wall hangs on that. Such a
+/// one belongs to the ring that it ends on all round. Answers a sheet of that.
+static std::optional<size_t> ringAround(const zq_face* sheet, std::span<const zq_face* const> sheets,
+                                        const std::vector<bool>& areInRings, double together) {
+    ZqOwnedFaces own(zq_face_copy(sheet));
+    zq_mmbox reach = *zq_box(sheet->surface);
+    for (const int axis : {0, 1, 2}) reach.min[axis] -= together, reach.max[axis] += together;
+    std::vector<ZqOwnedFaces> owned;
+    std::vector<zq_face*> others;
+    std::unordered_map<const zq_face*, size_t> numbers;
+    for (size_t i = 0; i < sheets.size(); ++i)
+        if (areInRings[i] && zq_box_box_meet(&reach, zq_box(sheets[i]->surface), 3)) {
+            others.push_back(owned.emplace_back(zq_face_copy(sheets[i])).get());
+            numbers.emplace(others.back(), i);
+        }
+    nurbs::joinEdges(nurbs::edgesTogether(own.get(), others, together));
+    std::optional<size_t> beside;
+    bool isOpen = false;
+    zq_for_face_edges(own.get(), [&](const zq_tedge* edge) {
+        const zq_face* const other = edge->twin ? edge->twin->boundary->face : nullptr;
+        if (!other)
+            isOpen = true;
+        else if (other != own.get())  // else it is a seam
+            beside = numbers.at(other);
+    });
+    return isOpen ? std::nullopt : beside;
+}
+
 std::vector<size_t> MS_sheets_in_rings(std::span<const zq_face* const> sheets, double together) {
     std::vector<size_t> firsts(sheets.size());
     std::iota(firsts.begin(), firsts.end(), size_t{0});
+    std::vector<bool> areInRings(sheets.size(), false);
     const JoinedSheets joined(sheets, together);
     for (const auto& shell : joined.shells) {
         // Who hangs on one other alone closes nothing, and neither does that one with him. Lids of pipes do so all round.
@@ -121,8 +151,13 @@ std::vector<size_t> MS_sheets_in_rings(std::span<const zq_face* const> sheets, d
             left.erase(loose);
         size_t first = SIZE_MAX;
         for (const zq_face* face : left) first = std::min(first, joined.numbers.at(face));
-        for (const zq_face* face : left) firsts[joined.numbers.at(face)] = first;
+        for (const zq_face* face : left)
+            firsts[joined.numbers.at(face)] = first, areInRings[joined.numbers.at(face)] = true;
     }
+    for (size_t i = 0; i < sheets.size(); ++i)
+        if (!areInRings[i])
+            if (const auto beside = ringAround(sheets[i], sheets, areInRings, together))
+                firsts[i] = firsts[*beside];
     return firsts;
 }
 

@@ -247,7 +247,7 @@ std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& grounds,
                              !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
         const AmongCutters::Place beside = isAsked ? amongCutters(ground) : AmongCutters::Place();
         faces.push_back({ground.its.node, beside.isBehind, isAsked && isTouched, beside.cutter,
-                         isArrayCopy(ground.its.node)});
+                         isArrayCopy(ground.its.node), isForUsers});
     }
     return faces;
 }

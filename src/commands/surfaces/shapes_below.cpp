@@ -278,7 +278,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             if (isSheet(input)) further.know(curve, input);
         });
     BodyCuts bodies(ofInputs.bodies.value_or(DrawnOnEach::Bodies()).others);
-    if (ofInputs.bodies) {
+    if (ofInputs.bodies || ofInputs.areSheetsCutByBody) {
         for (const auto& [face, its] : standing) bodies.know(face, {its.curves.begin(), its.curves.end()});
         for (const auto& [face, its] : curves)
             if (!standing.contains(face)) bodies.know(face, {});

@@ -73,6 +73,8 @@ struct DrawnOnEach {
         std::vector<std::pair<MO_Curve_on_Surface*, size_t>> elsewhere = {};
     };
     std::optional<Bodies> bodies = {};
+    /// The inputs enclose something together, and the surfaces nothing: users cut off what lies in the body, or all else.
+    bool areSheetsCutByBody = false;
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
 /// there. False, and all stay as they are, where there is nothing at all.

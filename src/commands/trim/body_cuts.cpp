@@ -36,6 +36,11 @@ CutOff cutOffBy(const TrimStage& stage, const std::unordered_set<const MO_Curve_
     return all;
 }
 
+BodyCuts::Lines linesThere(BodyCuts::Lines lines) {
+    std::erase_if(lines, DAG_is_curve_waiting);
+    return lines;
+}
+
 }  // namespace
 
 BodyCuts::BodyCuts(const std::vector<Other>& others) {
@@ -48,6 +53,7 @@ void BodyCuts::know(const Dag_node* face, const Lines& drawn) {
     if (!face || !MO_trim_cmd_find(face) || qxDMD::MultiSurfacePatch::isMultiSurfacePatch(face)) return;
     const MO_Curve_on_Surface* bound = nullptr;  // any of those that the face was cut along
     std::unordered_set<const MO_Curve_on_Surface*> there;
+    bool hasBothSides = false;
     for (const MO_Curve_on_Surface* line : drawn) {
         const bool isThere = !DAG_is_curve_waiting(line);
         if (isThere) there.insert(line);
@@ -55,7 +61,7 @@ void BodyCuts::know(const Dag_node* face, const Lines& drawn) {
             if (bound && bound->trimStage != line->trimStage) return;
             bound = line;
         } else if (isThere && !MO_runs_along_border(line)) {
-            return;  // users have left both of its sides
+            hasBothSides = true;
         }
     }
     std::unordered_set<const MO_Curve_on_Surface*> all(drawn.begin(), drawn.end());
@@ -74,8 +80,11 @@ void BodyCuts::know(const Dag_node* face, const Lines& drawn) {
     const TrimStage* const stage = bound ? MO_trim_stage_along(bound) : nullptr;
     const CutOff cutOff = stage ? cutOffBy(*stage, all) : CutOff::Unknown;
     if (cutOff == CutOff::Unknown) return;
-    m_cuts[face] = {static_cast<int>(bound->trimStage) + 1, cutOff == CutOff::Inside, std::move(others),
-                    std::move(there)};
+    const int number = static_cast<int>(bound->trimStage) + 1;
+    const bool isInsideGone = cutOff == CutOff::Inside;
+    // Between a plate and the boss that stands on it nothing has gone. Else users have left some of the face.
+    if (hasBothSides && !isCutBeside(face, number, linesThere(drawn), isInsideGone)) return;
+    m_cuts[face] = {number, isInsideGone, std::move(others), std::move(there)};
 }
 
 bool BodyCuts::isCutWithOthers(const Dag_node* face) const {

@@ -89,6 +89,11 @@ MO_Curve_on_Surface* newLineBeside(const FaceOfBody& face, const CutPart& part) 
     return line;
 }
 
+/// It has lines, and none of it was cut off. Where faces of both bodies lie in each other users keep one, and hide the other one.
+bool isOtherKept(const Dag_node* face, const std::vector<const MO_Curve_on_Surface*>& lines) {
+    return DAG_get_disp_invisible(face) && std::ranges::none_of(lines, MO_cos_is_trim_boundary);
+}
+
 bool isAnyShown(const std::vector<Dag_node*>& faces) {
     return !std::ranges::all_of(faces, DAG_get_disp_invisible);
 }
@@ -201,7 +206,7 @@ std::unordered_map<size_t, Body> bodiesOf(const std::vector<FaceOfBody>& faces,
     for (size_t i = 0; i < faces.size(); ++i) {
         const Dag_node* const face = faces[i].node;
         const auto its = linesOn.find(face);
-        if (its == linesOn.end()) continue;
+        if (its == linesOn.end() || isOtherKept(face, its->second)) continue;
         Body& body = bodies[numbers[i]];
         body.lines.insert(body.lines.end(), its->second.begin(), its->second.end());
         body.isHidden |= !uncut.contains(face) && DAG_get_disp_invisible(face);
@@ -232,6 +237,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
         const bool isMet = linesOn.contains(face.node);
         if (!isMet && wereLeftWhole.contains(face.node)) spare(face.node);
         const auto before = wereInside.find(face.node);
+        if (face.isForUsers && DAG_get_disp_invisible(face.node)) continue;
         if (before != wereInside.end() && (isMet || face.isInside.value_or(before->second) != before->second))
             moved.push_back(i);
     }

@@ -19,9 +19,10 @@ struct FaceOfBody {
     Dag_node* node;
     /// Whether all of it lies in what cuts the others. Told where nothing is drawn, or only along its border.
     std::optional<bool> isInside;
-    bool isTouched = false;  ///< something is drawn there
-    size_t cutter = 0;       ///< the input that it lies next to
-    bool isCopy = false;     ///< in an array
+    bool isTouched = false;   ///< something is drawn there
+    size_t cutter = 0;        ///< the input that it lies next to
+    bool isCopy = false;      ///< in an array
+    bool isForUsers = false;  ///< it lies in a face of the other body, and they choose which of the two stays
 };
 /// What a command has drawn on them. See `DrawnOnEach` for the counts.
 struct LinesOnFaces {

@@ -150,8 +150,10 @@ void followSurface(const Dag_node* original, Dag_node* copy, const AffineMatrix&
     const auto trims = MO_trims_without(const_cast<Dag_node*>(original), apart.stages);
     zq_face* const faces = trims ? trims->face : nullptr;
     const bool isUsers = MO_trim_cmd_find(copy);
-    const bool isTrimmedAlike =
-        haveSameTrims(faces, isUsers ? MO_faces_made_so(copy) : DAG_get_first_trim_region(copy));
+    const bool isNothingLeft = trims && !faces;  // else no faces are all of it
+    const bool isTrimmedAlike = isUsers ? haveSameTrims(faces, MO_faces_made_so(copy))
+                                        : isNothingLeft == DAG_is_trimmed_away(copy) &&
+                                              haveSameTrims(faces, DAG_get_first_trim_region(copy));
     if (!DAG_get_curves_on_surface(original) && !DAG_get_curves_on_surface(copy) && isTrimmedAlike) return;
     if (!isTrimmedAlike) MO_leave_followed_edges(copy);  // while the curves still run along them
     std::vector<CurveRole> roles;

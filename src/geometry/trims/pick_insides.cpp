@@ -1,11 +1,45 @@
 #include "geometry/trims/pick_insides.h"
 
+#include <algorithm>
+
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/uv_regions.h"
+
+/// Of each region, whether any of the curves has it on its inside.
+static std::vector<bool> areInsideAny(const TrimCut& cut) {
+    std::vector<bool> areInside(cut.regions.size(), false);
+    for (size_t i = 0; i < cut.curves.size(); ++i)
+        for (const size_t region : cut.regionsInside(i)) areInside[region] = true;
+    return areInside;
+}
+
+static bool findPlaceIn(const UvRegion& region, double& u, double& v) {
+    return zq_uv_f_act(region.get(), &u, &v, 100 * ZQ_tol_knot);
+}
+
+bool isCutBeside(const Dag_node* surface, int stage, const std::vector<MO_Curve_on_Surface*>& curves,
+                 bool areInsidesGone) {
+    const auto before = trimFacesAt(surface, stage - 1), after = trimFacesAt(surface, stage);
+    if ((before && !before->ring) || !after || !after->ring) return false;
+    const TrimCut cut(surface, before ? before->ring.get() : nullptr, curves);
+    std::vector<nurbs::Region> left;
+    zq_for_ring(after->ring.get(), [&](const zq_face* face) { left.emplace_back(face); });
+    const std::vector<bool> areInside = areInsideAny(cut);
+    for (size_t i = 0; i < cut.regions.size(); ++i) {
+        double u, v;
+        if (!findPlaceIn(cut.regions[i], u, v)) continue;
+        const bool isLeft =
+            std::ranges::any_of(left, [&](const nurbs::Region& face) { return face.contains(u, v, 0); });
+        if (isLeft == (areInside[i] == areInsidesGone)) return false;
+    }
+    return true;
+}
 
 TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Curve_on_Surface*>& curves,
                            bool areInsidesGone) {
@@ -13,13 +47,10 @@ TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Cu
     replay.cutTo(stage - 1);
     if (replay.leavesNothing()) return TrimStatus::NothingCutOff;
     const TrimCut cut(surface, replay.faces(), curves);
-    std::vector<bool> areInside(cut.regions.size(), false);
-    for (size_t i = 0; i < cut.curves.size(); ++i)
-        for (const size_t region : cut.regionsInside(i)) areInside[region] = true;
+    const std::vector<bool> areInside = areInsideAny(cut);
     TrimWish wish{TrimSide::Discard, {}};
     for (size_t i = 0; i < cut.regions.size(); ++i)
-        if (double u, v;
-            areInside[i] == areInsidesGone && zq_uv_f_act(cut.regions[i].get(), &u, &v, 100 * ZQ_tol_knot))
+        if (double u, v; areInside[i] == areInsidesGone && findPlaceIn(cut.regions[i], u, v))
             wish.points.emplace_back(u, v);
     for (MO_Curve_on_Surface* curve : curves)
         if (!MO_cos_is_trim_boundary(curve) || int(curve->trimStage) + 1 != stage)

@@ -7,3 +7,6 @@
 /// The stage, which may be a further one, is cut along these curves from now on.
 TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Curve_on_Surface*>& curves,
                            bool areInsidesGone);
+/// The stage has left just what it would if it was cut so.
+bool isCutBeside(const Dag_node* surface, int stage, const std::vector<MO_Curve_on_Surface*>& curves,
+                 bool areInsidesGone);

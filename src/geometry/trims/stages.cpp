@@ -300,6 +300,12 @@ TrimStatus trimBeside(Dag_node* surface, TrimSide side, std::span<const trim_sel
         for (const size_t region : cut.regionsOf(pick))
             if (double u, v; zq_uv_f_act(cut.regions[region].get(), &u, &v, 100 * ZQ_tol_knot))
                 wish.points.emplace_back(u, v);
+    // Where these run as others did, along which it was cut there, it has gone with that cut. Nobody has told its command yet.
+    if (MO_Command* const follower = MO_trim_cmd_find(surface);
+        follower && wish.points.empty() && !MO_are_trims_up_to_date(surface)) {
+        follower->touch();
+        return TrimStatus::Done;
+    }
     return addUsersStage(surface, wish);
 }
 
