@@ -25,8 +25,10 @@ FaceSide sideAt(std::span<const zq_surface* const> surfaces, std::span<const cha
 }  // namespace
 
 OffsetEdges::OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned,
-                         double distance)
-    : m_side(std::make_unique<const FaceSide>(sideAt(surfaces, isTurned, distance))), m_distance(distance) {}
+                         double distance, double tolerance)
+    : m_side(std::make_unique<const FaceSide>(sideAt(surfaces, isTurned, distance))),
+      m_distance(distance),
+      m_tolerance(tolerance) {}
 OffsetEdges::~OffsetEdges() = default;
 OffsetEdges::OffsetEdges(OffsetEdges&&) noexcept = default;
 
@@ -39,6 +41,12 @@ std::optional<Uv> OffsetEdges::at(const EdgeStretch& stretch, double share) cons
         return {};
     const double beyond = (share - on) * length;
     return Uv{uv[0] + beyond * way[0], uv[1] + beyond * way[1]};
+}
+
+bool OffsetEdges::areTogether(int piece, const Uv& a, const Uv& b) const {
+    Foot there, other;
+    return m_side->footAt(piece, a.data(), there) && m_side->footAt(piece, b.data(), other) &&
+           qxLinear::distance(there.at, other.at) <= m_tolerance;
 }
 
 /// Both offsets come together above feet whose middle lies across the edge. Where they lie nearly in each other that could be anywhere: what
@@ -105,12 +113,15 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
     return here;
 }
 
+/// Over a seam that has a crease below the tolerance an edge leaps by as little. So where nothing comes nearer any more, what is within the
+/// tolerance will do.
 std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges, const EdgeStretch& before,
                                                        const EdgeStretch& behind) {
     double s = 1, t = 0;
     constexpr int kMostSteps = 30;
     constexpr double kStep = 1e-4, kStill = 1e-11, kRounding = 1e-7;  // far from the origin
-    double last = HUGE_VAL;
+    double last = HUGE_VAL, least = HUGE_VAL;
+    std::optional<std::pair<double, double>> nearest;
     for (int i = 0; i < kMostSteps; ++i) {
         const auto a = edges.at(before, s), b = edges.at(behind, t);
         const auto a0 = edges.at(before, s - kStep), a1 = edges.at(before, s + kStep),
@@ -127,10 +138,14 @@ std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges,
         if (off.norm() <= kStill * scale || (off.norm() <= kRounding * scale && off.norm() > last / 2))
             return std::pair(s, t);
         last = off.norm();
+        if (last < least) {
+            least = last, nearest.reset();
+            if (edges.areTogether(before.piece, *a, *b)) nearest.emplace(s, t);
+        }
         constexpr double kParallel = 1e-3;
         if (!(std::abs(ways.determinant()) > kParallel * ways.col(0).norm() * ways.col(1).norm())) return {};
         const Eigen::Vector2d by = ways.inverse() * off;
         s += by[0], t += by[1];
     }
-    return {};
+    return nearest;
 }

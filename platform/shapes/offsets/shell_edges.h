@@ -28,19 +28,22 @@ struct EdgeStretch {
 class OffsetEdges {
  public:
     /// `isTurned`: which of them have their normals on the other side.
-    OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned, double distance);
+    OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned, double distance,
+                double tolerance);
     ~OffsetEdges();
     OffsetEdges(OffsetEdges&&) noexcept;
 
     /// Where the stretch runs on the offset, by its shares, in the parameters of its surface. It goes on beyond both ends. Where two
     /// surfaces meet at an angle their offsets do so somewhere else.
     std::optional<std::array<double, 2>> at(const EdgeStretch& stretch, double share) const;
+    /// Two places of one piece are nowhere else on the offset.
+    bool areTogether(int piece, const std::array<double, 2>& a, const std::array<double, 2>& b) const;
 
  private:
     std::optional<std::array<double, 2>> mitre(const EdgeStretch& stretch, double share) const;
 
     std::unique_ptr<const FaceSide> m_side;
-    const double m_distance;
+    const double m_distance, m_tolerance;
 };
 
 /// The shares at which one stretch ends and the next one begins. None where they don't come together.
