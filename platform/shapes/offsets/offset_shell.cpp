@@ -135,6 +135,8 @@ class Shell {
                 const EdgeStretch &its = m_loops[i].stretches[k],
                                   &next = m_loops[i].stretches[(k + 1) % reaches[i].size()];
                 if (its.kind != EdgeStretch::Sharp || next.kind != EdgeStretch::Sharp) continue;
+                const double begin = reaches[i][(k + 1) % reaches[i].size()].from;
+                if (runsOn(edges, its, reaches[i][k].to, next, begin)) continue;  // it may lie anywhere along
                 Corner corner{its.piece, {}, {}};
                 double uv[2];
                 const zq_surface* const surface = made[its.piece].made.surface.get();

@@ -46,6 +46,9 @@ class OffsetEdges {
     const double m_distance, m_tolerance;
 };
 
+/// At these shares one stretch goes on as the other one does: there is no corner between them.
+bool runsOn(const OffsetEdges& edges, const EdgeStretch& before, double s, const EdgeStretch& behind,
+            double t);
 /// The shares at which one stretch ends and the next one begins. None where they don't come together.
 std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges, const EdgeStretch& before,
                                                        const EdgeStretch& behind);
