@@ -180,9 +180,10 @@ bool isAsSmooth(const zq_surface& made, const zq_surface& original) {
 /// The bicubic within the tolerance or, with too few spans for that, the nearest that they can do.
 ZqOwned<zq_surface> fitSmoothly(const nurbs::SurfaceFunction& exact, const SurfaceOffset& offset,
                                 double& deviation) {
-    constexpr int kFewest = 8, kCoarser = 30, kFiner = 4;
+    constexpr int kFewest = 8;  // who draws with fewer spans counts as having so many
+    constexpr int kCoarser = 30, kFiner = 4;
     const auto most = [&](const Direction& d) {
-        return std::max(kFewest, static_cast<int>(std::min(offset.spanFactor, 1e3) * d.spans));
+        return static_cast<int>(std::min(offset.spanFactor, 1e3) * std::max(kFewest, d.spans));
     };
     const auto fit = [&](double tolerance, double& off) {
         return nurbs::fitFunction(exact, tolerance, most(exact.over.u), most(exact.over.v), off);
