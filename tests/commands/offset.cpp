@@ -839,6 +839,26 @@ TEST_F(OffsetShells, HaveTwoSidesAndWalls) {
     EXPECT_TRUE(tool->walls.empty()) << "without any height";
 }
 
+/// Two flanges that are folded back below a sheet have no room for their thickness. Who moves something else is told so, too.
+TEST_F(OffsetShells, TellWhereTheyStayOpen) {
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    const double in = 25 * std::cos(M_PI / 6), up = 12.5,
+                 section[][2] = {{in - 30, 0}, {in, 0}, {0, up}, {50, up}, {50 - in, 0}, {80 - in, 0}};
+    for (int i = 0; i < 5; ++i) {
+        const auto& [from, low] = section[i];
+        const auto& [to, high] = section[i + 1];
+        const double a[] = {from, 100, low}, b[] = {to, 100, high}, c[] = {from, 180, low};
+        made->surfaces.push_back(DagNodeInstance(addSurface(zq_srf_pln(a, b, c))));
+    }
+    made->surfaces.push_back(DagNodeInstance(pipe));
+    made->distance = -2, made->makesWalls = true;
+    tool = &install(std::move(made), SurfaceOffsetTool::StaysOpen);
+    lift(pipe, 3);
+    EXPECT_EQ(tool->command()->status, SurfaceOffsetTool::StaysOpen);
+    set(&SurfaceOffsetTool::distance, 2.);
+    EXPECT_EQ(tool->command()->status, 0);
+}
+
 TEST_F(OffsetShells, NameTheirSidesWhereNamesAreTaken) {
     auto made = std::make_unique<SurfaceOffsetTool>();
     made->surfaces.push_back(DagNodeInstance(floor));

@@ -213,6 +213,17 @@ TEST(SurfaceOffset, TellsHowFarItIsOff) {
     EXPECT_NEAR(made.deviation, off(*twisted, *made.surface, 1).place, 0.05 * made.deviation);
 }
 
+/// Lamp shades and vases are drawn with few spans, and their offsets need more than a few times as many.
+TEST(SurfaceOffset, FewSpansSufficeForALampShade) {
+    const ZqOwned<zq_spline> profile(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN, 1));
+    const double places[][2] = {{25, 90}, {40, 80}, {40, 40}, {60, 10}, {80, 0}}, foot[] = {0, 0, 0},
+                 top[] = {0, 0, 1};
+    for (int i = 0; i < 5; ++i) profile->cv(i)[0] = places[i][0], profile->cv(i)[2] = places[i][1];
+    const Surface shade(zq_srf_rev_fit(profile.get(), foot, top));
+    for (const double distance : {1.5, -4.})
+        EXPECT_LE(MS_offset_surface_fit(*shade, {.distance = distance}).deviation, 1e-3) << distance;
+}
+
 TEST(SurfaceOffset, CreasedSeamsOpen) {
     // A drop: its ends meet in a corner.
     zq_cpl points;

@@ -50,16 +50,18 @@ Surface sheet(const std::function<Point(double u, double v)>& at) {
     return nurbs::fitFunction(function, 1e-6, 500, 500, off);
 }
 
-/// What lies within a circle in the parameters, or all but that.
-ZqOwnedFaces cutRound(const zq_surface& surface, double radius, bool isHole, double u = 0.5) {
-    const double centre[] = {u, 0.5, 0}, axis[] = {0, 0, 1};
-    const ZqOwned<zq_spline> circle(zq_bs_cir_CrN(centre, radius, axis, 2));
-    const zq_spline* const curves[] = {circle.get()};
+/// What lies within a ring in the parameters, or all but that.
+ZqOwnedFaces cutAlong(const zq_spline* ring, const zq_surface& surface, bool isHole, double u = 0.5) {
+    const zq_spline* const curves[] = {ring};
     const ZqOwnedFaces all(zq_face_srf(&surface));
     const std::pair<double, double> middle(std::clamp(u, 0.01, 0.99), 0.5);
     for (UvRegion& region : MO_uv_regions(all.get(), curves, 1e-3))
         if (MO_uv_region_points(region, {&middle, 1}).empty() == isHole) return std::move(region);
     return nullptr;
+}
+ZqOwnedFaces cutRound(const zq_surface& surface, double radius, bool isHole, double u = 0.5) {
+    const double centre[] = {u, 0.5, 0}, axis[] = {0, 0, 1};
+    return cutAlong(ZqOwned<zq_spline>(zq_bs_cir_CrN(centre, radius, axis, 2)).get(), surface, isHole, u);
 }
 
 struct Body {
@@ -298,6 +300,25 @@ std::vector<Body> bodies() {
             .add(plane({0, 0, 0}, {0, 10, 0}, {0, 0, 5}))
             .add(std::move(ground), std::move(floor));
     }
+    {
+        const auto ring = [](double u, double up) {
+            const double angle = 2 * M_PI * u, radius = 20 + 0.004 * M_PI * u * (1 - u);
+            return Point(radius * std::cos(angle), radius * std::sin(angle), up);
+        };
+        const auto foot = [=](double u, double* uv) {
+            const Point place = ring(u, 0);
+            for (const int c : {0, 1}) uv[c] = (place[c] + 40) / 80;
+            return true;
+        };
+        auto drawn = nurbs::fitFunction({.value = foot, .size = 2, .dim = 2}, 1e-8);
+        const ZqOwned<zq_spline> outline(nurbs::asSpline(std::move(*drawn)));
+        Surface plate = plane({-40, -40, 0}, {40, -40, 0}, {-40, 40, 0});
+        ZqOwnedFaces its = cutAlong(outline.get(), *plate, true);
+        all.push_back({"a collar with a hair of a crease at its seam", 1.5, {}, {}});
+        all.back()
+            .add(sheet([=](double u, double v) { return ring(u, 15 * v); }))
+            .add(std::move(plate), std::move(its));
+    }
     const double centre[] = {0, 0, 0};
     all.push_back({"a ball", 1, {}, {}});
     all.back().add(Surface(zq_srf_sph(centre, 5)));
@@ -330,7 +351,27 @@ TEST(OffsetShell, WhatMetGoesOnMeeting) {
                     EXPECT_FALSE(isCrossed(*wall));
                 }
                 EXPECT_NEAR(openLength(all), 0, 1e-3);
+                EXPECT_FALSE(made.isOpen);
             }
+}
+
+/// Flanges that are folded back below a hat have room for themselves, but not for their thickness.
+TEST(OffsetShell, TellsWhereItStaysOpen) {
+    for (const double degrees : {30., 60.}) {
+        const double in = 25 * std::cos(qxLinear::toRadians(degrees)),
+                     up = 25 * std::sin(qxLinear::toRadians(degrees));
+        const Point section[] = {{in - 30, 0, 0}, {in, 0, 0},      {0, 0, up},
+                                 {50, 0, up},     {50 - in, 0, 0}, {80 - in, 0, 0}};
+        Body hat{"", 2, {}, {}};
+        for (int i = 0; i < 5; ++i)
+            hat.add(plane(section[i], section[i + 1], section[i] + qxLinear::Vector(0, 80, 0)));
+        for (const double distance : {2., -2.}) {
+            ShellOffset how;
+            how.distance = distance, how.hasWalls = true;
+            const OffsetShell made = MS_offset_shell(hat.parts(), how);
+            EXPECT_EQ(made.isOpen, degrees == 30 && distance < 0) << degrees << " " << distance;
+        }
+    }
 }
 
 /// Flat facets all round stay one surface, and so do their rims.

@@ -10,6 +10,7 @@
 #include "base/os/tasks.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/stitch.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
@@ -27,6 +28,33 @@ using qxLinear::Vector;
 namespace {
 
 using Uv = std::array<double, 2>;
+
+bool isAllMade(const OffsetShell& shell) {
+    return std::ranges::all_of(shell.sides, [](const auto& side) {
+        return std::ranges::all_of(side, [](const ShellPiece& piece) { return bool(piece.made.surface); });
+    });
+}
+
+/// What users get who join the walls with what is on both sides of them.
+bool isClosed(std::span<const ShellPart> parts, const ShellOffset& offset, const OffsetShell& made) {
+    std::vector<zq_face*> faces;
+    const auto add = [&](const zq_surface* surface, const zq_face* trimmed) {
+        zq_face* ring = trimmed ? TR_face_list_copy(const_cast<zq_face*>(trimmed)) : zq_face_srf(surface);
+        TR_setFaceSurface(ring, const_cast<zq_surface*>(surface));
+        for (zq_face* face : zq_ring_members<zq_face>(ring)) faces.push_back(face);
+    };
+    for (const ShellPart& part : parts)
+        if (part.surface && !offset.isTwoSided) add(part.surface, part.faces);
+    for (const auto& side : made.sides)
+        for (const ShellPiece& piece : side) add(piece.made.surface.get(), piece.faces.get());
+    for (const ZqOwned<zq_surface>& wall : made.walls) add(wall.get(), nullptr);
+    // Either edge may be off by the tolerance, and leap by it at a seam. Both sides of a thin sheet don't meet.
+    constexpr double kTolerances = 3, kOfThickness = 0.25;
+    const double apart = std::min(std::max(kTolerances * offset.tolerance, offset.gap),
+                                  kOfThickness * std::abs(offset.distance));
+    return std::ranges::all_of(nurbs::stitched(faces, apart),
+                               [](const auto& shell) { return shell->closed; });
+}
 
 class Shell {
  public:
@@ -55,6 +83,9 @@ class Shell {
                 move(piece.made.surface.get(), m_layout.away());
             }
         for (const ZqOwned<zq_surface>& wall : made.walls) move(wall.get(), m_layout.away());
+        // Where all runs on smoothly each edge stays above its own.
+        const bool isFolded = std::ranges::any_of(m_loops, &ShellLoop::hasSharp);
+        made.isOpen = m_offset.hasWalls && isFolded && isAllMade(made) && !isClosed(m_parts, m_offset, made);
         return made;
     }
 
@@ -104,6 +135,8 @@ class Shell {
                 const EdgeStretch &its = m_loops[i].stretches[k],
                                   &next = m_loops[i].stretches[(k + 1) % reaches[i].size()];
                 if (its.kind != EdgeStretch::Sharp || next.kind != EdgeStretch::Sharp) continue;
+                const double begin = reaches[i][(k + 1) % reaches[i].size()].from;
+                if (runsOn(edges, its, reaches[i][k].to, next, begin)) continue;  // it may lie anywhere along
                 Corner corner{its.piece, {}, {}};
                 double uv[2];
                 const zq_surface* const surface = made[its.piece].made.surface.get();
@@ -254,8 +287,11 @@ class Shell {
                                        .size = 2,
                                        .dim = 2,
                                        .joints = breaksOf(stretch, reach)};
-        auto polygon = nurbs::fitFunction(function, 0.1 * m_offset.tolerance / speed);
-        return polygon ? nurbs::asSpline(std::move(*polygon)) : nullptr;
+        // Beside a seam with a crease below the tolerance the edge leaps, by about as little.
+        for (const double share : {0.1, 1., 4.})
+            if (auto polygon = nurbs::fitFunction(function, share * m_offset.tolerance / speed))
+                return nurbs::asSpline(std::move(*polygon));
+        return nullptr;
     }
     /// Whole edges that have come to the same place have one common edge. Not all that met do: of three sheets along one line, one goes
     /// its own way.
@@ -282,19 +318,14 @@ class Shell {
     const std::vector<ShellLoop>& m_loops;
 };
 
-bool isAllMade(const OffsetShell& shell) {
-    return std::ranges::all_of(shell.sides, [](const auto& side) {
-        return std::ranges::all_of(side, [](const ShellPiece& piece) { return bool(piece.made.surface); });
-    });
-}
-
 }  // namespace
 
 /// Where two surfaces all but run on into each other, there may be no telling where their offsets cross. If these come no farther apart than
 /// surfaces that hang together may be, they stay where they are.
 OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset& offset) {
+    const auto faultsOf = [](const OffsetShell& made) { return isAllMade(made) ? int(made.isOpen) : 2; };
     OffsetShell made = Shell(parts, offset, offset.tolerance).run();
-    if (offset.gap <= offset.tolerance || isAllMade(made)) return made;
+    if (offset.gap <= offset.tolerance || !faultsOf(made)) return made;
     OffsetShell other = Shell(parts, offset, offset.gap).run();
-    return isAllMade(other) ? std::move(other) : std::move(made);
+    return faultsOf(other) < faultsOf(made) ? std::move(other) : std::move(made);
 }

@@ -11,6 +11,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -179,9 +180,10 @@ bool isAsSmooth(const zq_surface& made, const zq_surface& original) {
 /// The bicubic within the tolerance or, with too few spans for that, the nearest that they can do.
 ZqOwned<zq_surface> fitSmoothly(const nurbs::SurfaceFunction& exact, const SurfaceOffset& offset,
                                 double& deviation) {
-    constexpr int kFewest = 8, kCoarser = 30, kFiner = 4;
+    constexpr int kFewest = 8;  // who draws with fewer spans counts as having so many
+    constexpr int kCoarser = 30, kFiner = 4;
     const auto most = [&](const Direction& d) {
-        return std::max(kFewest, static_cast<int>(std::min(offset.spanFactor, 1e3) * d.spans));
+        return static_cast<int>(std::min(offset.spanFactor, 1e3) * std::max(kFewest, d.spans));
     };
     const auto fit = [&](double tolerance, double& off) {
         return nurbs::fitFunction(exact, tolerance, most(exact.over.u), most(exact.over.v), off);
@@ -223,6 +225,39 @@ OffsetSurface offsetFacets(const zq_surface& surface, double distance) {
     return made;
 }
 
+/// The points along one end. None where the direction has no end.
+std::vector<Vector> endPoints(const zq_surface& surface, bool inV, bool atEnd) {
+    const Direction &d = nurbs::directionOf(surface, inV), &across = nurbs::directionOf(surface, !inV);
+    std::vector<Vector> points;
+    const int row = atEnd ? d.cvCount() - 1 : 0;
+    for (int i = 0; i < across.cvCount() && d.form != ZQ_FORM_PERIODIC; ++i) {
+        const double* const cv = inV ? surface.cv(i, row) : surface.cv(row, i);
+        points.push_back(Vector(cv) / surface.weightOf(cv));
+    }
+    return points;
+}
+
+/// Poles stay poles, though a fit leaves a tiny hole there: an edge that nobody else has.
+void closePoles(const zq_surface& original, zq_surface& made, double tolerance) {
+    const auto isPole = [](const std::vector<Vector>& points, double within) {
+        return !points.empty() && std::ranges::all_of(points, [&](const Vector& point) {
+            return (point - points[0]).length() <= within;
+        });
+    };
+    for (const bool inV : {false, true})
+        for (const bool atEnd : {false, true}) {
+            const std::vector<Vector> points = endPoints(made, inV, atEnd);
+            if (!isPole(endPoints(original, inV, atEnd), ZQ_tol_dist) || !isPole(points, tolerance)) continue;
+            const Vector middle =
+                std::accumulate(points.begin(), points.end(), Vector()) / double(points.size());
+            const int row = atEnd ? nurbs::directionOf(made, inV).cvCount() - 1 : 0;
+            for (int i = 0; i < int(points.size()); ++i) {
+                double* const cv = inV ? made.cv(i, row) : made.cv(row, i);
+                for (int c = 0; c < 3; ++c) cv[c] = middle[c] * made.weightOf(cv);
+            }
+        }
+}
+
 }  // namespace
 
 OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffset& offset) {
@@ -242,6 +277,7 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
     const auto finish = [&](ZqOwned<zq_surface> result) {
         made.surface = std::move(result);
         made.status = made.surface ? OffsetSurface::Made : OffsetSurface::Failed;
+        if (made.surface) closePoles(surface, *made.surface, offset.tolerance);
         zq_set_formuv(made.surface.get());  // seams with a crease come apart
         return std::move(made);
     };

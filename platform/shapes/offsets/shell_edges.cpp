@@ -25,8 +25,10 @@ FaceSide sideAt(std::span<const zq_surface* const> surfaces, std::span<const cha
 }  // namespace
 
 OffsetEdges::OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned,
-                         double distance)
-    : m_side(std::make_unique<const FaceSide>(sideAt(surfaces, isTurned, distance))), m_distance(distance) {}
+                         double distance, double tolerance)
+    : m_side(std::make_unique<const FaceSide>(sideAt(surfaces, isTurned, distance))),
+      m_distance(distance),
+      m_tolerance(tolerance) {}
 OffsetEdges::~OffsetEdges() = default;
 OffsetEdges::OffsetEdges(OffsetEdges&&) noexcept = default;
 
@@ -39,6 +41,12 @@ std::optional<Uv> OffsetEdges::at(const EdgeStretch& stretch, double share) cons
         return {};
     const double beyond = (share - on) * length;
     return Uv{uv[0] + beyond * way[0], uv[1] + beyond * way[1]};
+}
+
+bool OffsetEdges::areTogether(int piece, const Uv& a, const Uv& b) const {
+    Foot there, other;
+    return m_side->footAt(piece, a.data(), there) && m_side->footAt(piece, b.data(), other) &&
+           qxLinear::distance(there.at, other.at) <= m_tolerance;
 }
 
 /// Both offsets come together above feet whose middle lies across the edge. Where they lie nearly in each other that could be anywhere: what
@@ -105,32 +113,73 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
     return here;
 }
 
+namespace {
+
+constexpr double kStep = 1e-4;
+
+/// How both edges run, the second one backwards.
+std::optional<Eigen::Matrix2d> waysAt(const OffsetEdges& edges, const EdgeStretch& before, double s,
+                                      const EdgeStretch& behind, double t) {
+    const auto a0 = edges.at(before, s - kStep), a1 = edges.at(before, s + kStep),
+               b0 = edges.at(behind, t - kStep), b1 = edges.at(behind, t + kStep);
+    if (!a0 || !a1 || !b0 || !b1) return {};
+    Eigen::Matrix2d ways;
+    for (const int c : {0, 1}) {
+        ways(c, 0) = ((*a1)[c] - (*a0)[c]) / (2 * kStep);
+        ways(c, 1) = -((*b1)[c] - (*b0)[c]) / (2 * kStep);
+    }
+    return ways;
+}
+
+bool areParallel(const Eigen::Matrix2d& ways) {
+    constexpr double kParallel = 1e-3;
+    return !(std::abs(ways.determinant()) > kParallel * ways.col(0).norm() * ways.col(1).norm());
+}
+bool isGoingOn(const Eigen::Matrix2d& ways) {
+    return areParallel(ways) && ways.col(0).dot(ways.col(1)) < 0;
+}
+
+}  // namespace
+
+bool runsOn(const OffsetEdges& edges, const EdgeStretch& before, double s, const EdgeStretch& behind,
+            double t) {
+    const auto ways = waysAt(edges, before, s, behind, t);
+    return ways && isGoingOn(*ways);
+}
+
+/// Over a seam that has a crease below the tolerance an edge leaps by as little. So where nothing comes nearer any more, what is within the
+/// tolerance will do. Edges that run on into each other have no corner, but neither of them may go back along the other.
 std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges, const EdgeStretch& before,
                                                        const EdgeStretch& behind) {
     double s = 1, t = 0;
     constexpr int kMostSteps = 30;
-    constexpr double kStep = 1e-4, kStill = 1e-11, kRounding = 1e-7;  // far from the origin
-    double last = HUGE_VAL;
+    constexpr double kStill = 1e-11, kRounding = 1e-7;  // far from the origin
+    double last = HUGE_VAL, least = HUGE_VAL;
+    std::optional<std::pair<double, double>> nearest;
     for (int i = 0; i < kMostSteps; ++i) {
         const auto a = edges.at(before, s), b = edges.at(behind, t);
-        const auto a0 = edges.at(before, s - kStep), a1 = edges.at(before, s + kStep),
-                   b0 = edges.at(behind, t - kStep), b1 = edges.at(behind, t + kStep);
-        if (!a || !b || !a0 || !a1 || !b0 || !b1) return {};
-        Eigen::Matrix2d ways;
-        Eigen::Vector2d off;
-        for (const int c : {0, 1}) {
-            ways(c, 0) = ((*a1)[c] - (*a0)[c]) / (2 * kStep),
-                    ways(c, 1) = -((*b1)[c] - (*b0)[c]) / (2 * kStep);
-            off[c] = (*b)[c] - (*a)[c];
-        }
-        const double scale = ways.col(0).norm() + ways.col(1).norm();
+        const auto ways = waysAt(edges, before, s, behind, t);
+        if (!a || !b || !ways) return {};
+        const Eigen::Vector2d off((*b)[0] - (*a)[0], (*b)[1] - (*a)[1]);
+        const double scale = ways->col(0).norm() + ways->col(1).norm();
         if (off.norm() <= kStill * scale || (off.norm() <= kRounding * scale && off.norm() > last / 2))
             return std::pair(s, t);
         last = off.norm();
-        constexpr double kParallel = 1e-3;
-        if (!(std::abs(ways.determinant()) > kParallel * ways.col(0).norm() * ways.col(1).norm())) return {};
-        const Eigen::Vector2d by = ways.inverse() * off;
+        const bool areTogether = edges.areTogether(before.piece, *a, *b);
+        if (last < least) {
+            least = last, nearest.reset();
+            if (areTogether) nearest.emplace(s, t);
+        }
+        if (areParallel(*ways)) {
+            if (i > 0) return nearest;
+            if (areTogether || !isGoingOn(*ways)) return {};
+            const Eigen::Vector2d way = (ways->col(0) - ways->col(1)).normalized();
+            const double half = off.dot(way) / 2;
+            s += half / ways->col(0).norm(), t -= half / ways->col(1).norm();
+            continue;
+        }
+        const Eigen::Vector2d by = ways->inverse() * off;
         s += by[0], t += by[1];
     }
-    return {};
+    return nearest;
 }

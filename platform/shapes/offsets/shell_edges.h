@@ -28,21 +28,27 @@ struct EdgeStretch {
 class OffsetEdges {
  public:
     /// `isTurned`: which of them have their normals on the other side.
-    OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned, double distance);
+    OffsetEdges(std::span<const zq_surface* const> surfaces, std::span<const char> isTurned, double distance,
+                double tolerance);
     ~OffsetEdges();
     OffsetEdges(OffsetEdges&&) noexcept;
 
     /// Where the stretch runs on the offset, by its shares, in the parameters of its surface. It goes on beyond both ends. Where two
     /// surfaces meet at an angle their offsets do so somewhere else.
     std::optional<std::array<double, 2>> at(const EdgeStretch& stretch, double share) const;
+    /// Two places of one piece are nowhere else on the offset.
+    bool areTogether(int piece, const std::array<double, 2>& a, const std::array<double, 2>& b) const;
 
  private:
     std::optional<std::array<double, 2>> mitre(const EdgeStretch& stretch, double share) const;
 
     std::unique_ptr<const FaceSide> m_side;
-    const double m_distance;
+    const double m_distance, m_tolerance;
 };
 
+/// At these shares one stretch goes on as the other one does: there is no corner between them.
+bool runsOn(const OffsetEdges& edges, const EdgeStretch& before, double s, const EdgeStretch& behind,
+            double t);
 /// The shares at which one stretch ends and the next one begins. None where they don't come together.
 std::optional<std::pair<double, double>> cornerBetween(const OffsetEdges& edges, const EdgeStretch& before,
                                                        const EdgeStretch& behind);

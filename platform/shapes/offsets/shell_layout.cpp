@@ -258,7 +258,7 @@ void ShellLayout::turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt
 OffsetEdges ShellLayout::edgesAt(double distance) const {
     std::vector<const zq_surface*> surfaces;
     for (const ShellGround& piece : m_pieces) surfaces.push_back(&piece.surface());
-    return OffsetEdges(surfaces, m_isTurned, distance);
+    return OffsetEdges(surfaces, m_isTurned, distance, m_offset.tolerance);
 }
 
 /// In the order of the loop, cut where another neighbour begins and at corners.

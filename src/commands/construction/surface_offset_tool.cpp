@@ -161,9 +161,13 @@ int SurfaceOffsetTool::run() {
     bool areAllMade = true;
     for (Together& its : all) areAllMade &= its.isStill || showTogether(its);
     std::vector<ZqOwned<zq_surface>> made;
+    bool staysOpen = false;
     for (Together& its : all) {
-        const auto walls = wallsBefore.get(its.of, [&] { return std::move(its.made.walls); });
-        for (const ZqOwned<zq_surface>& wall : *walls) made.emplace_back(zq_srf_copy(wall.get()));
+        const auto between = wallsBefore.get(its.of, [&] {
+            return WallsMade{std::move(its.made.walls), its.made.isOpen};
+        });
+        for (const ZqOwned<zq_surface>& wall : between->surfaces) made.emplace_back(zq_srf_copy(wall.get()));
+        staysOpen |= between->areOpen;
     }
     wallsBefore.endRun();
     deviation = 0;
@@ -187,6 +191,7 @@ int SurfaceOffsetTool::run() {
     return surfaces.empty()               ? NoSurfaces
            : !areAllMade                  ? NotAllMade
            : deviation > tolerance * 1.01 ? StaysOff
+           : staysOpen                    ? StaysOpen
                                           : 0;
 }
 

@@ -48,7 +48,8 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages 
     enum Status : int {
         NoSurfaces = 1,
         NotAllMade = 2,
-        StaysOff = 3,  ///< by more than the tolerance; the results are shown all the same
+        StaysOff = 3,   ///< by more than the tolerance; the results are shown all the same
+        StaysOpen = 4,  ///< somewhere between both sides and the walls; the same
     };
 
     std::vector<SurfaceInShell> surfaces;
@@ -63,7 +64,11 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages 
     double spanFactor = 5;  ///< how many times the spans of its surface a result may have
     double deviation = 0;   ///< of the last run, at most
     Tolerances tolerances;
-    Remembered<std::vector<ZqOwned<zq_surface>>> wallsBefore;
+    struct WallsMade {
+        std::vector<ZqOwned<zq_surface>> surfaces;
+        bool areOpen = false;
+    };
+    Remembered<WallsMade> wallsBefore;
 
     template <class Io>
     void fields(Io& io) {
