@@ -104,6 +104,23 @@ bool isPassedStraight(const Graph& graph, const Vertex& vertex) {
     return std::abs(dot(a, b)) > kStraight * a.length() * b.length();
 }
 
+/// Which way curves leave an edge at its end, to the side on which its normal turns left. 0 where none do.
+Vector crossingWay(const Graph& graph, const Edge& edge, int end) {
+    const Vertex& vertex = graph.vertices[edge.vertices[end]];
+    Vector along = derivativesAt(*edge.curve, end)[1], sum;
+    along.normalize();
+    const Vector left = cross((end ? edge.sign : 1) * vertex.normal, along);
+    for (const auto& [other, isEnd] : vertex.ends) {
+        Vector way = derivativesAt(*graph.edges[other].curve, isEnd)[1];
+        way.normalize();
+        const double across = dot(way, left);
+        constexpr double kAcross = 0.5;
+        if (std::abs(across) > kAcross) sum += across < 0 ? -way : way;
+    }
+    sum.normalize();
+    return sum;
+}
+
 /// A rim that lies in a plane on which its crossings stand upright, as those of a half do: the whole will be smooth there.
 bool isInMirror(const Graph& graph, const Edge& edge) {
     constexpr double kStraight = 0.02, kFlat = 1e-3, kUpright = 0.002;
@@ -116,10 +133,20 @@ bool isInMirror(const Graph& graph, const Edge& edge) {
     }
     Vector across = cross(ways[0], ways[kSteps / 2]) + cross(ways[kSteps / 2], ways[kSteps]);
     if (across.length() < kStraight || !across.normalize()) return false;
-    return std::ranges::all_of(ways, [&](const Vector& way) { return std::abs(dot(way, across)) < kFlat; }) &&
-           std::ranges::all_of(edge.vertices, [&](int v) {
-               const Vertex& vertex = graph.vertices[v];
-               return std::abs(dot(vertex.normal, across)) < kUpright && !isPassedStraight(graph, vertex);
+    const bool isUpright =
+        std::ranges::all_of(ways, [&](const Vector& way) { return std::abs(dot(way, across)) < kFlat; }) &&
+        std::ranges::all_of(edge.vertices, [&](int v) {
+            const Vertex& vertex = graph.vertices[v];
+            return std::abs(dot(vertex.normal, across)) < kUpright && !isPassedStraight(graph, vertex);
+        });
+    if (!isUpright) return false;
+    // What crosses it aslant and the same way at both ends is led along it, as a bead up a roof.
+    constexpr double kSame = 0.1, kAslant = 0.1;
+    const Vector way = crossingWay(graph, edge, 0);
+    return (crossingWay(graph, edge, 1) - way).length() > kSame ||
+           std::ranges::none_of(ways, [&](const Vector& along) {
+               Vector normal = cross(along, way);
+               return normal.normalize() && std::abs(dot(normal, across)) > kAslant;
            });
 }
 
@@ -488,12 +515,67 @@ double evennessOf(const Graph& graph, const Edge& edge, int end) {
     return bends > kSharply * turns ? std::pow(kSharply * turns / bends, 2) : 1;
 }
 
-void findBow(const Graph& graph, Edge& edge) {
+/// Between an edge's ends, at even steps.
+constexpr int kPlacesBetween = 3;
+double placeBetween(int k) {
+    return (k + 1.) / (kPlacesBetween + 1);
+}
+/// How far away what lies opposite is there, as a share of what its ends tell. Of two faces the mean counts.
+struct Opposite {
+    std::array<double, kPlacesBetween> logarithms{};
+    int faces = 0;
+};
+
+std::vector<Opposite> findOpposites(const Graph& graph) {
+    std::vector<Opposite> all(graph.edges.size());
+    for (const Face& face : graph.faces) {
+        if (face.sides.size() != 4 || face.holeIn >= 0) continue;
+        for (int i = 0; i < 4; ++i)
+            for (const Part& part : face.sides[i].parts) {
+                const auto distanceAt = [&](double t) {
+                    const double share = 1 - part.shareAt(t);
+                    const Part& other = face.sides[(i + 2) % 4].partAt(share);
+                    return (derivativesAt(*graph.edges[part.edge].curve, t)[0] -
+                            derivativesAt(*graph.edges[other.edge].curve, other.parameterAt(share))[0])
+                        .length();
+                };
+                const double start = distanceAt(0), end = distanceAt(1);
+                if (!(start > 0 && end > 0)) continue;
+                Opposite& its = all[part.edge];
+                ++its.faces;
+                for (int k = 0; k < kPlacesBetween; ++k) {
+                    const double t = placeBetween(k);
+                    its.logarithms[k] +=
+                        std::log(distanceAt(t)) - std::lerp(std::log(start), std::log(end), t);
+                }
+            }
+    }
+    return all;
+}
+
+/// What crosses an edge may tell that the faces beside it get narrower between its ends. So far they do.
+double shareOfNarrowing(const Edge& edge, const Opposite& opposite) {
+    if (opposite.faces == 0) return 1;
+    double products = 0, right = 0;
+    for (int k = 0; k < kPlacesBetween; ++k) {
+        const double t = placeBetween(k), even = std::lerp(edge.widths[0], edge.widths[1], t),
+                     told = edge.widthAt(t, derivativesAt(*edge.curve, t)[0]) - even,
+                     its = std::pow(edge.widths[0], 1 - t) * std::pow(edge.widths[1], t) *
+                               std::exp(opposite.logarithms[k] / opposite.faces) -
+                           even;
+        products += told * told, right += told * its;
+    }
+    constexpr double kNothing = 1e-12;
+    return products > kNothing && std::isfinite(right) ? std::clamp(right / products, 0., 1.) : 1;
+}
+
+void findBow(const Graph& graph, Edge& edge, const Opposite& opposite) {
     edge.bow = edge.narrowing = bowOf(graph, edge);
     if (edge.pole < 0) {
         // In a mirror what crosses goes on evenly, be it ever so bent.
         if (!edge.isInMirror)
             edge.narrowing *= std::min(evennessOf(graph, edge, 0), evennessOf(graph, edge, 1));
+        edge.narrowing *= shareOfNarrowing(edge, opposite);
         return;
     }
     // All of the faces' width goes on the way to the pole, and none before.
@@ -511,23 +593,6 @@ void findBow(const Graph& graph, Edge& edge) {
     if (isLed) return;
     edge.pole = -1, edge.widths[0] = edge.widths[1] = 1;
     edge.bow = edge.narrowing = bowOf(graph, edge);
-}
-
-/// Which way curves leave an edge at its end, to the side on which its normal turns left. 0 where none do.
-Vector crossingWay(const Graph& graph, const Edge& edge, int end) {
-    const Vertex& vertex = graph.vertices[edge.vertices[end]];
-    Vector along = derivativesAt(*edge.curve, end)[1], sum;
-    along.normalize();
-    const Vector left = cross((end ? edge.sign : 1) * vertex.normal, along);
-    for (const auto& [other, isEnd] : vertex.ends) {
-        Vector way = derivativesAt(*graph.edges[other].curve, isEnd)[1];
-        way.normalize();
-        const double across = dot(way, left);
-        constexpr double kAcross = 0.5;
-        if (std::abs(across) > kAcross) sum += across < 0 ? -way : way;
-    }
-    sum.normalize();
-    return sum;
 }
 
 void findLeans(const Graph& graph, Edge& edge) {
@@ -655,10 +720,11 @@ void Graph::findShapes() {
     if (edges.empty()) return;
     findPoles(), findWidths();
     takeNeighbours(*this);
-    qxUtil::parallelFor(edges.size(), 8, [this](size_t i) {
+    const std::vector<Opposite> opposites = findOpposites(*this);
+    qxUtil::parallelFor(edges.size(), 8, [&](size_t i) {
         edges[i].findTilts(vertices);
         edges[i].isInMirror = isInMirror(*this, edges[i]);
-        findBow(*this, edges[i]);
+        findBow(*this, edges[i], opposites[i]);
         findLeans(*this, edges[i]);
     });
     findBendsOnRims();

@@ -16,6 +16,7 @@
 #include "shapes/curves/even_speed.h"
 #include "shapes/networks/folds.h"
 #include "shapes/networks/graph.h"
+#include "shapes/networks/led_sections.h"
 
 using nurbs::Polygon;
 using qxLinear::Point;
@@ -228,11 +229,10 @@ class Strand {
         return std::ranges::any_of(m_pieces,
                                    [=](const auto& its) { return turnOf(stepsAlong(*its, kSteps)) > angle; });
     }
-    /// As far along it as a share tells, with length 1.
-    Vector directionAt(double share) const {
-        const double way = share * ways.back();
-        const size_t i = std::upper_bound(ways.begin() + 1, ways.end() - 1, way) - ways.begin() - 1;
-        Vector along = derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way - ways[i]))[1];
+    /// As far along a piece as a share tells, with length 1.
+    Vector directionAt(size_t i, double share) const {
+        const double way = share * (ways[i + 1] - ways[i]);
+        Vector along = derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way))[1];
         along.normalize();
         return along;
     }
@@ -277,19 +277,25 @@ class Strand {
         }
         return (low + high) / 2;
     }
+    Eigen::Vector3d centre() const { return places().rowwise().mean(); }
     /// How its places are spread about their middle.
     Eigen::Matrix3d spread() const {
-        constexpr int kPlaces = 64;
-        Eigen::Matrix3Xd places(3, kPlaces);
-        for (int k = 0; k < kPlaces; ++k) placeAt(ways.back() * (k + 0.5) / kPlaces, places.col(k).data());
-        places.colwise() -= places.rowwise().mean().eval();
-        return places * places.transpose();
+        Eigen::Matrix3Xd its = places();
+        its.colwise() -= centre();
+        return its * its.transpose();
     }
 
     std::vector<double> ways{0};  ///< to each crossing
     bool isUsable = false;
 
  private:
+    Eigen::Matrix3Xd places() const {
+        constexpr int kPlaces = 64;
+        Eigen::Matrix3Xd places(3, kPlaces);
+        for (int k = 0; k < kPlaces; ++k) placeAt(ways.back() * (k + 0.5) / kPlaces, places.col(k).data());
+        return places;
+    }
+
     std::vector<ZqOwned<zq_spline>> m_pieces;
     std::vector<EvenSpeed> m_speeds;
 };
@@ -475,41 +481,68 @@ bool isInMirror(const Graph& graph, const Grid& grid, Way border) {
     });
 }
 
-/// How a place of a section moves where that is moved, scaled and turned, each by 1.
-using Moves = Eigen::Matrix<double, 3, 7>;
-Moves movesOf(const Eigen::Vector3d& place) {
-    Moves moves;
-    moves << Eigen::Matrix3d::Identity(), place, Eigen::Vector3d::UnitX().cross(place),
-        Eigen::Vector3d::UnitY().cross(place), Eigen::Vector3d::UnitZ().cross(place);
-    return moves;
+LedSections::Ribs ribsOf(const Strands& sections, const Eigen::MatrixXd& crossings, double size) {
+    LedSections::Ribs ribs{crossings, Eigen::Matrix3Xd(3, sections.all().size()), Eigen::Matrix3d::Zero(),
+                           size};
+    for (Eigen::Index i = 0; i < ribs.centres.cols(); ++i)
+        ribs.centres.col(i) = sections.all()[i].centre(), ribs.spread += sections.all()[i].spread();
+    return ribs;
 }
 
-/// How far lines turn together, and with them what stands there. Those of a dome lean towards each other: its rings don't turn.
-double commonTurn(const std::vector<Strand>& lines) {
-    constexpr int kSteps = 64;
-    double turn = 0;
-    Vector before;
-    for (int k = 0; k <= kSteps; ++k) {
-        Vector way;
-        for (const Strand& line : lines) way += line.directionAt(double(k) / kSteps) / lines.size();
-        turn += way.length() * std::atan2(cross(before, way).length(), dot(before, way)), before = way;
-    }
-    return turn;
+/// Whether all ribs are the same one, moved and scaled without a turn.
+bool areAlike(const std::vector<Polygon>& parts, double tolerance) {
+    const auto ribsFrom = [&](const Polygon& part, int point) -> Eigen::Matrix3Xd {
+        const auto places = [](const Polygon& its, int k) {
+            return Eigen::Map<const Eigen::Matrix3Xd>(its.cv(k), 3, its.size / 3);
+        };
+        return places(part, point) - places(parts[0], 0);
+    };
+    const Eigen::Matrix3Xd ends = ribsFrom(parts.back(), parts.back().cvCount() - 1);
+    Eigen::RowVectorXd scales = ends.colwise().norm() / ends.col(0).norm();
+    return scales.allFinite() && std::ranges::all_of(parts, [&](const Polygon& part) {
+               for (int point = 0; point < part.cvCount(); ++point) {
+                   const Eigen::Matrix3Xd its = ribsFrom(part, point);
+                   if ((its - its.col(0) * scales).colwise().norm().maxCoeff() > tolerance) return false;
+               }
+               return true;
+           });
 }
+
+/// How far lines turn together from rib to rib, and with them what stands there. Those of a dome lean towards each other: its rings don't.
+std::vector<double> commonTurns(const std::vector<Strand>& lines) {
+    constexpr int kSteps = 32;
+    std::vector<double> turns(lines[0].ways.size() - 1);
+    for (size_t i = 0; i < turns.size(); ++i) {
+        Vector before;
+        for (int k = 0; k <= kSteps; ++k) {
+            Vector way;
+            for (const Strand& line : lines) way += line.directionAt(i, double(k) / kSteps) / lines.size();
+            if (k > 0) turns[i] += way.length() * std::atan2(cross(before, way).length(), dot(before, way));
+            before = way;
+        }
+    }
+    return turns;
+}
+
+/// Along lines that hardly turn from rib to rib, or round others.
+enum class Carried { Straight, Round };
 
 /// The curves of each direction are carried along those of the other one. Between ribs, lines lead the section: it moves and grows with
-/// them as a whole, as far as they agree on that.
-bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
+/// them as a whole, as far as they agree on that. Lines that turn much from rib to rib only lead those that don't turn with them.
+bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried carried) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable()) return false;
     // Ribs that stand round a bow would have to turn with it. Many round a whole ring tell that by themselves, but not at open ends.
     constexpr double kCarries = 1.2;
-    const bool isWing =
-        isSharp &&
-        std::ranges::none_of(lines.all(), [](const Strand& its) { return its.turnsBy(kCarries); }) &&
-        (lines.isClosed() || commonTurn(lines.all()) <= kCarries);
+    const std::vector<double> turns = commonTurns(lines.all());
+    const bool isStraight = std::ranges::max(turns) <= kCarries;
+    if (isStraight != (carried == Carried::Straight)) return false;
+    const bool isWing = isSharp && isStraight &&
+                        (lines.isClosed() || std::accumulate(turns.begin(), turns.end(), 0.) <= kCarries);
     constexpr size_t kFewLines = 2;  // lead any section
-    if (!isWing && lines.all().size() <= kFewLines) return false;
+    const bool isAlone = lines.all().size() == 1;
+    if (isStraight && !isWing && !isAlone && lines.all().size() <= kFewLines) return false;
+    const double little = isWing ? 0.005 : 0.001;  // on a wing crossings tell little
     double size = HUGE_VAL;
     for (const Strands* strands : {&lines, &ribs})
         for (const Strand& strand : strands->all()) size = std::min(size, strand.ways.back());
@@ -530,6 +563,7 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
         lineShares.push_back(pointsOf(ofLines.between(j, ribParts.back())));
     }
     const int lineCount = ofLines.count(), ribCount = ofRibs.count();
+    if (!isStraight && !areAlike(ribParts, little * size)) return false;
     Matrix crossings(3 * lineCount, ribCount);  // of each line with each rib
     for (int j = 0; j < lineCount; ++j) {
         const Polygon& part = ribParts[std::min(j, rows - 1)];
@@ -537,23 +571,17 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
         for (int i = 0; i < ribCount; ++i)
             for (int c = 0; c < 3; ++c) crossings(3 * j + c, i) = places[3 * i + c];
     }
-    const Eigen::VectorXd section = crossings.rowwise().mean();
-    const Eigen::Vector3d middle =
-        Eigen::Map<const Eigen::Matrix3Xd>(section.data(), 3, lineCount).rowwise().mean();
-    const auto movesAt = [&](const Eigen::Vector3d& place) { return movesOf((place - middle) / size); };
-    Eigen::MatrixXd moves(3 * lineCount, 7);
-    for (int j = 0; j < lineCount; ++j) moves.middleRows<3>(3 * j) = movesAt(section.segment<3>(3 * j));
-    constexpr double kAgree = 0.05;  // what lines hardly tell stays as ribs have it
-    Eigen::CompleteOrthogonalDecomposition<Eigen::MatrixXd> solver;
-    solver.setThreshold(kAgree);
-    const Eigen::MatrixXd led = solver.compute(moves).pseudoInverse();
-    std::vector<Matrix> asOne, alone;  // how lines lead the section, and what each of them adds
+    using Lines = LedSections::Lines;
+    const LedSections sections(ribsOf(ribs, crossings, size), !isStraight        ? Lines::Round
+                                                              : lines.isClosed() ? Lines::Closed
+                                                                                 : Lines::Straight);
+    constexpr double kStraight = 0.99;
+    if (isAlone && !isWing && sections.straightness() < kStraight) return false;
+    std::vector<Eigen::MatrixXd> asOne, alone;  // how lines lead the section, and what each of them adds
     for (int i = 0; i < columns; ++i) {
-        const Matrix off = pointsOf(lineParts[i]) - ribShares[i] * crossings.transpose();
-        asOne.emplace_back(off * led.transpose());
-        alone.emplace_back(off - asOne.back() * moves.transpose());
-        // Else the section changes on its way, and crossings tell more. On a wing they tell little.
-        const double little = isWing ? 0.005 : 0.001;
+        alone.emplace_back(pointsOf(lineParts[i]) - ribShares[i] * crossings.transpose());
+        asOne.push_back(sections.lead(alone.back()));
+        // Else the section changes on its way, and crossings tell more.
         if (alone.back().cwiseAbs().maxCoeff() > little * size) return false;
     }
     std::vector<std::shared_ptr<const zq_surface>> made(static_cast<size_t>(columns) * rows);
@@ -565,10 +593,10 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp) {
         surface->u.knots = u.knots, surface->v.knots = v.knots;
         for (int b = 0; b < v.cvCount(); ++b) {
             const Eigen::Map<const Eigen::Matrix3Xd> places(v.cv(b), 3, ribCount);
-            const Moves its = movesAt(places.rowwise().mean());
+            const LedSections::Ways ways = sections.waysOf(places);
             for (int a = 0; a < u.cvCount(); ++a) {
                 Eigen::Vector3d place =
-                    places * ribShares[i].row(a).transpose() + its * asOne[i].row(a).transpose();
+                    places * ribShares[i].row(a).transpose() + ways * asOne[i].row(a).transpose();
                 for (int line = 0; line < lineCount; ++line)
                     place += lineShares[j](b, line) * alone[i].row(a).segment<3>(3 * line).transpose();
                 std::copy_n(place.data(), 3, surface->cv(a, b));
@@ -651,13 +679,10 @@ void weaveGrids(Graph& graph, double gap) {
     for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f)
         if (isCell(graph.faces[f])) sheets[groups.of(f)].push_back(f);
     for (const auto& [name, faces] : sheets) {
-        bool isAnySharp = false, isUsable = std::ranges::none_of(faces, [&](int f) { return hasHole[f]; });
+        bool isUsable = std::ranges::none_of(faces, [&](int f) { return hasHole[f]; });
         for (const int f : faces)
             for (const Side& side : graph.faces[f].sides)
-                for (const Part& part : side.parts) {
-                    isAnySharp |= isSharp[part.edge] != 0;
-                    isUsable &= !graph.edges[part.edge].neighbour;
-                }
+                for (const Part& part : side.parts) isUsable &= !graph.edges[part.edge].neighbour;
         if (!isUsable) continue;
         const std::optional<Grid> grid = Grid::of(graph, faces, 0), turned = Grid::of(graph, faces, 1);
         if (!grid || !turned) continue;
@@ -667,8 +692,11 @@ void weaveGrids(Graph& graph, double gap) {
                 for (const Way way : {Down, Right, Up, Left})
                     for (const Part& part : cell.sides[way].parts) sharp[way % 2] += isSharp[part.edge];
         const bool isTurned = sharp[0] > sharp[1];
-        if (!weave(graph, isTurned ? *turned : *grid, gap, isAnySharp))
-            weave(graph, isTurned ? *grid : *turned, gap, false);
+        const auto weaveAs = [&](Carried carried) {
+            return weave(graph, isTurned ? *turned : *grid, gap, sharp[!isTurned] > 0, carried) ||
+                   weave(graph, isTurned ? *grid : *turned, gap, sharp[isTurned] > 0, carried);
+        };
+        if (!weaveAs(Carried::Straight)) weaveAs(Carried::Round);
     }
     meetWoven(graph);
 }

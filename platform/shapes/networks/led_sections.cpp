@@ -1,0 +1,95 @@
+#include "shapes/networks/led_sections.h"
+
+#include <Eigen/Dense>
+#include <algorithm>
+#include <cmath>
+
+using Eigen::Matrix3d;
+using Eigen::Matrix3Xd;
+using Eigen::MatrixXd;
+using Eigen::Vector3d;
+
+namespace curvenet {
+namespace {
+
+/// The normal of the planes in which sections lie; 0 where they are straight.
+Vector3d acrossSections(const Matrix3d& spread) {
+    const Eigen::SelfAdjointEigenSolver<Matrix3d> axes(spread);
+    constexpr double kStraight = 1e-3;
+    if (axes.eigenvalues()[1] < kStraight * axes.eigenvalues()[2]) return Vector3d::Zero();
+    return axes.eigenvectors().col(0);
+}
+
+double straightnessOf(const Matrix3Xd& centres, double radius) {
+    const Vector3d way = (centres.rightCols<1>() - centres.col(0)).normalized();
+    double bend = 0;
+    for (Eigen::Index i = 1; i < centres.cols(); ++i)
+        bend = std::max(bend, (centres.col(i) - centres.col(0)).cross(way).norm());
+    constexpr double kSlightly = 0.1;
+    return 1 / (1 + std::pow(bend / (kSlightly * radius), 2));
+}
+
+}  // namespace
+
+LedSections::LedSections(const Ribs& ribs, Lines lines)
+    : m_up(acrossSections(ribs.spread)), m_size(ribs.size) {
+    const Eigen::Index numbers = ribs.crossings.rows(), count = numbers / 3;
+    const auto placesOf = [&](Eigen::Index line) -> Matrix3Xd {
+        return ribs.crossings.middleRows<3>(3 * line);
+    };
+    const Eigen::VectorXd section = ribs.crossings.rowwise().mean();
+    const Vector3d centre = ribs.centres.rowwise().mean();
+    m_middle = count == 1 ? centre
+                          : Vector3d(Eigen::Map<const Matrix3Xd>(section.data(), 3, count).rowwise().mean());
+    m_straightness = straightnessOf(ribs.centres, (section.head<3>() - centre).norm());
+    m_ways.resize(numbers, kChanges + kMoves);
+    for (Eigen::Index line = 0; line < count; ++line) m_ways.middleRows<3>(3 * line) = waysOf(placesOf(line));
+
+    m_byChanges = MatrixXd::Zero(numbers, kChanges);
+    if (lines == Lines::Straight) {
+        constexpr double kHardly = 0.01;  // ribs that are nearly the same tell nothing
+        const auto changes = m_ways.leftCols<kChanges>();
+        const Eigen::Matrix2d products = changes.transpose() * changes + static_cast<double>(count) *
+                                                                             std::pow(kHardly * m_size, 2) *
+                                                                             Eigen::Matrix2d::Identity();
+        m_byChanges = changes * products.inverse();
+    }
+    m_byMoves = MatrixXd::Zero(numbers, kMoves);
+    if (count == 1) {
+        leadAlone(m_ways.rightCols<kMoves>());
+        return;
+    }
+    constexpr double kAgree = 0.05;                        // what lines hardly tell stays as ribs have it
+    const int known = lines == Lines::Round ? 4 : kMoves;  // without a turn
+    Eigen::CompleteOrthogonalDecomposition<MatrixXd> solver;
+    solver.setThreshold(kAgree);
+    m_byMoves.leftCols(known) =
+        solver.compute(m_ways.middleCols(kChanges, known)).pseudoInverse().transpose();
+}
+
+/// A line alone tells how wide the sections round a straight axis are. Round a bent one it tells how that bends.
+void LedSections::leadAlone(const Eigen::Matrix<double, 3, kMoves>& moves) {
+    const Vector3d place = moves.col(3), outwards = place.normalized();
+    m_byMoves.leftCols<3>() = Matrix3d::Identity() - m_straightness * outwards * outwards.transpose();
+    m_byMoves.col(3) = m_straightness / place.norm() * outwards;
+}
+
+MatrixXd LedSections::lead(MatrixXd& off) const {
+    MatrixXd led(off.rows(), kChanges + kMoves);
+    led.leftCols<kChanges>() = off * m_byChanges;
+    off -= led.leftCols<kChanges>() * m_ways.leftCols<kChanges>().transpose();
+    led.rightCols<kMoves>() = off * m_byMoves;
+    off -= led.rightCols<kMoves>() * m_ways.rightCols<kMoves>().transpose();
+    return led;
+}
+
+LedSections::Ways LedSections::waysOf(const Matrix3Xd& places) const {
+    const Vector3d change = places.rightCols<1>() - places.col(0), across = m_up.dot(change) * m_up,
+                   place = (places.rowwise().mean() - m_middle) / m_size;
+    Ways ways;
+    ways << change - across, across, Matrix3d::Identity(), place, Vector3d::UnitX().cross(place),
+        Vector3d::UnitY().cross(place), Vector3d::UnitZ().cross(place);
+    return ways;
+}
+
+}  // namespace curvenet

@@ -1,0 +1,118 @@
+// Between few curves faces are as the next ones tell: sections that lines lead, and profiles that are carried along their edges.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <string>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/fitting/function_fit.h"
+#include "shapes/networks/curve_network.h"
+
+namespace {
+
+using qxLinear::Point;
+constexpr double pi = std::numbers::pi;
+
+struct Case {
+    std::string name;
+    std::function<Point(double up, double round)> place;  ///< from 0 to 1 both ways
+    std::vector<double> rings, lines;
+    double off;
+    int pieces = 1;  ///< of each ring
+};
+
+Point oval(double x, double y, double z, double round) {
+    return {x * std::cos(2 * pi * round), y * std::sin(2 * pi * round), z};
+}
+/// Straight and round quarters in turn, so far outside of a slot of 60 x 60 with ends of 30.
+Point roundSlot(double outside, double z, double round) {
+    const double r = 30 + outside, quarter = 4 * round;
+    const int number = std::min(3, static_cast<int>(quarter));
+    const double t = quarter - number, side = number < 2 ? 1 : -1, angle = pi * (t - 0.5);
+    if (number % 2 == 0) return {side * std::lerp(-30., 30., t), -side * r, z};
+    return {side * (30 + r * std::cos(angle)), side * r * std::sin(angle), z};
+}
+double smooth(double t) {
+    return t * t * (3 - 2 * t);
+}
+
+std::vector<Case> cases() {
+    const auto flask = [](double up, double round) {
+        return oval(std::lerp(40, 15, smooth(up)), std::lerp(25, 15, smooth(up)), 80 * up, round);
+    };
+    const auto bottle = [](double up, double round) {
+        const double radius = std::lerp(30, 10, smooth(up));
+        return oval(radius, radius, 80 * up, round);
+    };
+    const auto funnel = [](double up, double round) {
+        return oval(std::lerp(15, 80, smooth(up)), std::lerp(15, 40, smooth(up)), 40 * up, round);
+    };
+    const auto halfDome = [](double up, double round) {
+        const double a = pi / 2 * up;
+        return oval(120 * std::cos(a), 50 * std::cos(a), 15 * std::sin(a), round / 2);
+    };
+    const auto fillet = [](double up, double round) {
+        return roundSlot(10 * (1 - std::cos(pi / 2 * up)), 10 * std::sin(pi / 2 * up), round);
+    };
+    const auto overRoof = [](double radius, double turn) {
+        return [=](double up, double round) {
+            const double a = turn * round;
+            return Point(200 * up, -radius * std::cos(a), 160 * up * (1 - up) + radius * std::sin(a));
+        };
+    };
+    return {
+        {"flask with one line", flask, {0, 0.5, 1}, {0}, 0.1},
+        {"bottle with two lines", bottle, {0, 0.5, 1}, {0, 0.5}, 0.01},
+        {"oval funnel", funnel, {0, 1}, {0, 0.5}, 0.25},
+        {"half of a flat dome", halfDome, {0, 0.5}, {0, 1. / 3, 2. / 3, 1}, 0.7},
+        {"fillet round a slot", fillet, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.05, 4},
+        {"bead over a roof", overRoof(8, pi), {0, 1}, {0, 1}, 0.01},
+        {"quarter round over a roof", overRoof(8, pi / 2), {0, 1}, {0, 1}, 0.01},
+    };
+}
+
+/// How far places of the true shape are from the faces between its curves.
+double offBetween(const Case& its, bool isTurned) {
+    std::vector<ZqOwned<zq_spline>> curves;
+    const auto draw = [&](const std::function<Point(double)>& at) {
+        nurbs::FittedFunction f;
+        f.degree = 5;
+        f.value = [&](double t, double* out) {
+            return std::copy_n(at(isTurned ? 1 - t : t).data(), 3, out), true;
+        };
+        curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-6))));
+    };
+    for (const double up : its.rings)
+        for (int k = 0; k < its.pieces; ++k)
+            draw([&](double t) { return its.place(up, (k + std::clamp(t, 0., 1 - 1e-12)) / its.pieces); });
+    for (const double round : its.lines) draw([&](double t) { return its.place(t, round); });
+    if (isTurned) std::ranges::reverse(curves);
+    std::vector<NetworkCurve> network;
+    for (const auto& curve : curves) network.push_back({curve.get()});
+    const std::vector<NetworkFace> faces = MS_curve_network(network);
+    std::vector<nurbs::SurfaceSearch> searches;
+    for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+    constexpr int kSteps = 12;
+    double most = 0;
+    for (int i = 0; i <= kSteps; ++i)
+        for (int j = 0; j <= kSteps; ++j) {
+            const Point place = its.place(double(i) / kSteps, double(j) / kSteps);
+            double least = HUGE_VAL;
+            for (const auto& search : searches)
+                if (nurbs::SurfacePoint found; search.closest(place.data(), found, least))
+                    least = found.distance;
+            most = std::max(most, least);
+        }
+    return most;
+}
+
+TEST(LedNetworks, FollowTheirCurvesBetweenThem) {
+    for (const Case& its : cases())
+        for (const bool isTurned : {false, true})
+            EXPECT_LT(offBetween(its, isTurned), its.off) << its.name << (isTurned ? ", turned round" : "");
+}
+
+}  // namespace
