@@ -679,7 +679,8 @@ void weaveGrids(Graph& graph, double gap) {
     for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f)
         if (isCell(graph.faces[f])) sheets[groups.of(f)].push_back(f);
     for (const auto& [name, faces] : sheets) {
-        bool isUsable = std::ranges::none_of(faces, [&](int f) { return hasHole[f]; });
+        bool isUsable =
+            std::ranges::none_of(faces, [&](int f) { return hasHole[f] || !graph.faces[f].paired.empty(); });
         for (const int f : faces)
             for (const Side& side : graph.faces[f].sides)
                 for (const Part& part : side.parts) isUsable &= !graph.edges[part.edge].neighbour;
