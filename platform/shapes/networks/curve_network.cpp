@@ -474,7 +474,7 @@ struct Patches {
 };
 Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const NetworkOptions& options) {
     divideFaces(graph);
-    pairArcs(graph, Speed::Smooth);
+    if (!options.sharesKnots) pairArcs(graph, Speed::Smooth);  // each face has its own parameters then
     for (Face& face : graph.faces)
         if (!face.paired.empty()) face.sides = std::move(face.paired);
     std::vector<NetworkFace> faces(graph.faces.size());
@@ -574,7 +574,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     const auto stretches = stretchesRound(graph, numbers);
-    pairArcs(graph, Speed::Even);
+    if (!options.sharesKnots) pairArcs(graph, Speed::Even);
     graph.findShapes();
     findFloors(graph);
     weaveGrids(graph, options.gap);

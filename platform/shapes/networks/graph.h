@@ -193,6 +193,7 @@ struct Face {
     std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid
     /// Its sides, if only so the arcs of opposite ones lie beside each other.
     std::vector<Side> paired{};
+    bool isLed = false;  ///< an outline goes over into another one there, and its arcs with it
 
     /// Equal shares of opposite ones belong together.
     const std::vector<Side>& sidesBeside() const { return paired.empty() ? sides : paired; }
@@ -312,9 +313,9 @@ void openHoles(Graph& graph, int attempt);
 void cutFaces(Graph& graph, int attempt = 0, bool atRoundCorners = false);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
-/// Where opposite sides of a face go on from lines into the same arcs, these come to lie beside each other, however long they are. For
-/// faces that aren't divided any more.
+/// Of lines between arcs. Even ones lie straight beside each other, but leap to the speed of their arcs; no surface can have that.
 enum class Speed { Even, Smooth };
+/// Finds the faces between outlines of lines and arcs at an even distance, whose arcs lie beside each other only if those have other speeds.
 void pairArcs(Graph& graph, Speed speed);
 
 }  // namespace curvenet

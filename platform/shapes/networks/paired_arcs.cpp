@@ -1,7 +1,6 @@
-// Opposite sides of a face that go on from lines into arcs, as round a rounded outline.
+// Opposite sides of a face that go on from lines into arcs, as round a rounded outline and its offset.
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <vector>
 
 #include "nurbs/curves/queries.h"
@@ -9,23 +8,16 @@
 #include "shapes/curves/bends.h"
 #include "shapes/networks/graph.h"
 
-using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace curvenet {
 namespace {
 
-/// A line or an arc, or another bend.
+/// A line, an arc, or another bend.
 struct Stretch {
     double from, to;  ///< of its side
-    double turn;
+    double length, turn;
     bool isLine;
-
-    double length() const { return to - from; }
-    bool isAlike(const Stretch& other) const {
-        constexpr double kAlike = 0.1;  // radians
-        return isLine == other.isLine && std::abs(turn - other.turn) < kAlike;
-    }
 };
 
 /// It is passed evenly, too.
@@ -50,24 +42,33 @@ std::vector<Stretch> stretchesOf(const Graph& graph, const Side& side) {
     if (ends.size() == 1) return {};
     ends.push_back(1);
     std::vector<Stretch> found;
-    for (size_t i = 0; i + 1 < ends.size(); ++i)
-        found.push_back({ends[i], ends[i + 1], MC_turn_between(*curve, ends[i], ends[i + 1]),
-                         isLine(*curve, ends[i], ends[i + 1])});
+    for (size_t i = 0; i + 1 < ends.size(); ++i) {
+        const double from = ends[i], to = ends[i + 1];
+        found.push_back({from, to, (to - from) * derivativesAt(*curve, (from + to) / 2)[1].length(),
+                         MC_turn_between(*curve, from, to), isLine(*curve, from, to)});
+    }
     return found;
 }
 
-double linesIn(const std::vector<Stretch>& stretches) {
-    double length = 0;
-    for (const Stretch& its : stretches) length += its.isLine ? its.length() : 0;
-    return length;
-}
-
-/// Whether they go on from lines into the same arcs, and back into lines.
-bool areAlike(const std::vector<Stretch>& one, const std::vector<Stretch>& other) {
+/// Whether they go on from lines into arcs and back, and lie at an even distance from each other: then their lines are equally long. Other
+/// outlines go over into each other as their lines lead them.
+bool areParallel(const std::vector<Stretch>& one, const std::vector<Stretch>& other) {
+    constexpr double kSameTurn = 1e-3, kSameLength = 1e-3;
     if (one.size() != other.size()) return false;
-    for (size_t i = 0; i < one.size(); ++i)
-        if (!one[i].isAlike(other[i]) || (i > 0 && one[i].isLine == one[i - 1].isLine)) return false;
+    for (size_t i = 0; i < one.size(); ++i) {
+        const Stretch &a = one[i], &b = other[i];
+        if (a.isLine != b.isLine || (i > 0 && a.isLine == one[i - 1].isLine)) return false;
+        if (std::abs(a.turn - b.turn) > kSameTurn) return false;
+        if (a.isLine && std::abs(a.length - b.length) > kSameLength * a.length) return false;
+    }
     return true;
+}
+/// What bends within a round corner has a curvature across it that its ends alone don't tell.
+bool isCrossedInArcs(const Graph& graph, const Face& face, int side, const std::vector<Stretch>& stretches) {
+    if (stretches.front().isLine && stretches.back().isLine) return false;
+    const ZqOwned<zq_spline> next = graph.curveOf(face.sides[side + 1]),
+                             last = graph.curveOf(face.sides[(side + 3) % 4]);
+    return !next || !last || !hardlyTurns(*next) || !hardlyTurns(*last);
 }
 bool areBeside(const std::vector<Stretch>& one, const std::vector<Stretch>& other) {
     constexpr double kSame = 1e-4;
@@ -78,31 +79,31 @@ bool areBeside(const std::vector<Stretch>& one, const std::vector<Stretch>& othe
 /// Where the stretches of both come to lie. Arcs take as much room as the longer ones have at an even speed: along the others lines slow
 /// down towards them.
 std::vector<double> placesFor(const std::vector<Stretch>& one, const std::vector<Stretch>& other) {
-    constexpr double kLeast = 0.1;  // short spans can hardly bend
-    const double lines[] = {linesIn(one), linesIn(other)};
+    constexpr double kLeast = 0.1;  // of all lines: short spans can hardly bend
+    double lines = 0;
+    for (const Stretch& its : one) lines += its.isLine ? its.length : 0;
     std::vector<double> ends{0};
-    for (size_t i = 0; i < one.size(); ++i) {
-        const double a = one[i].length() / lines[0], b = other[i].length() / lines[1];
-        ends.push_back(ends.back() + (one[i].isLine ? (a + b) / 2 : std::max({a, b, kLeast})));
-    }
+    for (size_t i = 0; i < one.size(); ++i)
+        ends.push_back(ends.back() + (one[i].isLine
+                                          ? one[i].length
+                                          : std::max({one[i].length, other[i].length, kLeast * lines})));
     for (double& end : ends) end /= ends.back();
     return ends;
 }
 
-/// Its stretches between these places. Arcs are passed evenly, and lines so that the speed goes on into them. Nothing where a line would
-/// have to run back.
-std::optional<Side> sideAt(const Side& side, const std::vector<Stretch>& stretches,
-                           const std::vector<double>& ends, Speed speed) {
-    constexpr double kMost = 2;
+/// Its stretches between these places. Arcs are passed evenly, and smooth lines so that their speed goes on into these.
+Side sideAt(const Side& side, const std::vector<Stretch>& stretches, const std::vector<double>& ends,
+            Speed speed) {
     Side made;
-    const auto speedOn = [&](size_t i) { return stretches[i].length() / (ends[i + 1] - ends[i]); };
+    const auto speedOn = [&](size_t i) {
+        return (stretches[i].to - stretches[i].from) / (ends[i + 1] - ends[i]);
+    };
     for (size_t i = 0; i < stretches.size(); ++i) {
         Pace pace;
         if (stretches[i].isLine && speed == Speed::Smooth) {
             const bool isFirst = i == 0, isLast = i + 1 == stretches.size();
             if (!isFirst) pace.first = speedOn(i - 1) / speedOn(i);
             if (!isLast) pace.last = speedOn(i + 1) / speedOn(i);
-            if (std::max(pace.first, pace.last) > kMost) return std::nullopt;
             // Towards the crossing the speed hardly changes any more.
             if (isFirst) pace.first = (3 - pace.last) / 2;
             if (isLast) pace.last = (3 - pace.first) / 2;
@@ -122,19 +123,22 @@ std::optional<Side> sideAt(const Side& side, const std::vector<Stretch>& stretch
 
 void pairArcs(Graph& graph, Speed speed) {
     for (Face& face : graph.faces) {
-        face.paired.clear();
+        face.paired.clear(), face.isLed = false;
         if (face.sides.size() != 4 || face.woven) continue;
         for (const int i : {0, 1}) {
             const Side opposite = face.sides[i + 2].turned();
             const std::vector<Stretch> its = stretchesOf(graph, face.sides[i]),
                                        others = stretchesOf(graph, opposite);
-            if (its.empty() || !areAlike(its, others) || areBeside(its, others)) continue;
+            if (its.empty() && others.empty()) continue;
+            if (!areParallel(its, others) || isCrossedInArcs(graph, face, i, its)) {
+                face.isLed = true;
+                continue;
+            }
+            if (areBeside(its, others)) continue;
             const std::vector<double> ends = placesFor(its, others);
-            const std::optional<Side> one = sideAt(face.sides[i], its, ends, speed),
-                                      other = sideAt(opposite, others, ends, speed);
-            if (!one || !other) continue;
             if (face.paired.empty()) face.paired = face.sides;
-            face.paired[i] = *one, face.paired[i + 2] = other->turned();
+            face.paired[i] = sideAt(face.sides[i], its, ends, speed);
+            face.paired[i + 2] = sideAt(opposite, others, ends, speed).turned();
         }
     }
 }

@@ -679,8 +679,11 @@ void weaveGrids(Graph& graph, double gap) {
     for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f)
         if (isCell(graph.faces[f])) sheets[groups.of(f)].push_back(f);
     for (const auto& [name, faces] : sheets) {
-        bool isUsable =
-            std::ranges::none_of(faces, [&](int f) { return hasHole[f] || !graph.faces[f].paired.empty(); });
+        // Between outlines at an even distance fields know more.
+        const bool isEven =
+            std::ranges::any_of(faces, [&](int f) { return !graph.faces[f].paired.empty(); }) &&
+            std::ranges::none_of(faces, [&](int f) { return graph.faces[f].isLed; });
+        bool isUsable = !isEven && std::ranges::none_of(faces, [&](int f) { return hasHole[f]; });
         for (const int f : faces)
             for (const Side& side : graph.faces[f].sides)
                 for (const Part& part : side.parts) isUsable &= !graph.edges[part.edge].neighbour;
