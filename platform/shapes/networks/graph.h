@@ -193,7 +193,8 @@ struct Face {
     std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid
     /// Its sides, if only so the arcs of opposite ones lie beside each other.
     std::vector<Side> paired{};
-    bool isLed = false;  ///< an outline goes over into another one there, and its arcs with it
+    bool isLed =
+        false;  ///< between outlines that aren't at an even distance, or where fields know too little of their arcs
 
     /// Equal shares of opposite ones belong together.
     const std::vector<Side>& sidesBeside() const { return paired.empty() ? sides : paired; }
@@ -313,9 +314,9 @@ void openHoles(Graph& graph, int attempt);
 void cutFaces(Graph& graph, int attempt = 0, bool atRoundCorners = false);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
-/// Of lines between arcs. Even ones lie straight beside each other, but leap to the speed of their arcs; no surface can have that.
+/// Of lines between arcs. Even ones lie straight beside each other, but leap to the speed of their arcs: no face can follow that.
 enum class Speed { Even, Smooth };
-/// Finds the faces between outlines of lines and arcs at an even distance, whose arcs lie beside each other only if those have other speeds.
+/// Tells of all faces how their sides lie beside each other: of rounded outlines at an even distance, arc beside arc.
 void pairArcs(Graph& graph, Speed speed);
 
 }  // namespace curvenet

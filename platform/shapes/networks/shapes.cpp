@@ -688,7 +688,7 @@ void Graph::findPoles() {
     }
 }
 
-/// Of faces with four sides: along each of these the next ones tell how they narrow. Where arcs were paired, that is how fast they leave it.
+/// Of faces with four sides: along each of these the next ones tell how they narrow. Where arcs are paired, their speeds there do.
 void Graph::findWidths() {
     const auto lengthOf = [&](const Side& side) {
         double length = 0;
