@@ -206,6 +206,40 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldingsRoundCorners) {
         }
 }
 
+/// Lines at the middles of the sides alone don't lead arcs of other radii astray.
+TEST(ProfiledNetworks, BevelsAndRoundsAreExactBetweenFewLines) {
+    constexpr double kWide = 10;
+    for (const Outline& outline : {Outline{50, 30, 5}, {100, 50, 2}, {50, 50, 10}})
+        for (const bool isRound : {false, true})
+            for (const bool areWhole : {true, false}) {
+                Curves curves;
+                for (const double way : {0., kWide}) {
+                    if (areWhole)
+                        curves.push_back(outline.wholeRing(way, way));
+                    else
+                        std::ranges::move(outline.ring(way, way), std::back_inserter(curves));
+                }
+                for (int line = 0; line < 4; ++line) {
+                    const auto at = [&](double way, double z) {
+                        const double x = outline.width + way, y = outline.depth + way;
+                        return line % 2 ? Point(0, line == 1 ? y : -y, z) : Point(line == 0 ? x : -x, 0, z);
+                    };
+                    const double in = kWide * (1 - std::sqrt(0.5)), up = kWide * std::sqrt(0.5);
+                    curves.emplace_back(isRound ? arc(at(0, 0), at(in, up), at(kWide, kWide))
+                                                : polyline({at(0, 0), at(kWide, kWide)}));
+                }
+                const auto faces = facesBetween(curves);
+                EXPECT_EQ(faces.size(), 4u);
+                double most = 0;
+                checkAll(faces, [&](const Point& p) {
+                    const double way = outline.outside(p);
+                    most = std::max(most, isRound ? std::abs(std::hypot(way - kWide, p[2]) - kWide)
+                                                  : std::abs(way - p[2]) * std::sqrt(0.5));
+                });
+                EXPECT_LT(most, 0.005) << outline.width << ' ' << isRound << areWhole;
+            }
+}
+
 /// With lines at the middles of the sides alone, the corners are as near as these tell, however their rings were picked.
 TEST(ProfiledNetworks, FramesBowRoundCornersBetweenFewLines) {
     const Outline outline{50, 30, 10};

@@ -37,12 +37,18 @@ void findPoles(Graph& graph) {
     }
 }
 
-/// Of faces with four sides: along each of these the next ones tell how they narrow.
+/// Of faces with four sides: along each of these the next ones tell how they narrow. Where arcs are paired, their speeds there do.
 void findWidths(Graph& graph) {
     const auto lengthOf = [&](const Side& side) {
         double length = 0;
         for (const Part& part : side.parts) length += (part.to - part.from) * graph.edges[part.edge].length;
         return length;
+    };
+    const auto speedOf = [&](const Side& side, bool atEnd) {
+        const Part& part = atEnd ? side.parts.back() : side.parts.front();
+        const double way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(atEnd))[1].length();
+        return (part.to - part.from) * way * (atEnd ? part.pace.last : part.pace.first) /
+               (part.end - part.start);
     };
     std::vector<double> widenings(graph.edges.size(), 0);  // logarithms: of two faces the mean counts
     std::vector<int> counts(graph.edges.size(), 0);
@@ -51,13 +57,16 @@ void findWidths(Graph& graph) {
         double lengths[4];
         std::ranges::transform(face.sides, lengths, lengthOf);
         if (!(std::ranges::min(lengths) > 0)) continue;
-        for (int i = 0; i < 4; ++i)
+        for (int i = 0; i < 4; ++i) {
+            const int before = (i + 3) % 4, next = (i + 1) % 4;
+            const bool isPaired = !face.paired.empty();
+            const double start = isPaired ? speedOf(face.paired[before], true) : lengths[before],
+                         end = isPaired ? speedOf(face.paired[next], false) : lengths[next];
             for (const Part& part : face.sides[i].parts) {
-                const auto widthAt = [&](double t) {
-                    return std::lerp(lengths[(i + 3) % 4], lengths[(i + 1) % 4], part.shareAt(t));
-                };
+                const auto widthAt = [&](double t) { return std::lerp(start, end, part.shareAt(t)); };
                 widenings[part.edge] += std::log(widthAt(1) / widthAt(0)), ++counts[part.edge];
             }
+        }
     }
     for (size_t i = 0; i < graph.edges.size(); ++i) {
         Edge& edge = graph.edges[i];
@@ -182,11 +191,12 @@ std::vector<Opposite> findOpposites(const Graph& graph) {
     std::vector<Opposite> all(graph.edges.size());
     for (const Face& face : graph.faces) {
         if (face.sides.size() != 4 || face.holeIn >= 0) continue;
+        const std::vector<Side>& sides = face.sidesBeside();
         for (int i = 0; i < 4; ++i)
             for (const Part& part : face.sides[i].parts) {
                 const auto distanceAt = [&](double t) {
-                    const double share = 1 - part.shareAt(t);
-                    const Part& other = face.sides[(i + 2) % 4].partAt(share);
+                    const double share = 1 - sides[i].shareAt(part.edge, t);
+                    const Part& other = sides[(i + 2) % 4].partAt(share);
                     return (derivativesAt(*graph.edges[part.edge].curve, t)[0] -
                             derivativesAt(*graph.edges[other.edge].curve, other.parameterAt(share))[0])
                         .length();

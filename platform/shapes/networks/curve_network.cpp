@@ -474,6 +474,9 @@ struct Patches {
 };
 Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const NetworkOptions& options) {
     divideFaces(graph);
+    if (!options.sharesKnots) pairArcs(graph, Speed::Smooth);  // each face has its own parameters then
+    for (Face& face : graph.faces)
+        if (!face.paired.empty()) face.sides = std::move(face.paired);
     std::vector<NetworkFace> faces(graph.faces.size());
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
         faces[i] = closed(graph, graph.faces[i], options);
@@ -571,6 +574,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     const auto stretches = stretchesRound(graph, numbers);
+    if (!options.sharesKnots) pairArcs(graph, Speed::Even);
     graph.findShapes();
     findFloors(graph);
     weaveGrids(graph, options.gap);

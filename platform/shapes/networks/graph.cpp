@@ -250,9 +250,35 @@ JointGround Edge::groundAt(double t, JointOrder order, nurbs::Side side) const {
     return ground;
 }
 
+double Pace::speedAt(double x) const {
+    return 1 + (first - 1) * (1 - x) * (1 - 3 * x) + (last - 1) * x * (3 * x - 2);
+}
+double Pace::whereAt(double way) const {
+    if (isEven()) return way;
+    constexpr int kSteps = 60;  // halves, down to the last bits
+    double from = 0, to = 1;
+    for (int k = 0; k < kSteps; ++k) {
+        const double middle = (from + to) / 2;
+        (at(middle) < way ? from : to) = middle;
+    }
+    return (from + to) / 2;
+}
+Pace Pace::between(double from, double to) const {
+    if (isEven()) return *this;
+    const double mean = (at(to) - at(from)) / (to - from);
+    return {speedAt(from) / mean, speedAt(to) / mean};
+}
+
 const Part& Side::partAt(double share) const {
     const auto part = std::ranges::find_if(parts, [=](const Part& p) { return share <= p.end; });
     return part == parts.end() ? parts.back() : *part;
+}
+double Side::shareAt(int edge, double parameter) const {
+    const auto isThere = [&](const Part& part) {
+        return part.edge == edge && part.from <= parameter && parameter <= part.to;
+    };
+    const auto part = std::ranges::find_if(parts, isThere);
+    return (part != parts.end() ? part : std::ranges::find(parts, edge, &Part::edge))->shareAt(parameter);
 }
 double Side::settled(double share) const {
     constexpr double kSliver = 1e-3;
@@ -263,8 +289,13 @@ double Side::settled(double share) const {
 Side Side::turned() const {
     Side side;
     for (auto part = parts.rbegin(); part != parts.rend(); ++part)
-        side.parts.push_back(
-            {part->edge, !part->isReversed, part->from, part->to, 1 - part->end, 1 - part->start});
+        side.parts.push_back({part->edge,
+                              !part->isReversed,
+                              part->from,
+                              part->to,
+                              1 - part->end,
+                              1 - part->start,
+                              {part->pace.last, part->pace.first}});
     return side;
 }
 Side Side::between(double start, double end) const {
@@ -274,12 +305,30 @@ Side Side::between(double start, double end) const {
         const double a = std::max(part.start, start), b = std::min(part.end, end);
         if (b - a < 1e-9) continue;
         const auto [from, to] = std::minmax({part.parameterAt(a), part.parameterAt(b)});
+        part.pace = part.pace.between((a - part.start) / (part.end - part.start),
+                                      (b - part.start) / (part.end - part.start));
         part.from = from, part.to = to;
         part.start = (a - start) / (end - start), part.end = (b - start) / (end - start);
         side.parts.push_back(part);
     }
     return side;
 }
+
+namespace {
+
+/// It runs on at its ends as it did.
+ZqOwned<zq_spline> lineAt(const Pace& pace, const zq_spline& line) {
+    ZqOwned<zq_spline> made(zq_bld_bs(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN));
+    const double length = line.end() - line.start();
+    const auto start = derivativesAt(line, line.start()), end = derivativesAt(line, line.end());
+    const Vector points[] = {start[0], start[0] + pace.first * length / 3 * start[1],
+                             end[0] - pace.last * length / 3 * end[1], end[0]};
+    for (int i = 0; i < 4; ++i) std::copy_n(points[i].data(), 3, made->cv(i));
+    made->knots = {0, 0, 0, 1, 1, 1};
+    return made;
+}
+
+}  // namespace
 
 ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
     if (side.parts.empty()) return nullptr;
@@ -291,6 +340,7 @@ ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
         ZqOwned<zq_spline> piece = pieceOf(edge, part.from, part.to);
         if (!piece) return nullptr;
         if (part.isReversed) zq_bs_dir_rev(piece.get());
+        if (!part.pace.isEven()) piece = lineAt(part.pace, *piece);
         if (piece->degree < degree) zq_set_deg_bs(piece.get(), degree);
         zq_bs_chv_ln(piece.get(), part.start, part.end);
         if (!whole) {

@@ -138,20 +138,34 @@ struct Edge {
     CurveField fieldAt(double t, nurbs::Side side) const;
 };
 
+/// Goes from 0 to 1 and may change its speed on the way, smoothly. These are its speeds at its ends; on the average it is 1.
+struct Pace {
+    double first = 1, last = 1;
+
+    bool isEven() const { return first == 1 && last == 1; }
+    double at(double x) const { return x + x * (1 - x) * ((first - 1) * (1 - x) - (last - 1) * x); }
+    double speedAt(double x) const;
+    /// Where it comes to `way`.
+    double whereAt(double way) const;
+    /// What it does between two places, as a pace by itself.
+    Pace between(double from, double to) const;
+};
+
 /// A stretch of an edge as a part of a side.
 struct Part {
     int edge;
     bool isReversed;
     double from = 0, to = 1;    ///< of the edge, ascending
     double start = 0, end = 1;  ///< of the side
+    Pace pace{};                ///< along the side
 
     double parameterAt(double share) const {
-        const double x = (share - start) / (end - start);
+        const double x = pace.at((share - start) / (end - start));
         return isReversed ? to + (from - to) * x : from + (to - from) * x;
     }
     double shareAt(double parameter) const {
         const double x = (parameter - from) / (to - from);
-        return start + (end - start) * (isReversed ? 1 - x : x);
+        return start + (end - start) * pace.whereAt(isReversed ? 1 - x : x);
     }
 };
 /// An edge, or several that go on smoothly. None where a divided face ends in a point.
@@ -159,6 +173,8 @@ struct Side {
     std::vector<Part> parts;
 
     const Part& partAt(double share) const;
+    /// Where a place of an edge lies on it.
+    double shareAt(int edge, double parameter) const;
     /// The end of a part where that is next to it: a cut there would leave a sliver.
     double settled(double share) const;
     Side turned() const;
@@ -175,6 +191,11 @@ struct Face {
     bool isFloor = false;                  ///< flat, though what ends at it bends
     std::shared_ptr<const Sheet> sheet{};  ///< it lies there
     std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid
+    /// Its sides, if only so the arcs of opposite ones lie beside each other.
+    std::vector<Side> paired{};
+
+    /// Equal shares of opposite ones belong together.
+    const std::vector<Side>& sidesBeside() const { return paired.empty() ? sides : paired; }
 };
 
 struct Graph {
@@ -289,5 +310,9 @@ void openHoles(Graph& graph, int attempt);
 void cutFaces(Graph& graph, int attempt = 0, bool atRoundCorners = false);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
+/// Of lines between arcs. Even ones lie straight beside each other, but leap to the speed of their arcs: no face can follow that.
+enum class Speed { Even, Smooth };
+/// Tells of all faces how their sides lie beside each other: of rounded outlines at an even distance, arc beside arc.
+void pairArcs(Graph& graph, Speed speed);
 
 }  // namespace curvenet

@@ -323,8 +323,8 @@ std::vector<Pair> pairsOf(const Graph& graph, const Face& face) {
     if (face.sides.size() != 4 || face.holeIn >= 0 || std::ranges::any_of(face.sides, isUnknown) ||
         std::ranges::all_of(face.sides, [&](const Side& side) { return isRim(graph, side); }))
         return {};
-    const Side &below = face.sides[0], &right = face.sides[1], above = face.sides[2].turned(),
-               left = face.sides[3].turned();
+    const std::vector<Side>& sides = face.sidesBeside();
+    const Side &below = sides[0], &right = sides[1], above = sides[2].turned(), left = sides[3].turned();
     return {{{below, above}, {left, right}}, {{left, right}, {below, above}}};
 }
 

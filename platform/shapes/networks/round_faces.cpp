@@ -167,7 +167,7 @@ class Carrying {
         }
         Eigen::Matrix2d products = Eigen::Matrix2d::Zero();
         Vector2d right = Vector2d::Zero();
-        double all = 0;
+        Vector2d all = Vector2d::Zero();
         for (int side = 0; side < 4; ++side) {
             const Matrix3Xd plain = slopes(now, side), one = slopes(moves[0], side),
                             other = slopes(moves[1], side);
@@ -177,13 +177,15 @@ class Carrying {
                 const Vector2d row(normal.dot(one.col(i)), normal.dot(other.col(i)));
                 products += weight * row * row.transpose();
                 right -= weight * normal.dot(plain.col(i)) * row;
-                all += weight * (one.col(i).squaredNorm() + other.col(i).squaredNorm());
+                all += weight * Vector2d(one.col(i).squaredNorm(), other.col(i).squaredNorm());
             }
         }
         constexpr double kPlain =
             1e-4;  // where tangent planes don't tell, as in a flat face, nothing is carried
-        if (!(all > 0)) return Vector2d::Zero();
-        return sharesFor(products + kPlain * all * Eigen::Matrix2d::Identity(), right);
+        if (!(all.sum() > 0)) return Vector2d::Zero();
+        constexpr double kLeast = 1e-6;
+        products.diagonal() += kPlain * all.cwiseMax(kLeast * all.sum());
+        return sharesFor(products, right);
     }
 
     zq_surface& m_sum;
