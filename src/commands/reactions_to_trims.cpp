@@ -5,7 +5,10 @@
 #include <climits>
 #include <iterator>
 #include <numeric>
+#include <set>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "application/undo.h"
 #include "commands/fillets/parted_edges.h"
@@ -46,16 +49,34 @@ std::optional<int> ownStage(const MO_Command& command, const Dag_node* surface) 
     return left ? std::optional(*left - 1) : std::nullopt;
 }
 
+/// Those that read what the cut along the curve has left. Whoever had cut the surface before, as its fillet, reads nothing of that.
+std::vector<MO_Command*> readersOfCut(const MO_Curve_on_Surface* curve) {
+    const Dag_node* const surface = curve->surfaceNode;
+    const int stage = static_cast<int>(curve->trimStage);
+    std::vector<MO_Command*> readers = MO_cmd_users(surface, NodeUse::Read);
+    std::erase_if(readers, [=](const MO_Command* reader) {
+        return reader->row.number == TrimSurface::kNumber ||
+               ownStage(*reader, surface).value_or(INT_MAX) <= stage;
+    });
+    return readers;
+}
+
 /// The first stage that is trimmed along something that came of what the command has drawn on the surface, as along a gap at a door's line.
 std::optional<int> stageBehind(const MO_Command& command, const Dag_node* surface) {
     std::optional<int> first;
     if (!MO_trim_cmd_find(surface)) return first;
     std::unordered_set<const MO_Command*> seen;
     std::vector<MO_Command*> next;
+    std::set<std::pair<const Dag_node*, uint32_t>> cuts;  // one may have thousands of curves
     const auto follow = [&](const MO_Curve_on_Surface* curve) {
         if (MO_is_trimmed_along(surface, curve))
             first = std::min(first.value_or(INT_MAX), static_cast<int>(curve->trimStage));
-        std::ranges::copy(MO_cmd_users(curve, NodeUse::Read), std::back_inserter(next));
+        for (MO_Command* reader : MO_cmd_users(curve, NodeUse::Read))
+            if (reader->row.number != TrimSurface::kNumber)
+                next.push_back(reader);
+            else if (curve->surfaceNode != surface &&
+                     cuts.emplace(curve->surfaceNode, curve->trimStage).second)
+                std::ranges::copy(readersOfCut(curve), std::back_inserter(next));
     };
     for (const MO_CmdReference* made = command.targets; made; made = made->next)
         if (made->curve && made->curve->surfaceNode == surface) follow(made->curve);

@@ -6,6 +6,7 @@
 
 #include "application/change.h"
 #include "commands/fillets/draft.h"
+#include "commands/fillets/panel_gap.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/project.h"
 #include "geometry/trims/stages.h"
@@ -103,20 +104,26 @@ class WindowsOverFillets : public WithCommands, public testing::WithParamInterfa
         return edges;
     }
 
+    const Project& throwOnto(Dag_node* ground, const std::vector<Dag_node*>& outline) {
+        auto thrown = std::make_unique<Project>();
+        for (Dag_node* piece : outline) thrown->curves.emplace_back(on(piece));
+        thrown->surface = ground, thrown->tolerance = 1e-3;
+        return install(std::move(thrown));
+    }
+
     std::vector<Dag_node*> panels;
     Dag_node* group = nullptr;
     FilletSrf* fillet = nullptr;
 };
+
+class DoorsOverFillets : public WindowsOverFillets {};
 
 }  // namespace
 
 TEST_P(WindowsOverFillets, HaveAllOfTheirRim) {
     const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
     move(outline, 13);  // the lower ends of both sides lie below the fillet
-    auto thrown = std::make_unique<Project>();
-    for (Dag_node* piece : outline) thrown->curves.emplace_back(on(piece));
-    thrown->surface = group, thrown->tolerance = 1e-3;
-    const Project& project = install(std::move(thrown));
+    const Project& project = throwOnto(group, outline);
     cutOut();
     auto made = std::make_unique<Draft>();
     if (GetParam().areEdgesPicked) made->curves = rimEdges();
@@ -151,3 +158,29 @@ INSTANTIATE_TEST_SUITE_P(Outlines, WindowsOverFillets,
                                          Outline{"one curve", false, false},
                                          Outline{"pieces, their edges", true, true},
                                          Outline{"pieces", true, false}));
+
+// The fillet reads both panels, and the gap cuts them: so each line follows what the fillet leaves of its panel, and the fillet no gap.
+TEST_P(DoorsOverFillets, KeepTheirGapWhereEachFaceHasALineOfItsOwn) {
+    const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
+    move(outline, 13);
+    auto made = std::make_unique<PanelGap>();
+    for (Dag_node* panel : panels)
+        for (const auto& curve : throwOnto(panel, outline).results)
+            made->edges.emplace_back(MoContact(DagNodeInstance(panel), curve));
+    made->settings.radius = made->secondRadius = 3, made->settings.trim = EndTrim::Surfaces;
+    made->gap = 4, made->firstLength = made->secondLength = kWall, made->wall.goesByDirection = true;
+    const PanelGap& gap = install(std::move(made));
+
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(gap.firstFlange), 1e-4); };
+    const double whole = area();
+    for (const double radius : {4., 30., 10.}) {
+        FilletSettings settings = fillet->settings;
+        settings.radius = radius;
+        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        EXPECT_EQ(gap.command()->status, 0) << radius;
+        EXPECT_NEAR(area(), whole, 0.5) << radius;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Outlines, DoorsOverFillets,
+                         testing::Values(Outline{"one curve", false, false}, Outline{"pieces", true, false}));
