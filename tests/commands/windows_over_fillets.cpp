@@ -6,11 +6,13 @@
 
 #include "application/change.h"
 #include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/project.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -68,10 +70,10 @@ class WindowsOverFillets : public WithCommands, public testing::WithParamInterfa
         for (zq_spline* piece : pieces) nodes.push_back(add(piece));
         return nodes;
     }
-    static void move(const std::vector<Dag_node*>& nodes, double y) {
+    static void move(const std::vector<Dag_node*>& nodes, double y, double turn = 0) {
         for (Dag_node* node : nodes) {
             DagTransform transform = DAG_transform_get(node);
-            transform.translation[1] = y;
+            transform.translation[1] = y, transform.rotation[2] = turn;
             DAG_transform_set(node, transform);
             MSG_send_dag_modified(node);
         }
@@ -150,6 +152,41 @@ TEST_P(WindowsOverFillets, HaveAllOfTheirRim) {
     for (const double y : {0., -12., 17., 13.}) {
         move(outline, y);
         expectWhole("at " + std::to_string(y));
+    }
+}
+
+// Beside the fold it lies on one panel, and the flange's own cuts are all that the other faces have left of it.
+TEST_P(WindowsOverFillets, HaveAllOfTheirFlangeOnceTheyAreBackOnTheFold) {
+    const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
+    const Project& project = throwOnto(group, outline);
+    cutOut();
+    auto made = std::make_unique<FilletFlange>();
+    if (GetParam().areEdgesPicked) made->edges = rimEdges();
+    for (const auto& curve : project.results)
+        if (!GetParam().areEdgesPicked)
+            made->edges.emplace_back(MoContact(DagNodeInstance(curve->surfaceNode), curve));
+    made->settings.radius = 3, made->settings.trim = EndTrim::Surfaces;
+    made->length.add(0, kWall), made->isTurned = true;
+    const FilletFlange& flange = install(std::move(made));
+
+    const auto expectWhole = [&](const std::string& when) {
+        EXPECT_EQ(flange.command()->status, 0) << when;
+        const zq_surface& its = *DAG_get_zq_surface(flange.fillet);
+        EXPECT_LT(distance(nurbs::pointAt(its, its.u.start(), its.v.start()),
+                           nurbs::pointAt(its, its.u.start(), its.v.end())),
+                  1e-3)
+            << when;
+    };
+    expectWhole("at first");
+    for (const double y : {-10., 70., 5.}) {
+        move(outline, y, 25);
+        expectWhole("at " + std::to_string(y));
+    }
+    for (const double radius : {4., 10.}) {
+        FilletSettings settings = fillet->settings;
+        settings.radius = radius;
+        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        expectWhole("radius " + std::to_string(radius));
     }
 }
 
