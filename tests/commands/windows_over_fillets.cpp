@@ -190,6 +190,30 @@ TEST_P(WindowsOverFillets, HaveAllOfTheirFlangeOnceTheyAreBackOnTheFold) {
     }
 }
 
+// Where its line begins, it lies on one face, and where it ends, on another.
+TEST_P(WindowsOverFillets, HaveABeadThatCloses) {
+    const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
+    const Project& project = throwOnto(group, outline);
+    cutOut();
+    auto made = std::make_unique<TubularOffset>();
+    if (GetParam().areEdgesPicked) made->edges = rimEdges();
+    for (const auto& curve : project.results)
+        if (!GetParam().areEdgesPicked)
+            made->edges.emplace_back(MoContact(DagNodeInstance(curve->surfaceNode), curve));
+    made->radius.add(0, 4);
+    const TubularOffset& bead = install(std::move(made));
+    for (const double radius : {4., 5., 8.}) {
+        FilletSettings settings = fillet->settings;
+        settings.radius = radius;
+        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        for (const double y : {-10., 5., 0.}) {
+            move(outline, y, 25);
+            ASSERT_EQ(bead.tubes.size(), 1u);
+            EXPECT_NE(DAG_get_zq_surface(bead.tubes[0])->v.form, ZQ_FORM_OPEN) << radius << " at " << y;
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Outlines, WindowsOverFillets,
                          testing::Values(Outline{"one curve, its edges", false, true},
                                          Outline{"one curve", false, false},
