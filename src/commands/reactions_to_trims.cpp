@@ -5,12 +5,16 @@
 #include <climits>
 #include <iterator>
 #include <numeric>
+#include <set>
 #include <unordered_set>
+#include <utility>
+#include <vector>
 
 #include "application/undo.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/places_on.h"
+#include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/trims/replay.h"
@@ -27,23 +31,16 @@ namespace {
 
 // ---- Curves on surfaces
 
-/// A curve that a command has drawn on the surface, and that this has been trimmed along since. Null where there is none.
-const MO_Curve_on_Surface* trimBoundaryMade(const MO_Command& command, const Dag_node* surface) {
-    // Either may have thousands of others: whoever ends first has told it.
-    const MO_Curve_on_Surface* on = DAG_get_curves_on_surface(surface);
-    for (const MO_CmdReference* made = command.targets; made && on; made = made->next, on = on->next) {
-        if (MO_cos_is_trim_boundary(made->curve) && made->curve->surfaceNode == surface) return made->curve;
-        if (MO_cos_is_trim_boundary(on) && MO_cmd_is_target(&command, on)) return on;
-    }
-    return nullptr;
-}
-
-/// Before this one of the surface's stages, from 0 on, lies what the command reads of it, as it trims the surface then, or did.
-std::optional<int> ownStage(const MO_Command& command, const Dag_node* surface) {
-    if (!(command.row.traits & kDependsOnTrimStages)) return std::nullopt;
-    if (const MO_Curve_on_Surface* const curve = trimBoundaryMade(command, surface)) return curve->trimStage;
-    const std::optional<int> left = MO_stage_left(&command, surface);
-    return left ? std::optional(*left - 1) : std::nullopt;
+/// Those that read what the cut along the curve has left. Whoever had cut the surface before, as its fillet, reads nothing of that.
+std::vector<MO_Command*> readersOfCut(const MO_Curve_on_Surface* curve) {
+    const Dag_node* const surface = curve->surfaceNode;
+    const int stage = static_cast<int>(curve->trimStage);
+    std::vector<MO_Command*> readers = MO_cmd_users(surface, NodeUse::Read);
+    std::erase_if(readers, [=](const MO_Command* reader) {
+        return reader->row.number == TrimSurface::kNumber ||
+               MO_own_stage(*reader, surface).value_or(INT_MAX) <= stage;
+    });
+    return readers;
 }
 
 /// The first stage that is trimmed along something that came of what the command has drawn on the surface, as along a gap at a door's line.
@@ -52,10 +49,16 @@ std::optional<int> stageBehind(const MO_Command& command, const Dag_node* surfac
     if (!MO_trim_cmd_find(surface)) return first;
     std::unordered_set<const MO_Command*> seen;
     std::vector<MO_Command*> next;
+    std::set<std::pair<const Dag_node*, uint32_t>> cuts;  // one may have thousands of curves
     const auto follow = [&](const MO_Curve_on_Surface* curve) {
         if (MO_is_trimmed_along(surface, curve))
             first = std::min(first.value_or(INT_MAX), static_cast<int>(curve->trimStage));
-        std::ranges::copy(MO_cmd_users(curve, NodeUse::Read), std::back_inserter(next));
+        for (MO_Command* reader : MO_cmd_users(curve, NodeUse::Read))
+            if (reader->row.number != TrimSurface::kNumber)
+                next.push_back(reader);
+            else if (curve->surfaceNode != surface &&
+                     cuts.emplace(curve->surfaceNode, curve->trimStage).second)
+                std::ranges::copy(readersOfCut(curve), std::back_inserter(next));
     };
     for (const MO_CmdReference* made = command.targets; made; made = made->next)
         if (made->curve && made->curve->surfaceNode == surface) follow(made->curve);
@@ -74,7 +77,7 @@ std::optional<int> stageBehind(const MO_Command& command, const Dag_node* surfac
 
 /// Before this one lies what the command reads of the surface.
 std::optional<int> stageFrom(const MO_Command& command, const Dag_node* surface) {
-    const std::optional<int> own = ownStage(command, surface);
+    const std::optional<int> own = MO_own_stage(command, surface);
     return own || !(command.row.traits & kDependsOnTrimStages) ? own : stageBehind(command, surface);
 }
 
@@ -119,7 +122,7 @@ bool readsTrimmed(const MO_Command& command, const Dag_node* surface) {
 void touchReadersOfFaces(Dag_node* surface, uint32_t trait) {
     eachCommand("Dag modified geometry (trim)", surface, Reads, [=](MO_Command& command) {
         const bool follows = command.row.traits & trait || readsTrimmed(command, surface);
-        if (follows && !ownStage(command, surface)) runAgain(command, surface);
+        if (follows && !MO_own_stage(command, surface)) runAgain(command, surface);
     });
 }
 

@@ -6,10 +6,13 @@
 
 #include "application/change.h"
 #include "commands/fillets/draft.h"
+#include "commands/fillets/flange.h"
+#include "commands/fillets/panel_gap.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/project.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -67,10 +70,10 @@ class WindowsOverFillets : public WithCommands, public testing::WithParamInterfa
         for (zq_spline* piece : pieces) nodes.push_back(add(piece));
         return nodes;
     }
-    static void move(const std::vector<Dag_node*>& nodes, double y) {
+    static void move(const std::vector<Dag_node*>& nodes, double y, double turn = 0) {
         for (Dag_node* node : nodes) {
             DagTransform transform = DAG_transform_get(node);
-            transform.translation[1] = y;
+            transform.translation[1] = y, transform.rotation[2] = turn;
             DAG_transform_set(node, transform);
             MSG_send_dag_modified(node);
         }
@@ -103,20 +106,26 @@ class WindowsOverFillets : public WithCommands, public testing::WithParamInterfa
         return edges;
     }
 
+    const Project& throwOnto(Dag_node* ground, const std::vector<Dag_node*>& outline) {
+        auto thrown = std::make_unique<Project>();
+        for (Dag_node* piece : outline) thrown->curves.emplace_back(on(piece));
+        thrown->surface = ground, thrown->tolerance = 1e-3;
+        return install(std::move(thrown));
+    }
+
     std::vector<Dag_node*> panels;
     Dag_node* group = nullptr;
     FilletSrf* fillet = nullptr;
 };
+
+class DoorsOverFillets : public WindowsOverFillets {};
 
 }  // namespace
 
 TEST_P(WindowsOverFillets, HaveAllOfTheirRim) {
     const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
     move(outline, 13);  // the lower ends of both sides lie below the fillet
-    auto thrown = std::make_unique<Project>();
-    for (Dag_node* piece : outline) thrown->curves.emplace_back(on(piece));
-    thrown->surface = group, thrown->tolerance = 1e-3;
-    const Project& project = install(std::move(thrown));
+    const Project& project = throwOnto(group, outline);
     cutOut();
     auto made = std::make_unique<Draft>();
     if (GetParam().areEdgesPicked) made->curves = rimEdges();
@@ -146,8 +155,93 @@ TEST_P(WindowsOverFillets, HaveAllOfTheirRim) {
     }
 }
 
+// Beside the fold it lies on one panel, and the flange's own cuts are all that the other faces have left of it.
+TEST_P(WindowsOverFillets, HaveAllOfTheirFlangeOnceTheyAreBackOnTheFold) {
+    const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
+    const Project& project = throwOnto(group, outline);
+    cutOut();
+    auto made = std::make_unique<FilletFlange>();
+    if (GetParam().areEdgesPicked) made->edges = rimEdges();
+    for (const auto& curve : project.results)
+        if (!GetParam().areEdgesPicked)
+            made->edges.emplace_back(MoContact(DagNodeInstance(curve->surfaceNode), curve));
+    made->settings.radius = 3, made->settings.trim = EndTrim::Surfaces;
+    made->length.add(0, kWall), made->isTurned = true;
+    const FilletFlange& flange = install(std::move(made));
+
+    const auto expectWhole = [&](const std::string& when) {
+        EXPECT_EQ(flange.command()->status, 0) << when;
+        const zq_surface& its = *DAG_get_zq_surface(flange.fillet);
+        EXPECT_LT(distance(nurbs::pointAt(its, its.u.start(), its.v.start()),
+                           nurbs::pointAt(its, its.u.start(), its.v.end())),
+                  1e-3)
+            << when;
+    };
+    expectWhole("at first");
+    for (const double y : {-10., 70., 5.}) {
+        move(outline, y, 25);
+        expectWhole("at " + std::to_string(y));
+    }
+    for (const double radius : {4., 10.}) {
+        FilletSettings settings = fillet->settings;
+        settings.radius = radius;
+        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        expectWhole("radius " + std::to_string(radius));
+    }
+}
+
+// Where its line begins, it lies on one face, and where it ends, on another.
+TEST_P(WindowsOverFillets, HaveABeadThatCloses) {
+    const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
+    const Project& project = throwOnto(group, outline);
+    cutOut();
+    auto made = std::make_unique<TubularOffset>();
+    if (GetParam().areEdgesPicked) made->edges = rimEdges();
+    for (const auto& curve : project.results)
+        if (!GetParam().areEdgesPicked)
+            made->edges.emplace_back(MoContact(DagNodeInstance(curve->surfaceNode), curve));
+    made->radius.add(0, 4);
+    const TubularOffset& bead = install(std::move(made));
+    for (const double radius : {4., 5., 8.}) {
+        FilletSettings settings = fillet->settings;
+        settings.radius = radius;
+        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        for (const double y : {-10., 5., 0.}) {
+            move(outline, y, 25);
+            ASSERT_EQ(bead.tubes.size(), 1u);
+            EXPECT_NE(DAG_get_zq_surface(bead.tubes[0])->v.form, ZQ_FORM_OPEN) << radius << " at " << y;
+        }
+    }
+}
+
 INSTANTIATE_TEST_SUITE_P(Outlines, WindowsOverFillets,
                          testing::Values(Outline{"one curve, its edges", false, true},
                                          Outline{"one curve", false, false},
                                          Outline{"pieces, their edges", true, true},
                                          Outline{"pieces", true, false}));
+
+// The fillet reads both panels, and the gap cuts them: so each line follows what the fillet leaves of its panel, and the fillet no gap.
+TEST_P(DoorsOverFillets, KeepTheirGapWhereEachFaceHasALineOfItsOwn) {
+    const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
+    move(outline, 13);
+    auto made = std::make_unique<PanelGap>();
+    for (Dag_node* panel : panels)
+        for (const auto& curve : throwOnto(panel, outline).results)
+            made->edges.emplace_back(MoContact(DagNodeInstance(panel), curve));
+    made->settings.radius = made->secondRadius = 3, made->settings.trim = EndTrim::Surfaces;
+    made->gap = 4, made->firstLength = made->secondLength = kWall, made->wall.goesByDirection = true;
+    const PanelGap& gap = install(std::move(made));
+
+    const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(gap.firstFlange), 1e-4); };
+    const double whole = area();
+    for (const double radius : {4., 30., 10.}) {
+        FilletSettings settings = fillet->settings;
+        settings.radius = radius;
+        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        EXPECT_EQ(gap.command()->status, 0) << radius;
+        EXPECT_NEAR(area(), whole, 0.5) << radius;
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Outlines, DoorsOverFillets,
+                         testing::Values(Outline{"one curve", false, false}, Outline{"pieces", true, false}));

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <iterator>
 
+#include "nurbs/boxes.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/sweeps/sections.h"
@@ -267,8 +268,20 @@ static SheetAlong nearestAlong(const Sections& onRail, const Sections& free, dou
     }
 }
 
-SheetAlong MS_fit_along(const FramedLine& line, Sections& sections, double gap,
-                        const FlangeOptions& options) {
+/// Where a closed line doesn't run on, as where it begins on another face than it ends on, both ends were found by themselves. They are one
+/// edge all the same.
+static void joinEnds(zq_surface& sheet) {
+    constexpr double kSame = 1e-5;
+    const int last = sheet.v.cvCount() - 1, size = 3 + (sheet.rational > 0);
+    for (int i = 0; i < sheet.u.cvCount(); ++i)
+        for (int c = 0; c < size; ++c)
+            if (!(std::abs(sheet.cv(i, 0)[c] - sheet.cv(i, last)[c]) < kSame)) return;
+    for (int i = 0; i < sheet.u.cvCount(); ++i) std::copy_n(sheet.cv(i, 0), size, sheet.cv(i, last));
+    zq_boxdel(&sheet);
+}
+
+static SheetAlong fitAlong(const FramedLine& line, Sections& sections, double gap,
+                           const FlangeOptions& options) {
     sections.from = options.from, sections.to = options.to;
     sections.closed = options.isClosed && line.runsOn();
     const std::vector<Crossing> leaps = line.leaps(options);
@@ -291,6 +304,13 @@ SheetAlong MS_fit_along(const FramedLine& line, Sections& sections, double gap,
     SheetAlong sheet = unlessFolded(std::move(made), false);
     // In a narrow bend so little may be enough for a fold.
     return sheet.surface ? std::move(sheet) : unlessFolded(search(0.1), false);
+}
+
+SheetAlong MS_fit_along(const FramedLine& line, Sections& sections, double gap,
+                        const FlangeOptions& options) {
+    SheetAlong sheet = fitAlong(line, sections, gap, options);
+    if (sheet.surface && options.isClosed && !sections.closed) joinEnds(*sheet.surface);
+    return sheet;
 }
 
 double MS_gap_of_sheet(double gap, double angle, double height) {

@@ -26,6 +26,7 @@
 #include "commands/surfaces/set_face.h"
 #include "commands/surfaces/tube_surface.h"
 #include "commands/trim/drawers.h"
+#include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/drawings.h"
@@ -98,25 +99,31 @@ auto placeIn(Line& line, const MO_Curve_on_Surface* curve) {
     return std::ranges::find_if(line, [=](auto& its) { return contactOf(its).contact().curve == curve; });
 }
 
-/// It runs on as the one that is gone along already.
-MoContact allOf(MO_Curve_on_Surface* curve, const MoContact& standing) {
+/// It runs on as the one that is gone along already. `lastStage`: on another surface, what has been cut there by then counts.
+MoContact allOf(MO_Curve_on_Surface* curve, const MoContact& standing, std::optional<int> lastStage = {}) {
     const MO_CmdContact place{.type = MO_CmdContact::CurveOnSurface, .curve = curve};
     if (standing.node() != curve->surfaceNode)
-        return MoContact(PickRecord{place, DagNodeInstance(curve->surfaceNode), standing.isReversed()});
+        return MoContact(PickRecord{place, DagNodeInstance(curve->surfaceNode), standing.isReversed()},
+                         lastStage);
     return MoContact(PickRecord{place, standing.instance(), standing.isReversed()}, standing.trimStage());
 }
 
-Input<MoContact> alsoAlong(const Input<MoContact>& standing, MO_Curve_on_Surface* part) {
-    return allOf(part, standing);
+Input<MoContact> alsoAlong(const Input<MoContact>& standing, MO_Curve_on_Surface* part,
+                           std::optional<int> lastStage = {}) {
+    return allOf(part, standing, lastStage);
 }
-CurveToOffset alsoAlong(const CurveToOffset& standing, MO_Curve_on_Surface* part) {
-    CurveToOffset its = allOf(part, standing.curve);
+CurveToOffset alsoAlong(const CurveToOffset& standing, MO_Curve_on_Surface* part,
+                        std::optional<int> lastStage = {}) {
+    CurveToOffset its = allOf(part, standing.curve, lastStage);
     its.distance = standing.distance, its.isTurned = standing.isTurned;
     return its;
 }
 
-RoundedEdge alsoAlong(const RoundedEdge& standing, MO_Curve_on_Surface* part) {
-    return {.edge = allOf(part, standing.edge), .radius = standing.radius, .isExtended = standing.isExtended};
+RoundedEdge alsoAlong(const RoundedEdge& standing, MO_Curve_on_Surface* part,
+                      std::optional<int> lastStage = {}) {
+    return {.edge = allOf(part, standing.edge, lastStage),
+            .radius = standing.radius,
+            .isExtended = standing.isExtended};
 }
 
 template <class Edge>
@@ -394,12 +401,14 @@ bool MO_goes_along_all_of(const MO_Command& reader, const MO_Curve_on_Surface* c
 
 bool MO_go_on_along(MO_Command& reader, const MO_Curve_on_Surface* standing,
                     const MO_Curve_on_Surface* neighbour, MO_Curve_on_Surface* part) {
+    // He may cut that surface already, and reads nothing of his own cut.
+    const std::optional<int> before = MO_own_stage(reader, part->surfaceNode);
     return MO_cmd_edit(&reader, [=](BaseCommand& object) {
         bool isAny = false;
         eachLine(object, [&](auto& line) {
             const auto its = placeIn(line, standing), beside = placeIn(line, neighbour);
             if (its == line.end() || beside == line.end() || placeIn(line, part) != line.end()) return;
-            line.insert(beside + 1, alsoAlong(*its, part));
+            line.insert(beside + 1, alsoAlong(*its, part, before));
             isAny = true;
         });
         return isAny;

@@ -49,3 +49,21 @@ ZqOwnedFaces MO_copy_faces_read(const DagNodeInstance& surface, bool withSurface
 void MO_copy_shape_read(const DagNodeInstance& shape, std::vector<zq_face*>& faces) {
     MO_copy_shape_by_stage(shape, MO_stage_read(shape.node()), faces);
 }
+
+/// A curve that a command has drawn on the surface, and that this has been trimmed along since. Null where there is none.
+static const MO_Curve_on_Surface* trimBoundaryMade(const MO_Command& command, const Dag_node* surface) {
+    // Either may have thousands of others: whoever ends first has told it.
+    const MO_Curve_on_Surface* on = DAG_get_curves_on_surface(surface);
+    for (const MO_CmdReference* made = command.targets; made && on; made = made->next, on = on->next) {
+        if (MO_cos_is_trim_boundary(made->curve) && made->curve->surfaceNode == surface) return made->curve;
+        if (MO_cos_is_trim_boundary(on) && MO_cmd_is_target(&command, on)) return on;
+    }
+    return nullptr;
+}
+
+std::optional<int> MO_own_stage(const MO_Command& command, const Dag_node* surface) {
+    if (!(command.row.traits & kDependsOnTrimStages)) return std::nullopt;
+    if (const MO_Curve_on_Surface* const curve = trimBoundaryMade(command, surface)) return curve->trimStage;
+    const std::optional<int> left = MO_stage_left(&command, surface);
+    return left ? std::optional(*left - 1) : std::nullopt;
+}

@@ -3,11 +3,14 @@
 #pragma once
 #include <climits>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "commands/command.h"
 #include "nurbs/faces/faces.h"
 
+/// In this stage, from 0 on, the command trims the surface, or did: what it reads of that lies before.
+std::optional<int> MO_own_stage(const MO_Command& command, const Dag_node* surface);
 /// The stage of the surface's trims that the command at work reads: as a rule the one that is shown.
 int MO_stage_read(const Dag_node* surface);
 /// What that has left, or an earlier one, where no more stages than these count. Null is all of it.
