@@ -96,8 +96,8 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode setLayer(int number);
     VoStatusCode setLayer(const VoLayer* layer);
 
-    /// The reflection that a symmetric layer shows of the node as an object of its own, at the top level. The layer goes on showing it until
-    /// it isn't symmetric any more. kFailure for what isn't reflected, and for groups: VoLayerExt::createLayerSymmetryGeometry takes layers.
+    /// The reflection that a symmetric layer shows of the node as an object of its own, at the top level. The layer goes on showing it
+    /// while it is symmetric. kFailure for what isn't reflected, and for groups: VoLayerExt::createLayerSymmetryGeometry takes layers.
     VoStatusCode createSymmetricGeometry(VoDagNode*& created);
     VoStatusCode createSymmetricGeometry();
 
@@ -117,8 +117,8 @@ class VOREL_API VoDagNode : public VoObject,
     VoStatusCode setScale(double x, double y, double z);
     VoStatusCode copyTransform(const VoDagNode* other);
 
-    // The pivots as points of the world. At first both are where the node's own space begins, wherever its shape lies. Setting one leaves the
-    // node where it is. Construction planes keep theirs, and the user is told.
+    // The pivots as points of the world. At first both are where the node's own space begins, wherever its shape lies. Setting one leaves
+    // the node where it is. Construction planes keep theirs, and the user is told.
     VoStatusCode rotatePivot(double& x, double& y, double& z) const;
     VoStatusCode scalePivot(double& x, double& y, double& z) const;
     VoStatusCode setRotatePivot(double x, double y, double z);

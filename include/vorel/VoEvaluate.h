@@ -38,7 +38,7 @@ class VOREL_API VoEvaluate : public VoObject {
     // ---- What to look for. All answer 0. Tolerances that aren't above 0 leave the one before.
 
     /// In millimetres. Edges that lie further apart than the user's topological tolerance, 0.2 mm at first, are borders of their own. With
-    /// a gap of more than half of that, edges up to twice the gap apart belong together: more can be found then. The same goes for ends of curves.
+    /// a gap of more than half of that, edges up to twice the gap apart belong together: more can be found then. Likewise ends of curves.
     int wantG0Check(bool on, double gap);
     /// Kinks of more than 30 degrees count as edges that are meant, and pass. The option "mcheck_fTopCG1Tol" sets another limit, in
     /// degrees, when it is set before. Creases inside a surface aren't joints: VoDagNodeExt::checkContinuityBreaksAndDetach finds them.

@@ -20,7 +20,7 @@ class VOREL_API VoGroupNode : public VoDagNode {
     /// The same for walks that collect the way to the world: the group's own transform is put in front of the matrix.
     VoDagNode* childNode(VoTM& matrix) const;
     /// Moves a node, with its instances, to the end of the group. The node and all below it go to the group's layer, unless that is
-    /// the default layer: set another one afterwards. kFailure where it can't go: into itself or, when it can't be instanced, below an instance.
+    /// the default layer: set another afterwards. kFailure where it can't go: into itself or, if it can't be instanced, below an instance.
     VoStatusCode addChildNode(VoDagNode* child);
     /// Calls the iterator for the nodes directly in the group. `result` is what it answered last.
     VoStatusCode applyIteratorToChildren(VoIterator* iterator, int& result) const;

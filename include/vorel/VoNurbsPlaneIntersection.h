@@ -1,4 +1,4 @@
-// Sections of what stands in its own space, with or without a node, and of what trims leave. VoIntersect.h cuts whole surfaces in the world.
+// Sections of what stands in its own space, with or without a node, and what trims leave. VoIntersect.h cuts whole surfaces in the world.
 #pragma once
 #include <list>
 

@@ -16,8 +16,8 @@ class SampledImage {
     int height() const { return m_copies.back().height; }
     size_t byteSize() const { return m_pixels.size() * sizeof(m_pixels[0]); }
 
-    /// Red, green and blue from 0 to 255, alpha from 0 to 1. The picture fills the unit square, v goes up, and each pixel has its colour in its
-    /// middle. `blur` is how much of the square counts. Where an edge wraps, the opposite one follows behind it.
+    /// Red, green and blue from 0 to 255, alpha from 0 to 1. The picture fills the unit square, v goes up, and each pixel has its colour in
+    /// its middle. `blur` is how much of the square counts. Where an edge wraps, the opposite one follows behind it.
     std::array<float, 4> at(float u, float v, float blur, bool wrapsU = true, bool wrapsV = true) const;
     /// The one pixel that lies there.
     std::array<float, 4> pixelAt(float u, float v) const;

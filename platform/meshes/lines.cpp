@@ -357,8 +357,8 @@ std::vector<MeshLine> meshLinesByNormals(const SortedMesh& mesh, const MeshPlace
         }
         return foot;
     };
-    // Feet that go far while the line takes a small step have jumped, as over a fold: there is no way between them. At a sharp edge they come as
-    // near to it as they can.
+    // Feet that go far while the line takes a small step have jumped, as over a fold: there is no way between them. At a sharp edge they
+    // come as near to it as they can.
     const auto goOn = [&](auto&& self, const Point& from, const Foot& last, const Point& to, const Foot& next,
                           int halvings) -> void {
         const double step = distance(from, to);

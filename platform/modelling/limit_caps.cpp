@@ -368,8 +368,8 @@ struct LimitCap::Maker {
         return side.isLeft ? laidOut(side.sector, at, 0, along, away)
                            : laidOut(side.sector, 0, at, away, along);
     }
-    /// The other side T goes on from this one, S: T_v = b S_u - a S_v, and T_vv = b² S_uu - 2ab S_uv + a² S_vv + c S_u + d S_v, with u along
-    /// the edge. Every smooth surface over the layout fulfils both.
+    /// The other side T goes on from this one, S: T_v = b S_u - a S_v, and T_vv = b² S_uu - 2ab S_uv + a² S_vv + c S_u + d S_v, with u
+    /// along the edge. Every smooth surface over the layout fulfils both.
     template <class Solver>
     void goOn(Solver& solver, Side s, Side t, double at, double weight, bool isBent) const {
         const Complex su = laidOut(s, at, 1, 0), sv = laidOut(s, at, 0, 1);

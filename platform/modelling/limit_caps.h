@@ -25,8 +25,8 @@ class LimitCap {
     static const std::array<double, kSide + 2>& knots();
 
     static constexpr int kRing = 48;
-    /// From the `addToRing` of all sectors to kSide * kSide control points for each sector, (i, j) at [kSide * i + j]. Neighbours get the same on
-    /// their common edge, to the last bit.
+    /// From the `addToRing` of all sectors to kSide * kSide control points for each sector, (i, j) at [kSide * i + j]. Neighbours get the
+    /// same on their common edge, to the last bit.
     std::vector<qxLinear::Point> fill(const std::vector<qxLinear::Point>& ring) const;
 
  private:

@@ -35,7 +35,7 @@ class FlatShape {
     /// Where the plane holds the place of the shape that is nearest to the point.
     std::array<double, 2> placeOf(const qxLinear::Point& point) const;
 
-    /// A place on the shape, and the way that x leads there. That of a mesh or of several faces depends on their triangles, and on the world.
+    /// A place on the shape, and the way that x leads there. That of a mesh or of several faces depends on their triangles and the world.
     struct Bearing {
         qxLinear::Point at;
         qxLinear::Vector ahead;

@@ -1,4 +1,5 @@
-// A face of a cage that is made anew, as whoever cuts in a row of edges does it, gets other patches. They take the place of those that were there.
+// A face of a cage that is made anew, as whoever cuts in a row of edges does it, gets other patches. They take the place of those that were
+// there.
 #pragma once
 #include <array>
 #include <span>

@@ -50,7 +50,7 @@ void renumberCopy(Subdiv& copy, const SubdivRemapping& original);
 /// The cage where the surfaces have gone already.
 void moveCage(Subdiv& body, const qxLinear::AffineMatrix& matrix);
 
-/// The body's node is about to go, and its surfaces stay: below an instance, or wherever they have been put. The body there goes on with them.
+/// The body's node is about to go, and its surfaces stay: below an instance, or wherever they were put. The body there goes on with them.
 void passSubdiv(Subdiv& body);
 
 /// What users have put below the body's node goes beside the groups of the scene, and stays in its place.

@@ -13,8 +13,8 @@ struct GraphObject {
     std::optional<Input<Dag_node*>> node;
     std::optional<Input<MoContact>> curve;
     std::optional<Input<VO_Displayable*>> entity;
-    /// Of a control vertex its indices, -1 as the second one on a curve; of a line of them row, column and step, and 1 where u is constant; of a
-    /// vertex its number.
+    /// Of a control vertex its indices, -1 as the second one on a curve; of a line of them row, column and step, and 1 where u is constant;
+    /// of a vertex its number.
     std::array<int32_t, 4> numbers{};
 
     template <class Io>

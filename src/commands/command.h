@@ -85,8 +85,8 @@ class BaseCommand {
     virtual int run() = 0;
     /// Before a run: what it keeps of how its inputs were is out of date.
     virtual void refresh() {}
-    /// It makes the same wherever its inputs lie. Where they and its results were moved as one, nothing is to do but for what it has noted in
-    /// the world, which goes along in `goAlong`. False: it has to run all the same.
+    /// It makes the same wherever its inputs lie. Where they and its results were moved as one, nothing is to do but for what it has noted
+    /// in the world, which goes along in `goAlong`. False: it has to run all the same.
     virtual bool isSameAnywhere() const { return false; }
     virtual bool goAlong(const qxLinear::AffineMatrix& move) { return true; }
     /// Tells the record what the command reads and makes.
@@ -148,7 +148,7 @@ class BaseCommand {
 
     virtual void write(ioWriteContext& io) const {}
     virtual void read(ioReadContext& io) {}
-    /// The nodes that it reads in another appearance than the first one. `input`: among all inputs that are nodes, in the order of the list.
+    /// The nodes that it reads in another appearance than the first one. `input`: among all inputs that are nodes, in the list's order.
     struct PickedPlace {
         int32_t input;
         DagNodeInstance place;

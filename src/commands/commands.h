@@ -121,8 +121,8 @@ MO_Command* MO_cmd_current();
 
 /// Any change of what it knows. The edit answers false when there is none.
 bool MO_cmd_edit(MO_Command* command, const std::function<bool(BaseCommand&)>& edit);
-/// Another thing takes the place of an input. False when there is no such input, or it can't be that. Where others go along what the command
-/// has drawn on a former surface, it runs at once, and they go over to the next one.
+/// Another thing takes the place of an input. False when there is no such input, or it can't be that. Where others go along what the
+/// command has drawn on a former surface, it runs at once, and they go over to the next one.
 bool MO_cmd_replace(MO_Command* command, const CommandThing& input, const CommandThing& replacement);
 /// The surface's parameters had another range before, or ran the other way: what reads lines of them keeps its places.
 void MO_cmd_follow_range(Dag_node* surface, const std::array<double, 4>& before);

@@ -22,8 +22,8 @@ using qxLinear::AffineMatrix, qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
-/// The corners of a tube, and the ends and the middle of a ring, lie on one line, and stay where they are in a turn about that. These are the
-/// last marks; older files have none there.
+/// The corners of a tube, and the ends and the middle of a ring, lie on one line, and stay where they are in a turn about that. These are
+/// the last marks; older files have none there.
 constexpr double kAside[] = {1 / 3., 2 / 3.};
 
 void markAlong(const zq_spline& curve, std::vector<Point>& marks) {
@@ -112,8 +112,8 @@ bool mayRunAnotherWay(const ThingPlace& before, const AffineMatrix& move, const 
     return now.marks.size() >= kLeastOfShapes && (tells(&ThingPlace::matrix) || tells(&ThingPlace::drawn));
 }
 
-/// All marks have gone along, but for how closely commands work, which is nothing beside the move. `isToldByNodes`: by each of them. Then the
-/// inside of a surface may show how far it went.
+/// All marks have gone along, but for how closely commands work, which is nothing beside the move. `isToldByNodes`: by each of them. Then
+/// the inside of a surface may show how far it went.
 bool hasMovedAll(const AffineMatrix& move, const std::vector<ThingPlace>& before,
                  const std::vector<ThingPlace>& now, bool isToldByNodes = false) {
     constexpr double kBesideMove = 1e-4;

@@ -1,5 +1,5 @@
-// Which of a command's inputs its curves on surfaces are drawn from, also while one of these is out of the list. What was trimmed along a curve
-// is its input's own, and never goes over to another one.
+// Which of a command's inputs its curves on surfaces are drawn from, also while one of these is out of the list. What was trimmed along a
+// curve is its input's own, and never goes over to another one.
 #pragma once
 #include <array>
 #include <cstdint>
@@ -47,9 +47,9 @@ struct SourceStep {
 };
 DrawnSources MO_sources_of(const std::vector<Input<MoContact>>& curves);
 
-/// The list of inputs may have changed. Brings the outputs into its order, surface by surface, and their counts (see `DrawnOnEach`). Behind it
-/// stand those that have left it, while there is something of them. What has taken another one's place goes on as that. Answers which ones are
-/// new: there is nothing of them for now, and nobody has left them whole. All may be where it is empty.
+/// The list of inputs may have changed. Brings the outputs into its order, surface by surface, and their counts (see `DrawnOnEach`). Behind
+/// it stand those that have left it, while there is something of them. What has taken another one's place goes on as that. Answers which
+/// ones are new: there is nothing of them for now, and nobody has left them whole. All may be where it is empty.
 std::vector<bool> MO_follow_sources(const DrawnSources& now, DrawnSources& sources,
                                     std::vector<int32_t>& counts,
                                     std::vector<Output<MO_Curve_on_Surface*>>& outputs);
@@ -78,8 +78,8 @@ using SourceOfCurve = std::unordered_map<const MO_Curve_on_Surface*, const Drawn
 void MO_find_sources(const std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                      const std::vector<int32_t>& counts, const DrawnSources& sources, SourceOfCurve& found);
 
-/// All that a source has drawn on one surface, on one wall of it. Each curve runs at the source's parameters, so it is known which part of the
-/// source it is.
+/// All that a source has drawn on one surface, on one wall of it. Each curve runs at the source's parameters, so it is known which part of
+/// the source it is.
 struct SourceCourse {
     double start = 0, end = 0;
     std::vector<MO_Curve_on_Surface*> parts;

@@ -1,5 +1,5 @@
-// What goes along when a curve or surface that a command reads is turned round, or gets other parameters. Contacts do so by themselves: they
-// run on the way they did. Numbers that a kind keeps say in the list of fields what they are seen from:
+// What goes along when a curve or surface that a command reads is turned round, or gets other parameters. Contacts do so by themselves:
+// they run on the way they did. Numbers that a kind keeps say in the list of fields what they are seen from:
 //
 //     io("isFlipped", isFlipped, SideOf(surface));
 //     io("place", place, PlaceOn(curve));
@@ -28,8 +28,8 @@ struct Behind {
 
 }  // namespace command_fields
 
-/// Which side of the surface, as a switch, a distance or a direction of its own: it stays there when the normals turn. `counts`: a switch of
-/// the record that tells whether it goes by them at all.
+/// Which side of the surface, as a switch, a distance or a direction of its own: it stays there when the normals turn. `counts`: a switch
+/// of the record that tells whether it goes by them at all.
 struct SideOf : command_fields::Behind {
     template <class Inputs>
     explicit SideOf(const Inputs& field, const bool* counts = nullptr) : Behind(field), counts(counts) {}

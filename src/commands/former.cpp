@@ -1,4 +1,5 @@
-// Lists of fields as files had them once, before kinds got others. They are never changed: new fields of a kind say `Since` when they are there.
+// Lists of fields as files had them once, before kinds got others. They are never changed: new fields of a kind say `Since` when they are
+// there.
 #include <array>
 
 #include "commands/construction/arrays.h"

@@ -1,5 +1,5 @@
-// What a command has noted in the world goes along when all that it reads moves as one. Things may also move one by one, as when they leave a
-// turned group: the note stays for as long as they lie to each other in a new way, and is where it belongs once they lie as they did before.
+// What a command has noted in the world goes along when all that it reads moves as one. Things may also move one by one, as when they leave
+// a turned group: the note stays while they lie to each other in a new way, and is where it belongs once they lie as they did before.
 #pragma once
 #include <optional>
 #include <vector>
@@ -13,8 +13,8 @@ class FormerArrangements {
  public:
     using Places = std::vector<Place>;
 
-    /// What brings the note to where it belongs now; nothing where it stays. `commonMove(from, to)` is what has moved all of them, or nothing
-    /// where they lie to each other in another way. `isPassing`: one comes by many such places, and any of them will do.
+    /// What brings the note to where it belongs now; nothing where it stays. `commonMove(from, to)` is what has moved all of them, or
+    /// nothing where they lie to each other in another way. `isPassing`: one comes by many such places, and any of them will do.
     template <class CommonMove>
     std::optional<qxLinear::AffineMatrix> follow(const Places& before, const Places& now,
                                                  CommonMove commonMove, bool isPassing = false) {

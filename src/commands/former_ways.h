@@ -11,7 +11,7 @@ class BaseCommand;
 class DagNodeInstance;
 struct Dag_node;
 
-/// Another thing that lies in the place of an input may have other parameters: each is a step that leads there. Nothing where it lies elsewhere.
+/// Another thing that lies in the place of an input may have other parameters: each is a step that leads there. Nothing where it doesn't.
 std::optional<std::vector<NewParameters>> MO_parameters_in_place(const DagNodeInstance& input,
                                                                  const DagNodeInstance& other);
 /// What the command keeps in these follows, once the other one has taken the place. False where it lies elsewhere.

@@ -1,5 +1,5 @@
-// Whoever moves, turns or stretches a group means all that is in it: an axis that a command has noted in the world goes along. Whoever moves
-// an input in its group means to change the result, and the axis stays.
+// Whoever moves, turns or stretches a group means all that is in it: an axis that a command has noted in the world goes along. Whoever
+// moves an input in its group means to change the result, and the axis stays.
 #pragma once
 #include <optional>
 #include <span>
@@ -36,16 +36,16 @@ class GroupMoves {
     /// What has moved the groups of all inputs since the last call, while these lay still inside. Nothing else does. Inputs may come to a
     /// group, and leave it, one by one; and where all lies as it did before, nothing has ever moved.
     std::optional<qxLinear::AffineMatrix> follow(std::span<const DagNodeInstance> inputs, Led led);
-    /// The same with an axis that was told in the world, or the normal of a plane: what is to its left stays there, also in a mirror. `on` is a
-    /// point on it, where that matters.
+    /// The same with an axis that was told in the world, or the normal of a plane: what is to its left stays there, also in a mirror. `on`
+    /// is a point on it, where that matters.
     std::optional<qxLinear::AffineMatrix> lead(qxLinear::Vector& axis,
                                                std::span<const Input<MoContact>> inputs,
                                                qxLinear::Point* on = nullptr);
     /// The same for kinds whose inputs make their shape together, so that moving all of them alike changes nothing.
     std::optional<qxLinear::AffineMatrix> leadByAll(qxLinear::Vector& axis,
                                                     std::span<const Input<MoContact>> inputs);
-    /// The same with the direction in which some of these are thrown at another. It also goes along where all of them are moved by themselves,
-    /// at once or one by one.
+    /// The same with the direction in which some of these are thrown at another. It also goes along where all of them are moved by
+    /// themselves, at once or one by one.
     void leadThrow(qxLinear::Vector& direction, std::span<const DagNodeInstance> inputs);
     /// The same with a direction that users choose: what was an axis of the world is one of their own once it has gone along.
     void leadThrow(MO_VectorPlacement& chosen, std::span<const DagNodeInstance> inputs);

@@ -1,6 +1,6 @@
-// Which side of a line is its left one, and which end its first, where the panel below is mirrored. What a command has made is mirrored with the
-// panel. Older versions went by what was seen instead, and users chose their sides by that: where a panel was mirrored when such a scene is
-// read, its commands keep left and right as they were seen there.
+// Which side of a line is its left one, and which end its first, where the panel below is mirrored. What a command has made is mirrored
+// with the panel. Older versions went by what was seen instead, and users chose their sides by that: where a panel was mirrored when such a
+// scene is read, its commands keep left and right as they were seen there.
 #pragma once
 #include "commands/command.h"
 

@@ -87,8 +87,8 @@ bool isAlike(const T& a, const T& b) {
     }
 }
 
-/// Behind a list or an optional input whose things may go: the others stay, and the command with them. What belongs to a thing that has gone
-/// goes as well; its results become nobody's.
+/// Behind a list or an optional input whose things may go: the others stay, and the command with them. What belongs to a thing that has
+/// gone goes as well; its results become nobody's.
 struct MayGoType {
     constexpr void addTo(qx::Field&) const {}
 };

@@ -1,5 +1,5 @@
-// Whoever turns a whole model moves what commands read and what they have made from that. Most needn't run then: all is as it was, but for the
-// place.
+// Whoever turns a whole model moves what commands read and what they have made from that. Most needn't run then: all is as it was, but for
+// the place.
 #pragma once
 #include <cstdint>
 #include <optional>

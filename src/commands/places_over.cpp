@@ -106,7 +106,8 @@ double PlacesOver::agreement(const AffineMatrix& step, const PlacesOver& now) co
     return least;
 }
 
-// ---- What was drawn anew. One may be a part of the other: commands cut off ends. So each place is compared with the next one, wherever that is.
+// ---- What was drawn anew. One may be a part of the other: commands cut off ends. So each place is compared with the next one, wherever
+// that is.
 
 namespace {
 

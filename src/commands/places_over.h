@@ -27,8 +27,8 @@ class PlacesOver {
 
     /// The same places of a shape that runs another way.
     void turn(UvChange change);
-    /// What makes this shape run as the other one does. None where that isn't clear. With a step, that has led this one to where the other is;
-    /// without, they may lie anywhere.
+    /// What makes this shape run as the other one does. None where that isn't clear. With a step, that has led this one to where the other
+    /// is; without, they may lie anywhere.
     Turns turnsTo(const PlacesOver& other, const qxLinear::AffineMatrix* step) const;
     /// How much the ways between places lead where they did before the step: 1 where they do, but for their lengths.
     double agreement(const qxLinear::AffineMatrix& step, const PlacesOver& now) const;

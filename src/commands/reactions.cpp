@@ -224,7 +224,8 @@ bool reactions::moveContacts(MO_Command& command, const Dag_node* surface,
         moved.emplace_back(*entry, contact);
         moved.back().first.isSameInput = true;  // and no other part of its curve
     }
-    // Each is known by its place. So it waits for others to leave the one where it goes, as opposite sides of a surface that is turned round.
+    // Each is known by its place. So it waits for others to leave the one where it goes, as opposite sides of a surface that is turned
+    // round.
     const auto isTaken = [&](const MoContact& place) {
         return std::ranges::find(moved, CommandThing(place), [](const auto& its) { return its.first; }) !=
                moved.end();
@@ -261,8 +262,8 @@ void onReplacementComing(int, Dag_node* node, int) {
         curvesBefore[node] = ZqOwned<zq_spline>(zq_copy(curve));
 }
 
-/// Users may draw anew what they have turned round: who reads it goes by its place. Results that come out another way do so for a reason, and
-/// tell it themselves.
+/// Users may draw anew what they have turned round: who reads it goes by its place. Results that come out another way do so for a reason,
+/// and tell it themselves.
 template <class Shape>
 Turns turnsByUser(const Shape& before, const Shape* now) {
     const bool isUsers = !MO_cmd_current() && nurbs::isSound(&before) && nurbs::isSound(now);

@@ -1,5 +1,5 @@
-// What the last run of a command has worked out, by the fingerprint of what that was made of (shapes/fingerprint.h). Where nothing of that has
-// changed, it isn't worked out again.
+// What the last run of a command has worked out, by the fingerprint of what that was made of (shapes/fingerprint.h). Where nothing of that
+// has changed, it isn't worked out again.
 //
 //     const auto sections = cutBefore.get(Fingerprint::of(surface, plane), [&] { return cut(surface, plane); });
 //     ...

@@ -1,5 +1,5 @@
-// Results of commands with several planes, or lengths: each stays with what it was made for, however many results the others have. Inputs have
-// theirs in their records.
+// Results of commands with several planes, or lengths: each stays with what it was made for, however many results the others have. Inputs
+// have theirs in their records.
 #pragma once
 #include <vector>
 

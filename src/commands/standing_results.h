@@ -23,8 +23,8 @@ struct StandingPlace {
     explicit StandingPlace(const qxLinear::AffineMatrix& copy);
 };
 
-/// For each of the new places the number of the one that goes on there, or -1. What stands there does, then the two that lie nearest to each
-/// other. Where as many are left as there are open places, all of them may have moved. `areAsMany`: nothing unless each stands there.
+/// For each of the new places the number of the one that goes on there, or -1. What stands there does, then the two that lie nearest to
+/// each other. Where as many are left as there are open places, all of them may have moved. `areAsMany`: nothing unless each stands there.
 std::vector<int> MO_find_standing(const std::vector<StandingPlace>& now,
                                   const std::vector<StandingPlace>& before, bool areAsMany);
 
@@ -34,8 +34,8 @@ enum class ShapeOrder {
     AsFound         ///< by a search, which meets them otherwise when inputs move, or are turned round
 };
 
-/// Brings results into the order of the new shapes, and what is left over stands behind them. Where none goes on, there is an empty one. As many
-/// as have stood before are the same ones, wherever they lie, if their order tells which is which.
+/// Brings results into the order of the new shapes, and what is left over stands behind them. Where none goes on, there is an empty one. As
+/// many as have stood before are the same ones, wherever they lie, if their order tells which is which.
 template <class Results, class Shapes, class ToPlace, class Stands, class PlaceOf>
 void MO_keep_places(Results& results, const Shapes& shapes, ToPlace toPlace, Stands stands, PlaceOf placeOf,
                     ShapeOrder order = ShapeOrder::OfInputs) {

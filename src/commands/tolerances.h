@@ -3,7 +3,7 @@
 //     Tolerances tolerances;
 //     io("tolerances", tolerances);
 //
-// A kind whose files have had a tolerance of their own, or more, lists `tolerances.gap` in that place, and all of them `Since` the next version.
+// A kind whose files have had a tolerance of their own, or more, lists `tolerances.gap` in that place, and all `Since` the next version.
 #pragma once
 #include "application/tolerances.h"
 #include "base/fields.h"

@@ -1,5 +1,5 @@
-// For commands that stand on several surfaces, each of which can be turned round by itself: what they make there stays on its side. Where there
-// is one surface, `SideOf` does it.
+// For commands that stand on several surfaces, each of which can be turned round by itself: what they make there stays on its side. Where
+// there is one surface, `SideOf` does it.
 #pragma once
 #include <algorithm>
 #include <vector>

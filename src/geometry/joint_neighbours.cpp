@@ -29,8 +29,8 @@ namespace {
 
 using WayOnSurface = std::function<void(double share, double* uv)>;
 
-/// On which side of the contact's line trims have left nothing of its surface: 1 for the left, in its parameters, and 0 for neither or both.
-/// What was cut along something that the command at work has made may still lie where that was before.
+/// On which side of the contact's line trims have left nothing of its surface: 1 for the left, in its parameters, and 0 for neither or
+/// both. What was cut along something that the command at work has made may still lie where that was before.
 int endOf(const MoContact& contact) {
     const auto left = contact.node() ? MO_faces_read(contact.node()) : nullptr;
     const zq_spline& line = *contact.uvCurve();

@@ -21,8 +21,8 @@ std::vector<Crossing> MO_knots_of_line(const MoContact& contact);
 Joint contactAsNeighbour(const MoContact& contact);
 /// Contacts that follow each other, by their parameters. None where one has no curve.
 Joint chainAsNeighbour(const std::vector<MoContact>& chain);
-/// The same as `contactAsNeighbour`, but the places are those next to the moving contact where the two are nowhere farther apart than `touching`. Where they don't, and the
-/// moving one has a direction to keep to, they are those that lines through its curve pass.
+/// The same as `contactAsNeighbour`, but the places are those next to the moving contact where the two are nowhere farther apart than
+/// `touching`. Where they don't, and the moving one has a direction to keep to, they are those that lines through its curve pass.
 Joint touchedAt(const MoContact& moving, const MoContact& contact, double touching,
                 const double* direction = nullptr);
 

@@ -72,7 +72,7 @@ class PickCursor {
 // ---- Picking, on the list of the mode. The object's kind is an ItemKind; the parent is the node it belongs to, for a node its
 // group.
 
-/// What holds the object is unpicked for it, or what lies in it. False for what is picked already or isn't in the scene. With a path, the object is picked only where that leads.
+/// What holds the object or lies in it is unpicked. False for what is picked or isn't in the scene. With a path, it is picked only there.
 bool PK_pick_item(int32_t kind, void* object, Dag_node* parent, const Dag_path* path = nullptr);
 /// The object goes by itself: a vertex that was picked as an edit point is unpicked as a vertex too.
 bool PK_unpick_item(int32_t kind, void* object, Dag_node* parent);

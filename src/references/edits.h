@@ -13,8 +13,8 @@ namespace qxDMD {
 /// Files that one import may bring, with all that they show in their turn.
 constexpr size_t kMostFiles = 100'000;
 
-/// A scene or its data file, with all that it shows in its turn, at the end of the scene's own files. The data file of a scene is made beside
-/// it, and used again while the scene hasn't changed. Null, with nothing changed, where that fails, and for what is shown already:
+/// A scene or its data file, with all that it shows in its turn, at the end of the scene's own files. The data file of a scene is made
+/// beside it, and used again while the scene hasn't changed. Null, with nothing changed, where that fails, and for what is shown already:
 /// the status, an `hpfStatus`, is good then. One that was shown without its data has them now.
 RefFile* REF_import(const std::string& path, int32_t* status = nullptr);
 /// In no place, and without data: for who knows where the file will be.

@@ -1,6 +1,6 @@
-// Commands whose inputs are replaced, taken out, turned round and given back, in any order. Afterwards the scene is what a new command makes
-// of the inputs that are left, and those that have left are as they were drawn. The scene may have been stored meanwhile, and inputs may lie
-// in groups. A kind is a line in a table: see edited_curves.cpp, edited_faces.cpp and edited_bodies.cpp.
+// Commands whose inputs are replaced, taken out, turned round and given back, in any order. Afterwards the scene is what a new command
+// makes of the inputs that are left, and those that have left are as they were drawn. The scene may have been stored meanwhile, and inputs
+// may lie in groups. A kind is a line in a table: see edited_curves.cpp, edited_faces.cpp and edited_bodies.cpp.
 #pragma once
 #include <functional>
 #include <memory>
@@ -45,13 +45,13 @@ struct EditedInputs {
     EditedInputs movedFrom(int first) && { return firstMoved = first, std::move(*this); }
     /// For kinds that work in the space of their inputs: another one has slightly other results.
     EditedInputs inWorld() && { return areInGroups = false, std::move(*this); }
-    /// For kinds that go by something in the world, as a layer's plane or the side that one looks from, and for those whose fit ends elsewhere when
-    /// it starts from another place.
+    /// For kinds that go by something in the world, as a layer's plane or the side that one looks from, and for those whose fit ends
+    /// elsewhere when it starts from another place.
     EditedInputs notMirrored() && { return isMirrored = false, std::move(*this); }
     /// For kinds whose directions and planes are the world's, however the car stands.
     EditedInputs staysInWorld() && { return isTurnedWhole = false, std::move(*this); }
-    /// For kinds that have worked something out from their inputs before these are told to lie elsewhere, and for those that change cages and
-    /// meshes, which don't tell one appearance from another.
+    /// For kinds that have worked something out from their inputs before these are told to lie elsewhere, and for those that change cages
+    /// and meshes, which don't tell one appearance from another.
     EditedInputs notOnInstances() && { return isOnInstances = false, std::move(*this); }
     /// For kinds that go on from the shape that their last run has left, wherever that was, and don't look at a mesh that is moved alone.
     EditedInputs notBackAndForth() && { return comesBack = false, std::move(*this); }

@@ -895,8 +895,8 @@ TEST_F(Flanges, RunAllAlongArchesOnHalfAPipe) {
     EXPECT_NEAR(area(), half, 0.01 * half);
 }
 
-/// Thrown through both walls of a pipe, and cut out of the near one alone: the far one stays whole, and a flange there follows its own line,
-/// wherever the ring begins and the seam or a cut parts it.
+/// Thrown through both walls of a pipe, and cut out of the near one alone: the far one stays whole, and a flange there follows its own
+/// line, wherever the ring begins and the seam or a cut parts it.
 TEST_F(Flanges, FollowTheUncutWallOfAPipe) {
     for (const bool isHalf : {false, true})
         for (const double near : {1., -1.}) {

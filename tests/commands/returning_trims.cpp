@@ -595,7 +595,8 @@ TEST_F(ReturningTrims, StayWithFlangesOverTheSilhouette) {
     }
 }
 
-/// The hole was drawn over the silhouette, and its edge has never been on either wall alone. Flanges along single curves of it keep to these.
+/// The hole was drawn over the silhouette, and its edge has never been on either wall alone. Flanges along single curves of it keep to
+/// these.
 TEST_F(ReturningTrims, StayWithFlangesAlongSomeOfTheirEdge) {
     for (const auto& [x, first] : {std::pair(4.2, 0.), {4.2, 3.}, {5., 3.}, {5.4, 2.}, {-5., 7.}}) {
         std::array<Point, 8> low, high, outline;
@@ -752,8 +753,8 @@ TEST_F(ReturningTrims, SayWhereACurveCantBeTold) {
     EXPECT_EQ(drawer->status, 0);
 }
 
-/// A torus meets the corners of a panel. Two of these are one while it lies further to the right, and when it stands upright, it meets a disc
-/// alone. Another trim stands behind that.
+/// A torus meets the corners of a panel. Two of these are one while it lies further to the right, and when it stands upright, it meets a
+/// disc alone. Another trim stands behind that.
 TEST_F(ReturningTrims, KnowTheirCornerWhateverTheOthersBecame) {
     const DagTransform steps[] = {{.translation = {1, 0, 0}},
                                   {.translation = {0.6, 0, 0}},
@@ -1131,8 +1132,8 @@ TEST_F(ReturningTrims, OfCommandsSpareWhatLiesApart) {
     EXPECT_NEAR(areaOf(sheet), 100 - 30 - 20, kNear);
 }
 
-/// A panel loses its edge to a fillet, and the surface that goes on along its side is as long as that is. Neither hole nor file comes between
-/// them.
+/// A panel loses its edge to a fillet, and the surface that goes on along its side is as long as that is. Neither hole nor file comes
+/// between them.
 TEST_F(ReturningTrims, OfFilletsHaveTheirPlaceAmongOthers) {
     enum Hole { None, First, Meanwhile };
     enum Way { Setting, TakenBack, LidAway };

@@ -169,8 +169,8 @@ TEST_F(Stitches, CutTheirSidesFromEndToEnd) {
         }
 }
 
-/// People draw rails on a panel, or nearly so. It ends there, or by the setback before, and nothing of it stays over the seams. Rails may go on
-/// beyond its ends.
+/// People draw rails on a panel, or nearly so. It ends there, or by the setback before, and nothing of it stays over the seams. Rails may
+/// go on beyond its ends.
 TEST_F(Stitches, CutAPanelAtARailOnIt) {
     for (const double setback : {0., 3.})
         for (const double depth : {0.02, 0.2, 1.1})
@@ -309,7 +309,8 @@ TEST_F(Stitches, StayInTheirGap) {
         }
 }
 
-/// The same beside a side that rises or falls from its edge, also where edges and rail are bowed. There, seams leave their sides up to the corners.
+/// The same beside a side that rises or falls from its edge, also where edges and rail are bowed. There, seams leave their sides up to the
+/// corners.
 TEST_F(Stitches, StayApartBetweenSidesAtAnAngle) {
     constexpr double kAcross = 5, kLeaning = 40;
     const auto side = [](double y0, double y1, double z1, double bow) {

@@ -173,8 +173,8 @@ class Holes : public FollowedTrims {
     }
 };
 
-/// A corner that is cut off stays cut off, and nothing else, when its curves are turned or mirrored at once. So it does on what is left of a
-/// sheet.
+/// A corner that is cut off stays cut off, and nothing else, when its curves are turned or mirrored at once. So it does on what is left of
+/// a sheet.
 TEST_F(Holes, GoAlongWithTheLinesThatCutThemOutTogether) {
     using Drawing = std::vector<Dag_node*>;
     const std::pair<Drawing (*)(), double> corners[] = {
@@ -232,7 +232,8 @@ TEST_F(Holes, GoAlongWithTheLinesThatCutThemOutTogether) {
         }
 }
 
-/// However a window in several curves is turned or mirrored at once, also over a border, where some of them aren't there: at x = 5 half of it is.
+/// However a window in several curves is turned or mirrored at once, also over a border, where some of them aren't there: at x = 5 half of
+/// it is.
 TEST_F(Holes, GoAlongWithWindowsInSeveralCurves) {
     using Outline = std::vector<std::array<double, 3>>;
     constexpr double kLow = 3;
@@ -303,8 +304,8 @@ TEST_F(Holes, GoAlongWithWindowsInSeveralCurves) {
     }
 }
 
-/// One command draws two squares that overlap, and what they have in common stays. One of them turns, so that another side of it lies in the
-/// other one.
+/// One command draws two squares that overlap, and what they have in common stays. One of them turns, so that another side of it lies in
+/// the other one.
 TEST_F(Holes, InPiecesStayBesideOneThatTurnsRound) {
     auto made = std::make_unique<Project>();
     std::vector<Dag_node*> turning;
@@ -829,7 +830,8 @@ TEST_F(FollowedTrims, HalveClosedSurfacesWhereverTheirSeamIs) {
         }
 }
 
-/// Wherever a plane leaves something of a body on both sides, one of them can go: also where it touches poles, seams and the hole of a ring.
+/// Wherever a plane leaves something of a body on both sides, one of them can go: also where it touches poles, seams and the hole of a
+/// ring.
 TEST_F(FollowedTrims, PlanesPartClosedSurfacesEverywhere) {
     const double foot[] = {0, 0, -5}, top[] = {0, 0, 5}, centre[] = {0, 0, 0}, axis[] = {0, 0, 1};
     for (int shape = 0; shape < 3; ++shape)

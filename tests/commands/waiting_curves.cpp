@@ -529,8 +529,8 @@ TEST_F(WindowsOverSeams, AreFollowedAllRound) {
         }
 }
 
-/// Where a panel ends, one half of a window comes in two pieces, and further on it is away. About a corner two of its pieces may hang together
-/// by themselves.
+/// Where a panel ends, one half of a window comes in two pieces, and further on it is away. About a corner two of its pieces may hang
+/// together by themselves.
 TEST_F(WindowsOverSeams, AreFollowedOverBordersAndCorners) {
     std::vector<Case> readers(std::begin(kCases), std::end(kCases));
     readers.push_back({"Round", roundWalls});
@@ -570,8 +570,8 @@ TEST_F(WindowsOverSeams, AreFollowedOverBordersAndCorners) {
         }
 }
 
-/// People draw on a grid: a side of a window comes to lie exactly on the panel's border, where there is no rim, or on a pipe's seam, where there is
-/// one. It may also begin there.
+/// People draw on a grid: a side of a window comes to lie exactly on the panel's border, where there is no rim, or on a pipe's seam, where
+/// there is one. It may also begin there.
 TEST_F(WindowsOverSeams, AreFollowedWithSidesOnBordersAndSeams) {
     constexpr double kHalfWidth = 30, kHalfHeight = 20, kWall = 5;
     const auto rimOnPanel = [=](const Place& at) {

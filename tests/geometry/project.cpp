@@ -245,8 +245,8 @@ TEST(Intersect, RingsThatTouchAllEdgesStayWhole) {
     }
 }
 
-/// A profile thrown onto what was turned from it touches that all along. Where it comes to the edge, a bit of the edge does so, too, and took
-/// its place.
+/// A profile thrown onto what was turned from it touches that all along. Where it comes to the edge, a bit of the edge does so, too, and
+/// took its place.
 TEST(ProjectAlong, ProfilesLieOnWhatWasTurnedFromThem) {
     const double origin[] = {0, 0, 0}, up[] = {0, 0, 1}, aside[] = {0, 1, 0}, right[] = {1, 0, 0};
     const Spline profile(zq_bs_carc_ang(origin, aside, 5, right, 0, -M_PI / 2)),

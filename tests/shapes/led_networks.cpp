@@ -10,6 +10,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/networks/curve_network.h"
+#include "shapes/networks/led_sections.h"
 
 namespace {
 
@@ -35,7 +36,8 @@ Point roundSlot(double outside, double z, double round) {
     if (number % 2 == 0) return {side * std::lerp(-30., 30., t), -side * r, z};
     return {side * (30 + r * std::cos(angle)), side * r * std::sin(angle), z};
 }
-/// From the middle of a side to that of the next one: half a side, a round corner, and half a side. So far outside of 120 x 80 with radius 20.
+/// From the middle of a side to that of the next one: half a side, a round corner, and half a side. So far outside of 120 x 80 with radius
+/// 20.
 Point roundBox(double outside, double z, double round) {
     const double r = 20 + outside, part = 12 * round;
     const int number = std::min(11, static_cast<int>(part)), corner = number / 3;
@@ -137,6 +139,18 @@ TEST(LedNetworks, FollowTheirCurvesBetweenThem) {
     for (const Case& its : cases())
         for (const bool isTurned : {false, true})
             EXPECT_LT(offBetween(its, isTurned), its.off) << its.name << (isTurned ? ", turned round" : "");
+}
+
+/// As where it runs along the inside of a crescent: it can't tell how wide that is.
+TEST(LedNetworks, ALineThroughTheMiddleOfSectionsMovesThem) {
+    using curvenet::LedSections;
+    Eigen::Matrix3Xd middles = Eigen::Matrix3Xd::Zero(3, 2);
+    middles(2, 1) = 10;
+    const Eigen::Matrix3d flat = Eigen::Vector3d(1, 1, 0).asDiagonal();
+    const LedSections sections({middles, middles, flat, 6}, LedSections::How::Moving);
+    Eigen::MatrixXd off = Eigen::RowVector3d(1, 2, 3);
+    EXPECT_TRUE(sections.lead(off).allFinite());
+    EXPECT_NEAR(off.norm(), 0, 1e-12);
 }
 
 }  // namespace

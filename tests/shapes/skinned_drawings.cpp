@@ -1,5 +1,5 @@
-// Rows of curves as designers draw them, and the surfaces through them: judged by area or volume, by how far they are from their curves, and
-// by their edges.
+// Rows of curves as designers draw them, and the surfaces through them: judged by area or volume, by how far they are from their curves,
+// and by their edges.
 #include <gtest/gtest.h>
 
 #include <cmath>

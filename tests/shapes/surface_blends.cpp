@@ -85,8 +85,8 @@ TEST(SurfaceBlends, BendInTheirMiddleAsAsked) {
         }
 }
 
-/// Flat sheets at an angle, that end before the line in which their planes meet: nothing of a blend lies beyond either of them. Where both end
-/// as far before it, sections are as they would be by themselves.
+/// Flat sheets at an angle, that end before the line in which their planes meet: nothing of a blend lies beyond either of them. Where both
+/// end as far before it, sections are as they would be by themselves.
 TEST(SurfaceBlends, StayInTheWedge) {
     const auto sheet = [](double angle, double gap, double farGap) {
         const qxLinear::Vector way(std::cos(angle), 0, std::sin(angle)), along(0, 100, 0);

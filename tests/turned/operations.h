@@ -31,8 +31,8 @@ class Answer {
     void take(VoSurface* surface);
     void addCurvesOn(const VoSurface& surface);
 
-    /// Where this one, back in the drawing's place, differs from the other; empty when it doesn't. Pieces may be cut elsewhere when operands
-    /// were exchanged.
+    /// Where this one, back in the drawing's place, differs from the other; empty when it doesn't. Pieces may be cut elsewhere when
+    /// operands were exchanged.
     std::string differenceTo(const Answer& asDrawn, double accuracy, bool countsPieces) const;
 
  private:

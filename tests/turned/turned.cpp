@@ -1,5 +1,5 @@
-// Whatever is made of a drawing comes out the same where the drawing is moved, turned, large, small, far away or on another node, and with its
-// operands exchanged. That needs no formula, and finds what depends on the axes along which people draw.
+// Whatever is made of a drawing comes out the same where the drawing is moved, turned, large, small, far away or on another node, and with
+// its operands exchanged. That needs no formula, and finds what depends on the axes along which people draw.
 //
 // Each task runs in a process of its own, so that one that crashes or doesn't end is told like any other. VOREL_TURNED=all runs them all,
 // which takes an hour; else there are a few for each operation.

@@ -31,7 +31,8 @@ bool isInside(const zq_spline& s, double t) {
     return t - s.start() > ZQ_tol_knot && s.end() - t > ZQ_tol_knot;
 }
 
-/// The spans that a stretch reaches into, and their neighbours: who cuts a long spline into thousands of parts copies each span but a few times.
+/// The spans that a stretch reaches into, and their neighbours: who cuts a long spline into thousands of parts copies each span but a few
+/// times.
 Polygon spansAround(const zq_spline& s, double from, double to) {
     const double* ends = &s.knots[s.degree - 1];
     const auto before = std::lower_bound(ends, ends + s.spans + 1, from - 2 * ZQ_tol_knot) - ends;

@@ -34,8 +34,8 @@ int zq_cpl_rem_dup(zq_cpl* list, double tolerance, int coordinates = 0);
 /// Drops points that the polyline through the others passes within the tolerance.
 int zq_cpl_rem_red(zq_cpl* list, double tolerance);
 
-/// The plane that fits points in space best: their middle and its unit normal, which points upwards, or else along y or x. -1 for fewer than
-/// three, or points on a line.
+/// The plane that fits points in space best: their middle and its unit normal, which points upwards, or else along y or x. -1 for fewer
+/// than three, or points on a line.
 int zq_plane_pts(const double* const* points, int count, double* origin, double* normal);
 int zq_plane_cpl(const zq_cpl* list, double* origin, double* normal);
 

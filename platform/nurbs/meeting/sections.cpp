@@ -410,8 +410,8 @@ bool areApart(const zq_surface* a, const zq_surface* b, double tolerance) {
     return false;
 }
 
-/// A flat part may lie on the other surface, while its neighbours cross that and end there: these have the curves. There are none only where
-/// all that hangs together lies on the other one, or nothing crosses.
+/// A flat part may lie on the other surface, while its neighbours cross that and end there: these have the curves. There are none only
+/// where all that hangs together lies on the other one, or nothing crosses.
 int meetPartByPart(zq_Hsegs& header, const SmoothParts& first, const SmoothParts& second) {
     const auto partsOf = [](const zq_surface* surface, const SmoothParts& parts) {
         std::vector<const zq_surface*> all;

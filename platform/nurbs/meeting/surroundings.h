@@ -14,8 +14,8 @@ Surroundings surroundingsOf(const SurfaceView& surface, const Window& domain, do
 
 Vector3 normalOf(const SurfaceView& surface, const Window& domain, double u, double v);
 
-/// For those who follow curves on it, and look a little beyond its borders. Where it closes with a corner, its other side leads elsewhere: it
-/// goes on there as if it were open.
+/// For those who follow curves on it, and look a little beyond its borders. Where it closes with a corner, its other side leads elsewhere:
+/// it goes on there as if it were open.
 SurfaceView viewToFollow(const zq_surface& surface);
 
 /// The change of both parameters that moves a point along a direction, from the derivatives by them.

@@ -298,8 +298,8 @@ struct Chase {
     BranchEnd end;
 };
 
-/// What has only run along a seam until it leaves over it lies on the other side as well, and the way goes on there as one part. Where a curve
-/// touches a seam, either side may have been the first one.
+/// What has only run along a seam until it leaves over it lies on the other side as well, and the way goes on there as one part. Where a
+/// curve touches a seam, either side may have been the first one.
 bool changeSides(const Locus& locus, int seam, const PairPlace& beyond, Points& points) {
     const double side = placeOf(points.back())[seam];
     if (!locus.isSeam(seam) ||

@@ -1,5 +1,5 @@
-// Surfaces whose places depend evenly on their parameters, as a parallelogram's do. What is drawn on one is the same curve in another frame:
-// exact, with its own degree, knots and weights.
+// Surfaces whose places depend evenly on their parameters, as a parallelogram's do. What is drawn on one is the same curve in another
+// frame: exact, with its own degree, knots and weights.
 #pragma once
 #include <optional>
 

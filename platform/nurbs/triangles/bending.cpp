@@ -176,8 +176,8 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
     return s;
 }
 
-/// Whether the surface has an edge along a knot line that is as multiple as the degree: its normal jumps, or the way across turns. That tells of
-/// the corners of a flat frame, and of those on the axis of a body that was turned about its own outline.
+/// Whether the surface has an edge along a knot line that is as multiple as the degree: its normal jumps, or the way across turns. That
+/// tells of the corners of a flat frame, and of those on the axis of a body that was turned about its own outline.
 bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double to) {
     constexpr int kSamples = 33;
     constexpr double kSmooth = 0.9999;  // the cosine of about 0.8 degrees

@@ -379,7 +379,8 @@ bool Strip::halve(const Triangle& triangle, const Facet& facet, int side) {
     while (across.corner[back] == a || across.corner[back] == b) ++back;
     const int beyond = across.corner[back];  // the corners there run beyond, b, a
     const unsigned held = heldSides(triangle), heldAcross = heldSides(across);
-    // Nearer to a fixed edge than that one lies off its curve it would only make slivers, which are still better than a fold or a long edge.
+    // Nearer to a fixed edge than that one lies off its curve it would only make slivers, which are still better than a fold or a long
+    // edge.
     const double height = (facet.folded || facet.isTooLong ? 1e-3 : 0.5) * m_short;
     if (!accepts(place, middle, apex, a, held >> to & 1, height) ||
         !accepts(place, middle, b, apex, held >> from & 1, height) ||

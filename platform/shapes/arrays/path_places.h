@@ -54,8 +54,8 @@ void fields(Io& io, PathPlaces& places) {
     io("endScale", places.endScale);
 }
 
-/// The parameters of all copies. On a closed stretch the last one is no nearer to the first than the spacing. None on a path without length. More than 500 by their
-/// spacing become 500.
+/// The parameters of all copies. On a closed stretch the last one is no nearer to the first than the spacing. None on a path without
+/// length. More than 500 by their spacing become 500.
 std::vector<double> MS_path_stations(const zq_spline& path, const PathStretch& stretch);
 
 /// The surface that a path lies on somewhere.

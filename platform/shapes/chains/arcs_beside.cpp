@@ -20,7 +20,7 @@ struct Turn {
 std::vector<Turn> turnsOf(const zq_spline& ring, double start) {
     std::vector<double> ends;
     if (MC_bend_at_seam(ring)) ends.push_back(ring.start());
-    for (const RailBend& bend : MC_bends_along(ring)) ends.push_back(bend.t);
+    for (const CurveBend& bend : MC_bends_along(ring)) ends.push_back(bend.t);
     if (ends.empty()) return {};
     const RailWays ways(ring);
     std::vector<Turn> turns;

@@ -27,7 +27,7 @@ class Pieces {
     explicit Pieces(const zq_spline& section, Stops stops = Stops::Corners) {
         std::vector<double> corners = nurbs::kinks(&section, ZQ_tol_parall);
         if (stops == Stops::Bends)
-            for (const RailBend& bend : MC_bends_along(section)) corners.push_back(bend.t);
+            for (const CurveBend& bend : MC_bends_along(section)) corners.push_back(bend.t);
         const auto end = section.knots.end() - section.degree;
         for (auto knot = section.knots.begin() + section.degree; knot < end;) {
             const auto next = std::upper_bound(knot, end, *knot);

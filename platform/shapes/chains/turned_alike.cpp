@@ -149,7 +149,8 @@ class Ring {
         if (all.size() > kMost) all.resize(kMost);
         return *std::ranges::max_element(all, {}, [&](double t) { return likeness(places, t); });
     }
-    /// The same for a smooth one, which may begin anywhere. `carried` leads from ways out of the middle of the ring beside it to these places.
+    /// The same for a smooth one, which may begin anywhere. `carried` leads from ways out of the middle of the ring beside it to these
+    /// places.
     double startLike(const std::vector<Vector>& places, const Ring& beside, const Carry& carried) const {
         std::vector<double> likenesses(kPlaces);
         for (int k = 0; k < kPlaces; ++k)

@@ -20,6 +20,6 @@ void MC_begin_at(zq_spline& ring, double t);
 /// Which places of two rings a surface joins: those at the same share of their domains, or of their lengths.
 enum class RingPairs : bool { ByParameter, ByLength };
 
-/// Closed sections that run the same way round begin where they go together best all round, those with corners at one of them. The first that
-/// begins at a corner leads, or else the first that has one, or the first of all. Mere points have no side.
+/// Closed sections that run the same way round begin where they go together best all round, those with corners at one of them. The first
+/// that begins at a corner leads, or else the first that has one, or the first of all. Mere points have no side.
 void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs = RingPairs::ByParameter);

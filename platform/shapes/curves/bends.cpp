@@ -26,13 +26,13 @@ double sizeOf(const zq_spline& curve) {
 
 }  // namespace
 
-std::vector<RailBend> MC_bends_along(const zq_spline& rail) {
-    std::vector<RailBend> bends;
-    const double beside = 1e-7 * (rail.end() - rail.start()), size = sizeOf(rail);
-    for (const double t : nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end())) {
+std::vector<CurveBend> MC_bends_along(const zq_spline& curve) {
+    std::vector<CurveBend> bends;
+    const double beside = 1e-7 * (curve.end() - curve.start()), size = sizeOf(curve);
+    for (const double t : nurbs::softKnots(curve.knots, curve.degree, curve.start(), curve.end())) {
         Vector before, behind;
-        if (zq_curva_V_bs(t - beside, &rail, before.data()) == 0 &&
-            zq_curva_V_bs(t + beside, &rail, behind.data()) == 0 && leaps(before, behind, size))
+        if (zq_curva_V_bs(t - beside, &curve, before.data()) == 0 &&
+            zq_curva_V_bs(t + beside, &curve, behind.data()) == 0 && leaps(before, behind, size))
             bends.push_back({t, behind - before});
     }
     return bends;

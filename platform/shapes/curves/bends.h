@@ -6,12 +6,12 @@
 #include "base/linear/points.h"
 #include "nurbs/fwd.h"
 
-struct RailBend {
+struct CurveBend {
     double t;
     qxLinear::Vector leap;  ///< of its curvature
 };
 /// At inner knots. Corners may be among them.
-std::vector<RailBend> MC_bends_along(const zq_spline& rail);
+std::vector<CurveBend> MC_bends_along(const zq_spline& curve);
 /// The same leap where a ring that is smooth there begins.
 std::optional<qxLinear::Vector> MC_bend_at_seam(const zq_spline& ring);
 

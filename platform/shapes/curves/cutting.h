@@ -33,7 +33,7 @@ struct CurveCut {
 };
 struct CurvePiece {
     CurveCut from, to{CurveCut::kEnd};
-    /// On a closed curve, the shares of its parameters where they were last: cuts are counted anew when one passes its start. Below 0: unknown.
+    /// On a closed curve, the shares of its parameters where they were: cuts are counted anew when one passes its start. Below 0: unknown.
     std::array<double, 2> places = {-1, -1};
     /// What cuts a closed curve may miss it for a while: how many cuts there were at most, and the places among these.
     int mostCuts = 0;

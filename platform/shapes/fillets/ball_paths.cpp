@@ -95,8 +95,8 @@ class Roll {
                     continue;
                 }
             }
-            // A stop at the border tells what lies before it from what lies behind, as a wall from a round. Along a crack between faces there
-            // is none.
+            // A stop at the border tells what lies before it from what lies behind, as a wall from a round. Along a crack between faces
+            // there is none.
             constexpr double kStraight = 0.99999;
             if (went == BallStep::Over && step != toBorder && border > 0 &&
                 (turn < kStraight || passesMore(here, next, border))) {
@@ -407,8 +407,8 @@ class Followed {
     const double m_length;
 };
 
-/// The ball that rolls along the path comes by there. Between its stops the path may leave their curve by more than a small ball's width, as
-/// where a straight wall passes to a round one.
+/// The ball that rolls along the path comes by there. Between its stops the path may leave their curve by more than a small ball's width,
+/// as where a straight wall passes to a round one.
 bool isOn(const BallTask& task, const BallPath& path, const BallContact& contact) {
     const double size = contact.width();
     constexpr double kSame = 0.05, kMostBeside = 0.1;  // of its width, and of the step between both stops
@@ -434,8 +434,8 @@ bool isOn(const BallTask& task, const BallPath& path, const BallContact& contact
     return false;
 }
 
-/// Where a foot passes from a round face to a flat one the way turns at once. There planes across it would turn so fast that a ball of another
-/// size had to roll back for them: they get room.
+/// Where a foot passes from a round face to a flat one the way turns at once. There planes across it would turn so fast that a ball of
+/// another size had to roll back for them: they get room.
 BallPath asGuide(BallPath path) {
     constexpr double kRoom = 0.2, kStraight = 0.995;  // of the ball's width; the cosine of 0.1 rad
     std::vector<BallPath::Stop> stops{path.stops.front()};
@@ -508,8 +508,8 @@ double sizeToRoll(const BallTask& task) {
     return size < 0.1 * beside ? 0.5 * beside : size;
 }
 
-/// A law runs along the path, which is known only when a ball has rolled, or one of half its size and so on where it has no room. `isFound`: by
-/// a search, so that nothing else tells where a path begins and ends.
+/// A law runs along the path, which is known only when a ball has rolled, or one of half its size and so on where it has no room.
+/// `isFound`: by a search, so that nothing else tells where a path begins and ends.
 template <class Starts>
 std::vector<BallPath> pathsFrom(const BallTask& task, bool isFound, const Starts& startsOf) {
     std::vector<BallPath> rolled, paths;

@@ -118,9 +118,9 @@ class ContactSearch {
         for (const auto& line : nurbs::SignNet(task).lines()) walk(face, line);
     }
 
-    /// In steps of half a radius, or less where the line is short: trims may have left only its middle. Where the ball leaves a side and comes
-    /// back there are several paths. So there are where both sides touch on the way, as pipes of one size do: a path ends there, and the next
-    /// one runs the other way.
+    /// In steps of half a radius, or less where the line is short: trims may have left only its middle. Where the ball leaves a side and
+    /// comes back there are several paths. So there are where both sides touch on the way, as pipes of one size do: a path ends there, and
+    /// the next one runs the other way.
     void walk(int face, const std::vector<nurbs::UvPoint>& line) {
         std::vector<BallContact> run;
         const auto close = [&] {
@@ -152,7 +152,8 @@ class ContactSearch {
         close();
     }
 
-    /// In the middle of its longest part where the ball doesn't nearly fill a bend: there it hardly moves, and can't tell which way it rolls.
+    /// In the middle of its longest part where the ball doesn't nearly fill a bend: there it hardly moves, and can't tell which way it
+    /// rolls.
     static const BallContact& startOf(const std::vector<BallContact>& run) {
         const auto isRoomy = [](const BallContact& ball) {
             constexpr double kRoomy = 0.5;
@@ -202,8 +203,8 @@ class ContactSearch {
 }  // namespace
 
 std::vector<BallContact> MS_find_balls(const BallTask& task) {
-    // On a large sheet, a line round a stud may lie between all places where anybody looks, and so may one round a rung on a long leg. On the
-    // other side it runs from border to border. What both find is rolled along once: from where the plainly smaller faces have it.
+    // On a large sheet, a line round a stud may lie between all places where anybody looks, and so may one round a rung on a long leg. On
+    // the other side it runs from border to border. What both find is rolled along once: from where the plainly smaller faces have it.
     const int first = 2 * sizeOf(task.second) < sizeOf(task.first);
     std::vector<BallContact> found = ContactSearch(task, first).run();
     std::ranges::move(ContactSearch(task, 1 - first).run(), std::back_inserter(found));

@@ -13,8 +13,8 @@ struct BlendOptions;
 /// Where one of the lines bends otherwise all at once, as shares of the blend.
 std::vector<double> MS_leaps_along(std::span<const Joint* const> lines, const BlendOptions& options);
 
-/// What is added to a value so that it runs on where it would change at another speed all at once: 0 in all of these places, and at the ends of
-/// what is no ring.
+/// What is added to a value so that it runs on where it would change at another speed all at once: 0 in all of these places, and at the
+/// ends of what is no ring.
 struct Easing {
     struct Stop {
         double share, before = 0, behind = 0;  ///< how fast it changes on both sides

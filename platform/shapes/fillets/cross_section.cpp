@@ -131,14 +131,16 @@ double within(double length, double most) {
     return length / std::pow(1 + std::pow(length / most, kSharp), 1 / kSharp);
 }
 
-/// Shares of the length with which a section stays between the tangent planes of its ends. Where one end lies near the other's, there is little
-/// room ahead: what the section doesn't run along that tangent it runs along the other one. Where both have as much room, they are 1.
+/// Shares of the length with which a section stays between the tangent planes of its ends. Where one end lies near the other's, there is
+/// little room ahead: what the section doesn't run along that tangent it runs along the other one. Where both have as much room, they are
+/// 1.
 std::array<double, 2> sharesInWedge(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2],
                                     double length, int own) {
     const Vector way = ends[1].at - ends[0].at;
     const double chord = way.length();
     constexpr double kSharp = 8;
-    // The length, by how far it is along each tangent to the other end's plane. Between planes that are nearly one there is nothing to leave.
+    // The length, by how far it is along each tangent to the other end's plane. Between planes that are nearly one there is nothing to
+    // leave.
     const auto steepness = [&](int i) {
         constexpr double kNearly = 0.03;
         const Vector& normal = ends[1 - i].normal;

@@ -30,8 +30,8 @@ struct SectionEnd {
 bool MS_round_section(const SectionEnd (&ends)[2], double radius, SectionOrder order,
                       qxLinear::Point* points);
 /// Its curvature runs on into both surfaces. In the middle it bends as a circle of the radius, which may not be much above 0.7 of
-/// the round section's: else the bend has two humps. `bias`: it runs on less far from the first end for -1, from the second for 1, and bends
-/// most beside the other one.
+/// the round section's: else the bend has two humps. `bias`: it runs on less far from the first end for -1, from the second for 1, and
+/// bends most beside the other one.
 bool MS_curved_section(const SectionEnd (&ends)[2], double middleRadius, SectionOrder order,
                        qxLinear::Point* points, double bias = 0);
 /// The same by how far it runs along both tangents: the lengths of the derivatives at the ends.

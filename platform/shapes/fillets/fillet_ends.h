@@ -24,8 +24,8 @@ struct FilletEnd {
     double across(const zq_surface& fillet, double u) const;  ///< v there
 };
 
-/// The section that ends a fillet so: it leaves both sides as the surface does along the line. With a higher degree it comes the nearer to that
-/// in between.
+/// The section that ends a fillet so: it leaves both sides as the surface does along the line. With a higher degree it comes the nearer to
+/// that in between.
 ZqOwned<zq_spline> MS_section_along(const zq_surface& fillet, const FilletEnd& line, SectionOrder order);
 
 /// The same fillet between two such lines. It leaves its sides as before, and its sections pass little by little from one line to the

@@ -270,8 +270,8 @@ const FilletContact& contactAt(const std::vector<FilletContact>& contacts, doubl
     return found == contacts.end() ? contacts.back() : *found;
 }
 
-/// Where a fillet lies along its wall, by its own way, as shares of that. Beside a bent line it may reach a little beyond the wall's foot: so
-/// laws run from end to end of it. If they stopped before, a flange would have a corner there.
+/// Where a fillet lies along its wall, by its own way, as shares of that. Beside a bent line it may reach a little beyond the wall's foot:
+/// so laws run from end to end of it. If they stopped before, a flange would have a corner there.
 FlangeLaw sharesOf(const zq_surface& wall, const std::vector<FilletContact>& contacts) {
     const auto placeAt = [&contacts](double way) {
         double uv[3] = {};

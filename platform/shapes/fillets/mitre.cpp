@@ -39,8 +39,8 @@ class Meeting {
     Meeting(const zq_surface& fillet, const zq_surface& other, double from, double to)
         : m_fillet(fillet), m_other(std::array{SideFace{&other}}), m_search(&other), m_from(from), m_to(to) {}
 
-    /// Followed from place to place. Both ends are known: there both surfaces may touch, or one has its border. Beside such an end they lie so
-    /// near to each other that surfaces which are off by the `gap` meet elsewhere, or not at all: then the other places tell the way.
+    /// Followed from place to place. Both ends are known: there both surfaces may touch, or one has its border. Beside such an end they lie
+    /// so near to each other that surfaces which are off by the `gap` meet elsewhere, or not at all: then the other places tell the way.
     std::optional<WayAcross> follow(double start, double end, double gap) const {
         Eigen::Matrix<double, kPlaces, kPlaces> powers;  // at Chebyshev's places
         WayAcross values;

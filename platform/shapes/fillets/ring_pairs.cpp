@@ -78,8 +78,8 @@ class Ring {
             return (isEdge ? behind.off - before.off : behind.right - before.right).length() < kSame;
         });
     }
-    /// It leaves what it lies on round corners, as the rim of a window does. The edge of a duct has round corners, too, but leaves that in one
-    /// direction.
+    /// It leaves what it lies on round corners, as the rim of a window does. The edge of a duct has round corners, too, but leaves that in
+    /// one direction.
     bool endsRoundCorners() const {
         constexpr double kRound = 0.3;  // radians
         for (size_t i = 0; i < leaps().size(); ++i) {
@@ -131,8 +131,9 @@ double strain(const Ring::Place& a, const Ring::Place& b, bool isOpposite, doubl
     return kTurn * size * size * (carried - upThere).length2() + way.length2();
 }
 
-/// How far sections may lean from the right angle where parallel lines change their speeds all at once, and the surface doesn't show it. Round
-/// corners with one middle face each other squarely. What leaves ducts straight ahead hardly bends for that, and through several rings not at all.
+/// How far sections may lean from the right angle where parallel lines change their speeds all at once, and the surface doesn't show it.
+/// Round corners with one middle face each other squarely. What leaves ducts straight ahead hardly bends for that, and through several
+/// rings not at all.
 double mostLean(std::span<const Ring> rings) {
     constexpr double kSquare = 1e-3, kStraight = 0.06;
     if (std::ranges::any_of(rings, &Ring::endsRoundCorners)) return kSquare;

@@ -18,8 +18,8 @@ struct RingPair {
 };
 /// What the rings lie on counts as well: between the ends of two pipes that stand side by side, a bend leads over from one to the other.
 RingPair MS_pair_rings(const Joint& first, const Joint& second);
-/// Both as a surface between them meets them: once round from their pair on, the second one beside the first, and corner by corner. They go by
-/// their lengths. Where more than the pair has to come together, the answer leads from the first one's shares to the second one's.
+/// Both as a surface between them meets them: once round from their pair on, the second one beside the first, and corner by corner. They go
+/// by their lengths. Where more than the pair has to come together, the answer leads from the first one's shares to the second one's.
 std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pair);
 /// A whole row of rings, as a surface through all of them meets them. Where any of them has corners, all begin at one.
 struct RingRow {

@@ -1,5 +1,5 @@
-// Where a ball comes to rest: people round an edge, and then those beside it with the same radius. Along the arc between them the ball can't
-// roll, as it fills the first fillet there.
+// Where a ball comes to rest: people round an edge, and then those beside it with the same radius. Along the arc between them the ball
+// can't roll, as it fills the first fillet there.
 #include "shapes/fillets/rounding.h"
 
 #include <algorithm>

@@ -1,5 +1,5 @@
-// Faces that are too narrow for a ball, but run on smoothly into others, as the piece of a body's top beside an inner upright that was rounded
-// before.
+// Faces that are too narrow for a ball, but run on smoothly into others, as the piece of a body's top beside an inner upright that was
+// rounded before.
 #include "shapes/fillets/rounding.h"
 
 #include <algorithm>

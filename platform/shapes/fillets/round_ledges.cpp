@@ -1,5 +1,6 @@
-// People round an inner upright and one of the two edges that meet it on top. That one's fillet can't run on round the upright, as the other edge
-// stays sharp: it ends where the upright's begins, and a flat ledge closes what is left between them. Outer uprights stand on a floor alike.
+// People round an inner upright and one of the two edges that meet it on top. That one's fillet can't run on round the upright, as the
+// other edge stays sharp: it ends where the upright's begins, and a flat ledge closes what is left between them. Outer uprights stand on a
+// floor alike.
 #include "shapes/fillets/rounding.h"
 
 #include <algorithm>

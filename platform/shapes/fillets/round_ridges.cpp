@@ -1,5 +1,5 @@
-// Four edges meet in a tip, but no ball touches all of its faces: where the tip is longer than wide, one that touches both of its long faces
-// rolls on from one end to the other, as along the ridge of a hipped roof.
+// Four edges meet in a tip, but no ball touches all of its faces: where the tip is longer than wide, one that touches both of its long
+// faces rolls on from one end to the other, as along the ridge of a hipped roof.
 #include "shapes/fillets/rounding.h"
 
 #include <algorithm>

@@ -233,8 +233,8 @@ class Rounding {
         qxLinear::Point corner;
     };
     void findTails();
-    /// Ends a fillet's line on that side where the one at the sharp edge's other end comes. Answers where both meet: in the fillet's parameters, from
-    /// the face beside it to that side. Null where they leave something of the edge.
+    /// Ends a fillet's line on that side where the one at the sharp edge's other end comes. Answers where both meet: in the fillet's
+    /// parameters, from the face beside it to that side. Null where they leave something of the edge.
     ZqOwned<zq_spline> endOnOpposite(int fillet, bool atStart, int side);
 
     // ---- What is still open: round_gaps.cpp

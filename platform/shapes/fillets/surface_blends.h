@@ -51,6 +51,6 @@ struct SurfaceBlend {
 SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
                              std::span<const zq_spline* const> profiles = {}, bool isClosed = false);
 
-/// Through all of these rings, which begin together and lie apart. Of the options, orders, tolerances and those for spans count. `isEven`: rings
-/// count as equally far apart.
+/// Through all of these rings, which begin together and lie apart. Of the options, orders, tolerances and those for spans count. `isEven`:
+/// rings count as equally far apart.
 SurfaceBlend MS_blend_rings(std::span<const Joint> rings, const BlendOptions& options, bool isEven = false);

@@ -367,7 +367,8 @@ double leadOfBorder(const BallTask& task, const BallPath& path, int side, double
     return on / step * toCorner * (atEnd ? 1 : -1);
 }
 
-/// The ends that slant pass from where the first side ends to where the second does. Beside one that goes on they follow the other's border.
+/// The ends that slant pass from where the first side ends to where the second does. Beside one that goes on they follow the other's
+/// border.
 void slantEnds(const BallTask& task, const FilletOptions& options, const BallPath& path,
                SurfaceFillet& fillet) {
     const std::array<double, 2> sides[] = {stretchOn(task, path, 0), stretchOn(task, path, 1)};

@@ -306,8 +306,8 @@ class WallBetweenCorners {
 
  private:
     bool isSlanted() const { return m_start || m_end; }
-    /// Sections that slide over a place where the wall bends otherwise all at once can't follow it. So they stand still there, if that is far
-    /// enough from the corner.
+    /// Sections that slide over a place where the wall bends otherwise all at once can't follow it. So they stand still there, if that is
+    /// far enough from the corner.
     static bool hasRoom(const Slant& corner, int inwards, double reach) {
         constexpr double kRoom = 3, kFar = 10;
         return std::ranges::all_of(corner.slide, [&](double slide) {

@@ -48,8 +48,8 @@ Vector outwardAt(const Side& side, int isEnd) {
     return cross(wayOf(*side.edge, isEnd), isEnd ? side.ground.back().normal : side.ground.front().normal);
 }
 
-/// Two sides meet there: as far from both, and in the tangent planes of both. None where they turn back. Where facets of a twisted wall meet,
-/// the line between their planes may lead anywhere.
+/// Two sides meet there: as far from both, and in the tangent planes of both. None where they turn back. Where facets of a twisted wall
+/// meet, the line between their planes may lead anywhere.
 std::optional<Vector> mitre(const Side& before, const Side& behind, double length) {
     constexpr double kTangent = 10, kLongest = 6, kStraight = 0.95, kAstray = 1.2;
     Eigen::Matrix<double, 4, 3> rows;

@@ -59,8 +59,8 @@ class Settling {
         m_start.reset(zq_srf_copy(&m_surface));
         m_all.assign(m_tasks.begin(), m_tasks.end());
         if (m_isWhole) addPoints();
-        // Knots that don't help are not worth having. But any edge can follow its line in the end, and get away from a contradiction, unless
-        // that takes long.
+        // Knots that don't help are not worth having. But any edge can follow its line in the end, and get away from a contradiction,
+        // unless that takes long.
         const auto patience = [&](double off) {
             if (isLong()) return 1;
             if (m_patience == Patience::Long) return 3;

@@ -34,8 +34,8 @@ void fields(Io& io, SelfMirror& how) {
 /// The way in which the shape comes nearest to being symmetric about the plane. Nothing where its knots allow none.
 std::optional<SelfMirror> findSelfMirror(const zq_surface& shape, const qxLinear::Plane& plane, bool isCurve);
 
-/// A closed shape may be symmetric while its knots aren't, as a circle that begins anywhere. It gets those that it lacks, and `how` tells of its
-/// new control points. Others stay.
+/// A closed shape may be symmetric while its knots aren't, as a circle that begins anywhere. It gets those that it lacks, and `how` tells
+/// of its new control points. Others stay.
 void pairKnots(zq_surface& shape, SelfMirror& how, const qxLinear::Plane& plane, bool isCurve);
 
 /// One half becomes the reflection of the other one, with its knots and weights. What lies between them lies on the plane.

@@ -309,8 +309,8 @@ struct Origin {
     double start = 0, end = 1;  ///< on the source
 };
 
-/// Curves from corner to corner: a frame drawn as one has crossings there. Pieces that nothing else meets where they run on are one: if each
-/// was fitted by itself, faces would follow what their ends are off by.
+/// Curves from corner to corner: a frame drawn as one has crossings there. Pieces that nothing else meets where they run on are one: if
+/// each was fitted by itself, faces would follow what their ends are off by.
 struct SmoothSources {
     std::vector<Source> sources;
     std::vector<std::vector<Origin>> origins;

@@ -206,8 +206,8 @@ bool isAsClose(const JointDeviation& joint, const JointDeviation& other, const J
            joint.curvature <= std::max(tolerances.curvature, kMuch * other.curvature);
 }
 
-/// A rim that nothing holds may swing far though that hardly helps the joints. Then the face goes on meeting it, with more knots if need be.
-/// It does so as well where it would be sharp behind smooth joints.
+/// A rim that nothing holds may swing far though that hardly helps the joints. Then the face goes on meeting it, with more knots if need
+/// be. It does so as well where it would be sharp behind smooth joints.
 /// `held` are the tasks as they are with rims, `start` is the face that met these, and `left` what the joints have now.
 void keepRims(const Graph& graph, int loop, const zq_surface& start, std::span<const JointTask> held,
               std::span<const JointTask> tasks, const std::vector<JointDeviation>& left,

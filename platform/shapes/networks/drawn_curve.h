@@ -30,8 +30,8 @@ struct Piece {
     size_t curve = 0;            ///< the number of that
 };
 
-/// A piece of a curve with few spans. They are the same ones whichever way it runs: so both sides of a symmetric drawing are alike, wherever
-/// its curves begin. `place` tells where it lies, if that is known better than from the piece.
+/// A piece of a curve with few spans. They are the same ones whichever way it runs: so both sides of a symmetric drawing are alike,
+/// wherever its curves begin. `place` tells where it lies, if that is known better than from the piece.
 std::shared_ptr<const zq_spline> lightened(ZqOwned<zq_spline> piece, double tolerance,
                                            PlaceAt place = nullptr);
 

@@ -586,8 +586,8 @@ bool hasUprightWalls(const Graph& graph, const Vertex& corner) {
     });
 }
 
-/// Whether what leaves an edge at both ends meets after a few more, and one end is an outline's corner: so all of them enclose one face. A wall
-/// that leads round a corner has five sides. Where walls stand upright, a lid on them has its outline's corners for itself.
+/// Whether what leaves an edge at both ends meets after a few more, and one end is an outline's corner: so all of them enclose one face. A
+/// wall that leads round a corner has five sides. Where walls stand upright, a lid on them has its outline's corners for itself.
 bool isBesideOneFace(const Graph& graph, int number) {
     const Edge& edge = graph.edges[number];
     const auto corner =

@@ -108,7 +108,7 @@ struct Edge {
     /// Between its ends the tilt may follow what lies opposite: so much of each hump is added to it.
     static constexpr int kHumps = 3;
     std::array<double, kHumps> humps{};
-    /// Where it lies on a neighbour, and lines end there that bend otherwise: by so much more the face beside it bends across it, at its ends.
+    /// Where it lies on a neighbour, and lines end there that bend otherwise: by so much more the face beside it bends across, at its ends.
     std::array<double, 2> bendsMore{};
     /// Such a rim at the end of a line.
     struct Rim {
@@ -280,8 +280,8 @@ void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace);
 bool isMouth(const Graph& graph, const Face& loop, int number = -1);
 /// Mouths that are no faces.
 int countOpenEnds(const Graph& graph);
-/// Of outlines that no face lies beyond, and of mouths, takes those that lie inside a face as holes in it. Ends that stay open otherwise are
-/// faces where something lies in them.
+/// Of outlines that no face lies beyond, and of mouths, takes those that lie inside a face as holes in it. Ends that stay open otherwise
+/// are faces where something lies in them.
 void findHoles(Graph& graph, std::vector<Face> rims);
 /// How far curves miss each other at most where they seem to be meant to meet. 0 where none do.
 double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap);
@@ -289,7 +289,7 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
 /// than the angle. Straight lines and flat outlines leave no room to turn: between these the second angle counts. Each sheet between
 /// creases is smooth by itself.
 void cutCreases(Graph& graph, double angle, double stiffAngle);
-/// Where lines across an edge go on into bends, as beside the round edge of a box, each side has its own curvature, and flat faces stay flat.
+/// Where lines across an edge go on into bends, as beside the round edge of a box, each side has its own curvature: flat faces stay flat.
 void freeBesideLines(Graph& graph);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);

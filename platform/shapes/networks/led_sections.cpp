@@ -20,7 +20,10 @@ Vector3d acrossSections(const Matrix3d& spread) {
     return axes.eigenvectors().col(0);
 }
 
-double straightnessOf(const Matrix3Xd& centres, double radius) {
+/// 0 where the line runs through the centres: it tells nothing about how wide sections are.
+double straightnessOf(const Matrix3Xd& centres, double radius, double size) {
+    constexpr double kLeast = 1e-3;
+    if (!(radius > kLeast * size)) return 0;
     const Vector3d way = (centres.rightCols<1>() - centres.col(0)).normalized();
     double bend = 0;
     for (Eigen::Index i = 1; i < centres.cols(); ++i)
@@ -40,7 +43,7 @@ LedSections::LedSections(const Ribs& ribs, How how) : m_up(acrossSections(ribs.s
     const Vector3d centre = ribs.centres.rowwise().mean();
     m_middle = count == 1 ? centre
                           : Vector3d(Eigen::Map<const Matrix3Xd>(section.data(), 3, count).rowwise().mean());
-    m_straightness = straightnessOf(ribs.centres, (section.head<3>() - centre).norm());
+    m_straightness = straightnessOf(ribs.centres, (section.head<3>() - centre).norm(), m_size);
     m_ways.resize(numbers, kChanges + kMoves);
     for (Eigen::Index line = 0; line < count; ++line) m_ways.middleRows<3>(3 * line) = waysOf(placesOf(line));
 
@@ -70,7 +73,7 @@ LedSections::LedSections(const Ribs& ribs, How how) : m_up(acrossSections(ribs.s
 void LedSections::leadAlone(const Eigen::Matrix<double, 3, kMoves>& moves) {
     const Vector3d place = moves.col(3), outwards = place.normalized();
     m_byMoves.leftCols<3>() = Matrix3d::Identity() - m_straightness * outwards * outwards.transpose();
-    m_byMoves.col(3) = m_straightness / place.norm() * outwards;
+    if (m_straightness > 0) m_byMoves.col(3) = m_straightness / place.norm() * outwards;
 }
 
 MatrixXd LedSections::lead(MatrixXd& off) const {

@@ -126,8 +126,8 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
     return std::abs(sum);
 }
 
-/// Whether it passes a line on both sides that leaves the plane of an outline at its end. So it joins outlines of different heights, as while a
-/// tray is being drawn, and is no cut through one face.
+/// Whether it passes a line on both sides that leaves the plane of an outline at its end. So it joins outlines of different heights, as
+/// while a tray is being drawn, and is no cut through one face.
 bool climbsLine(const Graph& graph, const Face& face) {
     constexpr double kClimbs = 0.3;
     const size_t count = face.sides.size();

@@ -38,7 +38,7 @@ std::vector<Stretch> stretchesOf(const Graph& graph, const Side& side) {
     const ZqOwned<zq_spline> curve = graph.curveOf(side);
     if (!curve || !nurbs::kinks(curve.get(), ZQ_tol_parall).empty()) return {};
     std::vector<double> ends{0};
-    for (const RailBend& bend : MC_bends_along(*curve)) ends.push_back(bend.t);
+    for (const CurveBend& bend : MC_bends_along(*curve)) ends.push_back(bend.t);
     if (ends.size() == 1) return {};
     ends.push_back(1);
     std::vector<Stretch> found;

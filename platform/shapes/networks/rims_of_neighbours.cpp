@@ -14,8 +14,8 @@ bool leavesFor(const Edge& line, const Edge& rim) {
     return !line.neighbour && (line.faces[0] == rim.faces[0] || line.faces[1] == rim.faces[0]);
 }
 
-/// By how much more than its neighbour the edge's face has to bend across it there, on the side of the edge's normals. Nothing where no line
-/// tells. Tangent planes alone settle how it bends along the edge.
+/// By how much more than its neighbour the edge's face has to bend across it there, on the side of the edge's normals. Nothing where no
+/// line tells. Tangent planes alone settle how it bends along the edge.
 std::optional<double> askedByLines(const Graph& graph, const Edge& edge, int end) {
     const JointGround ground = edge.groundAt(end, JointOrder::Curvature);
     Vector along = derivativesAt(*edge.curve, end)[1];

@@ -57,8 +57,8 @@ Shape leapOf(const Vertex& vertex, const Edge& edge, int end) {
             change * y * y * y + 3 * fading * y * y * v};
 }
 
-/// What a line's side has more than its crossing, which has the shape of a neighbour that bends otherwise: with the square of the way to the
-/// neighbour's rim the faces leave that.
+/// What a line's side has more than its crossing, which has the shape of a neighbour that bends otherwise: with the square of the way to
+/// the neighbour's rim the faces leave that.
 Shape beyondRim(const Vertex& vertex, const Edge::Rim& rim) {
     if (rim.bendsMore == 0) return {};
     const double length = rim.along.length(), more = rim.bendsMore, turn = -more * rim.turn;
@@ -206,8 +206,8 @@ class Solve {
         return shape;
     }
 
-    /// Where a curve goes straight on behind the crossing, but bends otherwise there, both sides ask for the mean. If each asked for its own,
-    /// the plane would twist until a slight difference of their directions makes up for all.
+    /// Where a curve goes straight on behind the crossing, but bends otherwise there, both sides ask for the mean. If each asked for its
+    /// own, the plane would twist until a slight difference of their directions makes up for all.
     Asked askedAt(const Vertex& vertex, int edge, bool isEnd) const {
         const Asked one = askedBy(vertex, m_graph.edges[edge], isEnd);
         for (const auto& [other, isOthersEnd] : vertex.ends) {

@@ -71,7 +71,7 @@ LedSections::Ribs ribsOf(const Strands& sections, const Eigen::MatrixXd& crossin
     return ribs;
 }
 
-/// Whether all ribs are the same one, moved and scaled without a turn.
+/// Whether all ribs are the same one, moved and scaled without a turn. Closed ones count as different: they turn round what carries them.
 bool areAlike(const std::vector<Polygon>& parts, double tolerance) {
     const auto ribsFrom = [&](const Polygon& part, int point) -> Eigen::Matrix3Xd {
         const auto places = [](const Polygon& its, int k) {
@@ -182,6 +182,7 @@ void takeWoven(Graph& graph, const Cell& cell, Woven woven) {
     for (int i = 0; i < 4; ++i)
         turns.push_back(face.turns[(cell.isTurned ? cell.first + 3 - i : cell.first + i) % 4]);
     face.turns = std::move(turns);
+    face.paired.clear();  // its strands tell what lies beside each other
     face.woven = std::move(woven);
     face.isFloor = false;  // it runs on into the rest of the grid
 }

@@ -320,8 +320,8 @@ class Shell {
 
 }  // namespace
 
-/// Where two surfaces all but run on into each other, there may be no telling where their offsets cross. If these come no farther apart than
-/// surfaces that hang together may be, they stay where they are.
+/// Where two surfaces all but run on into each other, there may be no telling where their offsets cross. If these come no farther apart
+/// than surfaces that hang together may be, they stay where they are.
 OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset& offset) {
     const auto faultsOf = [](const OffsetShell& made) { return isAllMade(made) ? int(made.isOpen) : 2; };
     OffsetShell made = Shell(parts, offset, offset.tolerance).run();

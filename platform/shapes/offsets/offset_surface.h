@@ -37,7 +37,7 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
 double MS_crease_angle(const SurfaceOffset& offset);
 /// The inner knots in u (or v) along which the surface has a crease of more than an angle.
 std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle);
-/// Where it has to be cut for its smooth parts to come apart. A ring that has only one crease, perhaps at its seam, has a cut opposite, too.
+/// Where it has to be cut for its smooth parts to come apart. A ring with only one crease, perhaps at its seam, has a cut opposite, too.
 std::vector<double> MS_cuts_between_parts(const zq_surface& surface, bool inV, double angle);
 
 /// Moves the facets of the control net by the distance: exact for spheres, cylinders and tori, and nearly so for fine nets. Knots

@@ -49,9 +49,9 @@ bool OffsetEdges::areTogether(int piece, const Uv& a, const Uv& b) const {
            qxLinear::distance(there.at, other.at) <= m_tolerance;
 }
 
-/// Both offsets come together above feet whose middle lies across the edge. Where they lie nearly in each other that could be anywhere: what
-/// little it says about the place then yields to where the corner of their tangent planes is. A gap between the surfaces can't be closed
-/// there without going far to the side: it stays as it is.
+/// Both offsets come together above feet whose middle lies across the edge. Where they lie nearly in each other that could be anywhere:
+/// what little it says about the place then yields to where the corner of their tangent planes is. A gap between the surfaces can't be
+/// closed there without going far to the side: it stays as it is.
 std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) const {
     const double on = std::clamp(share, 0., 1.), length = stretch.to - stretch.from;
     const nurbs::Side side = on == 1 ? nurbs::Side::Left : nurbs::Side::Right;

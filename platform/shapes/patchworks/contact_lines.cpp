@@ -173,8 +173,8 @@ bool addPieces(const ContactWay& way, const Stretch& stretch, ContactLines& line
     function.mayLeap = true;  // where a ball rolls over an edge inside a surface
     std::ranges::copy_if(way.joints, std::back_inserter(function.joints),
                          [&](double t) { return t > stretch.from && t < stretch.to; });
-    // Feet are found to less than the last digits: now and then a line asks for more spans than there may be. A face without one isn't cut at
-    // all, which is worse than one a little beside that is told.
+    // Feet are found to less than the last digits: now and then a line asks for more spans than there may be. A face without one isn't cut
+    // at all, which is worse than one a little beside that is told.
     constexpr int kMostSpans = 4000;
     constexpr double kWidest = 4;
     auto polygon = nurbs::fitFunction(function, way.tolerance, kMostSpans);

@@ -25,8 +25,8 @@ class FacingFaces {
 
     /// How far they are from the line, at most; infinite where there are none.
     double gap() const { return m_gap; }
-    /// The line is drawn on them, or nearly so: somewhere it runs farther inside of their border than it is off, seen from the middle between
-    /// them and the others.
+    /// The line is drawn on them, or nearly so: somewhere it runs farther inside of their border than it is off, seen from the middle
+    /// between them and the others.
     bool areCrossed(const FacingFaces& others) const;
     /// Wherever the line runs beside them it lies on them, however far it goes on beyond their ends.
     bool reachLine(double tolerance) const;

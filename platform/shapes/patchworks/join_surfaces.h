@@ -7,7 +7,7 @@
 ZqOwned<zq_surface> MS_join_surfaces(const zq_surface* a, const zq_surface* b, bool inV, int copies);
 
 /// A copy with a multiple knot made simple, whose shape stays as it is on one side of that: behind the knot, or before it. The other side
-/// runs on from there, and gives way no further than that. Where a simple knot alone would let it swing, the copies spread out over its next
-/// span. Null where there is no multiple knot, or no calm way.
+/// runs on from there, and gives way no further than that. Where a simple knot alone would let it swing, the copies spread out over its
+/// next span. Null where there is no multiple knot, or no calm way.
 ZqOwned<zq_surface> MS_smooth_multiple_knot(const zq_surface* surface, double t, bool inV, bool keepsBehind,
                                             double mostMoved);

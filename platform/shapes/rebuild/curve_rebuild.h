@@ -15,5 +15,5 @@ zq_spline* MC_rebuild_curve_match(const zq_spline* curve, const zq_spline* refer
 /// Its own degree, and each of its inner knots once. A curve without multiple ones is copied.
 zq_spline* MC_remove_multiknots(const zq_spline* curve, bool keepEnds);
 
-/// Where the other curve runs on into itself without a corner, this one does so, too. It has to close there already. Those above see to that themselves.
+/// Where the other curve closes without a corner, this one does so, too. It has to be closed already. Those above see to that themselves.
 void MC_smooth_seam(zq_spline& curve, const zq_spline& like);

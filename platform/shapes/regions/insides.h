@@ -7,8 +7,8 @@
 #include "nurbs/build.h"
 #include "shapes/regions/uv_curve.h"
 
-/// What of the curve encloses something where it is looked at along the direction: all of one that closes there, though its ends may lie one
-/// above the other, or that turns round a bay, as one half of a ring does, and the largest loop of one that crosses itself. Null for others.
+/// What of the curve encloses something where it is looked at along the direction: all of one that closes there, though its ends may lie
+/// one above the other, or that turns round a bay, as half of a ring does, and the largest loop of one that crosses itself. Else null.
 ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const qxLinear::Vector& way);
 
 /// One that is drawn in several curves: they close end to end, looked at along the direction. Without one they do so in space.

@@ -112,8 +112,8 @@ std::vector<Stretch> stretchesAcross(const zq_spline& curve, const Vector& way, 
     return found;
 }
 
-/// The line from end to end of what a curve covers when one looks along the direction, if that is straight: every curve that lies in a plane
-/// does that, seen edge-on. Null otherwise.
+/// The line from end to end of what a curve covers when one looks along the direction, if that is straight: every curve that lies in a
+/// plane does that, seen edge-on. Null otherwise.
 ZqOwned<zq_spline> straightShadow(const zq_spline& curve, const Vector& way,
                                   const std::vector<Stretch>& stretches, double tolerance) {
     const auto shadowOf = [&](const Point& place) { return place - way * dot(place - Point(), way); };
@@ -183,8 +183,8 @@ void closeRing(zq_spline& uvCurve) {
     zq_boxdel(&uvCurve);
 }
 
-/// What was found on a sheet runs at other parameters than the curve that leaves the sheet behind. It gets those of the curve: exactly so at
-/// its ends and corners. Where the sheet lies along the surface, it runs beside one place of the curve, and stays as it is.
+/// What was found on a sheet runs at other parameters than the curve that leaves the sheet behind. It gets those of the curve: exactly so
+/// at its ends and corners. Where the sheet lies along the surface, it runs beside one place of the curve, and stays as it is.
 void runAsCurve(zq_spline& found, const zq_spline& onSheet, const zq_spline& curve) {
     const auto onCurve = [&](double t) {
         double uv[4] = {};

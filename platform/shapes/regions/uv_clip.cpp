@@ -129,7 +129,8 @@ bool liesWithin(const zq_spline& curve, const Domain& domain) {
     return true;
 }
 
-/// Where a curve crosses the sides of the domain, but for those that are `endless`, and its knots: it may run along a side up to one of them.
+/// Where a curve crosses the sides of the domain, but for those that are `endless`, and its knots: it may run along a side up to one of
+/// them.
 void addSides(const zq_spline* uvCurve, const zq_surface* surface, const bool (&endless)[2],
               std::vector<double>& cuts) {
     const Curve flat(zq_crv_bs(MC_copy_to_xy(uvCurve)));
@@ -373,7 +374,8 @@ ZqOwned<zq_curve> MO_clip_uv_curve_to_domain(const zq_spline* uvCurve, const zq_
 
 namespace {
 
-/// How far a curve has to be moved, by whole periods, for each part of it to come into the domain. What runs along a seam stays on its side.
+/// How far a curve has to be moved, by whole periods, for each part of it to come into the domain. What runs along a seam stays on its
+/// side.
 std::vector<double> shiftsIntoDomain(const zq_mmbox& curve, const Domain& domain, int c) {
     const double period = domain.period(c), start = domain.directions[c]->start(), room = kNothing * period;
     if (!domain.repeats[c] || (curve.min[c] >= start - room && curve.max[c] <= start + period + room))

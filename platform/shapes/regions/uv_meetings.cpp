@@ -70,8 +70,8 @@ Point aheadOf(const zq_spline& curve, double end) {
     return length != 0 ? Point{D[0] / length, D[1] / length} : Point{};
 }
 
-/// A curve that leaves another one smoothly touches it all along its first bit, and may be said to meet it anywhere there: it does so at its
-/// end. Else a cut would begin beside a stretch without length.
+/// A curve that leaves another one smoothly touches it all along its first bit, and may be said to meet it anywhere there: it does so at
+/// its end. Else a cut would begin beside a stretch without length.
 void meetAtEnd(const zq_spline& curve, double& t, const zq_spline& other, double& there, double tolerance) {
     constexpr double kFar = 1e6;  // tolerances: no touch is as long
     const auto touches = [&](double at, double& on) {

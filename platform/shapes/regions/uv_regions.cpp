@@ -35,8 +35,8 @@ namespace {
 
 using Spline = ZqOwned<zq_spline>;
 
-/// Places are told apart by their distance in the parameters, whatever those run to. So while faces are cut they run about as far one way as
-/// the other. Powers of two change no digit.
+/// Places are told apart by their distance in the parameters, whatever those run to. So while faces are cut they run about as far one way
+/// as the other. Powers of two change no digit.
 class EvenParameters {
  public:
     explicit EvenParameters(const zq_surface& surface) : m_given(surface) {

@@ -206,8 +206,7 @@ bool ScanPull::weigh() {
     for (ScanPoint& point : m_points) {
         if (point.rim != ScanRim::Inside) continue;
         point.weight = 0;
-        if (point.isBeyond) continue;
-        if (point.neighbourAt >= 0) continue;
+        if (point.isBeyond || point.neighbourAt >= 0) continue;
         const size_t block = spanOf(m_surface, point.u, point.v);
         const double spread = std::max(kStray * kDeviation * std::max(spreads[block], usual),
                                        kHarmless * m_tolerance + 1e-12 * m_size);

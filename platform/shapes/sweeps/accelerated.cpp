@@ -1,5 +1,5 @@
-// Each section is one polynomial: it has the place, direction and bend of the exact one at both ends. On flat ground its curvature is off an
-// even growth by 0.1 % when it turns by 30 degrees, by 0.6 % at 90, and its length by 0.004 %.
+// Each section is one polynomial: it has the place, direction and bend of the exact one at both ends. On flat ground its curvature is off
+// an even growth by 0.1 % when it turns by 30 degrees, by 0.6 % at 90, and its length by 0.004 %.
 #include "shapes/sweeps/accelerated.h"
 
 #include <Eigen/Dense>

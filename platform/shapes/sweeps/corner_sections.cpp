@@ -356,8 +356,8 @@ bool CornerSections::choosePlaces() {
     return m_controls.allFinite() && (stayInOrder() || choosePlaces());
 }
 
-/// Where a section runs along both sides of a corner, one may never cut the other: then points would pass their neighbours or an end. They move
-/// half the way over instead. False where that is new.
+/// Where a section runs along both sides of a corner, one may never cut the other: then points would pass their neighbours or an end. They
+/// move half the way over instead. False where that is new.
 bool CornerSections::stayInOrder() {
     constexpr double kMost = 0.5, kEnd = 1e-6;
     const double length = m_profile.end() - m_profile.start();

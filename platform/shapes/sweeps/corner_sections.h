@@ -43,8 +43,8 @@ class CornerSections {
         Ahead ahead[2];          ///< before its start, and behind its end
         std::vector<qxLinear::Vector> points[2];
     };
-    /// Until both sides of a corner meet, each going on in its own way. Where the rail also leaves its plane they pass each other: then points
-    /// of a smooth section move along that as well, to where one side cuts the other. Others move half the way over.
+    /// Until both sides of a corner meet, each going on in its own way. Where the rail also leaves its plane they pass each other: then
+    /// points of a smooth section move along that as well, to where one side cuts the other. Others move half the way over.
     struct Slide {
         double by = 0;          ///< along the rail
         double round = 0;       ///< along the section, by its parameter

@@ -5,7 +5,8 @@
 #include "nurbs/fwd.h"
 
 struct FacingRows {
-    /// How many rows of control points beside each edge: at the start and the end of u, then of v. 1 for the direction, 2 for how it goes on.
+    /// How many rows of control points beside each edge: at the start and the end of u, then of v. 1 for the direction, 2 for how it goes
+    /// on.
     std::array<int, 4> rows = {};
     double middle = 0.5;  ///< the share of u at which both ends count alike
     /// The surface was swept by one curve: at the end of u it leaves the edges as it does at the start.

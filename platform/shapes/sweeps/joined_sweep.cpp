@@ -39,8 +39,8 @@ struct Rows {
         knots.erase(std::ranges::unique(knots).begin(), knots.end());
     }
 
-    /// Takes moves of the control points beside the edges to those of all, by which these rows tell the same: edges and derivatives across them
-    /// are equal.
+    /// Takes moves of the control points beside the edges to those of all, by which these rows tell the same: edges and derivatives across
+    /// them are equal.
     MatrixXd spread(const zq_surface::Direction& across) const {
         const int degree = across.degree, size = static_cast<int>(knots.size()) + degree + 1;
         nurbs::Polygon own{degree, static_cast<int>(knots.size()) + 1, size, {}, {}};

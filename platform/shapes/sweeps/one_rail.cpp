@@ -397,8 +397,8 @@ class AlongOne final : SweepSteps {
         }
     }
 
-    /// Closed ones may begin anywhere. They are compared as if they stood far apart on a straight rail: however they lean, it shows there which
-    /// way round they run.
+    /// Closed ones may begin anywhere. They are compared as if they stood far apart on a straight rail: however they lean, it shows there
+    /// which way round they run.
     static void beginAlike(const std::vector<Curve>& rings, const std::vector<double>& places,
                            const RailCorners& corners, double reach) {
         constexpr double kApart = 10;

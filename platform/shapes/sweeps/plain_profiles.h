@@ -7,8 +7,8 @@
 
 namespace sweeping {
 
-/// Curves on common knots lose those that none of them needs. Where that holds them all, polylines get degree 1, others 3 at most, and those
-/// with weights 2. No lower ones: drawn cubics that happen to be parabolas would be taken for raised ones.
+/// Curves on common knots lose those that none of them needs. Where that holds them all, polylines get degree 1, others 3 at most, and
+/// those with weights 2. No lower ones: drawn cubics that happen to be parabolas would be taken for raised ones.
 void makePlain(std::span<const ZqOwned<zq_spline>> curves);
 
 /// Without knots and a degree above 3 that its shape doesn't need. Periodic curves stay as they are.

@@ -87,7 +87,8 @@ void RailPairs::addEnds(std::vector<RailPair>& pairs) const {
     pairs.push_back(end);
 }
 
-/// Between two profiles, corners that turn alike belong together: sections from a corner to a place beside the other one would lie in folds.
+/// Between two profiles, corners that turn alike belong together: sections from a corner to a place beside the other one would lie in
+/// folds.
 void RailPairs::addCorners(std::vector<RailPair>& pairs) const {
     const double cosine = std::cos(qxLinear::toRadians(kCorner));
     const auto cornersOf = [&](const zq_spline& rail) {

@@ -61,9 +61,9 @@ void RailWay::joinCorners() {
 void RailWay::easeBends() {
     const zq_spline& rail = *m_rail;
     std::vector<double> stops = nurbs::kinks(&rail, ZQ_tol_parall);
-    std::vector<RailBend> bends = MC_bends_along(rail);
-    std::erase_if(bends, [&](const RailBend& bend) { return std::ranges::count(stops, bend.t) > 0; });
-    for (const RailBend& bend : bends) stops.push_back(bend.t);
+    std::vector<CurveBend> bends = MC_bends_along(rail);
+    std::erase_if(bends, [&](const CurveBend& bend) { return std::ranges::count(stops, bend.t) > 0; });
+    for (const CurveBend& bend : bends) stops.push_back(bend.t);
     stops.push_back(rail.start()), stops.push_back(rail.end());
     std::ranges::sort(stops);
     const auto ease = [&](const Vector& leap, double t, double from, double to) {
@@ -74,7 +74,7 @@ void RailWay::easeBends() {
             if (stop != t) room = std::min(room, distance(at, nurbs::pointAt(rail, stop)) / 2);
         m_easings.push_back({from, to, at, leap, room});
     };
-    for (const RailBend& bend : bends) {
+    for (const CurveBend& bend : bends) {
         const auto here = std::ranges::lower_bound(stops, bend.t);
         ease(bend.leap, bend.t, here[-1], here[1]);
     }

@@ -550,8 +550,8 @@ struct Look {
     double v;
     bool isBehindCorner = false;
 };
-/// Folds begin in the corners, and may end there: those of the surface, and those of what leads it. Where both sides leave one point, they do
-/// so to all sides.
+/// Folds begin in the corners, and may end there: those of the surface, and those of what leads it. Where both sides leave one point, they
+/// do so to all sides.
 std::vector<Look> looksAlong(const zq_surface& surface, int inSpan) {
     const zq_surface::Direction& along = surface.v;
     const auto isWide = [&](double v) {

@@ -100,7 +100,8 @@ bool isSmooth(const zq_spline* section) {
     return nurbs::kinks(section, std::cos(kSeen)).empty();
 }
 
-/// Made anew so that places at the same share of their ways go together; smooth rings begin where that suits them. Empty where that can't be done.
+/// Made anew so that places at the same share of their ways go together; smooth rings begin where that suits them. Empty where that can't
+/// be done.
 Sections byLength(std::span<const zq_spline* const> sections, const CommonKnots& how) {
     Sections copies;
     std::vector<zq_spline*> all;

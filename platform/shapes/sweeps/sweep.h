@@ -110,9 +110,9 @@ struct Swept {
 };
 Swept MO_sweep(const SweepCurves& curves, const SweepOptions& options);
 
-/// Brings edges of a swept surface to their neighbours; its inside stays. Edges that face each other get rows of their own, and however many
-/// knots the surface has, what changes reaches equally far. `room`: which share of v may change at its start and its end, as where a section lies
-/// next. Without any, what changes is calm.
+/// Brings edges of a swept surface to their neighbours; its inside stays. Edges that face each other get rows of their own, and however
+/// many knots the surface has, what changes reaches equally far. `room`: which share of v may change at its start and its end, as where a
+/// section lies next. Without any, what changes is calm.
 JointAlignment MO_join_sweep(zq_surface& surface, std::span<const JointTask> tasks,
                              const JointDeviation& tolerances, int mostSpans,
                              const std::optional<std::array<double, 2>>& room = {});

@@ -141,9 +141,9 @@ class SweepSteps {
     static bool ascends(const std::vector<double>& places);
     /// A closed rail begins in the first place; the others follow.
     static void beginAt(zq_spline& rail, std::vector<double>& places);
-    /// Where one of them has a joint all have a knot, be it that their shapes don't need it: then the same parameters belong together. False, and
-    /// no change, where that isn't so. Arcs of the same angle, as at both ends of a pipe, have the same weights: nothing keeps those from staying
-    /// arcs.
+    /// Where one of them has a joint all have a knot, be it that their shapes don't need it: then the same parameters belong together.
+    /// False, and no change, where that isn't so. Arcs of the same angle, as at both ends of a pipe, have the same weights: nothing keeps
+    /// those from staying arcs.
     static bool shareKnots(std::vector<Curve>& profiles);
     /// Those that aren't to change, or don't need to, stay as they are.
     void putOnCommonKnots(std::vector<Curve>& profiles);

@@ -195,8 +195,8 @@ class AlongTwo final : SweepSteps {
         return dot(side, aside(*other)) > dot(side, aside(*direct)) ? std::move(other) : std::move(direct);
     }
 
-    /// The first rail is nearer to the way that leads back from the second one's seam to a place than to the other one. Directions at the seam
-    /// don't tell: a profile may stand in a corner.
+    /// The first rail is nearer to the way that leads back from the second one's seam to a place than to the other one. Directions at the
+    /// seam don't tell: a profile may stand in a corner.
     bool goesBackTo(double place, const zq_spline& ring) const {
         const auto apart = [&](double from, double to) {
             double sum = 0;
@@ -345,7 +345,7 @@ class AlongTwo final : SweepSteps {
         const int degree = m_rails[0]->degree;
         for (const double corner : nurbs::kinks(m_rails[1].get(), ZQ_tol_parall))
             takeKnot(partners, corner, degree);
-        for (const RailBend& bend : MC_bends_along(*m_rails[1])) takeKnot(partners, bend.t, degree - 1);
+        for (const CurveBend& bend : MC_bends_along(*m_rails[1])) takeKnot(partners, bend.t, degree - 1);
     }
     /// Where the second rail has this parameter.
     void takeKnot(const RailPairs& partners, double second, int copies) {

@@ -30,8 +30,8 @@ struct Cl_RestNet {
 
 /// The node's geometry is about to be edited: the next evaluation knows then what it was.
 void CL_note_rest_shape(const Dag_node* node);
-/// The nets on the knots that the shape has now. Nothing where the edit did more to it than to give it other knots, a higher degree or other
-/// ends.
+/// The nets on the knots that the shape has now. Nothing where the edit did more to it than to give it other knots, a higher degree or
+/// other ends.
 std::vector<Cl_RestNet> CL_on_new_knots(std::vector<Cl_RestNet> nets, const std::vector<Cl_Grid>& grids);
 /// What vertices are to follow by other percentages than they do.
 std::vector<std::pair<void*, std::vector<CL_Following>>> CL_followed_on_knots(

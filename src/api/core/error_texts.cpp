@@ -285,9 +285,12 @@ constexpr Row kRows[] = {
     {18002, "Error: number of knots not equal to number of spans plus 1."},
     {18003, "Error: knot vector is not a non-decreasing sequence."},
     {18004, "Error: found a non-zero Z component in the control point array."},
-    {18005, "Error: distances that delimit the first and last spans are zero. knotVector[1] - knotVector[0] <= small tolerance and knotVector[numKnots-1] - knotVector[numKnots-2] <= small tolerance."},
+    {18005, "Error: distances that delimit the first and last spans are zero. "
+            "knotVector[1] - knotVector[0] <= small tolerance and "
+            "knotVector[numKnots-1] - knotVector[numKnots-2] <= small tolerance."},
     {18006, "Error: requesting closed curve but first and last CVs are not the same."},
-    {18007, "Error: requesting a periodic curve and either the number of spans is less than 3 or the degree is greater than the number of spans."},
+    {18007, "Error: requesting a periodic curve and either the number of spans is less than 3 "
+            "or the degree is greater than the number of spans."},
     {18008, "Error: requesting a periodic curve and first and last degree number of CVs are not equivalent."},
     {18009, "Error: internal failure create curve on surface."},
     {18010, "Error: rational component of curve CV must be greater than 0."},

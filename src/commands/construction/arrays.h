@@ -27,8 +27,8 @@ struct ArrayCopy : Output<Dag_node*> {
     bool operator==(const ArrayCopy&) const = default;
 };
 
-/// Surfaces below a path, and whether each was a mirror image when copies came to it. One that is mirrored without the array keeps them on its
-/// outside.
+/// Surfaces below a path, and whether each was a mirror image when copies came to it. One that is mirrored without the array keeps them on
+/// its outside.
 struct GroundHands {
     struct Entry {
         Dag_node* node = nullptr;

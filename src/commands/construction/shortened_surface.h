@@ -1,5 +1,5 @@
-// A surface that a command shortens, and can give back: `Changed<ShortenedSurface>`. Several may do so to one surface, each at an end of its
-// own: who finds its end gone cuts it again.
+// A surface that a command shortens, and can give back: `Changed<ShortenedSurface>`. Several may do so to one surface, each at an end of
+// its own: who finds its end gone cuts it again.
 #pragma once
 #include "commands/command.h"
 #include "shapes/fillets/corner.h"

@@ -69,8 +69,8 @@ Joint ledAtKnots(const Joint& beside, const zq_surface& skin, SurfaceEdge edge) 
     return jointLedBetween(beside, from, to);
 }
 
-/// What the skin's edge lies on. Where sections don't go together by their parameters, the skin has them by their lengths, and from corner to
-/// corner.
+/// What the skin's edge lies on. Where sections don't go together by their parameters, the skin has them by their lengths, and from corner
+/// to corner.
 Joint besideEdge(const MoMultiContact& chain, const ChainWays& ways, const zq_surface& skin,
                  SurfaceEdge edge) {
     const Joint its = contactsOf(chain);

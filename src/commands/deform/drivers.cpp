@@ -355,8 +355,8 @@ void keepLattice(const qxWarp::Lattice& lattice, const AffineMatrix& toRest, con
     for (const Point& place : led(std::move(kept))) said.keep(place);
 }
 
-/// False where that can't be, or would tear space; the text says why. What was worked out for other goals leaves traces below the tolerance:
-/// the same ones again change nothing.
+/// False where that can't be, or would tear space; the text says why. What was worked out for other goals leaves traces below the
+/// tolerance: the same ones again change nothing.
 template <class Cache>
 bool lead(Cache& cache, const qxWarp::DrivenPlaces& places, std::string& problem) {
     if (cache.goals != places.goals) {

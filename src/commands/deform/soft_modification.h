@@ -1,4 +1,5 @@
-// Vertices that the soft modification tool has moved, as history: until somebody else changes one of the bodies, the tool can go on with them.
+// Vertices that the soft modification tool has moved, as history: until somebody else changes one of the bodies, the tool can go on with
+// them.
 #pragma once
 #include <array>
 #include <memory>

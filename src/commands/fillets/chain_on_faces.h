@@ -20,9 +20,9 @@ class ChainOnFaces {
     Joint joint() const;
     /// How the borders run that come to the chain: at the start of a part of it, between contacts, and at the part's end.
     std::vector<BlendLead> leads(double from, double to, bool atStart, bool between, bool atEnd) const;
-    /// A made surface runs along the chain from one share to another. Faces end for it where contacts lie inside them. Nothing is drawn over
-    /// curves that lie there already, unless faces are to be trimmed. `stopsEarly`: it was cut off there, and they go on beside it. Round a
-    /// closed chain it may begin elsewhere, and run unevenly: `onMade` leads from shares of the way from there to its own.
+    /// A made surface runs along the chain from one share to another. Faces end for it where contacts lie inside them. Nothing is drawn
+    /// over curves that lie there already, unless faces are to be trimmed. `stopsEarly`: it was cut off there, and they go on beside it.
+    /// Round a closed chain it may begin elsewhere, and run unevenly: `onMade` leads from shares of the way from there to its own.
     void addEnds(FilletEnds& ends, const zq_surface& made, int side, double from, double to, EndTrim trim,
                  std::array<bool, 2> stopsEarly, double begins = 0,
                  const std::function<double(double)>& onMade = {}) const;

@@ -35,8 +35,8 @@ int Draft::validate() const {
                                                                                       : CommandOf::validate();
 }
 
-/// A straight line has no outer side but as a part of what all run round. Those that run round nothing have walls to their right, as they were
-/// drawn.
+/// A straight line has no outer side but as a part of what all run round. Those that run round nothing have walls to their right, as they
+/// were drawn.
 qxLinear::Vector Draft::outerSide() const {
     const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
     const qxLinear::Vector up = pulls ? pulls(0.5) : qxLinear::Vector::zAxis;
@@ -84,8 +84,8 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
            (!isDoubleSided || isOneSurface || add(made[1], 0, -1));
 }
 
-/// A window's pieces may be moved one by one: its wall comes apart, and is one again. It is the one that others are built on, wherever that part
-/// of it was last.
+/// A window's pieces may be moved one by one: its wall comes apart, and is one again. It is the one that others are built on, wherever that
+/// part of it was last.
 void Draft::leaveJoined(size_t made) {
     const auto count = static_cast<int32_t>(curves.size());
     if (std::exchange(lastCount, count) != count) return;

@@ -187,8 +187,8 @@ bool Fillet::replace(const CommandThing& input, const CommandThing& replacement)
     return true;
 }
 
-/// The places run the contacts' way, which stays when a curve is turned round: only their range can be another one. Of a curve that has been
-/// cut, it is that of the whole one.
+/// The places run the contacts' way, which stays when a curve is turned round: only their range can be another one. Of a curve that has
+/// been cut, it is that of the whole one.
 bool Fillet::onNewParameters(Dag_node* node, const NewParameters& parameters) {
     if (parameters.areSwapped) return false;
     const NewParameters back{.before = parameters.now, .now = parameters.before};

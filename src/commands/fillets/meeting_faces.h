@@ -27,8 +27,8 @@ class MeetingFaces {
 
     /// In their order; none where no two faces meet along the curve.
     std::vector<Stretch> along(const zq_spline& curve);
-    /// Faces may have grown since the edge was picked, as when a fillet that it ends at gets a smaller radius: all of the edge there is now, in
-    /// the curve's direction. Null where that is no longer.
+    /// Faces may have grown since the edge was picked, as when a fillet that it ends at gets a smaller radius: all of the edge there is
+    /// now, in the curve's direction. Null where that is no longer.
     ZqOwned<zq_spline> grown(const zq_spline& curve, const Stretch& picked) const;
 
  private:

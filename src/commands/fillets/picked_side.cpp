@@ -123,7 +123,8 @@ ZqOwned<zq_spline> lineOver(const zq_face& face) {
     return ZqOwned<zq_spline>(zq_bs_line_2pt(from, to, 2));
 }
 
-/// How far it is from where the fillet leaves a side to the corner between both tangents. Sides that are nearly parallel have none in reach.
+/// How far it is from where the fillet leaves a side to the corner between both tangents. Sides that are nearly parallel have none in
+/// reach.
 double cornerBelow(const zq_surface& fillet, int side, double v, const Vector& normal) {
     constexpr double kMost = 10;  // widths: 6 degrees
     const auto into = MS_way_into_fillet(fillet, side, v, normal);
@@ -136,8 +137,8 @@ double cornerBelow(const zq_surface& fillet, int side, double v, const Vector& n
     return width * width < 2 * kMost * width * ahead ? width * width / (2 * ahead) : 0;
 }
 
-/// The farthest place of a face on the way from a line's place to the wanted one that is nearer than `room`. Nothing where it would be nearer
-/// than `least`.
+/// The farthest place of a face on the way from a line's place to the wanted one that is nearer than `room`. Nothing where it would be
+/// nearer than `least`.
 std::optional<std::pair<double, double>> insideTowards(const zq_face& face, const double* from,
                                                        const double* wanted, double room, double least) {
     const zq_surface& ground = *face.surface;
@@ -294,7 +295,8 @@ CosInside sideOf(double left) {
     return left > 0 ? CosInside::Left : left < 0 ? CosInside::Right : CosInside::Unknown;
 }
 
-/// Where a fillet lies beside its line. Round a corner of its own radius that line stands still, and the fillet's other edge tells how it runs.
+/// Where a fillet lies beside its line. Round a corner of its own radius that line stands still, and the fillet's other edge tells how it
+/// runs.
 CosInside sideTaken(const FilletContact& contact, const zq_surface& fillet, int side) {
     const double v = std::midpoint(contact.line->start(), contact.line->end());
     double uv[3], P[4];
@@ -656,8 +658,8 @@ void FilletEnds::keepOthers() {
     for (const auto& [surface, face] : m_gone) keep(surface, face);
 }
 
-/// Round a corner of its own radius a fillet's line stands still, and beside that it speeds up at once. What was fitted to it wavers there, and would
-/// cut crumbs off, or nothing: the line turns at once.
+/// Round a corner of its own radius a fillet's line stands still, and beside that it speeds up at once. What was fitted to it wavers there,
+/// and would cut crumbs off, or nothing: the line turns at once.
 static ZqOwned<zq_spline> withoutWavering(const zq_spline& line, const zq_surface& ground, double near) {
     ZqOwned<zq_spline> calm(zq_bs_copy(&line));
     const int count = calm->cvCount();

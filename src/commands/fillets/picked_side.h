@@ -88,8 +88,8 @@ class FilletEnds {
              const std::pair<double, double>& behind, double reach = 0, double strip = 0);
     /// Nothing is left of the face, though no line lies on it.
     void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
-    /// Faces that fillets pass over from border to border have none of their lines, and go all the same, as far as the fillets do. Behind the
-    /// lines, of which `which` tells the side.
+    /// Faces that fillets pass over from border to border have none of their lines, and go all the same, as far as the fillets do. Behind
+    /// the lines, of which `which` tells the side.
     void addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which);
     /// What is trimmed away altogether gets a line for the trim to follow.
     SurfaceEnds take(EndTrim trim = EndTrim::Curves);
@@ -122,8 +122,8 @@ class FilletEnds {
     /// Past that way, by more than a line may run on.
     bool goesOnBeside(const Line& line, bool atEnd, const zq_spline& across) const;
     void keep(Line line);
-    /// A face that lies below fillets in part, and has none of their lines, ends where they do. `stays`: places that are known. False where no
-    /// fillet ends over it.
+    /// A face that lies below fillets in part, and has none of their lines, ends where they do. `stays`: places that are known. False where
+    /// no fillet ends over it.
     bool cutBelowEnds(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets, int side,
                       std::vector<std::pair<double, double>> stays);
     /// What earlier fillets have left beside the corner goes with it.

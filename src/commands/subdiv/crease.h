@@ -33,7 +33,8 @@ struct ModifyCrease final : CommandOf<ModifyCrease>, CagePartsUser {
     std::vector<CreaseEnd> ends;  ///< those with another taper, also where the crease has branched
     std::vector<int32_t>
         shaped;  ///< the half-edges that the last run gave a shape; ~n: left behind in another body
-    /// All that the crease has had, numbered alike: it goes on when those are gone that were picked. Found by other picks, they count no more.
+    /// All that the crease has had, numbered alike: it goes on when those are gone that were picked. Found by other picks, they count no
+    /// more.
     std::vector<int32_t> known, knownBy;
 
     template <class Io>

@@ -43,7 +43,7 @@ struct KnownSurface {
     bool isBuiltOn = false;  ///< others go on from it
 };
 constexpr size_t kNewSurface = -1;
-/// Of each place, the number of the surface that comes there. One that others go on from comes nowhere else than where it lay, as long as it
-/// may return.
+/// Of each place, the number of the surface that comes there. One that others go on from comes nowhere else than where it lay, as long as
+/// it may return.
 std::vector<size_t> surfacesFor(const std::vector<NetworkPlace>& places,
                                 const std::vector<KnownSurface>& known);

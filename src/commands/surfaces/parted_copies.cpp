@@ -18,18 +18,20 @@
 #include "scene/shapes/waiting_curves.h"
 #include "shapes/faces.h"
 
-/// Null for lines of all other kinds.
-static const MO_Command* sheetThrough(const MO_Curve_on_Surface* line, const Dag_node* copy) {
-    const MO_Command* const drawer = MO_cos_drawer(line);
-    if (!drawer || drawer->row.number != Intersect::kNumber) return nullptr;
-    return static_cast<const Intersect&>(*drawer->object).doesPartBoth(line->surfaceNode, copy) ? drawer
-                                                                                                : nullptr;
+/// Whether it has drawn with a sheet that goes through both.
+static bool hasSheetThrough(const MO_Command* drawer, const Dag_node* original, const Dag_node* copy) {
+    return drawer && drawer->row.number == Intersect::kNumber &&
+           static_cast<const Intersect&>(*drawer->object).doesPartBoth(original, copy);
 }
 
 PartedApart::PartedApart(const Dag_node* original, const Dag_node* copy) {
+    std::map<const MO_Command*, bool> haveSheets;  // few have drawn many lines
     std::map<int, bool> areApart;
     for (auto* line = DAG_get_curves_on_surface(original); line; line = line->next) {
-        const bool isApart = sheetThrough(line, copy);
+        const MO_Command* const drawer = MO_cos_drawer(line);
+        const auto [sheet, isFirst] = haveSheets.try_emplace(drawer, false);
+        if (isFirst) sheet->second = hasSheetThrough(drawer, original, copy);
+        const bool isApart = sheet->second;
         if (isApart) lines.push_back(line);
         if (MO_cos_is_trim_boundary(line)) {
             const auto [its, isNew] = areApart.try_emplace(int(line->trimStage) + 1, isApart);
@@ -44,15 +46,15 @@ bool MO_is_parted_with(Dag_node* original, const Dag_node* copies) {
     bool isParted = false;
     const auto look = [&](const Dag_node* surface) {
         for (auto* line = DAG_get_curves_on_surface(surface); line && !isParted; line = line->next)
-            isParted = sheetThrough(line, copies);
+            isParted = hasSheetThrough(MO_cos_drawer(line), surface, copies);
     };
     look(original), DAG_for_each_below(original, look);
     return isParted;
 }
 
-std::shared_ptr<const Trim_info> MO_trims_without(Dag_node* original, const std::vector<int>& stages) {
+std::shared_ptr<const Trim_info> MO_trims_without(const Dag_node* original, const std::vector<int>& stages) {
     if (stages.empty()) return {std::shared_ptr<const Trim_info>(), DAG_get_trim_face(original)};
-    TrimReplay replay(original);
+    TrimReplay replay(const_cast<Dag_node*>(original));
     for (const int stage : stages) replay.replace(stage, {});
     replay.cutTo(static_cast<int>(replay.record->stages.size()));
     if (!replay.faces() && !replay.leavesNothing()) return nullptr;

@@ -18,7 +18,7 @@ struct PartedApart {
 /// The same sheet goes through the original, or something below it, and through all that lies in a group of copies.
 bool MO_is_parted_with(Dag_node* original, const Dag_node* copies);
 /// The original's trims without these stages, for as long as it keeps them. Null where nothing is left of them.
-std::shared_ptr<const Trim_info> MO_trims_without(Dag_node* original, const std::vector<int>& stages);
+std::shared_ptr<const Trim_info> MO_trims_without(const Dag_node* original, const std::vector<int>& stages);
 /// Where the original is cut along its lines, so is the copy.
 void MO_part_copy(const PartedApart& original, Dag_node* copy);
 /// Such a sheet is why nothing of the face is seen: that says nothing about those of other copies.

@@ -22,8 +22,8 @@ struct VariableSurfaceOffset final : WithHand<CommandOf<VariableSurfaceOffset>> 
     double tolerance = 0.001;
     double gap = get_max_continuity_gap();  ///< that several surfaces may leave between them
     bool isTurned = false;                  ///< the first one's normals were to the other side once
-    /// How several surfaces ran as one in the last run, in the space that the first one was drawn in. Distances stay where they are, whichever
-    /// surface is turned round or shows its other side.
+    /// How several surfaces ran as one in the last run, in the space that the first one was drawn in. Distances stay where they are,
+    /// whichever surface is turned round or shows its other side.
     struct Course {
         std::vector<qxLinear::Point> places;
         bool isOnOtherSide = false;

@@ -19,7 +19,7 @@ struct WindowStage {
     const Dag_node* surface;
     int number;
 };
-/// The same window has come to another surface, whose last `added` stages are new. It counts there where it does on the surfaces that it was
-/// on. Who reads none of these goes by the command that cuts it: is that the elder one?
+/// The same window has come to another surface, whose last `added` stages are new. It counts there where it does on the surfaces that it
+/// was on. Who reads none of these goes by the command that cuts it: is that the elder one?
 void MO_window_has_come(Dag_node* surface, int added, std::span<const WindowStage> before,
                         const MO_Command* cutter);

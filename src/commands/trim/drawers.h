@@ -29,8 +29,8 @@ struct CurveDrawing {
 class CurveDrawings {
  public:
     CurveDrawing of(const MO_Curve_on_Surface* curve);
-    /// One of several inputs, where that is known, and those that close a ring with it. Or else the first thing that the command reads beside the
-    /// ground.
+    /// One of several inputs, where that is known, and those that close a ring with it. Or else the first thing that the command reads
+    /// beside the ground.
     std::vector<Dag_node*> sourcesOf(const MO_Curve_on_Surface* curve);
     /// The first of these, or null.
     Dag_node* sourceOf(const MO_Curve_on_Surface* curve);

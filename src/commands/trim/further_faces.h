@@ -34,8 +34,8 @@ class FurtherFaces {
         : m_joint(joint), m_areOneBody(std::move(areOneBody)) {}
     /// As they are before the command draws them anew. Faces on which such a line has ever been are as users have left them.
     void know(const MO_Curve_on_Surface* curve, size_t sheet);
-    /// Where a line goes over from faces that were cut along it to one that it has come to, that is cut like these. So are those of a pocket in the
-    /// same body, whose lines lie apart.
+    /// Where a line goes over from faces that were cut along it to one that it has come to, that is cut like these. So are those of a
+    /// pocket in the same body, whose lines lie apart.
     void cut(const std::vector<std::pair<MO_Curve_on_Surface*, size_t>>& drawn) const;
 
  private:

@@ -1,5 +1,5 @@
-// The faces of a body cut the walls of a tool together. A drill that is moved from a boss onto the plate beside it leaves one face, and comes to
-// the next: its wall still ends there.
+// The faces of a body cut the walls of a tool together. A drill that is moved from a boss onto the plate beside it leaves one face, and
+// comes to the next: its wall still ends there.
 #pragma once
 #include <cstdint>
 #include <vector>

@@ -1,5 +1,5 @@
-// Patchworks (bodies/patchworks.h) are trimmed stage by stage, like a surface: each stage is one on those patches that it cuts or takes away.
-// Others hear of it as of any trim. Points are given in the space of the node that carries the patchwork.
+// Patchworks (bodies/patchworks.h) are trimmed stage by stage, like a surface: each stage is one on those patches that it cuts or takes
+// away. Others hear of it as of any trim. Points are given in the space of the node that carries the patchwork.
 #pragma once
 #include <cstdint>
 #include <span>
@@ -18,8 +18,8 @@ struct MsfTrimInfo;
 
 using PatchworkPicks = std::vector<qxLinear::Point>;
 
-/// Keeps or discards the pieces under the points. False, with nothing changed, for other nodes and sides, where the points pick nothing, and
-/// where they pick all that there is.
+/// Keeps or discards the pieces under the points. False, with nothing changed, for other nodes and sides, where the points pick nothing,
+/// and where they pick all that there is.
 bool MO_msf_trim(Dag_node* whole, TrimSide side, const PatchworkPicks& picks);
 
 /// What tells the pieces when the curves have moved.

@@ -1,5 +1,5 @@
-// Surfaces that cut others, and are trimmed themselves. What is cut off them before counts. Once something was trimmed along the curves that
-// they draw, later trims don't: a boss has cut its hole into a plate, and keeps it when both are halved.
+// Surfaces that cut others, and are trimmed themselves. What is cut off them before counts. Once something was trimmed along the curves
+// that they draw, later trims don't: a boss has cut its hole into a plate, and keeps it when both are halved.
 #pragma once
 #include <cstdint>
 #include <memory>

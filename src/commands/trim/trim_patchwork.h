@@ -1,5 +1,5 @@
-// A patchwork that is trimmed as a whole is trimmed anew when the curves move, also from one patch to the next. A divided one has copies, each
-// with a piece of it, which stay like it otherwise.
+// A patchwork that is trimmed as a whole is trimmed anew when the curves move, also from one patch to the next. A divided one has copies,
+// each with a piece of it, which stay like it otherwise.
 #pragma once
 #include <optional>
 #include <vector>
@@ -98,8 +98,8 @@ struct TrimPatchwork final : CommandOf<TrimPatchwork> {
     /// The piece goes on by itself. False when it is none.
     bool leavePiece(const Dag_node* piece);
 
-    /// Where the picks lie in a cell that lines of earlier stages close, and free ones alone would take more along, the first of these goes on
-    /// with them. Null, with nothing changed, where that isn't so.
+    /// Where the picks lie in a cell that lines of earlier stages close, and free ones alone would take more along, the first of these goes
+    /// on with them. Null, with nothing changed, where that isn't so.
     static MO_Command* letEarlierGoOn(Dag_node* whole, TrimSide side, const PatchworkPicks& picks);
 
  private:

@@ -66,8 +66,8 @@ int TrimSurface::run() {
 
 namespace {
 
-/// Where users had trimmed the surface before, it is a stage of its own. Else it is the one that theirs are cut out of: a copy in an array has as
-/// many as its original.
+/// Where users had trimmed the surface before, it is a stage of its own. Else it is the one that theirs are cut out of: a copy in an array
+/// has as many as its original.
 std::optional<int> stageMadeSo(const Trim_info* trims) {
     if (const auto own = MO_trim_record_find_owner(trims, kTrimMadeSo)) return own;
     const auto isBase = [](const std::shared_ptr<const TrimStage>& its) {
@@ -161,7 +161,8 @@ bool TrimSurface::onCosDeleted(MO_Curve_on_Surface* curve) {
     const bool isUndone = VO_undo_is_active();
     const bool keepsCut = !isUndone && !MO_cmd_current() && MO_cos_is_trim_boundary(curve);
     if (keepsCut && !keepCutOf(curve)) return false;
-    // Nothing is left to run for. While an undo runs, it may have been found when it was still there, and a command that reads it isn't stored.
+    // Nothing is left to run for. While an undo runs, it may have been found when it was still there, and a command that reads it isn't
+    // stored.
     if (isUndone || (keepsCut && command()->status == 0)) {
         forget(curve);
         declare();

@@ -62,9 +62,9 @@ MO_Command* MO_trim_cmd_find(const Dag_node* surface);
 
 /// The curve bounds trims of the surface that can be made again.
 bool MO_is_trimmed_along(const Dag_node* surface, const MO_Curve_on_Surface* curve);
-/// For the command at work, which no longer wants surfaces to end at its curves: takes back the stages that it has cut along them, and keeps
-/// their places. False where there are none. Those of users stay, and follow the curves.
+/// For the command at work, which no longer wants surfaces to end at its curves: takes back the stages that it has cut along them, and
+/// keeps their places. False where there are none. Those of users stay, and follow the curves.
 bool MO_leave_ends(std::span<const Output<MO_Curve_on_Surface*>> drawn);
-/// The first stage of the surface that a command has left so, and comes back to when it trims that again. Until then it reads what was there
-/// before. None for null.
+/// The first stage of the surface that a command has left so, and comes back to when it trims that again. Until then it reads what was
+/// there before. None for null.
 std::optional<int> MO_stage_left(const MO_Command* command, const Dag_node* surface);

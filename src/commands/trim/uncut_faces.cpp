@@ -236,8 +236,8 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
         const FaceOfBody& face = faces[i];
         const bool isMet = linesOn.contains(face.node);
         if (!isMet && wereLeftWhole.contains(face.node)) spare(face.node);
-        const auto before = wereInside.find(face.node);
         if (face.isForUsers && DAG_get_disp_invisible(face.node)) continue;
+        const auto before = wereInside.find(face.node);
         if (before != wereInside.end() && (isMet || face.isInside.value_or(before->second) != before->second))
             moved.push_back(i);
     }

@@ -74,8 +74,8 @@ void fitLine(MO_CmdContact& line, zq_face* faces) {
     });
 }
 
-/// All of the curve from the first of the edges along it to the last. A ring lacks the widest gap between two of them, wherever it begins, and
-/// runs on beyond its end.
+/// All of the curve from the first of the edges along it to the last. A ring lacks the widest gap between two of them, wherever it begins,
+/// and runs on beyond its end.
 std::optional<CurveStretch> alongEdges(const zq_spline& curve, zq_face* faces) {
     std::vector<CurveStretch> edges;
     for (const TrimMatch& match : MO_cos_trim_edge_matches(faces, &curve))

@@ -1,5 +1,5 @@
-// In which order a scene travels. Each step belongs to the room that knows its data; src/answers/store.cpp names their
-// functions. What refers to other packets comes behind them, so that readers find what they ask for. Readers put the data into the scene themselves: `hpfReadInterface::universe`.
+// In which order a scene travels. Each step belongs to the room that knows its data; src/answers/store.cpp names their functions.
+// What refers to others comes behind them: readers find what they ask for, and put it into the scene (`hpfReadInterface::universe`).
 #pragma once
 #include <cstdint>
 #include <span>

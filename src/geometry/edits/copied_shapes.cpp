@@ -147,7 +147,7 @@ void followSurface(const Dag_node* original, Dag_node* copy, const AffineMatrix&
     }
     if (DAG_is_deleted(copy)) return;  // by whoever has heard of it
     const PartedApart apart(original, copy);
-    const auto trims = MO_trims_without(const_cast<Dag_node*>(original), apart.stages);
+    const auto trims = MO_trims_without(original, apart.stages);
     zq_face* const faces = trims ? trims->face : nullptr;
     const bool isUsers = MO_trim_cmd_find(copy);
     const bool isNothingLeft = trims && !faces;  // else no faces are all of it

@@ -51,8 +51,8 @@ struct TrimCut {
     ZqOwnedFaces take(const std::vector<size_t>& numbers);
     /// The selector stands for these from now on, and its point lies there.
     void remember(trim_selector& selector, const std::vector<size_t>& numbers) const;
-    /// All regions that were picked with it are known. Who picks everything that curves enclose means what they will enclose, too, and leaves it
-    /// to each pick to know its own curves: there may be thousands.
+    /// All regions that were picked with it are known. Who picks everything that curves enclose means what they will enclose, too, and
+    /// leaves it to each pick to know its own curves: there may be thousands.
     void meanOthersWith(trim_selector& selector, const std::vector<bool>& arePicked) const;
 
     std::vector<MO_Curve_on_Surface*> curves;
@@ -95,6 +95,6 @@ struct TrimCut {
 /// How far curves on the surface may end from what they are to meet, in its own space.
 double MO_trim_gap(const Dag_node* surface);
 
-/// What the curves of a stage do from then on: they bound the faces that it has left, or would if these came to them again. Clears the marks of the edges.
+/// What the curves of a stage do from then on: they bound what it has left, or would if these came there again. Clears the edges' marks.
 std::vector<CurveRole> MO_trim_roles(const std::vector<MO_Curve_on_Surface*>& curves, zq_face* left,
                                      int stage);

@@ -16,8 +16,8 @@ inline uint64_t MO_mixed(uint64_t a, uint64_t b) {
 /// time, and what waits may be back with an undo.
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries_and_others(const Dag_node* surface);
 
-/// Over the silhouette of a tube both walls are one. So these are joined by what their commands have drawn on the other wall, as far as it goes
-/// on as them there. Trims leave out what others are made along.
+/// Over the silhouette of a tube both walls are one. So these are joined by what their commands have drawn on the other wall, as far as it
+/// goes on as them there. Trims leave out what others are made along.
 enum class OverSilhouettes { All, NotTrimmedAlong };
 void MO_add_those_over_silhouettes(const Dag_node* surface, std::vector<MO_Curve_on_Surface*>& curves,
                                    OverSilhouettes which);
@@ -45,6 +45,6 @@ bool MO_is_drawn_alone(const MO_Curve_on_Surface* curve);
 /// For each stage what all of these look like that it and earlier ones have, in whatever order they were drawn.
 std::vector<uint64_t> MO_trim_drawings(const Dag_node* surface, size_t stages,
                                        const std::vector<CurveRole>& roles = {});
-/// The surface is about to get other parameters, in which all may be drawn a little differently. Stages whose curves are where they were when
-/// it was picked know them again afterwards.
+/// The surface is about to get other parameters, in which all may be drawn a little differently. Stages whose curves are where they were
+/// when it was picked know them again afterwards.
 void MO_trims_get_new_parameters(Dag_node* surface);

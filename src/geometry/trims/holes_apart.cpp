@@ -40,8 +40,8 @@ static std::vector<const zq_boundary*> holesOf(const TrimFaces& stencil) {
     return holes;
 }
 
-/// Nothing has happened to what it is cut along since it was picked, but that some has moved. `cutAgain` knows of all else: of curves that have
-/// come or lie elsewhere, and of regions that lay beside others by then.
+/// Nothing has happened to what it is cut along since it was picked, but that some has moved. `cutAgain` knows of all else: of curves that
+/// have come or lie elsewhere, and of regions that lay beside others by then.
 static bool hasOnlyMoved(const std::vector<trim_selector>& picks,
                          const std::vector<MO_Curve_on_Surface*>& curves) {
     std::unordered_set<const MO_Curve_on_Surface*> known;

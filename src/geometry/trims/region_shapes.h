@@ -11,9 +11,11 @@ zq_mmbox boxOf(const UvRegion& region);
 bool findInside(const zq_face* face, double& u, double& v);
 /// Wherever that is. The middle does for most regions, and needn't be looked for.
 bool findAnyInside(const zq_face* face, double& u, double& v);
-/// Where lines meet at a corner of a body, each as near as it was fitted, they may leave a crumb. It is no longer round than that, in space.
+/// Where lines meet at a corner of a body, each as near as it was fitted, they may leave a crumb. It is no longer round than that, in
+/// space.
 bool isCrumb(const UvRegion& region, double most);
-/// Where a curve runs back over itself there may be slivers, which nobody means, no wider than `near` in space. What has many holes is none.
+/// Where a curve runs back over itself there may be slivers, which nobody means, no wider than `near` in space. What has many holes is
+/// none.
 bool isSliver(const UvRegion& region, double near);
 /// In space, for a long one.
 double widthOf(const UvRegion& region);

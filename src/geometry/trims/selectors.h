@@ -24,19 +24,19 @@ bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surfac
 /// By the same command, or in parts that go on as each other.
 bool MO_are_drawn_as_one(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
 
-/// Commands may have drawn further curves since, which none of a stage's selectors knows. What a selector stands for lies inside or outside of
-/// them like it does of the others that the command draws from the same input, or of all of them where these take part in the trim.
+/// Commands may have drawn further curves since, which none of a stage's selectors knows. What a selector stands for lies inside or outside
+/// of them like it does of the others that the command draws from the same input, or of all of them where these take part in the trim.
 void MO_trim_follow_drawers(std::span<trim_selector> selectors,
                             const std::vector<MO_Curve_on_Surface*>& curves);
 /// The same for one of them. While its region is being picked, all that a command draws is one drawing.
 void MO_trim_follow_drawings(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
                              CurveDrawings& drawings, TrimCourses& courses, bool isBeingPicked);
-/// Holes in both walls may have a side in common, where what was thrown through them runs along the silhouette. It is only one of these for as
-/// long as that does.
+/// Holes in both walls may have a side in common, where what was thrown through them runs along the silhouette. It is only one of these for
+/// as long as that does.
 void MO_trim_leave_other_walls(trim_selector& selector);
 
-/// These curves cut nothing off, as they run along a border or beyond it. They may do so once they are moved, together with the others of their
-/// drawing.
+/// These curves cut nothing off, as they run along a border or beyond it. They may do so once they are moved, together with the others of
+/// their drawing.
 void MO_trim_pick_among(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& idle);
 
 /// It lies beside the same stretches as when it was picked, and these lay there.
@@ -54,5 +54,5 @@ bool MO_has_left_trim(const MO_Curve_on_Surface* curve);
 
 /// The region that was picked within what the curve enclosed, alone or with others. Null where nobody did.
 const trim_selector* MO_trim_picked_within(const MO_Curve_on_Surface* curve);
-/// How far the place where somebody picked a region beside the curve lies from another one on the surface, in its own space. 0 where nobody did.
+/// How far the place where somebody picked a region beside the curve lies from another on the surface, in its space. 0 where nobody did.
 double MO_trim_picked_from(const MO_Curve_on_Surface* curve, const zq_spline& other);

@@ -449,8 +449,8 @@ struct Ground {
 };
 
 /// Whoever draws a curve may know its inside. Else one that was closed bulges to the other side now, and one that leads across the
-/// surface leads the other way, however far it was moved. The surface takes the half that was left of it along when it is turned or mirrored
-/// itself.
+/// surface leads the other way, however far it was moved. The surface takes the half that was left of it along when it is turned or
+/// mirrored itself.
 bool isTurnedRound(const TrimCourse& before, const TrimCourse& now, Dag_node* surface, const zq_face* faces) {
     if (before.inside != CosInside::Unknown && now.inside != CosInside::Unknown)
         return before.inside != now.inside;
@@ -508,8 +508,8 @@ static int sideOfNext(const TrimCourse& its, const TrimCourse& next, MeetingEnds
 }
 
 /// Curves that cut out a bay or a corner together take it along, however they are turned: for each, it stays on the side of the next one.
-/// Nothing for one that stands alone. They have to meet at the ends where they did: what isn't drawn for now still lies where it was, and others
-/// may come to end there.
+/// Nothing for one that stands alone. They have to meet at the ends where they did: what isn't drawn for now still lies where it was, and
+/// others may come to end there.
 static std::optional<bool> isTurnedAgainstNext(const trim_selector& pick, size_t edge,
                                                const std::vector<TrimCourse>& now) {
     constexpr MeetingEnds kWays[] = {{false, false}, {false, true}, {true, false}, {true, true}};

@@ -114,8 +114,8 @@ struct TrimFaces {
     ZqOwnedFaces ring;  ///< null: nothing
 };
 
-/// The owner of what the command that makes the surface leaves of it, where users had trimmed it before. There is one such stage at most, and
-/// it belongs to the surface: who takes trims back means those before it.
+/// The owner of what the command that makes the surface leaves of it, where users had trimmed it before. There is one such stage at most,
+/// and it belongs to the surface: who takes trims back means those before it.
 inline constexpr uint64_t kTrimMadeSo = 1;
 
 /// Files know the numbers.
@@ -238,8 +238,8 @@ void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curv
 bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge);
 /// The curve, or a stretch of it, runs where the other one did, on the same wall. It may be drawn by other parts, or fitted anew.
 bool MO_runs_where(const TrimCourse& before, const MO_Curve_on_Surface& curve);
-/// Their curves run as they do now. They may have been turned round, or have come back. The faces are those that they cut; null is all of the
-/// surface.
+/// Their curves run as they do now. They may have been turned round, or have come back. The faces are those that they cut; null is all of
+/// the surface.
 void MO_trim_follow(std::span<trim_selector> picks, const zq_face* faces = nullptr);
 /// Curves that met each other, or ended on a border, when the pick came to know them no longer do: they are on their way, one by one.
 bool MO_is_trim_window_open(const trim_selector& pick);

@@ -1,4 +1,5 @@
-// What follows from a layer's flags, the folders around it and the current layer. Drawing and picking ask this for every node, so each universe keeps the answers until the layer or a folder above it changes.
+// What follows from a layer's flags, the folders around it and the current layer. Drawing and picking ask this for every node, so each
+// universe keeps the answers until the layer or a folder above it changes.
 #pragma once
 #include <vector>
 

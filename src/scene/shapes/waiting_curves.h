@@ -1,4 +1,4 @@
-// Curves on surfaces whose command finds nowhere to draw them for a while: what was trimmed along them is known by them when they come back.
+// Curves on surfaces whose command finds nowhere to draw them for a while: what was trimmed along them is known by them once they are back.
 #pragma once
 #include <cstdint>
 #include <optional>

@@ -358,7 +358,8 @@ class FaceMaker {
     }
 
     /// Two loops that each run once round a tube bound what lies between them, though neither encloses anything. Lines along a cut make
-    /// them one outline; those follow where the loop is closed. On a ring, two parts lie between them: the one to the left of both is meant.
+    /// them one outline; those follow where the loop is closed. On a ring, two parts lie between them: the one to the left of both is
+    /// meant.
     void joinAround(std::vector<Splines>& loops) const {
         std::vector<size_t> around;
         for (size_t i = 0; i < loops.size(); ++i)
