@@ -59,6 +59,12 @@ class RingsToSubdiv : public WithBodies {
         walls(hexagon(0), kHeight), wall(kRadius / 2, 0);
         for (const double z : {0., kHeight}) face({hexagon(z)}, {round(kRadius / 2, z)});
     }
+    /// All that was drawn.
+    const Subdiv* converted() {
+        auto made = std::make_unique<SurfaceToSubdiv>();
+        for (Dag_node* each : faces) made->surfaces.emplace_back(DagNodeInstance(each));
+        return Subdiv::get(install(std::move(made)).body);
+    }
 };
 
 TEST_F(RingsToSubdiv, BodiesWithRimsClose) {
@@ -76,9 +82,7 @@ TEST_F(RingsToSubdiv, BodiesWithRimsClose) {
     for (const auto& [name, draw, volume, isRound] : cases) {
         SCOPED_TRACE(name);
         faces.clear(), (this->*draw)();
-        auto made = std::make_unique<SurfaceToSubdiv>();
-        for (Dag_node* each : faces) made->surfaces.emplace_back(DagNodeInstance(each));
-        const Subdiv* const body = Subdiv::get(install(std::move(made)).body);
+        const Subdiv* const body = converted();
         ASSERT_TRUE(body);
         std::vector<Dag_node*> patches;
         body->eachFace([&](const qxDMD::SubdivFace& its) {
@@ -108,9 +112,7 @@ TEST_F(RingsToSubdiv, RoundBodiesCanBeKeptSymmetric) {
     for (const auto& [name, draw] : cases) {
         SCOPED_TRACE(name);
         faces.clear(), (this->*draw)();
-        auto made = std::make_unique<SurfaceToSubdiv>();
-        for (Dag_node* each : faces) made->surfaces.emplace_back(DagNodeInstance(each));
-        const Subdiv* const body = Subdiv::get(install(std::move(made)).body);
+        const Subdiv* const body = converted();
         ASSERT_TRUE(body);
         auto mirror = std::make_unique<MirrorCage>();
         mirror->parts.value.body = body->dagNode();
@@ -137,9 +139,7 @@ TEST_F(RingsToSubdiv, PipesOnAPlateStayOpen) {
         show(zq_srf_cyl(foot, end, kBore));
     }
     face({edge}, holes);
-    auto made = std::make_unique<SurfaceToSubdiv>();
-    for (Dag_node* each : faces) made->surfaces.emplace_back(DagNodeInstance(each));
-    const Subdiv* const body = Subdiv::get(install(std::move(made)).body);
+    const Subdiv* const body = converted();
     ASSERT_TRUE(body);
     const Subdiv::Cage& cage = body->getControlCage();
     double border = 0;

@@ -105,6 +105,19 @@ class WindowsOverFillets : public WithCommands, public testing::WithParamInterfa
             });
         return edges;
     }
+    /// As edges or as curves, whichever the outline is picked by.
+    std::vector<Input<MoContact>> rimOf(const Project& project) const {
+        if (GetParam().areEdgesPicked) return rimEdges();
+        std::vector<Input<MoContact>> curves;
+        for (const auto& curve : project.results)
+            curves.emplace_back(MoContact(DagNodeInstance(curve->surfaceNode), curve));
+        return curves;
+    }
+    void changeRadius(double radius) const {
+        FilletSettings settings = fillet->settings;
+        settings.radius = radius;
+        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+    }
 
     const Project& throwOnto(Dag_node* ground, const std::vector<Dag_node*>& outline) {
         auto thrown = std::make_unique<Project>();
@@ -128,10 +141,7 @@ TEST_P(WindowsOverFillets, HaveAllOfTheirRim) {
     const Project& project = throwOnto(group, outline);
     cutOut();
     auto made = std::make_unique<Draft>();
-    if (GetParam().areEdgesPicked) made->curves = rimEdges();
-    for (const auto& curve : project.results)
-        if (!GetParam().areEdgesPicked)
-            made->curves.emplace_back(MoContact(DagNodeInstance(curve->surfaceNode), curve));
+    made->curves = rimOf(project);
     made->height.add(0, kWall);
     const Draft& walls = install(std::move(made));
 
@@ -144,9 +154,7 @@ TEST_P(WindowsOverFillets, HaveAllOfTheirRim) {
     };
     expectWhole("at first");
     for (const double radius : {4., 30., 10.}) {
-        FilletSettings settings = fillet->settings;
-        settings.radius = radius;
-        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        changeRadius(radius);
         expectWhole("radius " + std::to_string(radius));
     }
     for (const double y : {0., -12., 17., 13.}) {
@@ -161,10 +169,7 @@ TEST_P(WindowsOverFillets, HaveAllOfTheirFlangeOnceTheyAreBackOnTheFold) {
     const Project& project = throwOnto(group, outline);
     cutOut();
     auto made = std::make_unique<FilletFlange>();
-    if (GetParam().areEdgesPicked) made->edges = rimEdges();
-    for (const auto& curve : project.results)
-        if (!GetParam().areEdgesPicked)
-            made->edges.emplace_back(MoContact(DagNodeInstance(curve->surfaceNode), curve));
+    made->edges = rimOf(project);
     made->settings.radius = 3, made->settings.trim = EndTrim::Surfaces;
     made->length.add(0, kWall), made->isTurned = true;
     const FilletFlange& flange = install(std::move(made));
@@ -183,9 +188,7 @@ TEST_P(WindowsOverFillets, HaveAllOfTheirFlangeOnceTheyAreBackOnTheFold) {
         expectWhole("at " + std::to_string(y));
     }
     for (const double radius : {4., 10.}) {
-        FilletSettings settings = fillet->settings;
-        settings.radius = radius;
-        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        changeRadius(radius);
         expectWhole("radius " + std::to_string(radius));
     }
 }
@@ -196,16 +199,11 @@ TEST_P(WindowsOverFillets, HaveABeadThatCloses) {
     const Project& project = throwOnto(group, outline);
     cutOut();
     auto made = std::make_unique<TubularOffset>();
-    if (GetParam().areEdgesPicked) made->edges = rimEdges();
-    for (const auto& curve : project.results)
-        if (!GetParam().areEdgesPicked)
-            made->edges.emplace_back(MoContact(DagNodeInstance(curve->surfaceNode), curve));
+    made->edges = rimOf(project);
     made->radius.add(0, 4);
     const TubularOffset& bead = install(std::move(made));
     for (const double radius : {4., 5., 8.}) {
-        FilletSettings settings = fillet->settings;
-        settings.radius = radius;
-        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        changeRadius(radius);
         for (const double y : {-10., 5., 0.}) {
             move(outline, y, 25);
             ASSERT_EQ(bead.tubes.size(), 1u);
@@ -235,9 +233,7 @@ TEST_P(DoorsOverFillets, KeepTheirGapWhereEachFaceHasALineOfItsOwn) {
     const auto area = [&] { return zq_area_srf(DAG_get_zq_surface(gap.firstFlange), 1e-4); };
     const double whole = area();
     for (const double radius : {4., 30., 10.}) {
-        FilletSettings settings = fillet->settings;
-        settings.radius = radius;
-        change(fillet, &FilletSrf::settings, settings), MSG_send_update();
+        changeRadius(radius);
         EXPECT_EQ(gap.command()->status, 0) << radius;
         EXPECT_NEAR(area(), whole, 0.5) << radius;
     }

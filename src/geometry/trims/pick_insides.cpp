@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "geometry/trims/cut.h"
+#include "geometry/trims/region_shapes.h"
 #include "geometry/trims/replay.h"
 #include "nurbs/faces/region.h"
-#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -19,10 +19,6 @@ static std::vector<bool> areInsideAny(const TrimCut& cut) {
     return areInside;
 }
 
-static bool findPlaceIn(const UvRegion& region, double& u, double& v) {
-    return zq_uv_f_act(region.get(), &u, &v, 100 * ZQ_tol_knot);
-}
-
 bool isCutBeside(const Dag_node* surface, int stage, const std::vector<MO_Curve_on_Surface*>& curves,
                  bool areInsidesGone) {
     const auto before = trimFacesAt(surface, stage - 1), after = trimFacesAt(surface, stage);
@@ -33,7 +29,7 @@ bool isCutBeside(const Dag_node* surface, int stage, const std::vector<MO_Curve_
     const std::vector<bool> areInside = areInsideAny(cut);
     for (size_t i = 0; i < cut.regions.size(); ++i) {
         double u, v;
-        if (!findPlaceIn(cut.regions[i], u, v)) continue;
+        if (!region_shapes::findInside(cut.regions[i].get(), u, v)) continue;
         const bool isLeft =
             std::ranges::any_of(left, [&](const nurbs::Region& face) { return face.contains(u, v, 0); });
         if (isLeft == (areInside[i] == areInsidesGone)) return false;
@@ -50,7 +46,8 @@ TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Cu
     const std::vector<bool> areInside = areInsideAny(cut);
     TrimWish wish{TrimSide::Discard, {}};
     for (size_t i = 0; i < cut.regions.size(); ++i)
-        if (double u, v; areInside[i] == areInsidesGone && findPlaceIn(cut.regions[i], u, v))
+        if (double u, v;
+            areInside[i] == areInsidesGone && region_shapes::findInside(cut.regions[i].get(), u, v))
             wish.points.emplace_back(u, v);
     for (MO_Curve_on_Surface* curve : curves)
         if (!MO_cos_is_trim_boundary(curve) || int(curve->trimStage) + 1 != stage)
