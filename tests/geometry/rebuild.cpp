@@ -53,6 +53,30 @@ TEST(CurvatureRebuild, KeepsWithinTheToleranceAtAnEvenSpeed) {
                 }
 }
 
+/// Two or more control points lie in one place: from there the way grows with a power of the parameter.
+TEST(CurvatureRebuild, LeavesPlacesWhereTheCurveStopsInItsDirection) {
+    const double ends[2][3] = {{0, 0, 0}, {1000, 0, 0}}, inner[3] = {600, 0, 100};
+    for (const int together : {2, 3})
+        for (const bool atEnd : {false, true}) {
+            const Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, 4, 1, 0, ZQ_FORM_OPEN, 1));
+            for (int i = 0; i < 5; ++i)
+                std::copy_n(i < together ? ends[atEnd]
+                            : i < 4      ? inner
+                                         : ends[!atEnd],
+                            3, s->cv(atEnd ? 4 - i : i));
+            zq_spline* made;
+            ASSERT_EQ(AM_curvature_rebuild(s.get(), &made, {3, 0, 2.5e-4}), REBUILT);
+            const Spline rebuilt(made);
+            EXPECT_LT(made->spans, 50) << together;
+            const int end = atEnd ? made->cvCount() - 1 : 0;
+            double leg[3], way[3];
+            zq_V_AmB(made->cv(atEnd ? end - 1 : 1), made->cv(end), leg, 3),
+                zq_V_AmB(inner, ends[atEnd], way, 3);
+            zq_V_unit(leg, 3), zq_V_unit(way, 3);
+            EXPECT_LT(zq_v_dist(leg, way, 3), 0.01) << together;
+        }
+}
+
 TEST(CurvatureRebuild, IsNeverRefusedForItsTolerance) {
     for (const unsigned seed : {1, 2, 3, 4})
         for (double tolerance = 1e-2; tolerance > 1e-6; tolerance /= 3) {

@@ -45,26 +45,48 @@ EvenPassage::EvenPassage(const Speed& speed, std::span<const double> knots, doub
     }
 }
 
-void EvenPassage::addStretch(const Speed& speed, double from, double to, double length, double accuracy,
-                             int depth) {
-    if (!(length > 0)) return;
+double EvenPassage::Stretch::parameterAt(double share) const {
+    if (power == 1) return valueOf(coefficients, share);
+    return valueOf(coefficients, std::pow(stopsAtEnd ? 1 - share : share, 1.0 / power));
+}
+
+EvenPassage::Stretch EvenPassage::stretchOver(const Speed& speed, double from, double to, double length) {
     // Both ends with the first two derivatives of the parameter by the way's share.
+    constexpr double kStill = 1e-6;  // of the mean speed
     double value[2] = {from, to}, first[2], second[2];
+    bool stops[2];
     for (const int end : {0, 1}) {
         double change = 0;
         const double here = speed(value[end], end ? Side::Left : Side::Right, &change);
         first[end] = length / here;
         second[end] = -first[end] * first[end] * change / here;
+        stops[end] = here * (to - from) < kStill * length;
+    }
+    if (stops[0] != stops[1]) {
+        const double rest = value[stops[1]], way = value[stops[0]] - rest, half = rest + way / 2;
+        const double covered = lengthOf(speed, std::min(rest, half), std::max(rest, half)) / length;
+        constexpr double kMost = 10;
+        const int power = static_cast<int>(std::lround(std::clamp(-std::log2(covered), 2.0, kMost)));
+        // Derivatives at the other end, by the root of the share.
+        const double slope = power * (stops[1] ? -first[0] : first[1]),
+                     bend = power * power * second[stops[0]] + (power - 1) * slope;
+        const double cubic = bend / 2 - slope + way, square = slope - way - 2 * cubic;
+        return {{rest, way - square - cubic, square, cubic, 0, 0}, power, stops[1]};
     }
     const double step = to - from - first[0] - second[0] / 2, slope = first[1] - first[0] - second[0],
                  bend = second[1] - second[0];
-    Stretch stretch{{from, first[0], second[0] / 2, 10 * step - 4 * slope + bend / 2,
-                     -15 * step + 7 * slope - bend, 6 * step - 3 * slope + bend / 2}};
+    return {{from, first[0], second[0] / 2, 10 * step - 4 * slope + bend / 2, -15 * step + 7 * slope - bend,
+             6 * step - 3 * slope + bend / 2}};
+}
 
+void EvenPassage::addStretch(const Speed& speed, double from, double to, double length, double accuracy,
+                             int depth) {
+    if (!(length > 0)) return;
+    Stretch stretch = stretchOver(speed, from, to, length);
     // One place alone is right by chance now and then: the middle where a curve runs back as it came.
     constexpr int kDeepest = 8;
     const auto isRightAt = [&](double share) {
-        const double there = valueOf(stretch.coefficients, share);
+        const double there = stretch.parameterAt(share);
         return there > from && there < to &&
                std::abs(lengthOf(speed, from, there) - share * length) < accuracy * length;
     };
@@ -84,7 +106,7 @@ void EvenPassage::addStretch(const Speed& speed, double from, double to, double 
 double EvenPassage::parameterAt(double way) const {
     const auto end = std::upper_bound(m_ways.begin() + 1, m_ways.end() - 1, way);
     const double share = std::clamp((way - end[-1]) / (end[0] - end[-1]), 0.0, 1.0);
-    return valueOf(m_stretches[end - m_ways.begin() - 1].coefficients, share);
+    return m_stretches[end - m_ways.begin() - 1].parameterAt(share);
 }
 
 EvenSpeed::EvenSpeed(const zq_spline& curve, double accuracy)

@@ -28,10 +28,15 @@ class EvenPassage {
     bool isEmpty() const { return m_stretches.empty(); }
 
  private:
-    /// The parameter on a stretch as a polynomial of the way's share in it.
+    /// The parameter on a stretch as a polynomial of the way's share in it. Where the curve stops at an end, as where control points lie in
+    /// one place, the way from there grows with a power of the parameter: then it is one of that root of the share.
     struct Stretch {
         double coefficients[6];
+        int power = 1;
+        bool stopsAtEnd = false;
+        double parameterAt(double share) const;
     };
+    static Stretch stretchOver(const Speed& speed, double from, double to, double length);
     void addStretch(const Speed& speed, double from, double to, double length, double accuracy,
                     int depth = 0);
 
