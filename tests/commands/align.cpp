@@ -1453,19 +1453,23 @@ TEST_F(Alignments, PairsMeetAlongPartsOfTheirEdges) {
     }
 }
 
-/// Curvature is asked for all the same.
-TEST_F(Alignments, PairsKeepTheirCurvatureWithOtherTangents) {
-    double leg = 0;
-    for (const std::array<double, 2>& tangents : {std::array{1., 1.}, {0.5, 0.5}, {2., 1.}, {1., 3.}}) {
-        Dag_node *slave = sheet(0.5, 8, 0), *master = sheet(-8, 0, 0.6);
-        AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
-        pair.partners[0].tangents = tangents, pair.tolerances.curvature = 0.01;
-        EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
+/// What is asked of the joint stays.
+TEST_F(Alignments, PairsStaySmoothWithOtherTangents) {
+    for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature}) {
+        double leg = 0;
+        for (const std::array<double, 2>& tangents : {std::array{1., 1.}, {0.5, 0.5}, {2., 1.}, {1., 3.}}) {
+            const int degree = order == JointOrder::Tangent ? 3 : 5;
+            Dag_node *slave = sheet(0.5, 8, 0, degree), *master = sheet(-8, 0, 0.6);
+            AlignPair& pair = pairOf(edge(slave, false), edge(master, true));
+            setOrder(pair, order);
+            pair.partners[0].tangents = tangents, pair.tolerances.curvature = 0.01;
+            EXPECT_EQ(MO_cmd_execute(pair.command()), 0);
 
-        expectJoined(slave, master, JointOrder::Curvature);
-        const double now = legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false);
-        if (leg == 0) leg = now;
-        EXPECT_NEAR(now, tangents[0] * leg, 0.1 * leg);
+            expectJoined(slave, master, order);
+            const double now = legLength(*DAG_get_zq_surface(slave), {true, false}, 1, false);
+            if (leg == 0) leg = now;
+            EXPECT_NEAR(now, tangents[0] * leg, 0.1 * leg);
+        }
     }
 }
 

@@ -154,7 +154,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     int joinOnSurface();
     int joinBoundaries();
     bool leaveElderJoints(Dag_node* node, const zq_surface& before);
-    void stretch(MoContact (&contacts)[2], JointOrder order);
+    bool stretch(MoContact (&contacts)[2], JointOrder order);
     int bringTogether(zq_spline& a, zq_spline& b);
     void findDirection();
     void rebuildFirst();

@@ -97,8 +97,9 @@ void fadeOut(const MoContact& contact, const zq_surface& before, const JoinedRow
 
 }  // namespace
 
-/// Makes tangents as long, or bulges as large, as is asked.
-void AlignPair::stretch(MoContact (&contacts)[2], JointOrder order) {
+/// Makes tangents as long, or bulges as large, as is asked. Where that isn't the same at both ends, those in between lean afterwards.
+bool AlignPair::stretch(MoContact (&contacts)[2], JointOrder order) {
+    bool lean = false;
     for (const int i : {0, 1}) {
         if (!contacts[i].isOnSurface() || MS_contact_edge_end(contacts[i]) < 0) continue;
         const bool isTangent = order == JointOrder::Tangent;
@@ -110,8 +111,10 @@ void AlignPair::stretch(MoContact (&contacts)[2], JointOrder order) {
         const double none = isTangent ? 1 : 0;
         if (change(0) != none || change(1) != none)
             MS_align_boundary_weighted(contacts[i], order, change(0), change(1));
+        lean |= change(0) != change(1);
         std::ranges::copy(asked, applied);
     }
+    return lean;
 }
 
 int AlignPair::joinBoundaries() {
@@ -139,8 +142,11 @@ int AlignPair::joinBoundaries() {
             if (moves(i)) takeLegsAlong(contacts[i], *before[i], rowsLed());
     if (result.status == ALIGN_DONE && areSurfaces && tangent != ALIGN_NONE)
         result = MS_align_boundary_G1(contacts[0], contacts[1], tangentAsked(), manner, limits);
-    // The curvature is that of the tangents as they shall be.
-    if (result.status == ALIGN_DONE && tangent != ALIGN_NONE) stretch(contacts, JointOrder::Tangent);
+    // The curvature is that of the tangents as they shall be. Without one, these go back into their planes by themselves.
+    const bool lean =
+        result.status == ALIGN_DONE && tangent != ALIGN_NONE && stretch(contacts, JointOrder::Tangent);
+    if (lean && areSurfaces && curvature == ALIGN_NONE)
+        result = MS_align_boundary_G1(contacts[0], contacts[1], tangentAsked(), manner, limits);
     if (result.status == ALIGN_DONE && areSurfaces && curvature != ALIGN_NONE)
         result = MS_align_boundary_G2(contacts[0], contacts[1], curvatureAsked(), manner, limits);
     if (result.status != ALIGN_DONE) return result.status;
