@@ -5,6 +5,7 @@
 #include "commands/surfaces/variable_offset.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
+#include "geometry/world_copies.h"
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/surfaces/primitives.h"
@@ -141,6 +142,39 @@ TEST_F(CombinedSurfaces, KeepTheirEdgesAndGetTheirStructure) {
                     EXPECT_NEAR(along[0], 1 + c, 1e-3);
                     EXPECT_NEAR(along[1], 2, 1e-3);
                 }
+}
+
+/// Corners are told in the world, and go along with the surfaces: in their group, or one by one.
+TEST_F(CombinedSurfaces, KeepTheirCornersWhereverTheyAreMoved) {
+    const std::vector<Point> corners{{2, 0, 0}, {2, 2, 0}, {0, 2, 0}, {0, 0, 0}};
+    DagTransform mirrored, turned;
+    mirrored.scale[0] = -1, turned.rotation[0] = 30, turned.rotation[2] = 120, turned.translation[1] = 500;
+    for (const bool inGroup : {true, false}) {
+        Dag_node *const first = strip(0), *const second = strip(1), *const group = make("group");
+        auto made = std::make_unique<CombineSurfaces>();
+        for (Dag_node* node : {first, second}) made->surfaces.emplace_back(node);
+        made->corners = corners;
+        const CombineSurfaces& combine = install(std::move(made));
+        std::vector<Dag_node*> moving{first, second};
+        if (inGroup) {
+            for (Dag_node* node : moving) DAG_group_general(group, node, true, true);
+            moving = {group};
+        }
+        for (const DagTransform& place : {mirrored, turned, DagTransform()}) {
+            for (Dag_node* node : moving) {
+                DAG_transform_set(node, place);
+                MSG_send_dag_modified(node);
+                MSG_send_update();
+            }
+            EXPECT_EQ(combine.command()->status, 0);
+            const ZqOwned<zq_surface> whole = MO_copy_world_surface(combine.result);
+            const double ends[][2] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+            for (int i = 0; i < 4; ++i)
+                EXPECT_LT(distance(Point(at(*whole, ends[i][0], ends[i][1]).data()),
+                                   corners[i] * DAG_transform_to_matrix(place)),
+                          1e-3);
+        }
+    }
 }
 
 TEST_F(CombinedSurfaces, KeepTheirEdgesThoughTheyAreTrimmed) {
