@@ -414,6 +414,35 @@ TEST(CurveNetworks, CutCirclesOnTheirSeams) {
           [](const Point& p) { return std::hypot(p[0], p[1]) - 100; });
 }
 
+/// Their first two control points lie in one place. From there the way grows with the square of the parameter.
+TEST(CurveNetworks, FollowCurvesThatStopAtAnEnd) {
+    for (const double size : {1., 10.}) {
+        const auto way = [=](double t) { return size * t * t * (180 - 80 * t); };
+        const auto height = [=](double t) { return size * 36 * t * t * (1 - t); };
+        Curves net;
+        for (const bool alongY : {false, true})
+            for (const double share : {0., 0.4, 0.7, 1.}) {
+                Spline line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+                const double steps[][2] = {{0, 0}, {0, 0}, {60, 12}, {100, 0}};
+                for (int i = 0; i < 4; ++i) {
+                    line->cv(i)[alongY] = size * steps[i][0], line->cv(i)[!alongY] = way(share);
+                    line->cv(i)[2] = size * steps[i][1] + height(share);
+                }
+                net.add(std::move(line));
+            }
+        const auto heightOver = [&](double place) {
+            double low = 0, high = 1;
+            for (int i = 0; i < 50; ++i) {
+                const double middle = std::midpoint(low, high);
+                (way(middle) < place ? low : high) = middle;
+            }
+            return height(low);
+        };
+        check(MS_curve_network(net.all), 9, 0.1, 0.01 * size,
+              [&](const Point& p) { return p.z() - heightOver(p.x()) - heightOver(p.y()); });
+    }
+}
+
 /// Evenly spaced, curves cross where others get their knots.
 TEST(CurveNetworks, CrossBesideKnots) {
     for (const double off : {0., 3e-8}) {

@@ -84,8 +84,9 @@ bool isPolynomial(const zq_spline& curve) {
 }  // namespace
 
 /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
-/// curve has to be slow: then it takes far more spans, and goes as it was drawn. A circle's speed leaps where its arcs meet. A ring that is
-/// drawn with a slit, as wide as the gap at most, closes. Where its bend leaps at its beginning it is fitted from elsewhere on.
+/// curve has to be slow: then it takes far more spans, and goes as it was drawn, unless it stops at an end. A circle's speed leaps where
+/// its arcs meet. A ring that is drawn with a slit, as wide as the gap at most, closes. Where its bend leaps at its beginning it is fitted
+/// from elsewhere on.
 DrawnCurve::DrawnCurve(const Source& source, double tolerance, double gap)
     : quintic(zq_bs_copy(source.curve)),
       m_place([curve = source.curve](double t, double* out) { return zq_eval_bs_0(t, curve, out) == 0; }) {
@@ -93,6 +94,11 @@ DrawnCurve::DrawnCurve(const Source& source, double tolerance, double gap)
     constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
     const EvenSpeed speed(curve, kEven);
     if (!(speed.length() > 0)) return;
+    for (const bool atEnd : {false, true}) {
+        constexpr double kStill = 1e-6;
+        const double there = derivativesAt(curve, atEnd ? curve.end() : curve.start())[1].length();
+        stops[atEnd] = there * (curve.end() - curve.start()) < kStill * speed.length();
+    }
     nurbs::FittedFunction function;
     function.periodic = runsOnAtItsEnd(curve, gap);
     function.isSameBackwards = !function.periodic;
@@ -131,7 +137,7 @@ DrawnCurve::DrawnCurve(const Source& source, double tolerance, double gap)
     constexpr double kExact = 1e-8;
     const auto exact = std::make_shared<const EvenSpeed>(curve, kExact);
     PlaceAt place = placeBy([exact](double share) { return exact->parameterAt(share * exact->length()); });
-    if (isPolynomial(curve) && (!found || found->spans > kFew)) {
+    if (isPolynomial(curve) && !stops[0] && !stops[1] && (!found || found->spans > kFew)) {
         joints.clear();
         for (const Crossing& its : breaksOf(curve)) joints.push_back(its.share);
         auto asDrawn = fitted(std::move(joints), [&curve](double share) {
