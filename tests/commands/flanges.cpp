@@ -102,6 +102,33 @@ TEST_F(Flanges, EdgesRollAsFarAsTheyAreTold) {
     }
 }
 
+/// Two control points lie in one place at its end, as where one was snapped to the other.
+TEST_F(Flanges, StandOnCurvesThatStop) {
+    for (const double length : {100., 1000.})
+        for (const bool atEnd : {false, true}) {
+            zq_spline* const foot = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+            const double places[][2] = {{0, 0}, {0, 0}, {0.6, 0.1}, {1, 0}};
+            for (int i = 0; i < 4; ++i)
+                for (const int c : {0, 1}) foot->cv(atEnd ? 3 - i : i)[c] = length * places[i][c];
+            const ZqOwned<zq_spline> drawn(zq_bs_copy(foot));
+            auto made = std::make_unique<Draft>();
+            made->curves = {on(add(foot))};
+            made->angle.add(0, 0), made->height.add(0, 10);
+            const Draft& draft = install(std::move(made));
+            ASSERT_EQ(draft.walls.size(), 1u);
+            const nurbs::CurveSearch search(drawn.get());
+            for (int i = 0; i <= 40; ++i)
+                for (const double up : {0., 1.}) {
+                    const Point wall(at(draft.walls[0], up, i / 40.));
+                    const double below[] = {wall[0], wall[1], 0};
+                    nurbs::CurvePoint nearest;
+                    ASSERT_TRUE(search.closest(below, nearest));
+                    EXPECT_LT(nearest.distance, 2e-3);
+                    EXPECT_NEAR(std::abs(wall[2]), 10 * up, 1e-3);
+                }
+        }
+}
+
 /// Each leans off its own, whichever way that was drawn.
 TEST_F(Flanges, WallsStandRoundSeveralOpenings) {
     auto made = std::make_unique<Draft>();

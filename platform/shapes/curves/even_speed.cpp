@@ -52,7 +52,7 @@ double EvenPassage::Stretch::parameterAt(double share) const {
 
 EvenPassage::Stretch EvenPassage::stretchOver(const Speed& speed, double from, double to, double length) {
     // Both ends with the first two derivatives of the parameter by the way's share.
-    constexpr double kStill = 1e-6;  // of the mean speed
+    constexpr double kStill = 1e-4;  // of the mean speed, which may be measured over a short step
     const double value[2] = {from, to};
     double first[2], second[2];
     bool stops[2];

@@ -48,6 +48,12 @@ std::optional<Vector> FramedLine::directionAt(double t) const {
         at[i] = ground->place;
     }
     way = isInside ? at[1] - at[0] : 4 * (at[1] - at[0]) - (at[2] - at[0]);
+    // Where control points lie in one place, a line stops at its end: twice the step takes it four times as far, or more.
+    constexpr double kStops = 3, kBeside = 1e-3;
+    if (!isInside && distance(at[2], at[0]) > kStops * distance(at[1], at[0])) {
+        const auto beside = m_line.at(step > 0 ? kBeside : 1 - kBeside, JointOrder::Position);
+        if (beside) way = beside->place - at[0];
+    }
     if (step < 0) way = -way;
     return way.normalize() ? std::optional(way) : std::nullopt;
 }

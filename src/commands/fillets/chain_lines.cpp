@@ -37,7 +37,17 @@ Joint onStrip(const MoContact& contact, const Vector& up) {
                                                   ZqDelete());
     if (!sheet) return {};
     Joint joint = jointOnEdge(*sheet, {true, false});
-    joint.at = [sheet, at = std::move(joint.at)](double share, JointOrder order) { return at(share, order); };
+    joint.at = [sheet, at = std::move(joint.at)](double share, JointOrder order) {
+        auto ground = at(share, order);
+        const bool isEnd = share <= 0 || share >= 1;
+        if (ground || !isEnd) return ground;
+        // Where the curve stops at an end, what lies beside that tells how the strip does. Inside it turns back.
+        constexpr double kBeside = 1e-4;
+        const auto there = at(share, JointOrder::Position);
+        ground = at(share < 0.5 ? share + kBeside : share - kBeside, order);
+        if (ground && there) ground->place = there->place;
+        return ground;
+    };
     return joint;
 }
 
