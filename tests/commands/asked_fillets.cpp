@@ -201,6 +201,24 @@ TEST_F(AskedFillets, SymmetricOnesTrimBothSides) {
             }
 }
 
+/// Far from the origin rounding may lead the ball a hair beyond the wall's end, where its foot would stand still.
+TEST_F(AskedFillets, SymmetricOnesEndCalmlyWhereTheirWallDoes) {
+    zq_surface* const panel = zq_bld_srf_Bez(3, 3, 3, 0);
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j) {
+            const double u = i / 3., v = j / 3.,
+                         place[] = {1000 + 100 * u, 500 + 60 * v, 200 + (0.05 * u - 1) * v * v};
+            std::copy_n(place, 3, panel->cv(i, j));
+        }
+    Dag_node* const floor = DAG_new_surface_node(panel, "floor");
+    DAG_insert_below(VO_getWorld(), floor);
+    auto made = std::make_unique<SymmetricFillet>();
+    made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
+    made->second = {sheet({1000, 500, 180}, {0, 0, 70}, {100, 1, 0})};
+    made->settings.trim = EndTrim::Surfaces;
+    EXPECT_LT(DAG_get_zq_surface(install(std::move(made)).surfaces.at(0))->v.spans, 20);
+}
+
 /// Half of the line has no wall beside it, or the wall is too low at its end.
 TEST_F(AskedFillets, SymmetricOnesTellWhatTheyMiss) {
     for (const double length : {100., 200.}) {
