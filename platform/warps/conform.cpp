@@ -300,7 +300,19 @@ struct FlatShape::Data {
     }
 
     std::optional<Ground> dropped(const Point& point, double x, double y) const {
-        const FootOnFace foot = footAmong(point, nearPlaces(x, y));
+        return dropped(point, nearPlaces(x, y));
+    }
+    /// Wherever it is.
+    Point nearestTo(const Point& point) const {
+        if (faces.empty()) return point;
+        const auto ground =
+            dropped(point, nearest([&](size_t i) { return distance2(net.points[i], point); }));
+        return ground ? ground->place : point;
+    }
+
+ private:
+    std::optional<Ground> dropped(const Point& point, const std::vector<size_t>& starts) const {
+        const FootOnFace foot = footAmong(point, starts);
         Ground ground;
         Vector slopes[2];
         if (!faces[foot.face].evaluate(foot.at.u, foot.at.v, ground.place, ground.normal, slopes))
@@ -480,6 +492,7 @@ FlatShape::Spot FlatShape::spotFor(std::optional<Point> from, double along, doub
                                    const std::optional<Bearing>& bearing) const {
     if (!bearing)
         if (const auto middle = this->middle(reach)) return spotFor(from, along, across, reach, middle);
+    if (from) from = m_data->nearestTo(*from);  // a curve may run far above
     const FlatNet& net = m_data->net;
     const auto isNear = [&](size_t i, double most) {
         const auto ground = at(net.flat[i][0], net.flat[i][1]);

@@ -181,22 +181,42 @@ TEST_F(AskedFillets, KeepTheirWidthSmoothly) {
     }
 }
 
-/// Walls that aren't parallel to the line, end where it does or go on beyond it.
+/// Walls that aren't parallel to the line, end where it does or go on beyond it, perhaps at one end alone.
 TEST_F(AskedFillets, SymmetricOnesTrimBothSides) {
-    for (const double beyond : {0., 20.})
-        for (const double off : {0., 0.01, 5., -5.}) {
-            SCOPED_TRACE(testing::Message() << beyond << ' ' << off);
-            Dag_node* const floor = sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0});
-            Dag_node* const wall = sheet({-beyond, 0, -30}, {0, 0, 80}, {200 + 2 * beyond, off, 0});
-            auto made = std::make_unique<SymmetricFillet>();
-            made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
-            made->second = {wall}, made->settings.trim = EndTrim::Surfaces;
-            SymmetricFillet* fillet;
-            EXPECT_EQ(run(std::move(made), fillet), 0);
-            EXPECT_NEAR(left(floor), 0.8, 0.021);
-            const double mean = 20 - off / 2;
-            EXPECT_NEAR(left(wall), 1 - (30 + mean) / 80, 0.03);
+    for (const double size : {1., 0.1})
+        for (const auto& [before, behind] : {std::pair{0., 0.}, {20., 20.}, {0., 20.}})
+            for (const double off : {0., 0.01, 6., -6.}) {
+                SCOPED_TRACE(testing::Message() << size << ' ' << before << ' ' << behind << ' ' << off);
+                Dag_node* const floor = sheet({0, 0, 0}, {200 * size, 0, 0}, {0, 100 * size, 0});
+                Dag_node* const wall = sheet({-before * size, 0, -30 * size}, {0, 0, 80 * size},
+                                             {(200 + before + behind) * size, off * size, 0});
+                auto made = std::make_unique<SymmetricFillet>();
+                made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
+                made->second = {wall}, made->settings.trim = EndTrim::Surfaces;
+                SymmetricFillet* fillet;
+                EXPECT_EQ(run(std::move(made), fillet), 0);
+                EXPECT_NEAR(left(floor), 0.8, 0.021);
+                const double mean = 20 - off / 2;
+                EXPECT_NEAR(left(wall), 1 - (30 + mean) / 80, 0.03);
+            }
+}
+
+/// Far from the origin rounding may lead the ball a hair beyond the wall's end, where its foot would stand still.
+TEST_F(AskedFillets, SymmetricOnesEndCalmlyWhereTheirWallDoes) {
+    zq_surface* const panel = zq_bld_srf_Bez(3, 3, 3, 0);
+    for (int i = 0; i < 4; ++i)
+        for (int j = 0; j < 4; ++j) {
+            const double u = i / 3., v = j / 3.,
+                         place[] = {1000 + 100 * u, 500 + 60 * v, 200 + (0.05 * u - 1) * v * v};
+            std::copy_n(place, 3, panel->cv(i, j));
         }
+    Dag_node* const floor = DAG_new_surface_node(panel, "floor");
+    DAG_insert_below(VO_getWorld(), floor);
+    auto made = std::make_unique<SymmetricFillet>();
+    made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.2)};
+    made->second = {sheet({1000, 500, 180}, {0, 0, 70}, {100, 1, 0})};
+    made->settings.trim = EndTrim::Surfaces;
+    EXPECT_LT(DAG_get_zq_surface(install(std::move(made)).surfaces.at(0))->v.spans, 20);
 }
 
 /// Half of the line has no wall beside it, or the wall is too low at its end.

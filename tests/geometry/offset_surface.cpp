@@ -1,12 +1,15 @@
 #include "shapes/offsets/offset_surface.h"
 
 #include "../nurbs/surface_fixtures.h"
+#include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/transform.h"
+#include "shapes/offsets/offset_pieces.h"
 
 using namespace surface_tests;
 using enum Kind::Ends;
@@ -239,4 +242,29 @@ TEST(SurfaceOffset, CreasedSeamsOpen) {
     ASSERT_EQ(made.status, OffsetSurface::Made);
     EXPECT_EQ(made.surface->u.form, ZQ_FORM_OPEN);
     EXPECT_LT(off(*s, *made.surface, 0.5).place, 1.1e-3);
+}
+
+/// Wherever the corner of a ring lies, also where it begins.
+TEST(SurfaceOffset, PeriodicRingsOpenAtTheirCrease) {
+    for (const int crease : {0, 1, 4}) {
+        const Surface ring(zq_bld_srf(3, 3, 1, 6, 1, 0, ZQ_FORM_PERIODIC, ZQ_FORM_OPEN));
+        for (int i = 0; i < ring->u.knotCount(); ++i) ring->u.knots[i] = i - 2;
+        ring->v.knots = {0, 1};
+        for (int i = 0; i < ring->u.cvCount(); ++i)
+            for (const int j : {0, 1}) {
+                const double place[] = {10 * std::cos(M_PI * i / 3), 7 * std::sin(M_PI * i / 3), 12. * j};
+                std::copy_n(place, 3, ring->cv(i, j));
+            }
+        zq_srf_add_kn(crease, 3, 0, ring.get(), 1e-9);
+        double corner[3];
+        zq_eval_srf_0(crease, 0, ring.get(), corner);
+        for (int i = 0; i < ring->u.cvCount(); ++i)
+            for (const int j : {1, 0})
+                if (zq_v_dist(ring->cv(i, 0), corner, 3) < 1e-9)
+                    for (const int c : {0, 1}) ring->cv(i, j)[c] *= 1.2;
+        zq_boxdel(ring.get());
+        const std::vector<OffsetPiece> made = MS_offset_pieces(*ring, nullptr, {{.distance = 0.4}});
+        ASSERT_EQ(made.size(), 1u) << crease;
+        EXPECT_LT(made[0].made.deviation, 1e-3) << crease;
+    }
 }

@@ -166,19 +166,24 @@ TEST(Conform, BadgesKeepTheirSizeOnRoundGround) {
         }
 }
 
+/// They go to the place that is nearest to their spot, however far off that lies.
 TEST(Conform, BadgesKeepTheirSizeOnCones) {
     const struct {
-        double low, high, height, half;
-    } cases[] = {
-        {200, 50, 300, 5}, {200, 50, 300, 20}, {200, 50, 300, 60}, {100, 90, 300, 10}, {100, 5, 40, 5}};
-    for (const auto& [low, high, height, half] : cases) {
-        SCOPED_TRACE(testing::Message() << low << ' ' << high << ' ' << half);
+        double low, high, height, half, off = 0;
+    } cases[] = {{200, 50, 300, 5},  {200, 50, 300, 20}, {200, 50, 300, 60},
+                 {100, 90, 300, 10}, {100, 5, 40, 5},    {100, 90, 300, 10, 150}};
+    for (const auto& [low, high, height, half, off] : cases) {
+        SCOPED_TRACE(testing::Message() << low << ' ' << high << ' ' << half << ' ' << off);
         const double from[] = {0, 0, 0}, to[] = {0, 0, height};
         const FlatShape whole(*ZqOwned<zq_surface>(zq_srf_cne(from, to, low, high)));
         ASSERT_TRUE(whole.isValid());
-        const Point spot(-(low + high) / 2, 0, height / 2);
-        const auto [shape, along, across, turn, bearing] = whole.spotFor(spot, 0, 0, half * M_SQRT2);
+        const Point place(-(low + high) / 2, 0, height / 2);
+        Vector out(-height, 0, low - high);
+        out.normalize();
+        const auto [shape, along, across, turn, bearing] =
+            whole.spotFor(place + out * off, 0, 0, half * M_SQRT2);
         const nurbs::Warp warp = conformWarp({}, shape, {.along = along, .across = across});
+        EXPECT_LT(distance(moved(warp, {0, 0, 0}), place), 1e-3);
         // Along its sides, and through its middle.
         for (const double side : {-half, 0., half})
             for (const bool isAcross : {false, true}) {

@@ -69,10 +69,14 @@ class LedFillet {
         const bool isThere = change <= m_options.angle * m_options.angle * ball.radius;
         return isThere && isOn(ball) ? std::optional(ball) : std::nullopt;
     }
+    /// From the foot of a perpendicular
+    static Vector offFoot(const Ball& ball) {
+        const Point centre = ball.ground.place + ball.radius * ball.ground.normal;
+        return (centre - ball.foot.at) - ball.radius * ball.foot.normal;
+    }
     /// The nearest place has to be the foot of a perpendicular, not one on an edge that shows.
     bool isOn(const Ball& ball) const {
-        const Point centre = ball.ground.place + ball.radius * ball.ground.normal;
-        const Vector off = (centre - ball.foot.at) - ball.radius * ball.foot.normal;
+        const Vector off = offFoot(ball);
         // What is next to nothing as a gap may turn a small ball.
         const double least = 1e-7 * ball.radius,
                      hair = 0.01 * std::min(m_options.gap, m_options.angle * ball.radius);
@@ -92,10 +96,14 @@ class LedFillet {
     std::vector<std::pair<double, double>> stretches() const {
         constexpr int kParts = 200;
         std::vector<std::pair<double, double>> found;
+        // Right beyond the side's end the foot would stand still.
+        const auto rests = [&](const std::optional<Ball>& ball) {
+            return !ball || offFoot(*ball).length() > 1e-7 * ball->radius;
+        };
         const auto border = [&](double good, double bad) {
             for (int i = 0; i < 40; ++i) {
                 const double middle = std::midpoint(good, bad);
-                (ballAt(middle) ? good : bad) = middle;
+                (rests(ballAt(middle)) ? bad : good) = middle;
             }
             return good;
         };

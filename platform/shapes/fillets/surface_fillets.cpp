@@ -9,6 +9,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/transform.h"
 #include "shapes/fillets/ball_paths.h"
@@ -412,6 +413,19 @@ auto edgeOn(const zq_surface& fillet, int which, const FaceSide& side, double wi
     };
 }
 
+/// The side ends a little before the point, whose nearest place is on the border.
+bool isBeyondBorder(const FaceSide& side, const FacePlace& place, const Point& point, double near) {
+    constexpr double kLeast = 1e-3;
+    const double *const start = side.domainStart(place.face), *const end = side.domainEnd(place.face);
+    bool isAtBorder = false;
+    for (const int c : {0, 1})
+        isAtBorder |= !side.isClosed(place.face, c) && (place.uv[c] <= start[c] || place.uv[c] >= end[c]);
+    Foot foot;
+    return isAtBorder && side.footAt(place.face, place.uv, foot) &&
+           cross(point - foot.onFace, foot.normal).length() > kLeast * near &&
+           !side.neighbour(place.face, point, near);
+}
+
 }  // namespace
 
 void MS_lengthen_contacts(SurfaceFillet& fillet, int which, const FaceSide& side, const double (&before)[2],
@@ -420,26 +434,31 @@ void MS_lengthen_contacts(SurfaceFillet& fillet, int which, const FaceSide& side
     std::vector<FilletContact>& contacts = fillet.contacts[which];
     if (contacts.empty()) return;
     const auto placeAt = edgeOn(s, which, side, gap);
+    const auto isOnSide = [&](double v) {
+        const std::optional<FacePlace> place = placeAt(v);
+        const Point rim = nurbs::pointAt(s, which ? s.u.end() : s.u.start(), v);
+        return place && !isBeyondBorder(side, *place, rim, gap);
+    };
     constexpr int kLooks = 64, kHalvings = 40;
     for (const bool atEnd : {false, true}) {
         const double own = atEnd ? contacts.back().line->end() : contacts.front().line->start(),
                      far = atEnd ? s.v.end() : s.v.start(), length = std::abs(far - before[atEnd]);
-        constexpr double kSame = 1e-6;
+        constexpr double kSame = 1e-6, kFitted = 0.125;  // a short piece would lead anywhere else
         // One that ended before the fillet did so has a border there.
         if (!(length > kSame * (s.v.end() - s.v.start())) || std::abs(own - before[atEnd]) > kSame * length)
             continue;
         double on = own, off = own;
         for (int i = 1; i <= kLooks && on == off; ++i) {
             off = std::lerp(own, far, double(i) / kLooks);
-            if (placeAt(off)) on = off;
+            if (isOnSide(off)) on = off;
         }
         for (int i = 0; i < kHalvings && on != off; ++i) {
             const double middle = std::midpoint(on, off);
-            (placeAt(middle) ? on : off) = middle;
+            (isOnSide(middle) ? on : off) = middle;
         }
         if (std::abs(on - own) < kSame * length) continue;
         const ContactWay way{placeAt, [&](int face) { return side[face].surface; }, std::min(on, own),
-                             std::max(on, own), gap};
+                             std::max(on, own), kFitted * gap};
         std::vector<FilletContact> more = MS_fillet_contacts(way, fillet.isRough);
         std::erase_if(more, [](const FilletContact& contact) { return !contact.line; });
         contacts.insert(atEnd ? contacts.end() : contacts.begin(), std::make_move_iterator(more.begin()),

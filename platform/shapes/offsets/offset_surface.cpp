@@ -266,11 +266,17 @@ OffsetSurface MS_offset_surface_fit(const zq_surface& surface, const SurfaceOffs
         !Distances(surface, offset).areFinite() || !(offset.tolerance > 0))
         return made;
     const Distances distances(surface, offset);
-    if (!distances.areEven() && (surface.u.form == ZQ_FORM_PERIODIC || surface.v.form == ZQ_FORM_PERIODIC)) {
+    // A ring with a crease where it begins comes apart there.
+    const auto opens = [&](bool inV) {
+        const Direction& d = nurbs::directionOf(surface, inV);
+        return d.form == ZQ_FORM_PERIODIC &&
+               (!distances.areEven() || isCrease(surface, inV, d.end(), d.start(), MS_crease_angle(offset)));
+    };
+    if (opens(false) || opens(true)) {
         const ZqOwned<zq_surface> open(zq_srf_copy(&surface));
-        for (const bool v : {false, true}) {
-            const Direction& d = v ? open->v : open->u;
-            if (d.form == ZQ_FORM_PERIODIC) nurbs::partIn(*open, v, d.start(), d.end());
+        for (const bool inV : {false, true}) {
+            const Direction& d = nurbs::directionOf(surface, inV);
+            if (opens(inV)) nurbs::partIn(*open, inV, d.start(), d.end());
         }
         return MS_offset_surface_fit(*open, offset);
     }
