@@ -71,6 +71,13 @@ std::vector<Case> cases() {
         const double a = pi / 2 * up;
         return oval(120 * std::cos(a), 50 * std::cos(a), 15 * std::sin(a), round / 2);
     };
+    const auto dome = [](double up, double round) {
+        const double a = pi / 2 * up;
+        return oval(60 * std::cos(a), 40 * std::cos(a), 15 * std::sin(a), round);
+    };
+    const auto flatTop = [](double up, double round) {
+        return oval(60 * (1 - up), 40 * (1 - up), 15 * (1 - std::pow(1 - up, 4)), round);
+    };
     const auto fillet = [](double up, double round) {
         return roundSlot(10 * (1 - std::cos(pi / 2 * up)), 10 * std::sin(pi / 2 * up), round);
     };
@@ -92,6 +99,9 @@ std::vector<Case> cases() {
         {"bottle with two lines", bottle, {0, 0.5, 1}, {0, 0.5}, 0.01},
         {"oval funnel", funnel, {0, 1}, {0, 0.5}, 0.25},
         {"half of a flat dome", halfDome, {0, 0.5}, {0, 1. / 3, 2. / 3, 1}, 0.7},
+        {"dome below a cross", dome, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
+        {"dome below a cross at an angle", dome, {0}, {0.05, 0.3, 0.55, 0.8}, 0.005},
+        {"dome with a flat top", flatTop, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
         {"fillet round a slot", fillet, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.05, 4},
         {"round edge of a lid", edgeOfLid, {0, 1}, {0, 0.25, 0.5, 0.75}, 0.001, 12},
         {"half of a boat with a chine", halfBoat, {0, 1. / 3, 2. / 3, 1}, {0, 0.5, 1}, 0.4},

@@ -140,8 +140,8 @@ ZqOwned<zq_surface> surfaceBetween(const ZqOwned<zq_spline> (&curves)[4], const 
     if (plain && !face.sheet && isRound && start == Start::Bulge) carryRound(*plain, graph, sides);
     if (!plain || !face.sheet) return plain;
     constexpr int kSheetSpans = 24;  // more of them only follow a sheet that swings, as over a fold
-    ZqOwned<zq_surface> laid = face.sheet->laidOn(*plain, exactGap(options.gap, *plain) / 10,
-                                                  std::min(options.mostSpans, kSheetSpans));
+    ZqOwned<zq_surface> laid = face.sheet->between(curves, exactGap(options.gap, *plain) / 10,
+                                                   std::min(options.mostSpans, kSheetSpans));
     return laid ? std::move(laid) : std::move(plain);
 }
 
@@ -578,6 +578,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     graph.findShapes();
     findFloors(graph);
     weaveGrids(graph, options.gap);
+    layDomes(graph, options.gap);
     const Graph whole = graph;
     laySheets(graph, options.gap);
     Patches patches = patchesOf(std::move(graph), loops, options);

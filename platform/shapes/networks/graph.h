@@ -302,6 +302,8 @@ void findFloors(Graph& graph);
 /// Crossings tell little about what lies far between them, as round a wing's nose or on a melon with three lines. Where whole grids tell
 /// more, they become surfaces at once: what runs one way is carried along what runs the other way.
 void weaveGrids(Graph& graph, double gap);
+/// Lines that only cross at the top of a smooth rim tell little about what lies between them: as a whole they do.
+void layDomes(Graph& graph, double gap);
 /// Whether no middle sees all of the face.
 bool needsCuts(const Graph& graph, const Face& face);
 /// Faces that have to be divided where nothing is drawn get sheets, and lie on these. So do others whose numbers are asked for.

@@ -260,6 +260,13 @@ void addMiddle(Graph& graph, const Face& face, const PolygonMap& map, std::vecto
         graph.partsLost.push_back(face.loop);
         return;
     }
+    // A dome may stand upright on its rim: no polynomial follows that.
+    if (face.sheet && face.sheet->isDome()) {
+        Vector sum;
+        for (int i = 0; const Side& side : face.sides)
+            sum += Vector(graph.groundAt(side, map.sides().middleOf(i++), JointOrder::Position).place);
+        middle.at = Point(sum / static_cast<double>(face.sides.size()));
+    }
     if (face.sheet) middle.at = face.sheet->below(middle.at);
     middle.x = map.at(origin, {1, 0}, 1);
     middle.normal = cross(middle.x, map.at(origin, {0, 1}, 1));

@@ -11,6 +11,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/warp.h"
 #include "nurbs/numbers/basis.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/joints/boolean_sum.h"
@@ -44,6 +45,40 @@ Sparse differences(int countU, int countV, int timesU, int timesV) {
                 for (int a = 0; a <= timesU; ++a)
                     all.emplace_back(j * rowsU + i, (j + b) * countU + i + a, factors[0][a] * factors[1][b]);
     Sparse result(rowsU * rowsV, countU * countV);
+    result.setFromTriplets(all.begin(), all.end());
+    return result;
+}
+
+/// How the change of a sheet round a place bends, both in cells: 0 for what is turned about that. By even steps, as parts of an area.
+Sparse bendsOfTurn(const zq_surface& sheet, double aboutU, double aboutV) {
+    const double steps[] = {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)};
+    std::vector<Eigen::Triplet<double>> all;
+    int row = 0;
+    for (int j = 0; j < sheet.v.spans; ++j)
+        for (int i = 0; i < sheet.u.spans; ++i)
+            for (const double v : steps)
+                for (const double u : steps) {
+                    double alongU[4 * kOrder], alongV[4 * kOrder];
+                    nurbs::basisDerivatives(sheet.u.knots.data(), kDegree, i, i + u, 3, alongU);
+                    nurbs::basisDerivatives(sheet.v.knots.data(), kDegree, j, j + v, 3, alongV);
+                    const double x = i + u - aboutU, y = j + v - aboutV;
+                    for (int b = 0; b < kOrder; ++b)
+                        for (int a = 0; a < kOrder; ++a) {
+                            const auto d = [&](int timesU, int timesV) {
+                                return alongU[timesU * kOrder + a] * alongV[timesV * kOrder + b];
+                            };
+                            // The second derivatives of x d/dv - y d/du
+                            const double uu = x * d(2, 1) - y * d(3, 0) + 2 * d(1, 1),
+                                         uv = x * d(1, 2) - y * d(2, 1) + d(0, 2) - d(2, 0),
+                                         vv = x * d(0, 3) - y * d(1, 2) - 2 * d(1, 1);
+                            const int column = (j + b) * sheet.u.cvCount() + i + a;
+                            all.emplace_back(row, column, uu / 2);
+                            all.emplace_back(row + 1, column, uv / std::numbers::sqrt2);
+                            all.emplace_back(row + 2, column, vv / 2);
+                        }
+                    row += 3;
+                }
+    Sparse result(row, sheet.u.cvCount() * sheet.v.cvCount());
     result.setFromTriplets(all.begin(), all.end());
     return result;
 }
@@ -97,10 +132,11 @@ Flat alongRectangle(const std::vector<Flat>& places) {
 
 }  // namespace
 
-std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const Vector& up, double tolerance,
-                                            double leastUpright) {
+std::shared_ptr<Sheet> Sheet::lying(std::span<const Point> places, const Vector& up, double tolerance,
+                                    const std::optional<HalfBall>& ball) {
     if (places.size() < 3 || !(up.length() > 0)) return nullptr;
     const std::shared_ptr<Sheet> sheet(new Sheet);
+    sheet->m_ball = ball;
     sheet->m_up = up, sheet->m_up.normalize();
     const Vector x = sheet->m_up.orthogonalVector(), y = cross(sheet->m_up, x);
     std::vector<Flat> flat;
@@ -125,7 +161,13 @@ std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const
     double off = HUGE_VAL;
     for (int cells = kFewCells; cells <= kManyCells && off > tolerance; cells *= 2)
         off = sheet->fit(places, cells, tolerance);
-    if (!(off < kTooFar * sheet->m_size)) return nullptr;
+    return off < kTooFar * sheet->m_size ? sheet : nullptr;
+}
+
+std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const Vector& up, double tolerance,
+                                            double leastUpright) {
+    const std::shared_ptr<const Sheet> sheet = lying(places, up, tolerance);
+    if (!sheet) return nullptr;
     const bool isSteep = std::ranges::any_of(places, [&](const Point& place) {
         double uv[2];
         sheet->parametersAt(place, uv);
@@ -135,13 +177,38 @@ std::shared_ptr<const Sheet> Sheet::through(std::span<const Point> places, const
     return isSteep ? nullptr : sheet;
 }
 
-void Sheet::parametersAt(const Point& place, double* uv) const {
-    const Vector from = place - m_origin;
+std::shared_ptr<const Sheet> Sheet::over(const HalfBall& ball, std::span<const Point> places,
+                                         double tolerance) {
+    std::vector<Point> seen;
+    for (const Point& place : places) seen.push_back(ball.spread(place));
+    const std::shared_ptr<Sheet> sheet = lying(seen, {0, 0, 1}, tolerance, ball);
+    if (sheet) sheet->bend();
+    return sheet;
+}
+
+/// From where it is spread out flat to where it lies.
+void Sheet::bend() {
+    ZqOwned<zq_surface> bent(zq_bld_srf(3, kDegree, kDegree, m_surface->u.spans, m_surface->v.spans, 1,
+                                        ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    bent->u.knots = m_surface->u.knots, bent->v.knots = m_surface->v.knots;
+    for (int j = 0; j < bent->v.cvCount(); ++j)
+        for (int i = 0; i < bent->u.cvCount(); ++i) {
+            const Point flat(m_surface->cv(i, j));
+            // Over even knots the control points of x^2 lie half a cell's square below that.
+            const double square = flat[0] * flat[0] + flat[1] * flat[1] - m_cell * m_cell;
+            std::ranges::copy(m_ball->bent(flat, square), bent->cv(i, j));
+        }
+    m_surface = std::move(bent);
+}
+
+void Sheet::parametersAt(const Point& seen, double* uv) const {
+    const Vector from = seen - m_origin;
     uv[0] = std::clamp(dot(from, m_x) / m_cell, m_surface->u.start(), m_surface->u.end());
     uv[1] = std::clamp(dot(from, m_y) / m_cell, m_surface->v.start(), m_surface->v.end());
 }
 
-/// By least squares, with the least third derivatives: quadratic surfaces come out as they are. Answers how far it is off.
+/// By least squares, with the least third derivatives: quadratic surfaces come out as they are. Over a ball these hardly count, but for how
+/// the sheet changes round that: what is turned comes out as it is. Answers how far it is off.
 double Sheet::fit(std::span<const Point> places, int cells, double tolerance) {
     m_cell = std::max(m_width, m_height) / cells;
     const int spans[] = {static_cast<int>(std::ceil(m_width / m_cell - 1e-9)),
@@ -174,7 +241,8 @@ double Sheet::fit(std::span<const Point> places, int cells, double tolerance) {
     Sparse at(static_cast<Eigen::Index>(places.size()), count);
     at.setFromTriplets(rows.begin(), rows.end());
 
-    constexpr double kCalm = 1e-11, kLeast = 1e-14, kOff = 30;
+    constexpr double kLeast = 1e-14, kOff = 30, kHardly = 1e-5;
+    const double calm = m_ball ? 1e-9 : 1e-11;  // over a ball it would follow what its curves are off by
     // Places of a circle tell too little: a dome over it would cost nothing, and even follow what its curves are off by.
     const double off = kOff * tolerance / m_size, flat = std::max(kLeast, off * off);
     // How stiff it is goes by the width of its faces: else that of a long lid would pass beside narrow edges.
@@ -185,9 +253,14 @@ double Sheet::fit(std::span<const Point> places, int cells, double tolerance) {
         for (int k = 0; k <= order; ++k) {
             const Sparse bends = differences(countU, countV, order - k, k);
             const double times = k % order ? order : 1,
-                         weight = order == 2 ? flat / (cell * cell) : kCalm / std::pow(cell, 4);
-            equations += times * weight * Sparse(bends.transpose() * bends);
+                         weight = order == 2 ? flat / (cell * cell) : calm / std::pow(cell, 4);
+            equations += (m_ball ? kHardly : 1) * times * weight * Sparse(bends.transpose() * bends);
         }
+    if (m_ball) {
+        const Vector top = Point() - m_origin;
+        const Sparse bends = bendsOfTurn(*m_surface, dot(top, m_x) / m_cell, dot(top, m_y) / m_cell);
+        equations += calm / (cell * cell) * Sparse(bends.transpose() * bends);
+    }
     const Eigen::VectorXd found = Eigen::SimplicialLDLT<Sparse>(equations).solve(
         at.transpose() * heights / static_cast<double>(places.size()));
     if (!found.allFinite()) return HUGE_VAL;
@@ -201,15 +274,19 @@ double Sheet::fit(std::span<const Point> places, int cells, double tolerance) {
     return m_size * (at * found - heights).lpNorm<Eigen::Infinity>();
 }
 
-bool Sheet::lay(std::span<Point> points) const {
+bool Sheet::laySeen(std::span<Point> points) const {
     for (Point& point : points) {
         double uv[2];
         parametersAt(point, uv);
         Point on;
         if (zq_eval_srf_0(uv[0], uv[1], m_surface.get(), on.data()) != 0) return false;
-        point += dot(on - point, m_up) * m_up;
+        point = m_ball ? on : point + dot(on - point, m_up) * m_up;
     }
     return true;
+}
+bool Sheet::lay(std::span<Point> points) const {
+    for (Point& point : points) point = seen(point);
+    return laySeen(points);
 }
 
 Point Sheet::below(const Point& place) const {
@@ -220,7 +297,7 @@ Point Sheet::below(const Point& place) const {
 
 JointGround Sheet::groundAt(const Point& place, const Vector& along, JointOrder order) const {
     double uv[2];
-    parametersAt(place, uv);
+    parametersAt(seen(place), uv);
     JointGround ground = groundOn(*m_surface, uv, order).value_or(JointGround{});
     ground.place = place, ground.beyond = {};
     if (order == JointOrder::Position) return ground;
@@ -232,30 +309,59 @@ JointGround Sheet::groundAt(const Point& place, const Vector& along, JointOrder 
 }
 
 ZqOwned<zq_spline> Sheet::laidOn(const zq_spline& curve, double tolerance) const {
+    ZqOwned<zq_spline> start(zq_bs_copy(&curve));
+    const int last = curve.cvCount() - 1;
+    const Point ends[] = {seen(Point(curve.cv(0))), seen(Point(curve.cv(last)))};
+    for (int i = 0; m_ball && i <= last; ++i)
+        std::copy_n((ends[0] + double(i) / last * (ends[1] - ends[0])).data(), 3, start->cv(i));
     double off;
     ZqOwned<zq_spline> laid = nurbs::fitWarped(
-        curve, [this](std::span<Point> points) { return lay(points); }, nurbs::WarpKnots::AsNeeded, tolerance,
-        off);
+        *start, [this](std::span<Point> points) { return laySeen(points); }, nurbs::WarpKnots::AsNeeded,
+        tolerance, off);
     if (!laid) return laid;
     std::copy_n(curve.cv(0), 3, laid->cv(0));
-    std::copy_n(curve.cv(curve.cvCount() - 1), 3, laid->cv(laid->cvCount() - 1));
+    std::copy_n(curve.cv(last), 3, laid->cv(laid->cvCount() - 1));
     return laid;
 }
-ZqOwned<zq_surface> Sheet::laidOn(const zq_surface& surface, double tolerance, int mostSpans) const {
-    const ZqOwned<zq_surface> raised(zq_srf_copy(&surface));
-    zq_srf_up_mu_mv(raised.get(), std::max(kDegree, surface.u.degree), std::max(kDegree, surface.v.degree));
+
+/// The sum of the sides as they are seen: beside an upright rim that of the sides themselves may fold.
+ZqOwned<zq_surface> Sheet::sumSeen(const ZqOwned<zq_spline> (&sides)[4]) const {
+    constexpr double kNear = 1e-6;  // of the ball
+    ZqOwned<zq_spline> curves[4];
+    for (int i = 0; i < 4; ++i) {
+        const auto see = [this](std::span<Point> points) {
+            for (Point& point : points) point = seen(point);
+            return true;
+        };
+        double off;
+        curves[i] = m_ball ? nurbs::fitWarped(*sides[i], see, nurbs::WarpKnots::AsNeeded, kNear, off)
+                           : ZqOwned<zq_spline>(zq_bs_copy(sides[i].get()));
+        if (!curves[i]) return nullptr;
+    }
+    return ZqOwned<zq_surface>(
+        zq_srf_4bs(curves[0].get(), curves[1].get(), curves[2].get(), curves[3].get()));
+}
+
+ZqOwned<zq_surface> Sheet::between(const ZqOwned<zq_spline> (&sides)[4], double tolerance,
+                                   int mostSpans) const {
+    const ZqOwned<zq_surface> sum = sumSeen(sides);
+    if (!sum) return nullptr;
+    zq_srf_up_mu_mv(sum.get(), std::max(kDegree, sum->u.degree), std::max(kDegree, sum->v.degree));
     double off = HUGE_VAL;
     ZqOwned<zq_surface> laid = nurbs::fitWarped(
-        *raised, [this](std::span<Point> points) { return lay(points); }, nurbs::WarpKnots::AsNeeded,
+        *sum, [this](std::span<Point> points) { return laySeen(points); }, nurbs::WarpKnots::AsNeeded,
         tolerance, off, mostSpans);
     constexpr double kFar = 100;  // beside spans that are far too short it swings
-    return off < kFar * tolerance ? std::move(laid) : nearlyLaid(surface);
+    if (off < kFar * tolerance) return laid;
+    const ZqOwned<zq_surface> plain(
+        zq_srf_4bs(sides[0].get(), sides[1].get(), sides[2].get(), sides[3].get()));
+    return plain ? nearlyLaid(*plain) : nullptr;
 }
 
 /// What has to be moved is smooth: one polynomial tells it.
 ZqOwned<zq_surface> Sheet::nearlyLaid(const zq_surface& surface) const {
     using Square = Eigen::Matrix<double, kOrder, kOrder>;
-    Square basis, heights;
+    Square basis, moves[3];
     double places[kOrder];
     for (int i = 0; i < kOrder; ++i) {
         const double t = places[i] = (1 - std::cos((i + 0.5) * std::numbers::pi / kOrder)) / 2;
@@ -271,12 +377,15 @@ ZqOwned<zq_surface> Sheet::nearlyLaid(const zq_surface& surface) const {
             Point point;
             if (zq_eval_srf_0(at(surface.u, i), at(surface.v, j), &surface, point.data()) != 0)
                 return nullptr;
-            heights(i, j) = dot(below(point) - point, m_up);
+            const Vector its = below(point) - point;
+            for (int c = 0; c < 3; ++c) moves[c](i, j) = its[c];
         }
-    const Square inverse = basis.inverse(), found = inverse * heights * inverse.transpose();
+    const Square inverse = basis.inverse();
+    for (Square& its : moves) its = inverse * its * inverse.transpose();
     const ZqOwned<zq_surface> move(zq_bld_srf_Bez(3, kDegree, kDegree, 0));
     for (int i = 0; i < kOrder; ++i)
-        for (int j = 0; j < kOrder; ++j) std::copy_n((found(i, j) * m_up).data(), 3, move->cv(i, j));
+        for (int j = 0; j < kOrder; ++j)
+            for (int c = 0; c < 3; ++c) move->cv(i, j)[c] = moves[c](i, j);
     zq_srf_chv_lnu(move.get(), surface.u.start(), surface.u.end());
     zq_srf_chv_lnv(move.get(), surface.v.start(), surface.v.end());
     return ZqOwned<zq_surface>(MS_sum(1, &surface, 1, move.get()));

@@ -1,0 +1,133 @@
+// Rims with lines that only cross at the top.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <optional>
+#include <set>
+
+#include "base/groups.h"
+#include "shapes/networks/graph.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+/// Faces that go on into each other, and what lies round them.
+struct Dome {
+    std::vector<int> faces;
+    std::set<int> edges, crossings;
+};
+
+/// Whether it consists of a smooth rim and of lines from there that meet in one crossing, or of one line from side to side.
+bool isDome(const Graph& graph, const Dome& dome) {
+    std::map<int, std::vector<std::pair<int, bool>>> rim;  // the ends at each of its crossings
+    size_t lines = 0;
+    for (const int number : dome.edges) {
+        const Edge& edge = graph.edges[number];
+        if (edge.neighbour) return false;
+        lines += !edge.isRim();
+        for (const bool end : {false, true})
+            if (edge.isRim()) rim[edge.vertices[end]].emplace_back(number, end);
+    }
+    constexpr double kStraight = -0.99;
+    for (const auto& [crossing, ends] : rim)
+        if (ends.size() != 2 || dot(graph.wayFrom(ends[0]), graph.wayFrom(ends[1])) > kStraight) return false;
+    if (rim.size() != dome.faces.size()) return false;
+    const size_t inside = dome.crossings.size() - rim.size();
+    return inside == 0 ? lines == 1 : inside == 1 && lines == dome.faces.size();
+}
+
+std::vector<Dome> domesIn(const Graph& graph) {
+    const int count = static_cast<int>(graph.faces.size());
+    qx::Groups<int> groups(count);
+    for (const Edge& edge : graph.edges)
+        if (edge.faces[0] >= 0 && edge.faces[1] >= 0) groups.join(edge.faces[0], edge.faces[1]);
+    std::set<int> others;
+    std::map<int, Dome> all;
+    for (int f = 0; f < count; ++f) {
+        const Face& face = graph.faces[f];
+        const int name = groups.of(f);
+        if (face.holeIn >= 0) others.insert({name, groups.of(face.holeIn)});
+        if (face.isFloor || face.woven || face.sides.size() > 3) others.insert(name);
+        Dome& dome = all[name];
+        dome.faces.push_back(f);
+        for (const Side& side : face.sides)
+            for (const Part& part : side.parts) {
+                dome.edges.insert(part.edge);
+                for (const int v : graph.edges[part.edge].vertices) dome.crossings.insert(v);
+            }
+    }
+    std::vector<Dome> domes;
+    for (auto& [name, dome] : all)
+        if (!others.contains(name) && isDome(graph, dome)) domes.push_back(std::move(dome));
+    return domes;
+}
+
+/// A half that goes on in its mirror image has to stand upright there.
+bool meetsMirror(const Graph& graph, const Dome& dome, const Sheet& sheet, const Vector& up) {
+    constexpr int kSteps = 8;
+    constexpr double kUpright = 0.004;
+    return std::ranges::all_of(dome.edges, [&](int number) {
+        const Edge& edge = graph.edges[number];
+        for (int k = 0; edge.isInMirror && k <= kSteps; ++k) {
+            const auto d = derivativesAt(*edge.curve, double(k) / kSteps);
+            const Vector normal = sheet.groundAt(Point(d[0]), d[1], JointOrder::Tangent).normal;
+            if (std::abs(dot(normal, up)) > kUpright * up.length()) return false;
+        }
+        return true;
+    });
+}
+
+/// Null where the curves lie over no ball.
+std::shared_ptr<const Sheet> sheetOver(const Graph& graph, const Dome& dome, double gap) {
+    constexpr int kSteps = 50;
+    std::vector<Point> places;
+    std::vector<std::array<Vector, 2>> rim;  // and how it goes on
+    for (const int number : dome.edges)
+        for (int k = 0; k < kSteps; ++k) {
+            const auto d = derivativesAt(*graph.edges[number].curve, (k + 0.5) / kSteps);
+            places.emplace_back(d[0]);
+            if (graph.edges[number].isRim()) rim.push_back({d[0], d[1]});
+        }
+    Vector sum, up;
+    double length = 0;
+    for (const auto& [at, way] : rim) sum += way.length() * at, length += way.length();
+    const Vector middle = sum / length;
+    for (const auto& [at, way] : rim) {
+        const Vector area = cross(at - middle, way) / (2 * kSteps);
+        up += dot(up, area) < 0 ? -area : area;
+    }
+    const double size = std::sqrt(up.length());
+    const std::optional<HalfBall> ball = HalfBall::near(places, Point(middle), up);
+    // Over a squarish rim, or under lines that run out level, the sheet would have dents.
+    constexpr double kNear = 0.05;
+    if (!ball || std::ranges::any_of(places, [&](const Point& place) {
+            return !(std::abs(ball->onBall(place).length() - 1) < kNear);
+        }))
+        return nullptr;
+    const auto sheet = Sheet::over(*ball, places, exactGap(gap, size) / 10 / size);
+    return sheet && meetsMirror(graph, dome, *sheet, up) ? sheet : nullptr;
+}
+
+}  // namespace
+
+void layDomes(Graph& graph, double gap) {
+    bool isAny = false;
+    for (const Dome& dome : domesIn(graph)) {
+        const std::shared_ptr<const Sheet> sheet = sheetOver(graph, dome, gap);
+        if (!sheet) continue;
+        isAny = true;
+        for (const int f : dome.faces) graph.faces[f].sheet = sheet;
+        for (const int e : dome.edges) graph.edges[e].sheet = sheet;
+        for (const int v : dome.crossings) {
+            Vertex& vertex = graph.vertices[v];
+            vertex.lieOn(sheet->groundAt(vertex.at, {}, JointOrder::Change));
+        }
+    }
+    if (isAny) graph.findShapes();
+}
+
+}  // namespace curvenet
