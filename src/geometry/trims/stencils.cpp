@@ -4,7 +4,6 @@
 #include <iterator>
 #include <memory>
 #include <optional>
-#include <ranges>
 #include <utility>
 #include <vector>
 
@@ -135,6 +134,7 @@ int holesIn(const zq_face* faces) {
     return count;
 }
 
+/// A region that users have kept, as it would be without holes, and how much of it is seen.
 struct KeptPart {
     UvRegion outline;
     double area, areaSeen;
@@ -156,14 +156,14 @@ struct KeptPart {
 
 bool MO_learn_holes_above(const Dag_node* surface, Trim_info& trims, zq_face* before, zq_face* made) {
     const double gap = MO_trim_gap(surface);
-    const bool isAnyNew = holesIn(made) > holesIn(before);
+    const int holes = holesIn(made), former = holesIn(before);
+    if (holes == 0 && former == 0) return false;
+    const bool isAnyNew = holes > former;
     std::vector<KeptPart> parts;
-    const auto partOf = [&](const trim_selector& pick) {
-        if (parts.empty())
-            for (const UvRegion& seen : MO_uv_regions(DAG_get_first_trim_region(surface), {}, gap))
-                parts.emplace_back(seen.get());
-        std::ranges::sort(parts, {}, &KeptPart::area);
-        return std::ranges::find_if(parts, [&](const KeptPart& part) { return part.holds(pick); });
+    const auto look = [&] {
+        for (const UvRegion& seen : MO_uv_regions(DAG_get_first_trim_region(surface), {}, gap))
+            parts.emplace_back(seen.get());
+        std::ranges::sort(parts, {}, &KeptPart::area);  // one may lie in another one's hole
     };
     bool isAnyBelow = false;
     for (std::shared_ptr<const TrimStage>& stage : trims.stages) {
@@ -171,17 +171,20 @@ bool MO_learn_holes_above(const Dag_node* surface, Trim_info& trims, zq_face* be
             return pick.holesAbove == HolesAbove::Unknown;
         };
         if (!MO_have_users_kept(*stage) || std::ranges::none_of(stage->picks, isUnknown)) continue;
+        if (parts.empty()) look();
         TrimStage its = *stage;
-        for (trim_selector& pick : its.picks | std::views::filter(isUnknown)) {
-            const auto part = partOf(pick);
-            if (part == parts.end()) continue;
+        for (trim_selector& pick : its.picks) {
+            const auto part =
+                std::ranges::find_if(parts, [&](const KeptPart& each) { return each.holds(pick); });
+            if (!isUnknown(pick) || part == parts.end()) continue;
             const bool isFrame = 2 * part->areaSeen < part->area && part->liesIn(before, gap);
             const bool isBelow = !isFrame && isAnyNew && part->liesIn(made, gap);
             if (isFrame) pick.holesAbove = HolesAbove::Cut;
             if (isBelow) pick.holesAbove = HolesAbove::Spare;
             isAnyBelow |= isBelow;
         }
-        stage = std::make_shared<const TrimStage>(std::move(its));
+        if (!std::ranges::all_of(its.picks, isUnknown))
+            stage = std::make_shared<const TrimStage>(std::move(its));
     }
     return isAnyBelow;
 }

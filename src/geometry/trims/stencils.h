@@ -22,9 +22,10 @@ struct KeptPlaces {
 };
 /// Nothing where there is nothing below holes.
 std::optional<KeptPlaces> MO_kept_places(std::span<const std::shared_ptr<const TrimStage>> stages);
-/// The same as `leftBy`, but parts below holes stay. So do those without a place that lie in holes for the most part. Null where all stays.
+/// The same as `leftBy`, but parts below holes stay, and so do those without a place that lie in holes for the most part. Null where
+/// all stays.
 ZqOwnedFaces leftBesideHoles(const zq_face* faces, zq_face* stencil, double gap, const KeptPlaces& places);
 
-/// What users have kept of a result, and what its command left of the surface before, and leaves now: each region comes to know what becomes
-/// of it where holes take most of it. True where some was found to lie below new ones.
+/// What users have kept of a result, and what its command left of the surface before, and leaves now: each region comes to know what
+/// becomes of it where holes take most of it. True where some was found to lie below new ones.
 bool MO_learn_holes_above(const Dag_node* surface, Trim_info& trims, zq_face* before, zq_face* made);
