@@ -319,10 +319,13 @@ int AlignPair::run() {
         if constexpr (std::same_as<Own, OwnShape<zq_surface>>) {
             const int i = isIts[0] ? 0 : 1;
             const MoContact& contact = i ? *second : *first;
-            const bool isTurned = i && MC_curves_run_opposite(first->xyzCurve(true), second->xyzCurve(true));
-            if (const auto rows = rowsOf(i); rows && positionAsked() == ALIGN_MOVE_BOTH)
+            const auto rows = rowsOf(i);
+            if (rows && positionAsked() == ALIGN_MOVE_BOTH && contact.isFullIsoparam()) {
+                const bool isTurned =
+                    i && MC_curves_run_opposite(first->xyzCurve(true), second->xyzCurve(true));
                 wholes.push_back({its.before, former, *rows, contact.isReversed() != isTurned,
                                   contact.instance().worldMatrix()});
+            }
         }
         starts.emplace_back([&its, edits] {
             if (edits != TakenEdits::Shape) its.put(copyOf(its.before.get()));
