@@ -233,6 +233,19 @@ TEST_F(Flanges, TubesLieBesideSeveralEdges) {
             EXPECT_NEAR(distance(at(tube, 0, v), at(tube, 0.5, v)) / 2, 2 + 2 * v, 1e-3);
 }
 
+/// Whoever picks a ring piece by piece may begin in the middle of a side.
+TEST_F(Flanges, TubesGoFromCornerToCornerWhereverTheirRingBegins) {
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    const double corners[][3] = {{0.5, 0.2, 0}, {0.8, 0.2, 0}, {0.8, 0.8, 0}, {0.2, 0.8, 0}, {0.2, 0.2, 0}};
+    auto made = std::make_unique<TubularOffset>();
+    for (int i = 0; i < 5; ++i) {
+        zq_spline* const side = zq_bs_line_2pt(corners[i], corners[(i + 1) % 5]);
+        made->edges.emplace_back(MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, side)));
+    }
+    made->radius.add(0, 2);
+    EXPECT_EQ(install(std::move(made)).tubes.size(), 4u);
+}
+
 /// Round the edge of a box: outside, inside, or only to cut both of its sides back.
 TEST_F(Flanges, TubesKeepOneSideOfTheirEdge) {
     Dag_node *const lid = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}), *const side =
