@@ -260,6 +260,22 @@ TEST_F(Flanges, TubesLieBesideSeveralEdges) {
             EXPECT_NEAR(distance(at(tube, 0, v), at(tube, 0.5, v)) / 2, 2 + 2 * v, 1e-3);
 }
 
+/// Whoever picks a ring piece by piece may begin in the middle of a side.
+TEST_F(Flanges, TubesGoFromCornerToCornerWhereverTheirRingBegins) {
+    const double corners[][3] = {{0.5, 0.2, 0}, {0.8, 0.2, 0}, {0.8, 0.8, 0}, {0.2, 0.8, 0}, {0.2, 0.2, 0}};
+    for (int first = 0; first < 5; ++first) {
+        Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+        auto made = std::make_unique<TubularOffset>();
+        for (int i = first; i < first + 5; ++i) {
+            zq_spline* const side = zq_bs_line_2pt(corners[i % 5], corners[(i + 1) % 5]);
+            made->edges.emplace_back(
+                MoContact(DagNodeInstance(panel), DAG_create_curve_on_surface(panel, side)));
+        }
+        made->radius.add(0, 2);
+        EXPECT_EQ(install(std::move(made)).tubes.size(), 4u) << first;
+    }
+}
+
 /// Round the edge of a box: outside, inside, or only to cut both of its sides back.
 TEST_F(Flanges, TubesKeepOneSideOfTheirEdge) {
     Dag_node *const lid = sheet({0, 0, 0}, {100, 0, 0}, {0, 60, 0}), *const side =

@@ -657,6 +657,68 @@ TEST_F(Offsets, KeptAsFramesFollowTheirWindows) {
     }
 }
 
+/// One offset serves several windows: of each part, its own holes are known, wherever they go meanwhile.
+TEST_F(Offsets, KeptAsFramesAndPanesKnowTheirWindows) {
+    struct Ring {
+        double radius, x;
+    };
+    const auto put = [](Dag_node* outline, Ring to) {
+        DagTransform transform = DAG_transform_get(outline);
+        transform.scale[0] = transform.scale[1] = to.radius;
+        transform.translation[0] = to.x, transform.translation[1] = 10;
+        DAG_transform_set(outline, transform);
+        MSG_send_dag_modified(outline);
+        MSG_send_update();
+    };
+    const auto throwOn = [&](Dag_node* surface, Ring its) {
+        Dag_node* const outline = circle(1, 9);
+        put(outline, its);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves.emplace_back(on(outline)), thrown->surface = surface, thrown->tolerance = 1e-3;
+        install(std::move(thrown));
+        return outline;
+    };
+    const auto cut = [](Dag_node* surface, TrimSide side, std::initializer_list<double> places) {
+        std::vector<std::pair<double, double>> picks;
+        for (const double x : places) picks.emplace_back(x / 20, 0.5);
+        EXPECT_TRUE(mo_trim_node_with_picks(surface, side, picks));
+        MSG_send_update();
+    };
+    Dag_node* const panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+    Dag_node* const first = throwOn(panel, {3, 5});
+    cut(panel, TrimSide::Discard, {5});
+    auto made = std::make_unique<Offset>();
+    made->surfaces = {panel};
+    Dag_node* const kept = install(std::move(made)).results().at(0);
+    throwOn(kept, {3.5, 5}), throwOn(kept, {2, 15});
+    cut(kept, TrimSide::Keep, {8.25, 15});
+    const auto expectLeft = [&](const char* when, double window) {
+        double area = 0;
+        zq_for_ring(DAG_get_first_trim_region(kept),
+                    [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
+        EXPECT_NEAR(area, M_PI * (3.5 * 3.5 - window * window + 2 * 2), 0.03) << when;
+    };
+    expectLeft("a frame and a pane", 3);
+    Dag_node* const second = throwOn(panel, {2, 15});
+    cut(panel, TrimSide::Discard, {15});
+    expectLeft("the pane has got its window", 3);
+    struct Move {
+        const char* name;
+        Dag_node* window;
+        Ring to;
+        double left;
+    };
+    for (const auto& [name, window, to, left] : {Move{"the frame's window is wider", first, {3.2, 5}, 3.2},
+                                                 {"the pane's is aside", second, {2, 16}, 3.2},
+                                                 {"it meets the border", second, {2, 18.5}, 3.2},
+                                                 {"it is back", second, {1.8, 15}, 3.2}}) {
+        put(window, to);
+        expectLeft(name, left);
+    }
+    put(first, {3, 1}), put(first, {3, 5});
+    expectLeft("the frame's window was on the border", 3);
+}
+
 TEST_F(Offsets, KeptAsPanesStayBelowTheirWindowsInFiles) {
     Dag_node* const panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
     auto made = std::make_unique<Offset>();

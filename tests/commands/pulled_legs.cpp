@@ -227,8 +227,14 @@ TEST_F(PulledLegs, OfPairsComeBack) {
         for (const Point& point : {Point(2, 5), {2, 4}, {2, 3}, {2, 2}, {0, 5}, {0, 4}}) {
             SCOPED_TRACE(testing::Message()
                          << "position " << position << ", " << point.first << ' ' << point.second);
-            const Vector first = at(nodes[0], point);
-            put(nodes[0], {{point, first + Vector(0, 0.3, 0.5)}});
+            const Vector first = at(nodes[0], point), pull(0, 0.3, 0.5);
+            const std::array ends{at(nodes[0], {5, 0}), at(nodes[1], {5, 5})};
+            put(nodes[0], {{point, first + pull}});
+            EXPECT_LT((at(nodes[0], {5, 0}) - ends[0]).length(), 1e-6) << "the rest stays";
+            EXPECT_LT((at(nodes[1], {5, 5}) - ends[1]).length(), 1e-6) << "the rest stays";
+            if (position == ALIGN_MOVE_BOTH && point.second == 5) {
+                EXPECT_LT((at(nodes[0], point) - first - pull).length(), 1e-3) << "the joint follows";
+            }
             put(nodes[0], {{point, first}});
             for (const int i : {0, 1}) EXPECT_LT(off(nodes[i], before[i]), 1e-6);
         }

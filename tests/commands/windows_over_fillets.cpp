@@ -202,13 +202,34 @@ TEST_P(WindowsOverFillets, HaveABeadThatCloses) {
     made->edges = rimOf(project);
     made->radius.add(0, 4);
     const TubularOffset& bead = install(std::move(made));
-    for (const double radius : {4., 5., 8.}) {
+    for (const double radius : {4., 5., 8., 12.}) {
         changeRadius(radius);
-        for (const double y : {-10., 5., 0.}) {
-            move(outline, y, 25);
-            ASSERT_EQ(bead.tubes.size(), 1u);
-            EXPECT_NE(DAG_get_zq_surface(bead.tubes[0])->v.form, ZQ_FORM_OPEN) << radius << " at " << y;
-        }
+        for (const double turn : {25., 50.})
+            for (const double y : {-10., 5., 0.}) {
+                SCOPED_TRACE(testing::Message() << radius << " at " << y << ", turned by " << turn);
+                move(outline, y, turn);
+                ASSERT_EQ(bead.tubes.size(), 1u);
+                EXPECT_NE(DAG_get_zq_surface(bead.tubes[0])->v.form, ZQ_FORM_OPEN);
+            }
+    }
+}
+
+// Its sheet leaves the panels in their tangent planes, and these begin to turn all at once where the fold does.
+TEST_P(WindowsOverFillets, HaveARolledEdgeThatIsSmoothOrTellsOfItsCreases) {
+    const std::vector<Dag_node*> outline = draw(GetParam().isInPieces);
+    const Project& project = throwOnto(group, outline);
+    cutOut();
+    auto made = std::make_unique<TubeFlange>();
+    made->edges = rimOf(project);
+    made->radius.add(0, 3), made->angle.add(0, 90), made->length.add(0, 8);
+    const TubeFlange& rolled = *made;
+    MO_Command* const command = MO_cmd_add(TubeFlange::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    MO_cmd_execute(command);
+    for (const auto& [y, status] : {std::pair(0., int{TubeFlange::IsNotSmooth}), {80., 0}}) {
+        move(outline, y, 60);
+        EXPECT_EQ(command->status, status) << y;
+        EXPECT_TRUE(rolled.roll.value && rolled.sheet.value) << y;
     }
 }
 

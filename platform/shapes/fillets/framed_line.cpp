@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <iterator>
+#include <numeric>
 
 #include "nurbs/boxes.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -276,13 +277,15 @@ static SheetAlong nearestAlong(const Sections& onRail, const Sections& free, dou
 
 /// Where a closed line doesn't run on, as where it begins on another face than it ends on, both ends were found by themselves. They are one
 /// edge all the same.
-static void joinEnds(zq_surface& sheet) {
-    constexpr double kSame = 1e-5;
+static void joinEnds(zq_surface& sheet, double gap) {
     const int last = sheet.v.cvCount() - 1, size = 3 + (sheet.rational > 0);
+    const auto far = [&](int i, int c) { return std::abs(sheet.cv(i, 0)[c] - sheet.cv(i, last)[c]); };
     for (int i = 0; i < sheet.u.cvCount(); ++i)
         for (int c = 0; c < size; ++c)
-            if (!(std::abs(sheet.cv(i, 0)[c] - sheet.cv(i, last)[c]) < kSame)) return;
-    for (int i = 0; i < sheet.u.cvCount(); ++i) std::copy_n(sheet.cv(i, 0), size, sheet.cv(i, last));
+            if (!(far(i, c) < gap)) return;
+    for (int i = 0; i < sheet.u.cvCount(); ++i)
+        for (int c = 0; c < size; ++c)
+            sheet.cv(i, 0)[c] = sheet.cv(i, last)[c] = std::midpoint(sheet.cv(i, 0)[c], sheet.cv(i, last)[c]);
     zq_boxdel(&sheet);
 }
 
@@ -315,7 +318,7 @@ static SheetAlong fitAlong(const FramedLine& line, Sections& sections, double ga
 SheetAlong MS_fit_along(const FramedLine& line, Sections& sections, double gap,
                         const FlangeOptions& options) {
     SheetAlong sheet = fitAlong(line, sections, gap, options);
-    if (sheet.surface && options.isClosed && !sections.closed) joinEnds(*sheet.surface);
+    if (sheet.surface && options.isClosed && !sections.closed) joinEnds(*sheet.surface, options.gap);
     return sheet;
 }
 

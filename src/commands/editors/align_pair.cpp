@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "commands/commands.h"
+#include "commands/editors/shared_start.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
 #include "commands/surfaces/project.h"
@@ -19,6 +20,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/chains/chains.h"
 #include "shapes/joints/joined_rows.h"
 #include "shapes/rebuild/surface_rebuild.h"
 
@@ -307,11 +309,24 @@ int AlignPair::run() {
     std::vector<std::function<void()>>
         starts;  // when all edits are known: they lie by what the last run has joined
     std::vector<std::function<bool(bool)>> endings;
+    std::vector<WholePartner> wholes;
     eachMoving([&](auto& its, std::array<bool, 2> isIts) {
         using Own = std::remove_reference_t<decltype(its.before)>;
         const Own shown = copyOf(shapeOf(its));
         if (!shown) return;
+        const auto former = its.before;
         const TakenEdits edits = takeOver(its, isIts, pulled);
+        if constexpr (std::same_as<Own, OwnShape<zq_surface>>) {
+            const int i = isIts[0] ? 0 : 1;
+            const MoContact& contact = i ? *second : *first;
+            const auto rows = rowsOf(i);
+            if (rows && positionAsked() == ALIGN_MOVE_BOTH && contact.isFullIsoparam()) {
+                const bool isTurned =
+                    i && MC_curves_run_opposite(first->xyzCurve(true), second->xyzCurve(true));
+                wholes.push_back({its.before, former, *rows, contact.isReversed() != isTurned,
+                                  contact.instance().worldMatrix()});
+            }
+        }
         starts.emplace_back([&its, edits] {
             if (edits != TakenEdits::Shape) its.put(copyOf(its.before.get()));
         });
@@ -330,6 +345,7 @@ int AlignPair::run() {
             return areAllMet;
         });
     });
+    if (wholes.size() == 2) MO_share_pulled_start(wholes[0], wholes[1]);
     for (const auto& start : starts) start();
     for (const int row : {0, 1})
         if (pulled[row]) leading[row] = pulled[row] == ALIGN_BOTH ? int(ALIGN_NONE) : pulled[row];

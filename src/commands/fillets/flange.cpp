@@ -18,6 +18,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/offsets/offset_surface.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
 #include "shapes/regions/uv_clip.h"
@@ -73,7 +74,7 @@ int TubeFlange::validate() const {
 
 struct TubeFlange::Made {
     std::vector<ZqOwned<zq_surface>> rolls, sheets;
-    bool areAll = true, lacksSheet = false, areAsAsked = true;
+    bool areAll = true, lacksSheet = false, areAsAsked = true, areSmooth = true;
 };
 
 bool TubeFlange::build(const std::vector<Input<MoContact>>& line, Made& all) {
@@ -105,8 +106,11 @@ bool TubeFlange::build(const std::vector<Input<MoContact>>& line, Made& all) {
     if (!made.roll) return false;
     all.lacksSheet |= !made.sheet && sheetLength(options.from) > 0;
     const JointDeviation within{options.gap, options.angle, 0, 0};
+    // Beside knots of a curved surface its normals bend a little otherwise, and nobody takes that for an edge.
+    const double crease = std::max(options.angle, kDegrees / 2);
     all.areAsAsked &= !made.isRough;
     for (ZqOwned<zq_surface>* surface : {&made.roll, &made.sheet}) {
+        all.areSmooth &= !*surface || MS_creases(**surface, true, crease).empty();
         all.areAsAsked &= control.form(*surface, within);
         add(surface == &made.roll ? all.rolls : all.sheets, control.parts(std::move(*surface)));
     }
@@ -124,6 +128,7 @@ int TubeFlange::run() {
     gather(group, thoseThere({roll, sheet}, pieces), "Tube_Flange", 1);
     if (!made.areAll) return HasNoRoll;
     if (made.lacksSheet) return HasNoFlange;
+    if (!made.areSmooth) return IsNotSmooth;
     return made.areAsAsked ? 0 : HasTooManySpans;
 }
 

@@ -86,34 +86,17 @@ ZqOwnedFaces wholeOf(const Dag_node* surface) {
 
 /// What users have kept may lie in a hole of what is made, as the floor of a recess that is cut out of the panel above. It stays, and what
 /// is made is cut out of all that they have left from now on. False where they still miss something.
-bool cutOutOfUsers(Dag_node* surface, int base, bool sparesKept) {
+bool cutOutOfUsers(Dag_node* surface, int base) {
     TrimReplay replay(surface);
     TrimStage whole = *replay.record->stages[base - 1], made{.owner = kTrimMadeSo};
     made.faces = std::exchange(whole.faces, std::make_shared<const TrimFaces>(wholeOf(surface)));
     made.isForGood = made.isStencil = true;
-    made.sparesKept = sparesKept;
     const int last = static_cast<int>(replay.record->stages.size()) + 1;
     replay.replace(base, std::move(whole));
     replay.replace(last, std::move(made));
-    if (!replay.cutTo(last)) return false;
+    const bool isWhole = replay.cutTo(last);
     replay.install();
-    return true;
-}
-
-int holesIn(const zq_face* faces) {
-    int count = 0;
-    zq_for_ring(faces, [&](const zq_face* face) { count += std::max(zq_ring_length(face->outer), 1) - 1; });
-    return count;
-}
-
-/// A new hole takes parts of what users have kept, or most of them. A frame round a window that was there before follows that, however wide
-/// it becomes.
-bool isCutAboveKept(const Dag_node* surface, const TrimStage& before, zq_face* made) {
-    const Trim_info* const trims = DAG_get_trim_face(surface);
-    const zq_face* const kept = DAG_get_first_trim_region(surface);
-    return made && kept && MO_have_users_kept(*trims) &&
-           holesIn(made) > holesIn(before.faces ? before.faces->ring.get() : nullptr) &&
-           isAnyInHoles(kept, made, MO_trim_gap(surface));
+    return isWhole;
 }
 
 }  // namespace
@@ -128,19 +111,19 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     if (!made && !its.isForGood) return;
     const bool isFirst = its.owner != kTrimMadeSo;
     if (isFirst && !made) made = wholeOf(surface);
-    const bool isAboveKept = shown == last && isCutAboveKept(surface, its, made.get());
+    const bool isAboveKept =
+        shown == last && MO_learn_holes_above(surface, *replay.record,
+                                              its.faces ? its.faces->ring.get() : nullptr, made.get());
     its.isForGood = made != nullptr;
     its.isStencil = made && !isFirst;
-    its.sparesKept = its.isStencil && (its.sparesKept || isAboveKept);
     its.faces = made ? std::make_shared<const TrimFaces>(std::move(made)) : nullptr;
     replay.replace(stage, std::move(its));
-    const bool isWhole = replay.cutTo(shown == last ? std::max(last, stage) : shown);
+    bool isWhole = replay.cutTo(shown == last ? std::max(last, stage) : shown);
     const bool hidesUsers = isFirst && shown == last && (!isWhole || isAboveKept);
     replay.install();
-    const bool isCutOutOfUsers = hidesUsers && cutOutOfUsers(surface, stage, isAboveKept);
-    MO_trim_cmd_ensure(surface, !own || isCutOutOfUsers);
-    if (MO_Command* const command = MO_trim_cmd_find(surface))
-        MO_cmd_set_status(*command, isWhole || isCutOutOfUsers ? 0 : 1);
+    if (hidesUsers) isWhole = cutOutOfUsers(surface, stage);
+    MO_trim_cmd_ensure(surface, !own || hidesUsers);
+    if (MO_Command* const command = MO_trim_cmd_find(surface)) MO_cmd_set_status(*command, isWhole ? 0 : 1);
 }
 
 const zq_face* MO_faces_made_so(const Dag_node* surface) {

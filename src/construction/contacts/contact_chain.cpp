@@ -11,6 +11,7 @@
 #include "construction/contacts/pick_item.h"
 #include "construction/cross_sections.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/chains/curve_ends.h"
 
@@ -280,5 +281,11 @@ std::vector<MoMultiContact> MO_contact_chains(std::vector<MoContact> contacts) {
         while (std::erase_if(loose, joins) > 0) {
         }
     }
+    // Neighbours join without what a trim has left between them: it is no longer than they may be apart.
+    const auto isCrumb = [&](const MoMultiContact& chain) {
+        const zq_spline* const curve = chain.count() == 1 ? chain[0].xyzCurve(true) : nullptr;
+        return curve && zq_len_bs(curve, get_max_continuity_gap()) < get_max_continuity_gap();
+    };
+    if (!std::ranges::all_of(chains, isCrumb)) std::erase_if(chains, isCrumb);
     return chains;
 }

@@ -358,16 +358,19 @@ void TrimReplay::endWith(int stage) {
 
 // ---- One stage
 
-/// Nothing happens where nothing would be left.
-void TrimReplay::cutOut(const TrimStage& stage) {
-    if (leavesNothing()) return;
+/// Nothing happens where nothing would be left. False where that is all that users have kept.
+bool TrimReplay::cutOut(const TrimStage& stage) {
+    if (leavesNothing()) return true;
     zq_face* const stencil = stage.faces->ring.get();
-    if (!faces()) return setFaces(ZqOwnedFaces(TR_face_list_copy(stencil)));
+    if (!faces()) return setFaces(ZqOwnedFaces(TR_face_list_copy(stencil))), true;
     const double gap = MO_trim_gap(m_surface);
-    const bool sparesKept = stage.sparesKept && MO_have_users_kept(*record);
-    if (ZqOwnedFaces left =
-            sparesKept ? leftBesideHoles(faces(), stencil, gap) : leftBy(faces(), stencil, gap))
-        setFaces(std::move(left));
+    const std::span before = std::span(record->stages).first(m_done - 1);
+    const bool isOfMaker = stage.owner == kTrimMadeSo;
+    const auto kept = isOfMaker ? MO_kept_places(before) : std::nullopt;
+    ZqOwnedFaces left = kept ? leftBesideHoles(faces(), stencil, gap, *kept) : leftBy(faces(), stencil, gap);
+    const bool isHidden = !left && !kept && isOfMaker;
+    if (left) setFaces(std::move(left));
+    return !isHidden;
 }
 
 /// What the stage is cut along, and what its regions were picked among: that bounded nothing by then, and may now. While all of its own are
@@ -482,16 +485,14 @@ static bool isAllOfGround(const trim_selector& pick) {
 
 bool TrimReplay::cutAgain(int stage) {
     TrimStage its = *record->stages[stage - 1];
-    if (its.isStencil)
-        cutOut(its);
-    else
-        its.faces = nullptr;
+    const bool isLeft = !its.isStencil || cutOut(its);
+    if (!its.isStencil) its.faces = nullptr;
     bool isOpen = false;
     std::vector<trim_selector> known;
     const auto done = [&](bool isWhole) {
         if (isOpen) its.picks = std::move(known);
         record->stages[stage - 1] = std::make_shared<const TrimStage>(std::move(its));
-        return isWhole;
+        return isWhole && isLeft;
     };
     if (leavesNothing() || (!isCut(its) && !isAsPicked(stage))) return done(true);
     if (its.side == TrimSide::Keep && its.picks.empty() && !isAsPicked(stage)) {
@@ -579,8 +580,12 @@ bool TrimReplay::cutAgain(int stage) {
         if (picked.size() == its.asPicked->points.size() && regions.size() < cut.regions.size() &&
             (areSame || std::ranges::all_of(its.picks, isOnItsSide))) {
             its.side = its.asPicked->side;
-            its.picks.clear();
-            for (const auto& [u, v] : its.asPicked->points) its.picks.push_back({u, v, {}});
+            const std::vector<trim_selector> before = std::exchange(its.picks, {});
+            for (const auto& [u, v] : its.asPicked->points) {
+                trim_selector& pick = its.picks.emplace_back(u, v);
+                if (its.picks.size() <= before.size())
+                    pick.holesAbove = before[its.picks.size() - 1].holesAbove;
+            }
             for (const std::vector<size_t>& found : picked) isPicked[found[0]] = areSomeMeant = true;
         } else {
             picked.clear();

@@ -70,7 +70,7 @@ class TrimReplay {
     void start(int last);
     bool takeAhead(const TrimsAhead& ahead);
     void setFaces(ZqOwnedFaces faces);
-    void cutOut(const TrimStage& stencil);
+    bool cutOut(const TrimStage& stencil);
     bool cutAgain(int stage);
     bool cutNext(int last);
     std::vector<HoleStage> holesFrom(int stage, int last) const;

@@ -2,14 +2,18 @@
 
 #include <algorithm>
 #include <iterator>
+#include <memory>
 #include <optional>
 #include <utility>
 #include <vector>
 
+#include "geometry/trims/cut.h"
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/replay.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
 #include "shapes/regions/uv_regions.h"
 
@@ -89,13 +93,28 @@ ZqOwnedFaces leftBy(const zq_face* faces, zq_face* stencil, double gap) {
     return its.areSeams(left) ? nullptr : joined(std::move(left));
 }
 
-ZqOwnedFaces leftBesideHoles(const zq_face* faces, zq_face* stencil, double gap) {
+std::optional<KeptPlaces> MO_kept_places(std::span<const std::shared_ptr<const TrimStage>> stages) {
+    KeptPlaces places;
+    for (const std::shared_ptr<const TrimStage>& stage : stages) {
+        if (!MO_have_users_kept(*stage)) continue;
+        for (const trim_selector& pick : stage->picks)
+            (pick.holesAbove == HolesAbove::Spare ? places.below : places.others)
+                .emplace_back(pick.u, pick.v);
+    }
+    if (places.below.empty()) return std::nullopt;
+    return places;
+}
+
+ZqOwnedFaces leftBesideHoles(const zq_face* faces, zq_face* stencil, double gap, const KeptPlaces& places) {
     const Stencil its(stencil, gap);
     std::vector<UvRegion> left;
     bool isAnyCut = false;
     for (UvRegion& part : MO_uv_regions(faces, {}, gap)) {
+        const auto holdsAny = [&](const KeptPlaces::Places& some) {
+            return !MO_uv_region_points(part, some).empty();
+        };
         Stencil::Parts parts = its.cut(part.get());
-        if (liesInHoles(parts)) {
+        if (holdsAny(places.below) || (liesInHoles(parts) && !holdsAny(places.others))) {
             left.push_back(std::move(part));
             continue;
         }
@@ -105,8 +124,67 @@ ZqOwnedFaces leftBesideHoles(const zq_face* faces, zq_face* stencil, double gap)
     return !isAnyCut || its.areSeams(left) ? nullptr : joined(std::move(left));
 }
 
-bool isAnyInHoles(const zq_face* faces, zq_face* stencil, double gap) {
-    const Stencil its(stencil, gap);
-    return std::ranges::any_of(MO_uv_regions(faces, {}, gap),
-                               [&](const UvRegion& part) { return liesInHoles(its.cut(part.get())); });
+// ---- What lies below holes
+
+namespace {
+
+int holesIn(const zq_face* faces) {
+    int count = 0;
+    zq_for_ring(faces, [&](const zq_face* face) { count += std::max(zq_ring_length(face->outer), 1) - 1; });
+    return count;
+}
+
+/// A region that users have kept, as it would be without holes, and how much of it is seen.
+struct KeptPart {
+    UvRegion outline;
+    double area, areaSeen;
+
+    explicit KeptPart(zq_face* seen)
+        : outline(withoutHoles(seen)),
+          area(region_shapes::areaOf(outline.get())),
+          areaSeen(region_shapes::areaOf(seen)) {}
+    bool holds(const trim_selector& pick) const {
+        const std::pair at(pick.u, pick.v);
+        return !MO_uv_region_points(outline, {&at, 1}).empty();
+    }
+    bool liesIn(zq_face* faces, double gap) const {
+        return holesIn(faces) > 0 && liesInHoles(Stencil(faces, gap).cut(outline.get()));
+    }
+};
+
+}  // namespace
+
+bool MO_learn_holes_above(const Dag_node* surface, Trim_info& trims, zq_face* before, zq_face* made) {
+    const double gap = MO_trim_gap(surface);
+    const int holes = holesIn(made), former = holesIn(before);
+    if (holes == 0 && former == 0) return false;
+    const bool isAnyNew = holes > former;
+    std::vector<KeptPart> parts;
+    const auto look = [&] {
+        for (const UvRegion& seen : MO_uv_regions(DAG_get_first_trim_region(surface), {}, gap))
+            parts.emplace_back(seen.get());
+        std::ranges::sort(parts, {}, &KeptPart::area);  // one may lie in another one's hole
+    };
+    bool isAnyBelow = false;
+    for (std::shared_ptr<const TrimStage>& stage : trims.stages) {
+        const auto isUnknown = [](const trim_selector& pick) {
+            return pick.holesAbove == HolesAbove::Unknown;
+        };
+        if (!MO_have_users_kept(*stage) || std::ranges::none_of(stage->picks, isUnknown)) continue;
+        if (parts.empty()) look();
+        TrimStage its = *stage;
+        for (trim_selector& pick : its.picks) {
+            const auto part =
+                std::ranges::find_if(parts, [&](const KeptPart& each) { return each.holds(pick); });
+            if (!isUnknown(pick) || part == parts.end()) continue;
+            const bool isFrame = 2 * part->areaSeen < part->area && part->liesIn(before, gap);
+            const bool isBelow = !isFrame && isAnyNew && part->liesIn(made, gap);
+            if (isFrame) pick.holesAbove = HolesAbove::Cut;
+            if (isBelow) pick.holesAbove = HolesAbove::Spare;
+            isAnyBelow |= isBelow;
+        }
+        if (!std::ranges::all_of(its.picks, isUnknown))
+            stage = std::make_shared<const TrimStage>(std::move(its));
+    }
+    return isAnyBelow;
 }

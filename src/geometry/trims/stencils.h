@@ -1,13 +1,31 @@
 // What is left of faces where a stencil, other faces on the same surface, is laid onto them.
 #pragma once
+#include <memory>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
 #include "nurbs/faces/faces.h"
+
+struct Dag_node;
+struct Trim_info;
+struct TrimStage;
 
 /// What both have in common. Null where that is nothing: the faces stay as they are.
 ZqOwnedFaces leftBy(const zq_face* faces, zq_face* stencil, double gap);
 
-/// The same, but for parts that lie in holes of the stencil, or for the most part: they stay. So does a window's pane, which users have
-/// kept of a panel's offset, when the panel gets that window. It may be wider than the window, and on a leaning panel both outlines lie
-/// a little beside each other. Null where all stays.
-ZqOwnedFaces leftBesideHoles(const zq_face* faces, zq_face* stencil, double gap);
-/// Whether there is such a part.
-bool isAnyInHoles(const zq_face* faces, zq_face* stencil, double gap);
+/// Of what users have kept of a result, whose command cuts holes now.
+struct KeptPlaces {
+    using Places = std::vector<std::pair<double, double>>;
+    Places below, others;  ///< one in each part that lies below holes, and that doesn't
+};
+/// Nothing where there is nothing below holes.
+std::optional<KeptPlaces> MO_kept_places(std::span<const std::shared_ptr<const TrimStage>> stages);
+/// The same as `leftBy`, but parts below holes stay, and so do those without a place that lie in holes for the most part. Null where
+/// all stays.
+ZqOwnedFaces leftBesideHoles(const zq_face* faces, zq_face* stencil, double gap, const KeptPlaces& places);
+
+/// What users have kept of a result, and what its command left of the surface before, and leaves now: each region comes to know what
+/// becomes of it where holes take most of it. True where some was found to lie below new ones.
+bool MO_learn_holes_above(const Dag_node* surface, Trim_info& trims, zq_face* before, zq_face* made);

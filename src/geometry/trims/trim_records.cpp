@@ -158,10 +158,9 @@ std::unique_ptr<Trim_info> MO_trim_record_copy(
     return copy;
 }
 
-bool MO_have_users_kept(const Trim_info& trims) {
-    return std::ranges::any_of(trims.stages, [](const std::shared_ptr<const TrimStage>& its) {
-        return its->owner == 0 && its->side == TrimSide::Keep && !its->picks.empty();
-    });
+bool MO_have_users_kept(const TrimStage& stage) {
+    const bool isReadyMade = stage.isForGood && !stage.isStencil;
+    return stage.owner == 0 && stage.side == TrimSide::Keep && !stage.picks.empty() && !isReadyMade;
 }
 
 void MO_trim_record_clear(Trim_info* trims) {
@@ -668,7 +667,9 @@ static void follow(trim_selector& pick, const zq_face* faces, TrimCourses& cours
         return edge.ranges.empty() || runsAsBefore(edge, courses);
     };
     if (const auto first = pick.asPicked; first && std::ranges::all_of(first->edges, boundsAsBefore)) {
+        const HolesAbove holes = pick.holesAbove;
         pick = *first;
+        pick.holesAbove = holes;
         pick.asPicked = first;
         std::erase_if(pick.edges, [](const trim_selector::Edge& edge) { return !edge.curve; });  // of a file
         return;

@@ -67,6 +67,13 @@ class KnownCurve {
     MO_Curve_on_Surface* m_curve = nullptr;
 };
 
+/// What becomes of a region that users have kept where the command that makes the surface cuts holes.
+enum class HolesAbove : uint8_t {
+    Unknown,  ///< they have never taken most of it
+    Cut,      ///< it is a frame round them, and follows them, however wide they become
+    Spare,    ///< they were cut above it, as above a pane or the floor of a recess: all of it stays
+};
+
 /// A point that was picked to say which region a trim is about.
 struct trim_selector {
     double u = 0;
@@ -83,6 +90,7 @@ struct trim_selector {
     /// What its curves were drawn with encloses other regions, as on the far wall of a tube, and it didn't mean them. Edges without
     /// ranges lie there.
     bool sparesOthers = false;
+    HolesAbove holesAbove = HolesAbove::Unknown;
 
     /// As it was when somebody picked it. Curves that come back find the same regions there, whatever these had become meanwhile.
     std::shared_ptr<const trim_selector> asPicked = nullptr;
@@ -143,8 +151,6 @@ struct TrimStage {
     /// These faces, for good, are what curves that are gone have left of the whole surface. The stage cuts along them, and then along
     /// the curves that it still has.
     bool isStencil = false;
-    /// Of what users have kept, parts stay that lie in holes of the stencil, or for the most part: these holes were cut above them.
-    bool sparesKept = false;
     /// How far its curves may end from what they meet, as a share of the surface's size: it goes with the surface when that is scaled.
     /// 0: as far as the settings allow now.
     double gap = 0;
@@ -199,8 +205,8 @@ std::unique_ptr<Trim_info> MO_trim_record_copy(
     const Trim_info* trims,
     const std::vector<std::pair<MO_Curve_on_Surface*, MO_Curve_on_Surface*>>& counterparts = {});
 void MO_trim_record_clear(Trim_info* trims);
-/// Users have picked what stays, at one stage at least.
-bool MO_have_users_kept(const Trim_info& trims);
+/// Users have picked what stays.
+bool MO_have_users_kept(const TrimStage& stage);
 
 // ---- Stages, which count from 1
 
