@@ -280,6 +280,35 @@ TEST(ProjectAlong, PiecesOfAnOutlineEndBelowTheirEnds) {
 }
 
 /// The ring has knots on a line of the tube, and needs none beside them: curves that turn back there cross themselves.
+/// A round corner leaves the border of a panel little by little: what lies within the tolerance there belongs to the next one.
+TEST(ProjectAlong, SidesOnABorderEndWithTheirLines) {
+    constexpr double kRadius = 400, kSide = 18, kCorner = 12, kWidth = 100;
+    const Point axis(0, -100, -kRadius), top(0, -100, 0);
+    const Vector along(0, 1, 0), up(0, 0, 1);
+    const Spline profile(zq_bs_carc_ang(axis.data(), along.data(), kRadius, top.data(), -0.4, 0));
+    const ZqOwned<zq_surface> panel(zq_srf_extr_bs(profile.get(), along.data(), 200, 0, 1));
+    const auto corner = [&](double x, double y, double from) {
+        const Point centre(x, y, 50), start(x + 1, y, 50);
+        return zq_bs_carc_ang(centre.data(), up.data(), kCorner, start.data(), from, from + M_PI / 2);
+    };
+    const double in = kCorner, out = kWidth - kCorner;
+    const Spline outline(corner(out, kSide, 0));
+    for (zq_spline* next :
+         {corner(in, kSide, M_PI / 2), corner(in, -kSide, M_PI), corner(out, -kSide, 1.5 * M_PI)}) {
+        const Spline line =
+            through({nurbs::pointAt(*outline, outline->end()), nurbs::pointAt(*next, next->start())}, 1);
+        zq_bs_tmerge(outline.get(), line.get());
+        zq_bs_merge(outline.get(), &next);
+    }
+    const UvCurves parts = MO_project_along(*outline, *panel, up, 1e-3);
+    ASSERT_EQ(parts.size(), 1);
+    const zq_spline& side = *parts[0].spline;
+    for (const double t : {side.start(), side.end()}) {
+        const Point uv = nurbs::pointAt(side, t);
+        EXPECT_NEAR(std::abs(nurbs::pointAt(*panel, uv[0], uv[1])[1]), kSide, 1e-4);
+    }
+}
+
 TEST(ProjectAlong, KnotsOnALineOfTheSurfaceAreOne) {
     const double from[] = {-5, 0, 0}, to[] = {5, 0, 0}, up[] = {0, 1, 0};
     const ZqOwned<zq_surface> tube(zq_srf_cyl(from, to, 5));
