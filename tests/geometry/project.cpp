@@ -280,33 +280,64 @@ TEST(ProjectAlong, PiecesOfAnOutlineEndBelowTheirEnds) {
 }
 
 /// The ring has knots on a line of the tube, and needs none beside them: curves that turn back there cross themselves.
-/// A round corner leaves the border of a panel little by little: what lies within the tolerance there belongs to the next one.
-TEST(ProjectAlong, SidesOnABorderEndWithTheirLines) {
-    constexpr double kRadius = 400, kSide = 18, kCorner = 12, kWidth = 100;
-    const Point axis(0, -100, -kRadius), top(0, -100, 0);
-    const Vector along(0, 1, 0), up(0, 0, 1);
-    const Spline profile(zq_bs_carc_ang(axis.data(), along.data(), kRadius, top.data(), -0.4, 0));
-    const ZqOwned<zq_surface> panel(zq_srf_extr_bs(profile.get(), along.data(), 200, 0, 1));
-    const auto corner = [&](double x, double y, double from) {
+/// Two panels of a pipe, left and right of x = 0, and curves that run along their joint for a while.
+class AlongAJoint : public testing::Test {
+ protected:
+    static constexpr double kRadius = 400, kSide = 18, kCorner = 12;
+    static ZqOwned<zq_surface> panel(double from, double to) {
+        const Point axis(0, -100, -kRadius), top(0, -100, 0);
+        const Vector along(0, 1, 0);
+        const Spline profile(zq_bs_carc_ang(axis.data(), along.data(), kRadius, top.data(), from, to));
+        return ZqOwned<zq_surface>(zq_srf_extr_bs(profile.get(), along.data(), 200, 0, 1));
+    }
+    /// Above them, by quarters of a turn; against the clock where it turns by more than 0.
+    static Spline corner(double x, double y, int from, int turn) {
         const Point centre(x, y, 50), start(x + 1, y, 50);
-        return zq_bs_carc_ang(centre.data(), up.data(), kCorner, start.data(), from, from + M_PI / 2);
-    };
-    const double in = kCorner, out = kWidth - kCorner;
-    const Spline outline(corner(out, kSide, 0));
-    for (zq_spline* next :
-         {corner(in, kSide, M_PI / 2), corner(in, -kSide, M_PI), corner(out, -kSide, 1.5 * M_PI)}) {
-        const Spline line =
-            through({nurbs::pointAt(*outline, outline->end()), nurbs::pointAt(*next, next->start())}, 1);
-        zq_bs_tmerge(outline.get(), line.get());
-        zq_bs_merge(outline.get(), &next);
+        const Vector axis(0, 0, turn);
+        const double first = from * turn * M_PI / 2;
+        return Spline(
+            zq_bs_carc_ang(centre.data(), axis.data(), kCorner, start.data(), first, first + M_PI / 2));
     }
-    const UvCurves parts = MO_project_along(*outline, *panel, up, 1e-3);
-    ASSERT_EQ(parts.size(), 1);
-    const zq_spline& side = *parts[0].spline;
-    for (const double t : {side.start(), side.end()}) {
-        const Point uv = nurbs::pointAt(side, t);
-        EXPECT_NEAR(std::abs(nurbs::pointAt(*panel, uv[0], uv[1])[1]), kSide, 1e-4);
+    /// With lines between them
+    static Spline joined(std::vector<Spline> corners) {
+        Spline whole = std::move(corners[0]);
+        for (size_t i = 1; i < corners.size(); ++i) {
+            const zq_spline& next = *corners[i];
+            const Spline line =
+                through({nurbs::pointAt(*whole, whole->end()), nurbs::pointAt(next, next.start())}, 1);
+            zq_bs_tmerge(whole.get(), line.get()), zq_bs_tmerge(whole.get(), &next);
+        }
+        return whole;
     }
+    static void expectOne(const zq_spline& curve, const zq_surface& panel, const Point& start,
+                          const Point& end) {
+        const UvCurves parts = MO_project_along(curve, panel, {0, 0, 1}, 1e-3);
+        ASSERT_EQ(parts.size(), 1);
+        const zq_spline& its = *parts[0].spline;
+        for (const bool atEnd : {false, true}) {
+            const Point uv = nurbs::pointAt(its, atEnd ? its.end() : its.start());
+            const Point at = nurbs::pointAt(panel, uv[0], uv[1]), &wanted = atEnd ? end : start;
+            EXPECT_NEAR(std::hypot(at[0] - wanted[0], at[1] - wanted[1]), 0, 1e-3) << atEnd;
+        }
+    }
+};
+
+/// Round corners leave it little by little: what lies within the tolerance behind the line is none of the other panel's.
+TEST_F(AlongAJoint, SidesOfWindowsEndWithTheirLines) {
+    std::vector<Spline> corners;
+    for (const auto& [x, y, from] :
+         {std::tuple{88, kSide, 0}, {12, kSide, 1}, {12, -kSide, 2}, {88, -kSide, 3}})
+        corners.push_back(corner(x, y, from, 1));
+    expectOne(*joined(std::move(corners)), *panel(-0.4, 0), {0, kSide, 0}, {0, -kSide, 0});
+}
+
+/// Rounding must not tell where they end.
+TEST_F(AlongAJoint, CurvesThatPassItAreWhole) {
+    std::vector<Spline> corners;
+    corners.push_back(corner(kCorner, -kSide, 3, -1)), corners.push_back(corner(-kCorner, kSide, 0, 1));
+    const Spline curve = joined(std::move(corners));
+    expectOne(*curve, *panel(-0.4, 0), {0, -kSide, 0}, {-kCorner, kSide + kCorner, 0});
+    expectOne(*curve, *panel(0, 0.4), {kCorner, -kSide - kCorner, 0}, {0, kSide, 0});
 }
 
 TEST(ProjectAlong, KnotsOnALineOfTheSurfaceAreOne) {

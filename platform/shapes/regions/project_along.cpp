@@ -207,6 +207,16 @@ void runAsCurve(zq_spline& found, const zq_spline& onSheet, const zq_spline& cur
     }
 }
 
+/// Where what runs on the sheet passes the place of the curve that leaves this behind.
+double placeOnCurve(const zq_spline& onSheet, double ofCurve) {
+    double low = onSheet.start(), high = onSheet.end();
+    while (high - low > 1e-12 * (onSheet.end() - onSheet.start())) {
+        const double middle = std::midpoint(low, high);
+        (nurbs::pointAt(onSheet, middle)[0] < ofCurve ? low : high) = middle;
+    }
+    return std::midpoint(low, high);
+}
+
 bool runsAlongSide(const zq_spline& uvCurve, const zq_surface& surface, double near) {
     constexpr int kPlaces = 8;
     bool areAlong[2][2] = {{true, true}, {true, true}};
@@ -247,20 +257,53 @@ bool endWhereItTurnsOff(ZqOwned<zq_spline>& found, ZqOwned<zq_spline>& onSheet, 
         from = std::min(from, knot), to = std::max(to, knot);
     }
     if (from >= to) return !isShort(first, last);
-    const auto placeOf = [&](double joint) {
-        double low = found->start(), high = found->end();
-        while (high - low > 1e-12 * (found->end() - found->start())) {
-            const double middle = std::midpoint(low, high);
-            (onCurve(middle) < joint ? low : high) = middle;
-        }
-        return std::midpoint(low, high);
-    };
-    const double start = from > first && isShort(first, from) ? placeOf(from) : found->start(),
-                 end = to < last && isShort(to, last) ? placeOf(to) : found->end();
+    const double start = from > first && isShort(first, from) ? placeOnCurve(*onSheet, from) : found->start(),
+                 end = to < last && isShort(to, last) ? placeOnCurve(*onSheet, to) : found->end();
     if (start == found->start() && end == found->end()) return true;
     ZqOwned<zq_spline> part(zq_bs_trim(start, end, found.get())), its(zq_bs_trim(start, end, onSheet.get()));
     if (part && its) found = std::move(part), onSheet = std::move(its);
     return true;
+}
+
+/// An image that comes to a side of the surface and goes on along it may end anywhere there: rounding tells whether it is on the surface. What
+/// was found along the side by itself is the rest of it.
+void goOnAlongSides(const zq_surface& surface, double tolerance, UvCurves& found, UvCurves& onSheet) {
+    const auto onCurve = [&](size_t i, double t) { return nurbs::pointAt(*onSheet[i].spline, t)[0]; };
+    const auto placeOf = [&](size_t i, double t) {
+        const Point uv = nurbs::pointAt(*found[i].spline, t);
+        return nurbs::pointAt(surface, uv[0], uv[1]);
+    };
+    const auto append = [](ZqOwned<zq_spline>& first, ZqOwned<zq_spline> next) {
+        zq_spline* rest = next.release();
+        if (zq_bs_merge(first.get(), &rest) != 0) zq_delete(&rest);
+    };
+    for (size_t side = found.size(); side-- > 0;) {
+        if (!runsAlongSide(*found[side].spline, surface, tolerance)) continue;
+        const zq_spline& along = *found[side].spline;
+        const double first = onCurve(side, along.start()), last = onCurve(side, along.end());
+        for (size_t i = 0; i < found.size(); ++i) {
+            const zq_spline& its = *found[i].spline;
+            const double from = onCurve(i, its.start()), to = onCurve(i, its.end());
+            const bool endsThere =
+                from < first && to > first && to<last, beginsThere = to> last && from > first && from < last;
+            if (i == side || (!endsThere && !beginsThere)) continue;
+            const double cut = placeOnCurve(*onSheet[i].spline, endsThere ? first : last);
+            constexpr double kNear = 10;  // tolerances: a closed surface has another wall there
+            if (distance(placeOf(i, cut), placeOf(side, endsThere ? along.start() : along.end())) >
+                kNear * tolerance)
+                continue;
+            for (UvCurves* const curves : {&found, &onSheet}) {
+                ZqOwned<zq_spline>&kept = (*curves)[i].spline, &rest = (*curves)[side].spline;
+                ZqOwned<zq_spline> part(endsThere ? zq_bs_trim(kept->start(), cut, kept.get())
+                                                  : zq_bs_trim(cut, kept->end(), kept.get()));
+                if (beginsThere) std::swap(part, rest);
+                append(part, std::move(rest));
+                kept = std::move(part);
+            }
+            found.erase(found.begin() + side), onSheet.erase(onSheet.begin() + side);
+            break;
+        }
+    }
 }
 
 /// Where the sheet that a curve leaves behind meets the surface.
@@ -279,10 +322,11 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
             zq_bs_rev_dir(found[i].spline.get());
             zq_bs_rev_dir(onSheet[i].spline.get());
         }
-        if (!endWhereItTurnsOff(found[i].spline, onSheet[i].spline, curve, surface, tolerance)) {
+        if (!endWhereItTurnsOff(found[i].spline, onSheet[i].spline, curve, surface, tolerance))
             found.erase(found.begin() + i), onSheet.erase(onSheet.begin() + i);
-            continue;
-        }
+    }
+    goOnAlongSides(surface, tolerance, found, onSheet);
+    for (size_t i = 0; i < found.size(); ++i) {
         const zq_spline& along = *onSheet[i].spline;
         if (auto led = MO_led_by_curve(*found[i].spline, &along, curve, surface, &way, tolerance))
             found[i].spline = std::move(led);
