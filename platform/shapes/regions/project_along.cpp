@@ -265,8 +265,8 @@ bool endWhereItTurnsOff(ZqOwned<zq_spline>& found, ZqOwned<zq_spline>& onSheet, 
     return true;
 }
 
-/// An image that comes to a side of the surface and goes on along it may end anywhere there: rounding tells whether it is on the surface. What
-/// was found along the side by itself is the rest of it.
+/// An image that comes to a side of the surface and goes on along it may end anywhere there: rounding tells whether it is on the surface.
+/// What was found along the side by itself is the rest of it.
 void goOnAlongSides(const zq_surface& surface, double tolerance, UvCurves& found, UvCurves& onSheet) {
     const auto onCurve = [&](size_t i, double t) { return nurbs::pointAt(*onSheet[i].spline, t)[0]; };
     const auto placeOf = [&](size_t i, double t) {
