@@ -264,6 +264,17 @@ TEST_F(Openings, WithWavyOutlinesAreFound) {
     EXPECT_FALSE(install(std::move(made), MultiBlend::NotSmooth).surfaces.empty());
 }
 
+TEST_F(Openings, TellWhereTheyFold) {
+    constexpr double kT[][2] = {{15, -50}, {15, 0},  {55, 0},  {55, 40},
+                                {-55, 40}, {-55, 0}, {-15, 0}, {-15, -50}};
+    constexpr int kCorners = std::size(kT), kSoft = 2;  // control points in each corner
+    zq_spline* ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, kSoft * kCorners, 0, ZQ_FORM_PERIODIC, 0);
+    for (int i = 0; i < ring->cvCount(); ++i) std::copy_n(kT[i / kSoft % kCorners], 2, ring->cv(i));
+    auto made = std::make_unique<MultiBlend>();
+    made->contacts.emplace_back(on(add(ring)));
+    EXPECT_FALSE(install(std::move(made), MultiBlend::FoldsBack).surfaces.empty());
+}
+
 TEST_F(Openings, FollowWhatLiesAroundThem) {
     MultiBlend& blend = install(around(5));
     DagTransform transform = DAG_transform_get(sphere);

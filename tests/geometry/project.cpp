@@ -280,6 +280,66 @@ TEST(ProjectAlong, PiecesOfAnOutlineEndBelowTheirEnds) {
 }
 
 /// The ring has knots on a line of the tube, and needs none beside them: curves that turn back there cross themselves.
+/// Two panels of a pipe, left and right of x = 0, and curves that run along their joint for a while.
+class AlongAJoint : public testing::Test {
+ protected:
+    static constexpr double kRadius = 400, kSide = 18, kCorner = 12;
+    static ZqOwned<zq_surface> panel(double from, double to) {
+        const Point axis(0, -100, -kRadius), top(0, -100, 0);
+        const Vector along(0, 1, 0);
+        const Spline profile(zq_bs_carc_ang(axis.data(), along.data(), kRadius, top.data(), from, to));
+        return ZqOwned<zq_surface>(zq_srf_extr_bs(profile.get(), along.data(), 200, 0, 1));
+    }
+    /// Above them, by quarters of a turn; against the clock where it turns by more than 0.
+    static Spline corner(double x, double y, int from, int turn) {
+        const Point centre(x, y, 50), start(x + 1, y, 50);
+        const Vector axis(0, 0, turn);
+        const double first = from * turn * M_PI / 2;
+        return Spline(
+            zq_bs_carc_ang(centre.data(), axis.data(), kCorner, start.data(), first, first + M_PI / 2));
+    }
+    /// With lines between them
+    static Spline joined(std::vector<Spline> corners) {
+        Spline whole = std::move(corners[0]);
+        for (size_t i = 1; i < corners.size(); ++i) {
+            const zq_spline& next = *corners[i];
+            const Spline line =
+                through({nurbs::pointAt(*whole, whole->end()), nurbs::pointAt(next, next.start())}, 1);
+            zq_bs_tmerge(whole.get(), line.get()), zq_bs_tmerge(whole.get(), &next);
+        }
+        return whole;
+    }
+    static void expectOne(const zq_spline& curve, const zq_surface& panel, const Point& start,
+                          const Point& end) {
+        const UvCurves parts = MO_project_along(curve, panel, {0, 0, 1}, 1e-3);
+        ASSERT_EQ(parts.size(), 1);
+        const zq_spline& its = *parts[0].spline;
+        for (const bool atEnd : {false, true}) {
+            const Point uv = nurbs::pointAt(its, atEnd ? its.end() : its.start());
+            const Point at = nurbs::pointAt(panel, uv[0], uv[1]), &wanted = atEnd ? end : start;
+            EXPECT_NEAR(std::hypot(at[0] - wanted[0], at[1] - wanted[1]), 0, 1e-3) << atEnd;
+        }
+    }
+};
+
+/// Round corners leave it little by little: what lies within the tolerance behind the line is none of the other panel's.
+TEST_F(AlongAJoint, SidesOfWindowsEndWithTheirLines) {
+    std::vector<Spline> corners;
+    for (const auto& [x, y, from] :
+         {std::tuple{88, kSide, 0}, {12, kSide, 1}, {12, -kSide, 2}, {88, -kSide, 3}})
+        corners.push_back(corner(x, y, from, 1));
+    expectOne(*joined(std::move(corners)), *panel(-0.4, 0), {0, kSide, 0}, {0, -kSide, 0});
+}
+
+/// Rounding must not tell where they end.
+TEST_F(AlongAJoint, CurvesThatPassItAreWhole) {
+    std::vector<Spline> corners;
+    corners.push_back(corner(kCorner, -kSide, 3, -1)), corners.push_back(corner(-kCorner, kSide, 0, 1));
+    const Spline curve = joined(std::move(corners));
+    expectOne(*curve, *panel(-0.4, 0), {0, -kSide, 0}, {-kCorner, kSide + kCorner, 0});
+    expectOne(*curve, *panel(0, 0.4), {kCorner, -kSide - kCorner, 0}, {0, kSide, 0});
+}
+
 TEST(ProjectAlong, KnotsOnALineOfTheSurfaceAreOne) {
     const double from[] = {-5, 0, 0}, to[] = {5, 0, 0}, up[] = {0, 1, 0};
     const ZqOwned<zq_surface> tube(zq_srf_cyl(from, to, 5));

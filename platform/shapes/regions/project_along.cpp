@@ -207,6 +207,105 @@ void runAsCurve(zq_spline& found, const zq_spline& onSheet, const zq_spline& cur
     }
 }
 
+/// Where what runs on the sheet passes the place of the curve that leaves this behind.
+double placeOnCurve(const zq_spline& onSheet, double ofCurve) {
+    double low = onSheet.start(), high = onSheet.end();
+    while (high - low > 1e-12 * (onSheet.end() - onSheet.start())) {
+        const double middle = std::midpoint(low, high);
+        (nurbs::pointAt(onSheet, middle)[0] < ofCurve ? low : high) = middle;
+    }
+    return std::midpoint(low, high);
+}
+
+bool runsAlongSide(const zq_spline& uvCurve, const zq_surface& surface, double near) {
+    constexpr int kPlaces = 8;
+    bool areAlong[2][2] = {{true, true}, {true, true}};
+    for (int i = 0; i <= kPlaces; ++i) {
+        const Point uv =
+            nurbs::pointAt(uvCurve, std::lerp(uvCurve.start(), uvCurve.end(), double(i) / kPlaces));
+        double at[4];
+        Vector steps[2];
+        zq_eval2_1(uv[0], uv[1], &surface, at, steps[0].data(), steps[1].data());
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& way = c == 0 ? surface.u : surface.v;
+            for (const bool atEnd : {false, true})
+                areAlong[c][atEnd] &=
+                    way.form == ZQ_FORM_OPEN &&
+                    std::abs(uv[c] - (atEnd ? way.end() : way.start())) * steps[c].length() < near;
+        }
+    }
+    return areAlong[0][0] || areAlong[0][1] || areAlong[1][0] || areAlong[1][1];
+}
+
+/// A curve that turns off a side of the surface, as a line that goes on into an arc, stays within the tolerance of it a little longer. Both
+/// end with the line. False where nothing else is left. `onSheet` runs in the curve's parameters.
+bool endWhereItTurnsOff(ZqOwned<zq_spline>& found, ZqOwned<zq_spline>& onSheet, const zq_spline& curve,
+                        const zq_surface& surface, double tolerance) {
+    if (!runsAlongSide(*found, surface, tolerance)) return true;
+    const auto onCurve = [&](double t) { return nurbs::pointAt(*onSheet, t)[0]; };
+    const double first = onCurve(found->start()), last = onCurve(found->end());
+    const zq_mmbox& box = *zq_box(&curve);
+    // So long is what a bend as wide as the curve has within the tolerance.
+    const double longest = std::sqrt(8 * tolerance * distance(Point(box.min), Point(box.max)));
+    const auto isShort = [&](double a, double b) {
+        return distance(nurbs::pointAt(curve, a), nurbs::pointAt(curve, b)) < longest;
+    };
+    double from = last, to = first;  // the outermost joints
+    for (size_t i = 0; i + curve.degree <= curve.knots.size(); ++i) {
+        const double knot = curve.knots[i];
+        if (knot != curve.knots[i + curve.degree - 1] || knot < first || knot > last) continue;
+        from = std::min(from, knot), to = std::max(to, knot);
+    }
+    if (from >= to) return !isShort(first, last);
+    const double start = from > first && isShort(first, from) ? placeOnCurve(*onSheet, from) : found->start(),
+                 end = to < last && isShort(to, last) ? placeOnCurve(*onSheet, to) : found->end();
+    if (start == found->start() && end == found->end()) return true;
+    ZqOwned<zq_spline> part(zq_bs_trim(start, end, found.get())), its(zq_bs_trim(start, end, onSheet.get()));
+    if (part && its) found = std::move(part), onSheet = std::move(its);
+    return true;
+}
+
+/// An image that comes to a side of the surface and goes on along it may end anywhere there: rounding tells whether it is on the surface.
+/// What was found along the side by itself is the rest of it.
+void goOnAlongSides(const zq_surface& surface, double tolerance, UvCurves& found, UvCurves& onSheet) {
+    const auto onCurve = [&](size_t i, double t) { return nurbs::pointAt(*onSheet[i].spline, t)[0]; };
+    const auto placeOf = [&](size_t i, double t) {
+        const Point uv = nurbs::pointAt(*found[i].spline, t);
+        return nurbs::pointAt(surface, uv[0], uv[1]);
+    };
+    const auto append = [](ZqOwned<zq_spline>& first, ZqOwned<zq_spline> next) {
+        zq_spline* rest = next.release();
+        if (zq_bs_merge(first.get(), &rest) != 0) zq_delete(&rest);
+    };
+    for (size_t side = found.size(); side-- > 0;) {
+        if (!runsAlongSide(*found[side].spline, surface, tolerance)) continue;
+        const zq_spline& along = *found[side].spline;
+        const double first = onCurve(side, along.start()), last = onCurve(side, along.end());
+        for (size_t i = 0; i < found.size(); ++i) {
+            const zq_spline& its = *found[i].spline;
+            const double from = onCurve(i, its.start()), to = onCurve(i, its.end());
+            const bool endsThere =
+                from < first && to > first && to<last, beginsThere = to> last && from > first && from < last;
+            if (i == side || (!endsThere && !beginsThere)) continue;
+            const double cut = placeOnCurve(*onSheet[i].spline, endsThere ? first : last);
+            constexpr double kNear = 10;  // tolerances: a closed surface has another wall there
+            if (distance(placeOf(i, cut), placeOf(side, endsThere ? along.start() : along.end())) >
+                kNear * tolerance)
+                continue;
+            for (UvCurves* const curves : {&found, &onSheet}) {
+                ZqOwned<zq_spline>&kept = (*curves)[i].spline, &rest = (*curves)[side].spline;
+                ZqOwned<zq_spline> part(endsThere ? zq_bs_trim(kept->start(), cut, kept.get())
+                                                  : zq_bs_trim(cut, kept->end(), kept.get()));
+                if (beginsThere) std::swap(part, rest);
+                append(part, std::move(rest));
+                kept = std::move(part);
+            }
+            found.erase(found.begin() + side), onSheet.erase(onSheet.begin() + side);
+            break;
+        }
+    }
+}
+
 /// Where the sheet that a curve leaves behind meets the surface.
 bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& way, double tolerance,
                UvCurves& all) {
@@ -218,12 +317,17 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
     UvCurves found, onSheet;
     if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return false;
     MO_keep_to_walls(surface, *sheet, way, tolerance, found, onSheet);
-    for (size_t i = 0; i < found.size(); ++i) {
-        const zq_spline& along = *onSheet[i].spline;
-        if (along.cv(0)[0] > along.cv(along.cvCount() - 1)[0]) {
+    for (size_t i = found.size(); i-- > 0;) {
+        if (const zq_spline& its = *onSheet[i].spline; its.cv(0)[0] > its.cv(its.cvCount() - 1)[0]) {
             zq_bs_rev_dir(found[i].spline.get());
             zq_bs_rev_dir(onSheet[i].spline.get());
         }
+        if (!endWhereItTurnsOff(found[i].spline, onSheet[i].spline, curve, surface, tolerance))
+            found.erase(found.begin() + i), onSheet.erase(onSheet.begin() + i);
+    }
+    goOnAlongSides(surface, tolerance, found, onSheet);
+    for (size_t i = 0; i < found.size(); ++i) {
+        const zq_spline& along = *onSheet[i].spline;
         if (auto led = MO_led_by_curve(*found[i].spline, &along, curve, surface, &way, tolerance))
             found[i].spline = std::move(led);
         else

@@ -57,9 +57,17 @@ int MultiBlend::run() {
     NetworkOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle, options.curvature = tolerances.curvature;
     options.mostSpans = tolerances.mostSpans;
-    std::vector<NetworkFace> faces = MS_curve_network(sides, options);
+    double missed = 0;
+    int open = 0;
+    std::vector<NetworkEdge> edges;
+    std::vector<NetworkFace> faces = MS_curve_network(sides, options, &missed, &edges, &open);
     if (faces.empty()) return NoOpening;
-    bool isSmooth = true;
+    const bool isFolded = std::ranges::any_of(faces, &NetworkFace::foldsBack);
+    bool isSmooth = std::ranges::none_of(faces, &NetworkFace::hasKink) &&
+                    std::ranges::all_of(edges, [&](const NetworkEdge& edge) {
+                        return edge.left.gap <= tolerances.gap &&
+                               (!edge.isJoint || edge.isCrease || edge.left.angle <= tolerances.angle);
+                    });
     for (const NetworkFace& face : faces) {
         isSmooth &=
             MO_make_plain(face.surface.get(), command()->surfaces, {tolerances.gap, tolerances.angle});
@@ -75,5 +83,5 @@ int MultiBlend::run() {
     for (NetworkFace& face : faces) made.push_back(std::move(face.surface));
     showAll(surfaces, std::move(made), "blend");
     gather(group, {surfaces.begin(), surfaces.end()}, "multiblend", 1);
-    return isSmooth ? 0 : NotSmooth;
+    return missed > 0 || open > 0 ? StaysOpen : isFolded ? FoldsBack : isSmooth ? 0 : NotSmooth;
 }

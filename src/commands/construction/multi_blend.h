@@ -5,8 +5,13 @@
 
 struct MultiBlend final : CommandOf<MultiBlend> {
     static constexpr int kNumber = 77;
-    /// The surfaces are there when they aren't as smooth as asked, as where a round and a flat side leave a corner at a slant.
-    enum Status : int { NoOpening = 1, NotSmooth = 2 };
+    /// But for the first one the surfaces are there all the same.
+    enum Status : int {
+        NoOpening = 1,
+        NotSmooth = 2,  ///< as asked, as where a round and a flat side leave a corner at a slant
+        FoldsBack = 3,  ///< over itself, as between the arms of a T drawn as one ring
+        StaysOpen = 4   ///< somewhere: sides miss each other, or leave no room for a surface
+    };
 
     std::vector<Input<MoContact>> contacts;  ///< in any order; one side may consist of several
     bool runsOn = true;  ///< into the surfaces that the contacts lie on; else it only ends there
