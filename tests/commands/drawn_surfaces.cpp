@@ -4,6 +4,7 @@
 #include <random>
 
 #include "application/change.h"
+#include "commands/fillets/blend_surface.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/history.h"
@@ -22,6 +23,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -572,6 +574,44 @@ TEST_F(PulledNetworks, CurvesMayKeepTangentPlanesAlone) {
             EXPECT_NEAR(size, 30, 0.05);
         }
     }
+}
+
+/// From one beam to a wider one, flat sides lead into flat ones, and the round edge into the other.
+TEST_F(DrawnSurfaces, BlendsBetweenBeamsHaveFlatSides) {
+    constexpr double kRadius = 4;
+    const auto beam = [](double x, double half) {
+        const double top[][3] = {{x, 0, 20}, {x, half, 20}},
+                     wall[][3] = {{x, half + 4, 16}, {x, half + 4, 0}}, middle[] = {x, half, 16},
+                     along[] = {-1, 0, 0}, out[] = {1, 0, 0};
+        zq_spline* const section = zq_bs_line_2pt(top[0], top[1]);
+        for (zq_spline* part :
+             {zq_bs_carc_ang(middle, along, kRadius, top[1], 0, M_PI / 2), zq_bs_line_2pt(wall[0], wall[1])})
+            zq_bs_merge(section, &part);
+        const ZqOwned<zq_spline> owner(section);
+        Dag_node* const node = DAG_new_surface_node(zq_srf_extr_bs(section, out, 50, 0, 1), "beam");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    const MoContact first(DagNodeInstance(beam(-50, 15)), MO_CmdContact::AtV, 1),
+        second(DagNodeInstance(beam(60, 40)), MO_CmdContact::AtV, 0);
+    const auto expectFlat = [](const Dag_node* node) {
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        std::vector<std::array<double, 3>> section;
+        for (int i = 0; i <= 100; ++i)
+            section.push_back(
+                at(s, std::midpoint(s.u.start(), s.u.end()), std::lerp(s.v.start(), s.v.end(), i / 100.)));
+        const double width = std::ranges::max(section, {}, [](const auto& place) { return place[1]; })[1];
+        for (const auto& [x, y, z] : section) {
+            const double off = y < width - kRadius ? z - 20 : z < 20 - kRadius ? y - width : 0;
+            EXPECT_NEAR(off, 0, 1e-3) << x << ' ' << y << ' ' << z;
+        }
+    };
+    auto plain = std::make_unique<BlendSurface>();
+    plain->first = {first}, plain->second = {second};
+    expectFlat(install(std::move(plain)).surface);
+    auto freeform = std::make_unique<FreeformBlend>();
+    freeform->first = {first}, freeform->second = {second};
+    expectFlat(install(std::move(freeform)).surfaces[0]);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <vector>
 
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -132,4 +133,32 @@ TEST_F(Squares, MayHaveFewerKnots) {
     EXPECT_EQ(make(shape).surface->u.spans, 1);
     bows(1);  // both have the same already
     EXPECT_EQ(make(shape).surface->u.spans, 1);
+}
+
+/// Between two sections of which one is wider, what is flat in both stays flat, in however many pieces it was drawn.
+TEST_F(Squares, LeadFromArcToArc) {
+    const auto section = [](double x, double half, int pieces) {
+        const double middle[] = {x, half, 16}, along[] = {-1, 0, 0}, start[] = {x, half, 20};
+        std::vector<Spline> parts;
+        for (int i = 0; i < pieces; ++i)
+            parts.push_back(line({x, half * i / pieces, 20}, {x, half * (i + 1) / pieces, 20}));
+        parts.emplace_back(zq_bs_carc_ang(middle, along, 4, start, 0, M_PI / 2));
+        parts.push_back(line({x, half + 4, 16}, {x, half + 4, 0}));
+        for (size_t i = 1; i < parts.size(); ++i) zq_bs_tmerge(parts[0].get(), parts[i].get());
+        return std::move(parts[0]);
+    };
+    m_curves[0] = section(0, 15, 1), m_curves[1] = line({0, 19, 0}, {60, 44, 0});
+    m_curves[2] = section(60, 40, 2), m_curves[3] = line({60, 0, 20}, {0, 0, 20});
+    zq_bs_dir_rev(m_curves[2].get());
+    const CornerPatch patch = make({});
+    const zq_surface& s = *patch.surface;
+    for (int i = 0; i <= 20; ++i)
+        for (int j = 0; j <= 40; ++j) {
+            Point at;
+            zq_eval_srf_0(std::lerp(s.u.start(), s.u.end(), j / 40.),
+                          std::lerp(s.v.start(), s.v.end(), i / 20.), &s, at.data());
+            const double half = std::lerp(15, 40, at[0] / 60);
+            const double off = at[1] < half ? at[2] - 20 : at[2] < 16 ? at[1] - (half + 4) : 0;
+            EXPECT_NEAR(off, 0, 2e-3) << at[0] << ' ' << at[1] << ' ' << at[2];
+        }
 }

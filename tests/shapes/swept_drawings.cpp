@@ -347,4 +347,30 @@ TEST(SweptDrawings, BetweenTwoLinesRingsTakeTheSameHalf) {
     }
 }
 
+/// A beam that gets wider is flat on top, and its edges are round arcs all along, in however many pieces each section was drawn.
+TEST(SweptDrawings, FlatSidesStayFlatWhereTheyGetLonger) {
+    const auto section = [](double x, double half, std::vector<Point> top) {
+        const double s = 4 * std::sqrt(0.5);
+        top.insert(top.begin(), {x, -half, 20}), top.push_back({x, half, 20});
+        return Spline(joined({polyline({{x, -half - 4, 0}, {x, -half - 4, 16}}),
+                              arc({x, -half - 4, 16}, {x, -half - s, 16 + s}, {x, -half, 20}), polyline(top),
+                              arc({x, half, 20}, {x, half + s, 16 + s}, {x, half + 4, 16}),
+                              polyline({{x, half + 4, 16}, {x, half + 4, 0}})}));
+    };
+    const Spline first = section(0, 15, {}), second = section(100, 40, {{100, 0, 20}}),
+                 rail(polyline({{0, 0, 0}, {100, 0, 0}}));
+    const Swept made = MO_sweep({.profiles = {{first.get()}, {second.get()}}, .rails = {rail.get()}},
+                                {.fit = SweepFit::Turned});
+    ASSERT_TRUE(made.surface);
+    for (int i = 0; i <= 10; ++i)
+        for (int j = 0; j <= 100; ++j) {
+            const Point at = nurbs::pointAt(*made.surface, i / 10., j / 100.);
+            const double beyond = std::abs(at.y()) - std::lerp(15, 40, at.x() / 100), up = at.z() - 16;
+            if (beyond > 0 && up > 0)
+                EXPECT_NEAR(std::hypot(beyond, up), 4, 1e-6);
+            else
+                EXPECT_NEAR(std::max(beyond, up), 4, 1e-6);
+        }
+}
+
 }  // namespace

@@ -8,6 +8,7 @@
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/sweep.h"
@@ -228,6 +229,58 @@ TEST(TwoRails, RingsThatBeginOnARailKeepTheirHalf) {
             ASSERT_TRUE(made.surface);
             EXPECT_GT(dot(nurbs::pointAt(*made.surface, 0, 0.5) - Point(), beside), 0) << isSwapped << aside;
         }
+}
+
+/// Between a line and its offset, a moulding is the same as along the one of them.
+TEST(TwoRails, MouldingsStayEvenBesideOffsets) {
+    constexpr double kWide = 10;
+    // Waves with even bends, as fitted curves have them
+    const auto wave = [](double out) {
+        nurbs::FittedFunction f;
+        f.value = [out](double t, double* at) {
+            const double x = 2 * std::numbers::pi * t, slope = std::cos(x) * 25 / 60 * std::numbers::pi,
+                         length = std::hypot(1, slope);
+            const double place[] = {120 * t + out * slope / length, 25 * std::sin(x) - out / length, 0};
+            std::copy_n(place, 3, at);
+            return true;
+        };
+        return Spline(nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-4)), false));
+    };
+    // A sharp corner, then a round one
+    const auto hook = [](double out) {
+        return Spline(joined(
+            {polyline({{-60 - out, 80, 0}, {-60 - out, -out, 0}, {45, -out, 0}}),
+             arc({45, -out, 0}, {45 + (15 + out) * std::sqrt(0.5), 15 - (15 + out) * std::sqrt(0.5), 0},
+                 {60 + out, 15, 0}),
+             polyline({{60 + out, 15, 0}, {60 + out, 80, 0}})}));
+    };
+    const struct {
+        const char* name;
+        Spline first, second;
+    } cases[] = {{"round a corner", bend(0, 60, 15, 80), bend(-kWide, 60 + kWide, 15 + kWide, 80)},
+                 {"round unlike corners", hook(0), hook(kWide)},
+                 {"in waves", wave(0), wave(kWide)}};
+    for (const auto& [name, first, second] : cases) {
+        const Point from = nurbs::pointAt(*first, first->start()),
+                    to = nurbs::pointAt(*second, second->start());
+        const Spline round(arc(from, from + (to - from) / 2 + Vector(0, 0, kWide / 2), to));
+        for (const bool isSwapped : {false, true}) {
+            SCOPED_TRACE(std::string(name) + (isSwapped ? " swapped" : ""));
+            const Swept alone = MO_sweep({.profiles = {{round.get()}}, .rails = {first.get()}}, {});
+            SweepCurves curves{.profiles = {{round.get()}}, .rails = {first.get(), second.get()}};
+            if (isSwapped) std::swap(curves.rails[0], curves.rails[1]);
+            const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = SweepFit::ScaledAcross});
+            ASSERT_TRUE(alone.surface && made.surface);
+            EXPECT_EQ(made.message.number, 0U);
+            const nurbs::SurfaceSearch search(alone.surface.get());
+            for (int i = 0; i <= 100; ++i)
+                for (const double v : {0., 0.2, 0.5, 0.8, 1.}) {
+                    nurbs::SurfacePoint nearest;
+                    const Point place = nurbs::pointAt(*made.surface, i / 100., v);
+                    EXPECT_TRUE(search.closest(place.data(), nearest, 2e-3)) << i << ' ' << v;
+                }
+        }
+    }
 }
 
 /// Sections across a spine end with the shorter rail.

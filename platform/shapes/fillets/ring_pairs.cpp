@@ -378,6 +378,47 @@ std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pa
     return lead;
 }
 
+/// Where an open line has a corner or bends otherwise all at once, with its ends.
+static std::vector<double> stopsAlong(const Joint& line) {
+    constexpr double kSame = 1e-6;
+    std::vector<double> stops{0};
+    for (const Crossing& its : line.breaks)
+        if (its.smooth < 2 && its.share > stops.back() + kSame && its.share < 1 - kSame &&
+            !runsOnAt(line, its.share))
+            stops.push_back(its.share);
+    stops.push_back(1);
+    return stops;
+}
+
+std::optional<JointLead> MS_bring_bends_together(Joint (&lines)[2], double mostLean) {
+    const std::vector<double> first = stopsAlong(lines[0]), second = stopsAlong(lines[1]);
+    if (first.size() < 3 || first.size() != second.size()) return std::nullopt;
+    constexpr double kStep = 1e-5, kAlike = 0.2;  // radians
+    const auto pointAt = [](const Joint& line, double share) {
+        const auto ground = line.at(share, JointOrder::Position);
+        return ground ? ground->place : Point();
+    };
+    const auto wayBehind = [&](const Joint& line, double share) {
+        return unit(pointAt(line, share + kStep) - pointAt(line, share));
+    };
+    const auto turnBetween = [&](const Joint& line, double from, double to) {
+        return angle(wayBehind(line, from), wayBehind(line, to - kStep));
+    };
+    std::vector<JointLead::Stop> stops{{0, 0}};
+    for (size_t i = 1; i < first.size(); ++i) {
+        const double turns[] = {turnBetween(lines[0], first[i - 1], first[i]),
+                                turnBetween(lines[1], second[i - 1], second[i])};
+        if (!(std::abs(turns[0] - turns[1]) < kAlike)) return std::nullopt;
+        const Vector across = unit(pointAt(lines[1], second[i]) - pointAt(lines[0], first[i]));
+        const bool isEnd = i + 1 == first.size();
+        if (!isEnd && std::abs(dot(across, wayBehind(lines[0], first[i]))) > mostLean) return std::nullopt;
+        stops.push_back({first[i], second[i], true});
+    }
+    JointLead lead(std::move(stops));
+    lines[1] = jointLedBy(std::move(lines[1]), lead);
+    return lead;
+}
+
 RingPair MS_pair_rings(const Joint& first, const Joint& second) {
     const Ring rings[] = {Ring(first), Ring(second)};
     return Pairing(first, second, mostLean(rings)).best();

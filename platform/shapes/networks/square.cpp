@@ -8,12 +8,15 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/chains/paired_corners.h"
 #include "shapes/joints/boolean_sum.h"
+#include "shapes/joints/joint_shares.h"
 #include "shapes/networks/folds.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/sweeps/profile_weights.h"
@@ -51,6 +54,49 @@ void makeAlike(const zq_spline* sides[4], std::vector<Spline>& made, const Patch
             MC_make_alike(*sides[i], !shape.mayChange[i], *turned, !shape.mayChange[i + 2], how);
         if (alike.curves.size() != 2 || alike.curves[0]->spans >= spansBetween(*sides[i], *turned)) continue;
         for (const int k : {0, 1}) sides[i + 2 * k] = made.emplace_back(std::move(alike.curves[k])).get();
+    }
+}
+
+std::vector<double> knotShares(const zq_spline& side) {
+    std::vector<double> shares{0};
+    for (const double t : side.knots)
+        if (const double share = (t - side.start()) / (side.end() - side.start());
+            share > shares.back() + ZQ_tol_knot && share < 1 - ZQ_tol_knot)
+            shares.push_back(share);
+    shares.push_back(1);
+    return shares;
+}
+/// What lies beside a side goes along with its new parameters.
+void leadNeighbour(Joint& joint, const zq_spline& before, const zq_spline& now) {
+    const auto first = joint ? joint.at(0, JointOrder::Position) : std::nullopt;
+    std::vector<double> from = knotShares(now), to = knotShares(before);
+    if (!first || from.size() != to.size()) return;
+    if (distance(first->place, nurbs::pointAt(now, now.end())) <
+        distance(first->place, nurbs::pointAt(now, now.start())))
+        for (std::vector<double>* const shares : {&from, &to}) {
+            std::ranges::reverse(*shares);
+            for (double& share : *shares) share = 1 - share;
+        }
+    joint = jointLedBetween(std::move(joint), from, to);
+}
+
+/// Where opposite sides have the same lines and arcs, or as many corners, these face each other: flat parts stay flat.
+void pairBends(const zq_spline* sides[4], std::vector<Spline>& made, PatchTask& task) {
+    for (const int i : {0, 1}) {
+        if (!sides[i] || !sides[i + 2]) continue;
+        Spline pair[] = {Spline(zq_bs_copy(sides[i])), Spline(zq_bs_copy(sides[i + 2]))};
+        zq_bs_dir_rev(pair[1].get());  // they go round
+        zq_spline* const both[] = {pair[0].get(), pair[1].get()};
+        for (zq_spline* its : both) zq_bs_mek(its);
+        const std::vector<double> before[] = {both[0]->knots, both[1]->knots};
+        MC_pair_corners(both);
+        if (both[0]->knots == before[0] && both[1]->knots == before[1]) continue;
+        zq_bs_dir_rev(pair[1].get());
+        for (const int k : {i, i + 2}) {
+            Spline& its = made.emplace_back(std::move(pair[k > i]));
+            leadNeighbour(task.neighbours[k].joint, *sides[k], *its);
+            sides[k] = its.get();
+        }
     }
 }
 
@@ -199,10 +245,12 @@ CornerPatch noFarther(CornerPatch patch, const zq_surface& start, const PatchTas
 
 }  // namespace
 
-CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& task, const SquareShape& shape) {
+CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& asked, const SquareShape& shape) {
+    PatchTask task = asked;
     const zq_spline* curves[4];
     std::copy_n(sides, 4, curves);
     std::vector<Spline> made;
+    pairBends(curves, made, task);
     makeAlike(curves, made, task, shape);
     Surface start(zq_srf_4bs(curves[0], curves[1], curves[2], curves[3]));
     if (start && shape.halfway != SquareShape().halfway) {

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <functional>
 #include <numeric>
+#include <utility>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
@@ -13,12 +14,14 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/curves/bends.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
 constexpr double kCorner = 1;  ///< degrees
+constexpr int kInSpan = 16;    ///< places that are looked at
 
 void placeAt(const zq_spline& rail, double t, Point& at, Vector& way) {
     double place[4], along[4];
@@ -54,25 +57,69 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
       m_lead(m_mode == SweepMode::Spine ? *spine : first) {
     const RailPair known = pairs.front();
     if (m_mode != SweepMode::Spine) addEnds(pairs);
-    if (!isLed()) {
-        if (m_mode != SweepMode::Parameters) {
-            addCorners(pairs);
-            for (RailPair& pair : pairs)
-                pair = {m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second), pair.isCorner};
-        }
-        if (zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1 && !beginInCorners()) goRound(pairs);
-        buildLaws(std::move(pairs));
-        m_stretch = Stretch{first.start(), first.end()};
+    if (isLed()) {
+        followLead(pairs, known);
+        if (m_partners.to() > m_partners.from()) m_stretch = Stretch{m_partners.from(), m_partners.to()};
         return;
     }
+    const std::vector<RailPair> given = pairs;
+    if (m_mode != SweepMode::Parameters) {
+        addCorners(pairs);
+        addBends(pairs);
+        for (RailPair& pair : pairs)
+            pair = {m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second), pair.isCorner};
+    }
+    if (zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1 && !beginInCorners()) goRound(pairs);
+    buildLaws(std::move(pairs));
+    m_stretch = Stretch{first.start(), first.end()};
+    if (m_mode != SweepMode::Parameters) standAcrossOffset(given, known);
+}
+
+void RailPairs::followLead(const std::vector<RailPair>& pairs, const RailPair& known) {
     std::vector<RailPair> leans;
     for (const RailPair& pair : pairs)
         if (const auto lean = leanOf(pair)) leans.push_back({m_ways[0].wayTo(pair.first), *lean});
+    m_laws.clear();
     buildLaws(std::move(leans));
-    constexpr int kInSpan = 16;
     m_partners = FollowedRoot([this](double t, double guess) { return solve(t, guess); }, known.first,
-                              known.second, first.start(), first.end(), kInSpan * first.spans);
-    if (m_partners.to() > m_partners.from()) m_stretch = Stretch{m_partners.from(), m_partners.to()};
+                              known.second, m_first.start(), m_first.end(), kInSpan * m_first.spans);
+}
+
+/// Whether a section leans no more than this from the right angle to both rails, in radians.
+bool RailPairs::isAcross(const RailPair& pair, double most) const {
+    Point places[2];
+    Vector ways[2];
+    placeAt(m_first, pair.first, places[0], ways[0]), placeAt(m_second, pair.second, places[1], ways[1]);
+    Vector across = places[1] - places[0];
+    return across.length() > ZQ_tol_dist && across.normalize() && ways[0].normalize() &&
+           ways[1].normalize() && std::abs(dot(across, ways[0])) <= most &&
+           std::abs(dot(across, ways[1])) <= most;
+}
+bool RailPairs::areAcross(double most) const {
+    const int looks = kInSpan * m_first.spans;
+    for (int i = 0; i <= looks; ++i) {
+        const double t = std::lerp(m_first.start(), m_first.end(), double(i) / looks);
+        if (!isAcross({t, secondAt(t)}, most)) return false;
+    }
+    return true;
+}
+
+/// Where one rail is the other one's offset, sections stand across both, as they do along one of them. By the ways alone they would lean in
+/// bends, which are longer on one side, and grow there. What leans by next to nothing stays as it is: no rail needs more knots for that.
+void RailPairs::standAcrossOffset(const std::vector<RailPair>& pairs, const RailPair& known) {
+    constexpr double kOffset = 0.02, kLeans = 0.05;  // radians
+    const double cosine = std::cos(qxLinear::toRadians(kCorner));
+    const auto isOffset = [&](const RailPair& pair) { return isAcross(pair, kOffset); };
+    if (!std::ranges::all_of(pairs, isOffset) || areAcross(kLeans) ||
+        !nurbs::kinks(&m_first, cosine).empty() || !nurbs::kinks(&m_second, cosine).empty())
+        return;
+    std::vector<MO_ValueLaw> byWays = std::exchange(m_laws, {});
+    m_isOffset = true;
+    followLead(pairs, known);
+    const bool reachesEnds = m_partners.from() == m_first.start() && m_partners.to() == m_first.end();
+    if (reachesEnds && areAcross(kOffset)) return;
+    m_isOffset = false;
+    m_laws = std::move(byWays);
 }
 
 /// The ends of both rails belong together, whatever lies between.
@@ -117,6 +164,26 @@ void RailPairs::addCorners(std::vector<RailPair>& pairs) const {
             found = pairUnlike(corners, pairs[i - 1], pairs[i]);
         }
         pairs.insert(pairs.begin() + static_cast<ptrdiff_t>(i), found.begin(), found.end());
+    }
+}
+
+/// Round corners beside each other belong together as sharp ones do: where both rails go on from a line into an arc, or back, sections go
+/// from one of these places to the other one.
+void RailPairs::addBends(std::vector<RailPair>& pairs) {
+    // Where it leans, a section would begin to grow all at once, and the surface have a crease.
+    constexpr double kAcross = 1e-3;  // radians
+    const std::vector<CurveBend> others = MC_bends_along(m_second);
+    for (const CurveBend& bend : MC_bends_along(m_first)) {
+        const Point at = nurbs::pointAt(m_first, bend.t);
+        const auto beside = std::ranges::min_element(
+            others, {}, [&](const CurveBend& its) { return distance(at, nurbs::pointAt(m_second, its.t)); });
+        if (beside == others.end() || !isAcross({bend.t, beside->t}, kAcross)) continue;
+        const auto next = std::ranges::upper_bound(pairs, bend.t, {}, &RailPair::first);
+        if (next == pairs.begin() || next == pairs.end() || next[-1].first == bend.t ||
+            next[-1].second >= beside->t || next->second <= beside->t)
+            continue;
+        pairs.insert(next, {bend.t, beside->t, true});
+        m_hasBends = true;
     }
 }
 

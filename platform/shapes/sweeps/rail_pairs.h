@@ -30,6 +30,8 @@ class RailPairs {
         double from, to;
     };
     std::optional<Stretch> stretch() const { return m_stretch; }
+    /// Where a line becomes an arc, sections pass the second rail at another speed all at once.
+    bool goByBends() const { return m_isOffset || m_hasBends; }
 
  private:
     void addEnds(std::vector<RailPair>& pairs) const;
@@ -39,6 +41,7 @@ class RailPairs {
     };
     using Corners = std::array<std::vector<Corner>, 2>;
     void addCorners(std::vector<RailPair>& pairs) const;
+    void addBends(std::vector<RailPair>& pairs);
     std::vector<RailPair> pairUnlike(const Corners& corners, const RailPair& from, const RailPair& to) const;
     std::optional<double> partnerOf(const Corner& corner, int rail, const std::vector<Corner>& others,
                                     const RailPair& from, const RailPair& to) const;
@@ -46,7 +49,11 @@ class RailPairs {
     double lawAt(double x) const;
     bool beginInCorners() const;
     static void goRound(std::vector<RailPair>& pairs);
-    bool isLed() const { return m_mode == SweepMode::Direction || m_mode == SweepMode::Spine; }
+    void followLead(const std::vector<RailPair>& pairs, const RailPair& known);
+    bool isAcross(const RailPair& pair, double most) const;
+    bool areAcross(double most) const;
+    void standAcrossOffset(const std::vector<RailPair>& pairs, const RailPair& known);
+    bool isLed() const { return m_isOffset || m_mode == SweepMode::Direction || m_mode == SweepMode::Spine; }
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;
     std::optional<double> leanOf(const RailPair& pair) const;
     std::optional<double> solve(double t, double guess) const;
@@ -59,6 +66,8 @@ class RailPairs {
     const RailWay m_lead;
     /// By the first rail's way (or parameter): the second one's, or how sections lean. Each goes from corner to corner.
     std::vector<MO_ValueLaw> m_laws;
+    bool m_hasBends = false;  ///< among its pairs
+    bool m_isOffset = false;  ///< the second rail is one of the first, which leads
     FollowedRoot m_partners;  ///< where sections are led by something
     std::optional<Stretch> m_stretch;
 };

@@ -12,6 +12,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "shapes/chains/paired_corners.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/picked_places.h"
 #include "shapes/curves/rail_ways.h"
@@ -193,6 +194,21 @@ bool SweepSteps::shareKnots(std::vector<Curve>& profiles) {
     return true;
 }
 
+bool SweepSteps::shareJoints(std::vector<Curve>& profiles) const {
+    const auto isFree = [](const SweepCurves::Profile& profile) { return profile.isRebuilt; };
+    if (!std::ranges::all_of(m_curves.profiles, isFree)) return false;
+    std::vector<Curve> paired;
+    std::vector<zq_spline*> all;
+    for (const Curve& profile : profiles) {
+        all.push_back(paired.emplace_back(zq_bs_copy(profile.get())).get());
+        zq_bs_mek(all.back());
+    }
+    MC_pair_corners(all);
+    if (!shareKnots(paired)) return false;
+    profiles = std::move(paired);
+    return true;
+}
+
 void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
     constexpr double kCorner = 1e-4;  // radians
     for (size_t i = 0; i < profiles.size(); ++i)
@@ -212,7 +228,7 @@ void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
         replace(profiles, MC_on_common_knots(all, how));
         return;
     }
-    if (profiles.size() == 1 || shareKnots(profiles)) return;
+    if (profiles.size() == 1 || shareKnots(profiles) || shareJoints(profiles)) return;
     for (size_t i = 0; i < profiles.size(); ++i)
         if (!m_curves.profiles[i].isRebuilt && MC_is_rational(profiles[i].get(), ZQ_tol_dist10))
             refuse(ofProfile(ProfileHasWeights, i));

@@ -145,6 +145,9 @@ class SweepSteps {
     /// False, and no change, where that isn't so. Arcs of the same angle, as at both ends of a pipe, have the same weights: nothing keeps
     /// those from staying arcs.
     static bool shareKnots(std::vector<Curve>& profiles);
+    /// The same for profiles of lines and arcs that turn alike, as those of a beam that gets wider: where one becomes the other belongs
+    /// together, or the flat parts would sag between them.
+    bool shareJoints(std::vector<Curve>& profiles) const;
     /// Those that aren't to change, or don't need to, stay as they are.
     void putOnCommonKnots(std::vector<Curve>& profiles);
     void fit(const zq_spline& profile, const Section& section, const zq_spline& rail, bool isClosed);

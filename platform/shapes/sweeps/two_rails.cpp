@@ -345,7 +345,8 @@ class AlongTwo final : SweepSteps {
         const int degree = m_rails[0]->degree;
         for (const double corner : nurbs::kinks(m_rails[1].get(), ZQ_tol_parall))
             takeKnot(partners, corner, degree);
-        for (const CurveBend& bend : MC_bends_along(*m_rails[1])) takeKnot(partners, bend.t, degree - 1);
+        for (const CurveBend& bend : MC_bends_along(*m_rails[1]))
+            takeKnot(partners, bend.t, partners.goByBends() ? degree : degree - 1);
     }
     /// Where the second rail has this parameter.
     void takeKnot(const RailPairs& partners, double second, int copies) {

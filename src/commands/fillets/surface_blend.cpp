@@ -1,6 +1,7 @@
 #include "commands/fillets/surface_blend.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "commands/drawn_curves.h"
@@ -51,6 +52,13 @@ RingPair matchRings(const MoMultiContact& first, MoMultiContact& second, bool ar
     return pair;
 }
 
+/// Users have neither chosen parts of the lines nor let edges beside them lead sections.
+bool goesFromEndToEnd(const FilletSettings& settings) {
+    return !settings.isClipped && !settings.isClippedB &&
+           std::ranges::none_of(std::array{settings.startFlow, settings.interiorFlow, settings.endFlow},
+                                FilletSettings::isAlongEdges);
+}
+
 /// Without weights and of low degree, it has to meet its sides anew.
 bool makePlain(zq_surface& blend, CommandSurfaces kind, const Joint (&joints)[2],
                const BlendOptions& options) {
@@ -99,9 +107,16 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     const ChainWays ways[] = {ChainWays(a), ChainWays(b)};
     double begins[] = {0, 0};
     std::function<double(double)> onMade[2];  // from a chain's own shares
-    if (areMatched) {
-        for (const int i : {0, 1}) joints[i] = ways[i].byLength(std::move(joints[i]));
-        const auto lead = MS_bring_together(joints, starts);
+    std::optional<JointLead> lead;
+    if (areMatched || (!a.isClosed() && !b.isClosed() && ways[0] && ways[1] && goesFromEndToEnd(settings))) {
+        Joint even[] = {ways[0].byLength(joints[0]), ways[1].byLength(joints[1])};
+        constexpr double kSquare = 1e-3;
+        const bool meetsCurvatures = std::max(options.orders[0], options.orders[1]) > JointOrder::Tangent;
+        lead = areMatched ? MS_bring_together(even, starts)
+                          : MS_bring_bends_together(even, meetsCurvatures ? kSquare : 1);
+        if (areMatched || lead) std::ranges::move(even, joints);
+    }
+    if (areMatched || lead) {
         for (const int i : {0, 1}) {
             const double from = i ? starts.second : starts.first;
             begins[i] = ways[i].fractionAt(from);
