@@ -95,19 +95,12 @@ std::vector<Eigen::VectorXd> speedsOf(const std::vector<std::vector<double>>& wa
     for (const std::vector<double>& its : ways) {
         Eigen::VectorXd rises(steps.size());
         for (size_t k = 0; k < steps.size(); ++k) rises[k] = (its[k + 1] - its[k]) / steps[k];
-        speeds.push_back(smooth.of(rises));
-        const Eigen::Index last = rises.size() - 1;
-        for (Eigen::Index k = 0; k <= last; ++k) {
+        const Eigen::VectorXd& at = speeds.emplace_back(smooth.of(rises));
+        for (size_t k = 0; k < steps.size(); ++k) {
             if (isArc[k]) continue;
-            const Eigen::Index before = k > 0      ? k - 1
-                                        : isClosed ? last
-                                                   : k,
-                               next = k < last   ? k + 1
-                                      : isClosed ? 0
-                                                 : k;
-            const double least =
-                std::min({rises[k], isArc[before] ? HUGE_VAL : speeds.back()[k],
-                          isArc[next] ? HUGE_VAL : speeds.back()[(k + 1) % speeds.back().size()]});
+            double least = rises[k];
+            if (!isArc[(k + steps.size() - 1) % steps.size()]) least = std::min(least, at[k]);
+            if (!isArc[(k + 1) % steps.size()]) least = std::min(least, at[(k + 1) % at.size()]);
             if (least < kSlowest * its.back()) return {};
         }
     }
