@@ -208,12 +208,20 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldingsRoundCorners) {
 
 /// Lines at the middles of the sides alone don't lead arcs of other radii astray.
 TEST(ProfiledNetworks, BevelsAndRoundsAreExactBetweenFewLines) {
-    constexpr double kWide = 10;
-    for (const Outline& outline : {Outline{50, 30, 5}, {100, 50, 2}, {50, 50, 10}})
+    struct Frame {
+        Outline outline;
+        double wide;
+    };
+    for (const auto& [outline, wide] : {Frame{{50, 30, 5}, 10},
+                                        {{100, 50, 2}, 10},
+                                        {{50, 50, 10}, 10},
+                                        {{150, 50, 2}, 10},
+                                        {{10, 5, 2}, 10},
+                                        {{100, 100, 2}, 60}})
         for (const bool isRound : {false, true})
             for (const bool areWhole : {true, false}) {
                 Curves curves;
-                for (const double way : {0., kWide}) {
+                for (const double way : {0., wide}) {
                     if (areWhole)
                         curves.push_back(outline.wholeRing(way, way));
                     else
@@ -224,19 +232,19 @@ TEST(ProfiledNetworks, BevelsAndRoundsAreExactBetweenFewLines) {
                         const double x = outline.width + way, y = outline.depth + way;
                         return line % 2 ? Point(0, line == 1 ? y : -y, z) : Point(line == 0 ? x : -x, 0, z);
                     };
-                    const double in = kWide * (1 - std::sqrt(0.5)), up = kWide * std::sqrt(0.5);
-                    curves.emplace_back(isRound ? arc(at(0, 0), at(in, up), at(kWide, kWide))
-                                                : polyline({at(0, 0), at(kWide, kWide)}));
+                    const double in = wide * (1 - std::sqrt(0.5)), up = wide * std::sqrt(0.5);
+                    curves.emplace_back(isRound ? arc(at(0, 0), at(in, up), at(wide, wide))
+                                                : polyline({at(0, 0), at(wide, wide)}));
                 }
                 const auto faces = facesBetween(curves);
                 EXPECT_EQ(faces.size(), 4u);
                 double most = 0;
                 checkAll(faces, [&](const Point& p) {
                     const double way = outline.outside(p);
-                    most = std::max(most, isRound ? std::abs(std::hypot(way - kWide, p[2]) - kWide)
+                    most = std::max(most, isRound ? std::abs(std::hypot(way - wide, p[2]) - wide)
                                                   : std::abs(way - p[2]) * std::sqrt(0.5));
                 });
-                EXPECT_LT(most, 0.005) << outline.width << ' ' << isRound << areWhole;
+                EXPECT_LT(most, 0.001) << outline.width << ' ' << wide << isRound << areWhole;
             }
 }
 

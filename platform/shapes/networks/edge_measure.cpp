@@ -7,7 +7,9 @@
 #include <unordered_map>
 
 #include "base/os/tasks.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surfaces.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -19,6 +21,7 @@ namespace {
 struct Use {
     int face, side;
     const Part* part;
+    bool isWoven;  ///< parameters run as its whole grid has them, not as the side does
 
     bool covers(double t) const { return t <= part->to && (t > part->from || (t == 0 && part->from == 0)); }
 };
@@ -30,7 +33,8 @@ struct Ground {
 };
 
 /// The place of the surface's edge next to a point of the curve.
-std::optional<Ground> groundBeside(const zq_surface& surface, int side, double share, const Point& at) {
+std::optional<Ground> groundBeside(const zq_surface& surface, const Use& use, double share, const Point& at) {
+    const int side = use.side;
     const bool alongU = side % 2 == 0, isBack = side > 1;
     const auto &along = alongU ? surface.u : surface.v, &across = alongU ? surface.v : surface.u;
     const bool atEnd = side == 1 || side == 2;
@@ -38,6 +42,8 @@ std::optional<Ground> groundBeside(const zq_surface& surface, int side, double s
     double &t = uv[!alongU], P[4];
     t = std::lerp(along.start(), along.end(), isBack ? 1 - share : share);
     uv[alongU] = atEnd ? across.end() : across.start();
+    if (use.isWoven)
+        zq_cls_pt_bs(ZqOwned<zq_spline>(zq_bs_srf_u_v(alongU, uv[alongU], &surface)).get(), at.data(), &t);
     Vector d[2];
     constexpr int kSteps = 4;  // parameters hardly differ from those of the side
     for (int step = 0; step <= kSteps; ++step) {
@@ -88,7 +94,7 @@ void measure(const Graph& graph, std::span<const NetworkFace> surfaces, const Ed
         std::vector<Ground> grounds;
         for (const Use& use : uses) {
             if (!use.covers(t)) continue;
-            const auto ground = groundBeside(*surfaces[use.face].surface, use.side, use.part->shareAt(t), at);
+            const auto ground = groundBeside(*surfaces[use.face].surface, use, use.part->shareAt(t), at);
             if (!ground) continue;
             made.left.gap = std::max(made.left.gap, distance(ground->its.place, at));
             grounds.push_back(*ground);
@@ -109,7 +115,8 @@ std::vector<NetworkEdge> measureEdges(const Graph& graph, std::span<const Networ
     for (size_t f = 0; f < surfaces.size(); ++f)
         for (int side = 0; surfaces[f].surface && side < 4; ++side)
             for (const Part& part : graph.faces[f].sides[side].parts)
-                uses[graph.edges[part.edge].curve.get()].push_back({static_cast<int>(f), side, &part});
+                uses[graph.edges[part.edge].curve.get()].push_back(
+                    {static_cast<int>(f), side, &part, graph.faces[f].woven != nullptr});
     std::unordered_map<const zq_spline*, int> sheets;
     for (const Edge& edge : graph.edges) ++sheets[edge.curve.get()];
     std::vector<const Edge*> edges;

@@ -98,6 +98,15 @@ Turning turningAcross(const zq_surface& surface, bool isAlongV, double share, in
     return turning;
 }
 
+/// From one parameter to another one, with more places where the curve turns, as in a small round corner between long lines.
+void follow(const zq_spline& curve, double from, double to, int halvings, Turning& turning) {
+    constexpr double kMuch = 0.05;
+    const auto start = derivativesAt(curve, from), end = derivativesAt(curve, to);
+    if (halvings == 0 || angle(start[1], end[1]) < kMuch) return turning.add(Point(end[0]), end[1]);
+    const double middle = (from + to) / 2;
+    follow(curve, from, middle, halvings - 1, turning), follow(curve, middle, to, halvings - 1, turning);
+}
+
 /// Of the curves drawn round a face, also where it is divided.
 std::vector<Turning> turningsRound(const Graph& graph, int loop) {
     std::vector<Turning> turnings;
@@ -108,10 +117,11 @@ std::vector<Turning> turningsRound(const Graph& graph, int loop) {
                 const Edge& edge = graph.edges[part.edge];
                 if (edge.source < 0) continue;
                 Turning& turning = turnings.emplace_back();
-                for (int i = 0; i <= kTurningSteps; ++i) {
-                    const auto d = derivativesAt(*edge.curve, double(i) / kTurningSteps);
-                    turning.add(Point(d[0]), d[1]);
-                }
+                const auto start = derivativesAt(*edge.curve, 0);
+                turning.add(Point(start[0]), start[1]);
+                constexpr int kHalvings = 6;
+                for (double i = 0; i < kTurningSteps; ++i)
+                    follow(*edge.curve, i / kTurningSteps, (i + 1) / kTurningSteps, kHalvings, turning);
             }
     }
     return turnings;

@@ -3,6 +3,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -13,16 +14,22 @@ using qxLinear::Vector;
 namespace curvenet {
 namespace {
 
-/// How steep the smoothest curve through values is at each of them. An end may have to be flat.
+/// How steep the smoothest curve through values is at each of them. An end may have to be flat, and arcs are passed evenly: only so places
+/// of equal direction lie beside each other.
 class Slopes {
  public:
     /// `h`: the steps between their places.
-    Slopes(const std::vector<double>& h, bool isClosed, bool isFlatAtStart, bool isFlatAtEnd) {
+    Slopes(const std::vector<double>& h, const std::vector<char>& isArc, bool isClosed, bool isFlatAtStart,
+           bool isFlatAtEnd) {
         const int count = static_cast<int>(h.size()), places = isClosed ? count : count + 1;
         Eigen::MatrixXd factors = Eigen::MatrixXd::Zero(places, places);
         m_rises = Eigen::MatrixXd::Zero(places, count);
         for (int k = isClosed ? 0 : 1; k < count; ++k) {
             const int before = (k + count - 1) % count;
+            if (isArc[before] != isArc[k]) {
+                factors(k, k) = 1, m_rises(k, isArc[k] ? k : before) = 1;
+                continue;
+            }
             factors(k, (k + places - 1) % places) += 1 / h[before];
             factors(k, k) += 2 / h[before] + 2 / h[k];
             factors(k, (k + 1) % places) += 1 / h[k];
@@ -35,6 +42,10 @@ class Slopes {
             if (atEnd ? isFlatAtEnd : isFlatAtStart) continue;
             if (count == 1 && !atEnd && !isFlatAtEnd) {
                 m_rises(at, step) = 1;
+                continue;
+            }
+            if (count > 1 && isArc[step] != isArc[step + inwards]) {
+                factors(at, at + inwards) = 0.5, m_rises(at, step) = 1.5;
                 continue;
             }
             factors(at, at + inwards) = 1, m_rises(at, step) = 2;
@@ -53,14 +64,47 @@ class Slopes {
     Eigen::PartialPivLU<Eigen::MatrixXd> m_solver;
 };
 
-/// Of each place, the share of the whole way: the mean of all.
-std::vector<double> meansOf(const std::vector<std::vector<double>>& ways) {
-    std::vector<double> means(ways[0].size());
-    for (const std::vector<double>& its : ways)
-        for (size_t k = 0; k < means.size(); ++k)
-            means[k] += its[k] / (its.back() * static_cast<double>(ways.size()));
-    means.back() = 1;
-    return means;
+/// Where places of all strands come to lie, from 0 to 1. Lines have their mean share, and arcs as much room as the longest of them would
+/// take: along the others lines slow down towards them.
+std::vector<double> placesOf(const std::vector<std::vector<double>>& ways, const std::vector<char>& isArc) {
+    constexpr double kLeast = 0.02;  // of all lines: short spans can hardly bend
+    std::vector<double> places(ways[0].size());
+    for (const std::vector<double>& its : ways) {
+        double lines = 0;
+        for (size_t k = 0; k < isArc.size(); ++k) lines += isArc[k] ? 0 : its[k + 1] - its[k];
+        for (size_t k = 0; k < isArc.size(); ++k) {
+            const double share = (its[k + 1] - its[k]) / lines;
+            double& step = places[k + 1];
+            step =
+                isArc[k] ? std::max({step, share, kLeast}) : step + share / static_cast<double>(ways.size());
+        }
+    }
+    std::partial_sum(places.begin(), places.end(), places.begin());
+    for (double& its : places) its /= places.back();
+    return places;
+}
+
+/// How fast each strand goes at its places. Nothing where they are too different: then a line would hardly get on somewhere. Only towards
+/// arcs it may slow down.
+std::vector<Eigen::VectorXd> speedsOf(const std::vector<std::vector<double>>& ways,
+                                      const std::vector<double>& steps, const std::vector<char>& isArc,
+                                      bool isClosed) {
+    constexpr double kSlowest = 0.3;
+    const Slopes smooth(steps, isArc, isClosed, false, false);
+    std::vector<Eigen::VectorXd> speeds;
+    for (const std::vector<double>& its : ways) {
+        Eigen::VectorXd rises(steps.size());
+        for (size_t k = 0; k < steps.size(); ++k) rises[k] = (its[k + 1] - its[k]) / steps[k];
+        const Eigen::VectorXd& at = speeds.emplace_back(smooth.of(rises));
+        for (size_t k = 0; k < steps.size(); ++k) {
+            if (isArc[k]) continue;
+            double least = rises[k];
+            if (!isArc[(k + steps.size() - 1) % steps.size()]) least = std::min(least, at[k]);
+            if (!isArc[(k + 1) % steps.size()]) least = std::min(least, at[(k + 1) % at.size()]);
+            if (least < kSlowest * its.back()) return {};
+        }
+    }
+    return speeds;
 }
 
 }  // namespace
@@ -81,10 +125,14 @@ Strand::Strand(const Graph& graph, const std::vector<const Side*>& sides) {
     }
 }
 
-void Strand::placeAt(double way, double* out) const {
+std::array<Vector, 4> Strand::derivativesOn(double way) const {
     const auto next = std::upper_bound(ways.begin() + 1, ways.end() - 1, way);
     const size_t i = next - ways.begin() - 1;
-    std::copy_n(derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way - ways[i]))[0].data(), 3, out);
+    return derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way - ways[i]));
+}
+
+void Strand::placeAt(double way, double* out) const {
+    std::copy_n(derivativesOn(way)[0].data(), 3, out);
 }
 
 Vector Strand::directionAt(size_t i, double share) const {
@@ -96,27 +144,32 @@ Vector Strand::directionAt(size_t i, double share) const {
 
 std::vector<double> Strand::arcEnds(size_t i) const {
     const zq_spline& piece = *m_pieces[i];
-    const auto bendAt = [&](double t, nurbs::Side side) {
-        const auto d = derivativesAt(piece, t, side);
-        return cross(d[1], d[2]) / std::pow(d[1].length(), 3);
-    };
     std::vector<double> ends;
     for (const Crossing& its : breaksOf(piece)) {
         const double parameter = std::lerp(piece.start(), piece.end(), its.share);
-        const Vector before = bendAt(parameter, nurbs::Side::Left),
-                     after = bendAt(parameter, nurbs::Side::Right);
-        constexpr double kHardly = 0.1;
-        if (std::min(before.length(), after.length()) > kHardly * std::max(before.length(), after.length()))
-            continue;
         constexpr int kHalvings = 40;
         double low = 0, high = m_speeds[i].length();
         for (int k = 0; k < kHalvings; ++k) {
             const double middle = (low + high) / 2;
             (m_speeds[i].parameterAt(middle) < parameter ? low : high) = middle;
         }
-        ends.push_back(ways[i] + (low + high) / 2);
+        const double way = ways[i] + (low + high) / 2;
+        if (arcBeside(way) != 0) ends.push_back(way);
     }
     return ends;
+}
+
+int Strand::arcBeside(double way) const {
+    constexpr double kBeside = 1e-6, kHardly = 0.1, kLeast = 0.01;
+    const double length = ways.back();
+    const auto turnAt = [&](double at) {  // of the whole strand, if it went on like that
+        const auto d = derivativesOn(at < 0 ? at + length : at > length ? at - length : at);
+        return length * cross(d[1], d[2]).length() / std::pow(d[1].length(), 3);
+    };
+    const double before = turnAt(way - kBeside * length), behind = turnAt(way + kBeside * length);
+    const auto [less, more] = std::minmax(before, behind);
+    if (more < kLeast || less > kHardly * more) return 0;
+    return before > behind ? -1 : 1;
 }
 
 std::vector<double> Strand::middleOfTurn(size_t i) const {
@@ -191,13 +244,11 @@ Strands::Strands(const Graph& graph, const Grid& grid, bool runUp) : m_isClosed(
 }
 
 bool Strands::fit(double tolerance, const Strands* carried) {
-    const std::vector<std::vector<double>> plain = waysWith({});
-    m_crossings = meansOf(plain);
     if (carried && fitOver(waysWith({placesAcross(*carried)}), tolerance)) return true;
     // Arcs lie side by side, or else noses, wherever crossings do.
     const PlacesOf arcs = &Strand::arcEnds, noses = &Strand::middleOfTurn;
     return fitOver(waysWith({arcs, noses}), tolerance) || fitOver(waysWith({noses}), tolerance) ||
-           fitOver(plain, tolerance);
+           fitOver(waysWith({}), tolerance);
 }
 
 std::vector<std::vector<double>> Strands::waysWith(const std::vector<PlacesOf>& places) const {
@@ -237,27 +288,41 @@ Strands::PlacesOf Strands::placesAcross(const Strands& sections) {
     };
 }
 
+std::vector<char> Strands::arcsAmong(const std::vector<std::vector<double>>& ways) const {
+    const std::vector<char> none(ways[0].size() - 1);
+    std::vector<char> isArc = none;
+    int first = 0, last = 0;
+    for (size_t k = m_isClosed ? 0 : 1; k < isArc.size(); ++k) {
+        const int side = m_strands[0].arcBeside(ways[0][k]);
+        for (size_t i = 1; i < ways.size(); ++i)
+            if (m_strands[i].arcBeside(ways[i][k]) != side) return none;
+        if (side == 0) continue;
+        if (side == last) return none;  // it goes over from a line into a bend by and by
+        if (first == 0) first = side, std::fill_n(isArc.begin(), k, side < 0);
+        last = side;
+        std::fill(isArc.begin() + static_cast<std::ptrdiff_t>(k), isArc.end(), side > 0);
+    }
+    return m_isClosed && first == last ? none : isArc;
+}
+
 bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double tolerance) {
-    const size_t count = ways[0].size();
-    const std::vector<double> places = meansOf(ways);
+    const std::vector<char> isArc = arcsAmong(ways);
+    const std::vector<double> places = placesOf(ways, isArc);
+    m_crossings.clear();
+    for (const double way : m_strands[0].ways)
+        m_crossings.push_back(places[std::ranges::lower_bound(ways[0], way) - ways[0].begin()]);
     std::vector<double> steps;
-    for (size_t k = 0; k + 1 < count; ++k) steps.push_back(places[k + 1] - places[k]);
+    for (size_t k = 0; k < isArc.size(); ++k) steps.push_back(places[k + 1] - places[k]);
     constexpr double kLeastStep = 1e-3;
     if (std::ranges::min(steps) < kLeastStep) return false;
-    const Slopes smooth(steps, m_isClosed, false, false);
-    std::vector<Eigen::VectorXd> slopes;
-    for (const std::vector<double>& its : ways) {
-        Eigen::VectorXd rises(steps.size());
-        for (size_t k = 0; k < steps.size(); ++k) rises[k] = (its[k + 1] - its[k]) / steps[k];
-        slopes.push_back(smooth.of(rises));
-        constexpr double kSlowest = 0.3;
-        if (slopes.back().minCoeff() < kSlowest * its.back() || rises.minCoeff() < kSlowest * its.back())
-            return false;
-    }
+    const std::vector<Eigen::VectorXd> slopes = speedsOf(ways, steps, isArc, m_isClosed);
+    if (slopes.empty()) return false;
     nurbs::FittedFunction function;
     function.size = 3 * static_cast<int>(ways.size()), function.degree = 5;
     function.periodic = m_isClosed;
     function.knots.assign(m_crossings.begin() + 1, m_crossings.end() - 1);
+    for (size_t k = 1; k < isArc.size(); ++k)
+        if (isArc[k - 1] != isArc[k]) function.leaps.push_back(places[k]);
     function.value = [&](double t, double* out) {
         const size_t k = std::upper_bound(places.begin() + 1, places.end() - 1, t) - places.begin() - 1;
         const double x = (t - places[k]) / steps[k], y = 1 - x;
@@ -287,7 +352,7 @@ Polygon Strands::between(size_t crossing) const {
 Shares::Shares(const Strands& along, bool isFlatAtStart, bool isFlatAtEnd) : m_places(along.crossings()) {
     std::vector<double> steps;
     for (size_t k = 0; k + 1 < m_places.size(); ++k) steps.push_back(m_places[k + 1] - m_places[k]);
-    const Slopes smooth(steps, along.isClosed(), isFlatAtStart, isFlatAtEnd);
+    const Slopes smooth(steps, std::vector<char>(steps.size()), along.isClosed(), isFlatAtStart, isFlatAtEnd);
     m_count = static_cast<int>(steps.size()) + !along.isClosed();
     for (int i = 0; i < m_count; ++i) {
         Eigen::VectorXd rises(steps.size());

@@ -2,6 +2,7 @@
 #pragma once
 #include <Eigen/Core>
 #include <algorithm>
+#include <array>
 #include <functional>
 #include <vector>
 
@@ -21,6 +22,8 @@ class Strand {
     qxLinear::Vector directionAt(size_t i, double share) const;
     /// Where a piece goes on from a line into an arc, or from an arc into a line.
     std::vector<double> arcEnds(size_t i) const;
+    /// Whether an arc lies before a place and a line behind it (-1), or the other way round (1).
+    int arcBeside(double way) const;
     /// Where a piece has done half of its turning. Nothing where that is little.
     std::vector<double> middleOfTurn(size_t i) const;
     /// At even steps across sections. Nothing where a piece runs along them.
@@ -33,6 +36,7 @@ class Strand {
     bool isUsable = false;
 
  private:
+    std::array<qxLinear::Vector, 4> derivativesOn(double way) const;
     Eigen::Matrix3Xd places() const;
 
     std::vector<ZqOwned<zq_spline>> m_pieces;
@@ -60,6 +64,8 @@ class Strands {
     std::vector<std::vector<double>> waysWith(const std::vector<PlacesOf>& places) const;
     /// Those that lie in one section.
     static PlacesOf placesAcross(const Strands& sections);
+    /// Which steps between such places lie in arcs: there all strands go round, and run straight before and behind.
+    std::vector<char> arcsAmong(const std::vector<std::vector<double>>& ways) const;
     bool fitOver(const std::vector<std::vector<double>>& ways, double tolerance);
 
     std::vector<Strand> m_strands;

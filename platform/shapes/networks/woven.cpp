@@ -310,7 +310,9 @@ void weaveGrids(Graph& graph, double gap) {
             for (const Cell& cell : row)
                 for (const Way way : {Down, Right, Up, Left})
                     for (const Part& part : cell.sides[way].parts) sharp[way % 2] += isSharp[part.edge];
-        const bool isTurned = sharp[0] > sharp[1];
+        // What leads from ring to ring comes first: many short stretches of a ring would pass for straight lines.
+        const bool isTurned =
+            grid->isClosed[0] != grid->isClosed[1] ? grid->isClosed[0] : sharp[0] > sharp[1];
         const auto weaveAs = [&](Carried carried) {
             return weave(graph, isTurned ? *turned : *grid, gap, sharp[!isTurned] > 0, carried) ||
                    weave(graph, isTurned ? *grid : *turned, gap, sharp[isTurned] > 0, carried);
