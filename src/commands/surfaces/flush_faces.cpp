@@ -37,28 +37,23 @@ bool isOutsideGone(const std::set<CutPart>& parts) {
     return std::ranges::any_of(parts, [](const CutPart& part) { return !part.isInsideGone(); });
 }
 
-/// Users have kept these where the others lie in them. Of one that was cut, a line may be left that no longer does.
-std::unordered_set<const Dag_node*> leftWhole(const DrawnCurves& drawn) {
-    std::unordered_set<const Dag_node*> faces, areCut;
-    for (const MO_Curve_on_Surface* line : drawn)
-        if (line && !MO_runs_along_border(line))
-            (MO_cos_is_trim_boundary(line) || MO_has_left_trim(line) ? areCut : faces)
-                .insert(line->surfaceNode);
-    for (const Dag_node* face : areCut) faces.erase(face);
-    return faces;
-}
-
-void chooseLarger(const MetBody& first, const MetBody& second, const FlushPairs& pairs, double tolerance) {
-    if (pairs.empty()) return;
-    const std::set<CutPart> offFirst = partsCutOff(first), offSecond = partsCutOff(second);
-    const bool isAnyCut = !offFirst.empty() || !offSecond.empty(),
-               isFirstLarger = isOutsideGone(offFirst) && !isOutsideGone(offSecond);
-    const auto areKept = leftWhole(isFirstLarger ? second.drawn : first.drawn);
-    for (const auto& [inFirst, inSecond] : pairs) {
-        MetSurface &its = first.faces[inFirst], &others = second.faces[inSecond];
+void chooseLarger(const MetBody& target, const MetBody& first, const FlushPairs& pairs, double tolerance,
+                  FlushChoice& choice) {
+    const std::set<CutPart> offTarget = partsCutOff(target), offFirst = partsCutOff(first);
+    const bool isAnyCut = !offTarget.empty() || !offFirst.empty(), isOutsideOff = isOutsideGone(offTarget),
+               areAlike = isOutsideOff == isOutsideGone(offFirst);
+    if (isAnyCut) choice.settle();
+    if (areAlike && choice.kept == FlushChoice::Kept::Unknown)
+        choice.note(target.faces, first.faces, pairs, tolerance);
+    const bool isTargetKept = choice.kept == FlushChoice::Kept::Target,
+               isTargetLarger = areAlike && choice.kept != FlushChoice::Kept::Unknown
+                                    ? isTargetKept != isOutsideOff
+                                    : isOutsideOff && !areAlike;
+    for (const auto& [inTarget, inFirst] : pairs) {
+        MetSurface &its = target.faces[inTarget], &others = first.faces[inFirst];
         its.flush = others.flush = {tolerance};
-        if (!isAnyCut || areKept.contains((isFirstLarger ? others : its).its.node)) continue;
-        its.flush->isLarger = isFirstLarger, others.flush->isLarger = !isFirstLarger;
+        if (!isAnyCut) continue;
+        its.flush->isLarger = isTargetLarger, others.flush->isLarger = !isTargetLarger;
     }
 }
 
@@ -147,11 +142,11 @@ void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>&
 
 }  // namespace
 
-void MO_leave_out_idle_lines(const MetBody& first, const MetBody& second, const FlushPairs& pairs,
-                             double tolerance) {
-    chooseLarger(first, second, pairs, tolerance);
-    leaveOutIdle(first.faces, second.faces, tolerance);
-    leaveOutIdle(second.faces, first.faces, tolerance);
+void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const FlushPairs& pairs,
+                             double tolerance, FlushChoice& choice) {
+    chooseLarger(target, first, pairs, tolerance, choice);
+    leaveOutIdle(target.faces, first.faces, tolerance);
+    leaveOutIdle(first.faces, target.faces, tolerance);
 }
 
 size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,

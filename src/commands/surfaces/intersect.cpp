@@ -309,7 +309,7 @@ bool Intersect::replace(const CommandThing& input, const CommandThing& replaceme
 
 bool Intersect::onNewParameters(Dag_node* node, const NewParameters& now) {
     const bool hasFirst = firstSheets.follow(node, now), hasTarget = targetSheets.follow(node, now);
-    return hasFirst || hasTarget;
+    return flushChoice.follow(node, now) || hasFirst || hasTarget;
 }
 
 void Intersect::forget(const void* record) {
@@ -317,6 +317,7 @@ void Intersect::forget(const void* record) {
     for (EnclosingSheets* const its : {&firstSheets, &targetSheets}) its->forget(record);
     toolStages.forget(record);
     uncutTarget.forget(record), uncutFirst.forget(record);
+    flushChoice.forget(record);
 }
 
 SourceOfCurve Intersect::sourcesOfCurves() const {
@@ -397,7 +398,7 @@ int Intersect::run() {
     if (areBodies) {
         tellWhatIsMeant(below, above);
         MO_leave_out_idle_lines({below.surfaces, onTarget, below.meant},
-                                {above.surfaces, onFirst, above.meant}, flush, tolerance);
+                                {above.surfaces, onFirst, above.meant}, flush, tolerance, flushChoice);
     }
     const bool isAnyMet =
         std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
