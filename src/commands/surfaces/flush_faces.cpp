@@ -132,12 +132,42 @@ bool partsFace(MetLine& line, const MetSurface& face, const zq_surface& other, d
     return behind->onLeft != behind->onRight;
 }
 
+bool runsAsOther(const zq_spline& line, const zq_spline& other, const zq_surface& ground, double near) {
+    const nurbs::CurveSearch search(&other);
+    return std::ranges::all_of(std::array{0., 0.5, 1.}, [&](double share) {
+        const Point uv = nurbs::pointAt(line, std::lerp(line.start(), line.end(), share));
+        nurbs::CurvePoint next;
+        if (!search.closest(uv.data(), next)) return false;
+        const Point on = nurbs::pointAt(other, next.t);
+        return distance(nurbs::pointAt(ground, uv[0], uv[1]), nurbs::pointAt(ground, on[0], on[1])) < near;
+    });
+}
+
+/// Two faces of the other body may meet in this one, along the edge between them. That is one line.
+void leaveOutDoubled(MetSurface& face, const std::vector<MetSurface>& others, double tolerance) {
+    const zq_surface& ground = *face.its.surface;
+    std::vector<const zq_spline*> alongEdges;
+    std::erase_if(face.lines, [&](const MetLine& line) {
+        const zq_spline& its = *line.curve.spline;
+        if (!runsAlongEdge(its, ground, *others[line.cutter].its.surface)) return false;
+        const auto isSame = [&](const zq_spline* other) {
+            return runsAsOther(its, *other, ground, 10 * tolerance) &&
+                   runsAsOther(*other, its, ground, 10 * tolerance);
+        };
+        if (std::ranges::any_of(alongEdges, isSame)) return true;
+        alongEdges.push_back(&its);
+        return false;
+    });
+}
+
 void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>& others, double tolerance) {
     AmongCutters amongCutters(others, true);
-    for (MetSurface& face : faces)
+    for (MetSurface& face : faces) {
         for (MetLine& line : std::exchange(face.lines, {}))
             if (partsFace(line, face, *others[line.cutter].its.surface, tolerance, amongCutters))
                 face.lines.push_back(std::move(line));
+        leaveOutDoubled(face, others, tolerance);
+    }
 }
 
 }  // namespace

@@ -138,12 +138,35 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
     return areAllMet;
 }
 
+/// Users have hidden all of a body since it was met.
+bool isAllHidden(const UncutFaces& faces) {
+    const auto areHidden = [](const std::vector<Dag_node*>& its) {
+        return std::ranges::all_of(its, DAG_get_disp_invisible);
+    };
+    return !(faces.inside.empty() && faces.outside.empty()) && faces.hidden.empty() &&
+           areHidden(faces.inside) && areHidden(faces.outside);
+}
+
+/// One lies in the other, and nothing is there to be cut. Where it is hidden, they are united; where the one around it is, what they have
+/// in common is left.
+void tellByHiddenBody(Side& a, Side& b) {
+    if (MO_are_trimmed_along(a.drawn) || MO_are_trimmed_along(b.drawn)) return;
+    if (a.uncut.inside.empty() == b.uncut.inside.empty() || isAllHidden(a.uncut) == isAllHidden(b.uncut))
+        return;
+    Side &within = a.uncut.inside.empty() ? b : a, &around = a.uncut.inside.empty() ? a : b;
+    UncutFaces& its = within.uncut;  // some may lie in faces of the other one
+    its.inside.insert(its.inside.end(), its.outside.begin(), its.outside.end());
+    its.outside.clear();
+    within.meant = around.meant = CutPart{TrimSide::Discard, isAllHidden(its)};
+}
+
 /// Bodies that were joined where they are flush, so that one of them has no cut walls, or neither has.
 void tellWhatIsMeant(Side& a, Side& b) {
+    tellByHiddenBody(a, b);
     const bool isAnyCut = MO_are_trimmed_along(a.drawn) || MO_are_trimmed_along(b.drawn) ||
                           (a.uncut.isContactHidden() && b.uncut.isContactHidden());
     for (Side* const its : {&a, &b}) {
-        if (isAnyCut) its->meant = its->uncut.partMeant(its->drawn);
+        if (isAnyCut && !its->meant) its->meant = its->uncut.partMeant(its->drawn);
         its->uncut.meetTouched(its->meant || MO_are_trimmed_along(its->drawn), its->drawn);
     }
 }
