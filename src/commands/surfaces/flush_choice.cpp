@@ -89,6 +89,12 @@ void FlushChoice::settle() {
     if (more != 0) kept = more > 0 ? Kept::Target : Kept::First;
 }
 
+bool FlushChoice::isOpen() const {
+    for (size_t i = 0; kept == Kept::Unknown && i < std::min(onTarget.size(), onFirst.size()); ++i)
+        if (isShownAt(onTarget[i]) && isShownAt(onFirst[i])) return true;
+    return false;
+}
+
 bool FlushChoice::follow(const Dag_node* face, const NewParameters& now) {
     bool isThere = false;
     for (std::vector<Place>* const places : {&onTarget, &onFirst})

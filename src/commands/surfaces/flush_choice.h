@@ -36,6 +36,8 @@ struct FlushChoice {
               const FlushPairs& pairs, double near);
     /// What users have left there tells.
     void settle();
+    /// They have left both of some pair: they are still cutting.
+    bool isOpen() const;
 
     bool follow(const Dag_node* face, const NewParameters& now);
     void forget(const void* record);

@@ -39,20 +39,22 @@ bool isOutsideGone(const std::set<CutPart>& parts) {
 
 void chooseLarger(const MetBody& target, const MetBody& first, const FlushPairs& pairs, double tolerance,
                   FlushChoice& choice) {
+    using Kept = FlushChoice::Kept;
     const std::set<CutPart> offTarget = partsCutOff(target), offFirst = partsCutOff(first);
-    const bool isAnyCut = !offTarget.empty() || !offFirst.empty(), isOutsideOff = isOutsideGone(offTarget),
-               areAlike = isOutsideOff == isOutsideGone(offFirst);
-    if (isAnyCut) choice.settle();
-    if (areAlike && choice.kept == FlushChoice::Kept::Unknown)
+    const bool isOutsideOff = isOutsideGone(offTarget), areAlike = isOutsideOff == isOutsideGone(offFirst),
+               isToChoose = (offTarget.empty() && offFirst.empty()) || choice.isOpen();
+    if (!areAlike)
+        choice = {};  // of what is cut out neither stays
+    else if (choice.kept == Kept::Unknown)
         choice.note(target.faces, first.faces, pairs, tolerance);
-    const bool isTargetKept = choice.kept == FlushChoice::Kept::Target,
-               isTargetLarger = areAlike && choice.kept != FlushChoice::Kept::Unknown
-                                    ? isTargetKept != isOutsideOff
-                                    : isOutsideOff && !areAlike;
+    const bool isTargetLarger = !areAlike ? isOutsideOff
+                                : choice.kept == Kept::Unknown
+                                    ? false
+                                    : (choice.kept == Kept::Target) != isOutsideOff;
     for (const auto& [inTarget, inFirst] : pairs) {
         MetSurface &its = target.faces[inTarget], &others = first.faces[inFirst];
         its.flush = others.flush = {tolerance};
-        if (!isAnyCut) continue;
+        if (isToChoose) continue;
         its.flush->isLarger = isTargetLarger, others.flush->isLarger = !isTargetLarger;
     }
 }

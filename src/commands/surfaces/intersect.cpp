@@ -160,15 +160,36 @@ void tellByHiddenBody(Side& a, Side& b) {
     within.meant = around.meant = CutPart{TrimSide::Discard, isAllHidden(its)};
 }
 
+/// Of two faces that lie in each other users have kept one: what they have cut off one body they mean for both. The other one may have lost
+/// nothing but a face, and have the flush ones whole.
+void tellByOtherBody(Side& its, const Side& other) {
+    const auto isHidden = [&](const Dag_node* face) {
+        return DAG_get_disp_invisible(face) &&
+               std::ranges::find(its.uncut.hidden, face) == its.uncut.hidden.end();
+    };
+    if (its.meant || MO_are_trimmed_along(its.drawn) ||
+        (std::ranges::none_of(its.uncut.inside, isHidden) &&
+         std::ranges::none_of(its.uncut.outside, isHidden)))
+        return;
+    std::vector<const MO_Curve_on_Surface*> lines;
+    for (const MO_Curve_on_Surface* line : other.drawn)
+        if (line) lines.push_back(line);
+    if (const std::set<CutPart> parts = MO_parts_cut_off(lines); parts.size() == 1)
+        its.meant = CutPart{TrimSide::Discard, parts.begin()->isInsideGone()};
+}
+
 /// Bodies that were joined where they are flush, so that one of them has no cut walls, or neither has.
-void tellWhatIsMeant(Side& a, Side& b) {
-    tellByHiddenBody(a, b);
-    const bool isAnyCut = MO_are_trimmed_along(a.drawn) || MO_are_trimmed_along(b.drawn) ||
-                          (a.uncut.isContactHidden() && b.uncut.isContactHidden());
-    for (Side* const its : {&a, &b}) {
+void tellWhatIsMeant(Side& target, Side& first, FlushChoice& flush) {
+    tellByHiddenBody(target, first);
+    const bool isAnyCut = MO_are_trimmed_along(target.drawn) || MO_are_trimmed_along(first.drawn) ||
+                          (target.uncut.isContactHidden() && first.uncut.isContactHidden());
+    if (isAnyCut || target.meant) flush.settle();
+    for (Side* const its : {&target, &first})
         if (isAnyCut && !its->meant) its->meant = its->uncut.partMeant(its->drawn);
+    if (flush.kept != FlushChoice::Kept::Unknown)
+        tellByOtherBody(target, first), tellByOtherBody(first, target);
+    for (Side* const its : {&target, &first})
         its->uncut.meetTouched(its->meant || MO_are_trimmed_along(its->drawn), its->drawn);
-    }
 }
 
 /// By surfaces. Of each curve, `inputs` gets the number of what cuts there.
@@ -419,7 +440,7 @@ int Intersect::run() {
         meet(below.surfaces, above.surfaces,
              {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies, haveWalls}, flush);
     if (areBodies) {
-        tellWhatIsMeant(below, above);
+        tellWhatIsMeant(below, above, flushChoice);
         MO_leave_out_idle_lines({below.surfaces, onTarget, below.meant},
                                 {above.surfaces, onFirst, above.meant}, flush, tolerance, flushChoice);
     }

@@ -130,7 +130,9 @@ bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) co
 
 std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {
     const auto isCutOrKept = [](const MO_Curve_on_Surface* line) {
-        return line && line->surfaceNode && (MO_cos_is_trim_boundary(line) || isLeftWhole(line));
+        return line && line->surfaceNode &&
+               (MO_cos_is_trim_boundary(line) ||
+                (isLeftWhole(line) && !DAG_get_disp_invisible(line->surfaceNode)));
     };
     const bool isInsideLeft = isAnyShown(inside);
     if (isInsideLeft == isAnyShown(outside) || std::ranges::any_of(drawn, isCutOrKept)) return std::nullopt;
