@@ -425,8 +425,9 @@ int Intersect::run() {
         MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, hasCut(below, above));
     above.surfaces =
         MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages, hasCut(above, below));
-    const bool areCopies = !isOnBoth && !plane && below.isGroup() &&
-                           MO_tell_cut_copies(MO_cuts_by_other_meetings(target), above.surfaces);
+    const auto cuts = !isOnBoth && !plane && below.isGroup() ? MO_cuts_by_other_meetings(target)
+                                                             : std::vector<const MO_Curve_on_Surface*>();
+    const bool areCopies = MO_tell_cut_copies(cuts, above.surfaces);
     const double together = kWide * tolerance;
     if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !onTarget.empty(), together);
     if ((isOnBoth || areCopies) && below.isGroup())
@@ -446,6 +447,7 @@ int Intersect::run() {
     }
     const bool isAnyMet =
         std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
+    const bool doOverlap = areCopies && MO_do_copies_overlap(cuts, above.surfaces, below.surfaces, tolerance);
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        // What one alone has drawn is known by where it lies.
                                        return showOn(node, outputs, std::move(its),
@@ -460,5 +462,5 @@ int Intersect::run() {
         areOthersDone = drawOn(above, below, areBodies, isNew, together, drawing);
     else
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
-    return areAllMet && isAnyMet && areOthersDone ? 0 : 1;
+    return areAllMet && isAnyMet && areOthersDone && !doOverlap ? 0 : 1;
 }
