@@ -174,11 +174,16 @@ TEST_F(DraggedBodies, LeaveWhatTheyHaveInCommon) {
                                  {{90, 20, -kOver}, {110, 80, 20}},
                                  {{0, 0, kOver}, block.high},
                                  {{0, 0, 0}, {-80, 0, 0}, {0, 0, 0}}},
-                            Case{"three sides",
-                                 {{50, 0, 20}, {100, 60, 60}},
-                                 {{50, -kOver, 20}, {100 + kOver, 60 + kOver, 60}},
-                                 {{0, kOver, 0}, {100 - kOver, 60 - kOver, 40}},
-                                 {{0, 20, 0}, {0, 0, 0}, {-50, 0, -20}, {0, -20, 0}}}}) {
+                            Case{"one side, which it leaves",
+                                 {{80, -10, -10}, {100, 10, 20}},
+                                 {{80, -10, -10}, {100 + kOver, 10, 20}},
+                                 {{0, 0, 0}, {100 - kOver, 60, 40}},
+                                 {{-100, 0, 0}, {-20, 0, 0}}},
+                            Case{"walls at the block's end",
+                                 {{-10, 0, 20}, {10, 60, 40}},
+                                 {{-10, -kOver, 20}, {10, 60 + kOver, 40 + kOver}},
+                                 {{0, kOver, 0}, {100, 60 - kOver, 40 - kOver}},
+                                 {{0, 0, -10}, {50, 0, -10}, {50, 0, -20}, {50, -30, -20}}}}) {
         SCOPED_TRACE(its.name);
         Dag_node *const drawn = draw(block), *const other = draw(its.box);
         meet(drawn, other);
@@ -240,10 +245,18 @@ TEST_F(DraggedBodies, MayBeginFlush) {
         if (its.isBoss && its.box.low[2] > 0) DAG_set_disp_invisible(childrenOf(other)[4], true);  // the sole
         for (Dag_node* const face : childrenOf(other))
             if (!DAG_get_disp_invisible(face)) cut(face, its.inBox, its.isBoss);
-        for (const double by : {0., -60., 0., -50., 20., -60.}) {
-            edit([&] { moveTo(other, {by, 0, 0}); });
-            const double common = block.common(its.box.moved({by, 0, 0})), own = its.box.common(its.box);
-            EXPECT_NEAR(volume(), its.isBoss ? 240000 + own - common : 240000 - common, 0.1) << by;
+        for (const Point& by : {Point(0, 0, 0),
+                                {-60, 0, 0},
+                                {0, 0, 0},
+                                {-50, 0, 0},
+                                {20, 0, 0},
+                                {-60, 0, 0},
+                                {0, 0, 0},
+                                {0, 0, 20}}) {
+            edit([&] { moveTo(other, by); });
+            const double common = block.common(its.box.moved(by)), own = its.box.common(its.box);
+            EXPECT_NEAR(volumes(), its.isBoss ? 240000 + own - common : 240000 - common, 0.1)
+                << by[0] << " " << by[2];
         }
         TearDown(), SetUp();
         faces.clear();
