@@ -79,18 +79,34 @@ bool doCross(const zq_spline& a, const zq_spline& b, double near) {
     });
 }
 
+/// In a long row few lie side by side along it.
+int axisToSweep(const std::vector<Rim>& rims) {
+    const auto crowdAlong = [&](int axis) {
+        double low = HUGE_VAL, high = -HUGE_VAL, lengths = 0;
+        for (const Rim& rim : rims) {
+            const zq_mmbox& box = *zq_box(rim.line);
+            low = std::min(low, box.min[axis]), high = std::max(high, box.max[axis]);
+            lengths += box.max[axis] - box.min[axis];
+        }
+        return lengths / (high - low);
+    };
+    return crowdAlong(0) < crowdAlong(1) ? 0 : 1;
+}
+
 bool doAnyCross(std::vector<Rim> rims, const zq_surface& ground, double tolerance) {
-    const auto startOf = [](const Rim& rim) { return zq_box(rim.line)->min[0]; };
+    const int axis = axisToSweep(rims);
+    const auto startOf = [=](const Rim& rim) { return zq_box(rim.line)->min[axis]; };
     std::ranges::sort(rims, {}, startOf);
     const auto doMeet = [&](const zq_spline& a, const zq_spline& b) {
         const Point at = nurbs::pointAt(a, a.start());
         return zq_box_box_meet(zq_box(&a), zq_box(&b), 2) &&
                doCross(a, b, uvnet::reachAt({at[0], at[1]}, &ground, tolerance));
     };
-    for (auto its = rims.begin(); its != rims.end(); ++its)
-        for (auto other = its + 1; other != rims.end() && startOf(*other) <= zq_box(its->line)->max[0];
-             ++other)
+    for (auto its = rims.begin(); its != rims.end(); ++its) {
+        const double end = zq_box(its->line)->max[axis];
+        for (auto other = its + 1; other != rims.end() && startOf(*other) <= end; ++other)
             if (its->body != other->body && doMeet(*its->line, *other->line)) return true;
+    }
     return false;
 }
 

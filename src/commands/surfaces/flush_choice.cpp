@@ -21,15 +21,17 @@ using qxLinear::Point;
 namespace {
 
 bool isWithin(const zq_face* faces, double u, double v) {
+    const zq_mmbox here{{u, v, 0}, {u, v, 0}};
     bool isIn = !faces;
-    zq_for_ring(faces, [&](const zq_face* face) { isIn = isIn || nurbs::Region(face).contains(u, v, 0); });
+    zq_for_ring(faces,
+                [&](const zq_face* face) { isIn = isIn || nurbs::Region(face, here).contains(u, v, 0); });
     return isIn;
 }
 
 struct Common {
     double its[2], others[2];
 };
-/// Where a net of places on the one comes upon the other.
+/// Where a net of places on the one comes upon the other. Nothing for faces that look at each other.
 std::optional<Common> commonPlace(const MetSurface& one, const MetSurface& other, double near) {
     const zq_surface &its = *one.its.surface, &others = *other.its.surface;
     constexpr int kSteps = 12;
@@ -38,9 +40,13 @@ std::optional<Common> commonPlace(const MetSurface& one, const MetSurface& other
                    std::lerp(its.v.start(), its.v.end(), (i / kSteps + 0.57) / kSteps)},
                   {}};
         const Point place = nurbs::pointAt(its, at.its[0], at.its[1]);
+        if (zq_cls_pt_srf(&others, place.data(), at.others) != 1 ||
+            distance(place, nurbs::pointAt(others, at.others[0], at.others[1])) >= near)
+            continue;
+        const double along = dot(nurbs::normalAt(its, at.its[0], at.its[1]),
+                                 nurbs::normalAt(others, at.others[0], at.others[1]));
+        if ((along > 0) != (one.isTurned == other.isTurned)) return std::nullopt;
         if (isWithin(one.faces.get(), at.its[0], at.its[1]) &&
-            zq_cls_pt_srf(&others, place.data(), at.others) == 1 &&
-            distance(place, nurbs::pointAt(others, at.others[0], at.others[1])) < near &&
             isWithin(other.faces.get(), at.others[0], at.others[1]))
             return at;
     }
@@ -73,9 +79,6 @@ void FlushChoice::note(const std::vector<MetSurface>& targets, const std::vector
             if (!at && (at = commonPlace(*one, one == target ? *first : *target, near)) && one == first)
                 std::swap(at->its, at->others);
         if (!at) continue;
-        const double along = dot(nurbs::normalAt(*target->its.surface, at->its[0], at->its[1]),
-                                 nurbs::normalAt(*first->its.surface, at->others[0], at->others[1]));
-        if ((along > 0) != (target->isTurned == first->isTurned)) continue;
         onTarget.push_back({target->its.node, at->its[0], at->its[1]});
         onFirst.push_back({first->its.node, at->others[0], at->others[1]});
     }

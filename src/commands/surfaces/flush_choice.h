@@ -28,8 +28,8 @@ struct FlushChoice {
         }
     };
     Kept kept = Kept::Unknown;
-    std::vector<Place> onTarget,
-        onFirst;  ///< where they lay in each other: one place of each pair, on both faces
+    /// Where they lay in each other: one place of each pair, on both faces.
+    std::vector<Place> onTarget, onFirst;
 
     /// Faces that look the same way.
     void note(const std::vector<MetSurface>& targets, const std::vector<MetSurface>& firsts,

@@ -43,14 +43,13 @@ void chooseLarger(const MetBody& target, const MetBody& first, const FlushPairs&
     const std::set<CutPart> offTarget = partsCutOff(target), offFirst = partsCutOff(first);
     const bool isOutsideOff = isOutsideGone(offTarget), areAlike = isOutsideOff == isOutsideGone(offFirst),
                isToChoose = (offTarget.empty() && offFirst.empty()) || choice.isOpen();
+    bool isTargetLarger = isOutsideOff && !areAlike;
     if (!areAlike)
         choice = {};  // of what is cut out neither stays
     else if (choice.kept == Kept::Unknown)
         choice.note(target.faces, first.faces, pairs, tolerance);
-    const bool isTargetLarger = !areAlike ? isOutsideOff
-                                : choice.kept == Kept::Unknown
-                                    ? false
-                                    : (choice.kept == Kept::Target) != isOutsideOff;
+    else  // united bodies keep the larger one's faces, and what both have in common has the smaller one's
+        isTargetLarger = (choice.kept == Kept::Target) != isOutsideOff;
     for (const auto& [inTarget, inFirst] : pairs) {
         MetSurface &its = target.faces[inTarget], &others = first.faces[inFirst];
         its.flush = others.flush = {tolerance};

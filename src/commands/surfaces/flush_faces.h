@@ -15,8 +15,9 @@ struct MetBody {
     const std::optional<CutPart>& meant;  ///< to go of one that nothing was cut off
 };
 
-/// Leaves out lines along which the bodies only touch, and those that part nothing by that rule. Of two that are united the second one is
-/// the larger, else the one that is cut out. While nothing was cut, all lines in such faces are there to be picked.
+/// Leaves out lines along which the bodies only touch, and those that part nothing by that rule. What is cut out of a body is the larger
+/// one. Else users choose whose faces stay: until they have, all lines in such faces are there to be picked. Bodies that come to be flush
+/// later have those of the first one, or of the target where only what they have in common is left.
 void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const FlushPairs& pairs,
                              double tolerance, FlushChoice& choice);
 
