@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <tuple>
 
 #include "commands/construction/arrays.h"
 #include "commands/history.h"
@@ -159,17 +160,60 @@ TEST_F(DraggedBodies, StayClosedWhereTheyAreFlush) {
         }
 }
 
-/// With the block's floor, in which the box's own one lies: that says nothing about the box's other faces.
+/// With the block's faces, in which those of the box lie: that says nothing about the box's other faces.
 TEST_F(DraggedBodies, LeaveWhatTheyHaveInCommon) {
     constexpr double kOver = 0.2;
-    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{90, 20, 0}, {110, 80, 20}};
+    const Box block{{0, 0, 0}, {100, 60, 40}};
+    struct Case {
+        const char* name;
+        Box box, inBlock, inBox;  ///< what users take for the other one
+        std::vector<Point> places;
+    };
+    for (const Case& its : {Case{"floor",
+                                 {{90, 20, 0}, {110, 80, 20}},
+                                 {{90, 20, -kOver}, {110, 80, 20}},
+                                 {{0, 0, kOver}, block.high},
+                                 {{0, 0, 0}, {-80, 0, 0}, {0, 0, 0}}},
+                            Case{"one side, which it leaves",
+                                 {{80, -10, -10}, {100, 10, 20}},
+                                 {{80, -10, -10}, {100 + kOver, 10, 20}},
+                                 {{0, 0, 0}, {100 - kOver, 60, 40}},
+                                 {{-100, 0, 0}, {-20, 0, 0}}},
+                            Case{"walls at the block's end",
+                                 {{-10, 0, 20}, {10, 60, 40}},
+                                 {{-10, -kOver, 20}, {10, 60 + kOver, 40 + kOver}},
+                                 {{0, kOver, 0}, {100, 60 - kOver, 40 - kOver}},
+                                 {{0, 0, -10}, {50, 0, -10}, {50, 0, -20}, {50, -30, -20}}}}) {
+        SCOPED_TRACE(its.name);
+        Dag_node *const drawn = draw(block), *const other = draw(its.box);
+        meet(drawn, other);
+        cut(drawn, its.inBlock, false), cut(other, its.inBox, false);
+        for (const Point& by : its.places) {
+            edit([&] { moveTo(other, by); });
+            EXPECT_NEAR(volume(), block.common(its.box.moved(by)), 0.1) << by[0] << " " << by[1];
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// A box that stands on edge comes to the block's side with two of these, and each belongs to two of its walls.
+TEST_F(DraggedBodies, AreHalvedWhereEdgesLieInAFace) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{-10, -10, 20}, {10, 10, 50}};
     Dag_node *const drawn = draw(block), *const other = draw(box);
+    DagTransform turned = DAG_transform_get(other);
+    turned.rotation[2] = 45;
+    DAG_transform_set(other, turned);
+    moveTo(other, {30, 30, 0});
     meet(drawn, other);
-    cut(drawn, Box{{90, 20, -kOver}, box.high}, false);
-    cut(other, Box{{0, 0, kOver}, block.high}, false);
-    for (const double by : {0., -80., 0.}) {
-        edit([&] { moveTo(other, {by, 0, 0}); });
-        EXPECT_NEAR(volume(), block.common(box.moved({by, 0, 0})), 0.1) << by;
+    const Solid inBox = [=](const Point& at) {
+        const double x = at[0] - 30, y = at[1] - 30;
+        return box({(x + y) / std::sqrt(2), (y - x) / std::sqrt(2), at[2]});
+    };
+    cut(drawn, inBox, false), cut(other, block, false);
+    for (const auto& [y, share] : {std::pair(30, 1.), {0, 0.5}, {30, 1.}, {60, 0.5}, {0, 0.5}}) {
+        edit([&] { moveTo(other, {30, double(y), 0}); });
+        EXPECT_NEAR(volume(), 8000 * share, 0.1) << y;
     }
 }
 
@@ -179,25 +223,40 @@ TEST_F(DraggedBodies, MayBeginFlush) {
     constexpr double kOver = 0.2;
     const Box longBox{box.low, {100 + kOver, 40, 50}}, shortBox{box.low, {100 - kOver, 40, 50}},
         longBlock{block.low, {100 + kOver, 60, 40}}, shortBlock{block.low, {100 - kOver, 60, 40}};
+    const Box wide{{50, 0, -10}, {100, 60, 30}};
     struct Case {
         const char* name;
         bool isBoss;
         Box inBlock, inBox;  ///< what users take for the other one
+        Box box;
     };
-    for (const Case& its : {Case{"boss that ends in the block's side", true, shortBox, longBlock},
-                            {"boss with its own side", true, longBox, shortBlock},
-                            {"pocket", false, longBox, shortBlock}}) {
+    for (const Case& its : {Case{"boss that ends in the block's side", true, shortBox, longBlock, box},
+                            {"boss with its own side", true, longBox, shortBlock, box},
+                            {"pocket", false, longBox, shortBlock, box},
+                            Case{"block as wide as the other one",
+                                 true,
+                                 {{50, kOver, -10}, {100 - kOver, 60 - kOver, 30}},
+                                 {{0, -kOver, 0}, {100 + kOver, 60 + kOver, 40}},
+                                 wide}}) {
         SCOPED_TRACE(its.name);
-        Dag_node *const drawn = draw(block), *const other = draw(box);
+        Dag_node *const drawn = draw(block), *const other = draw(its.box);
         meet(other, drawn);
         cut(drawn, its.inBlock);
-        if (its.isBoss) DAG_set_disp_invisible(childrenOf(other)[4], true);  // the sole
+        if (its.isBoss && its.box.low[2] > 0) DAG_set_disp_invisible(childrenOf(other)[4], true);  // the sole
         for (Dag_node* const face : childrenOf(other))
             if (!DAG_get_disp_invisible(face)) cut(face, its.inBox, its.isBoss);
-        for (const double by : {0., -60., 0., -50., 20., -60.}) {
-            edit([&] { moveTo(other, {by, 0, 0}); });
-            const double common = block.common(box.moved({by, 0, 0}));
-            EXPECT_NEAR(volume(), its.isBoss ? 240000 + 10000 - common : 240000 - common, 0.1) << by;
+        for (const Point& by : {Point(0, 0, 0),
+                                {-60, 0, 0},
+                                {0, 0, 0},
+                                {-50, 0, 0},
+                                {20, 0, 0},
+                                {-60, 0, 0},
+                                {0, 0, 0},
+                                {0, 0, 20}}) {
+            edit([&] { moveTo(other, by); });
+            const double common = block.common(its.box.moved(by)), own = its.box.common(its.box);
+            EXPECT_NEAR(volumes(), its.isBoss ? 240000 + own - common : 240000 - common, 0.1)
+                << by[0] << " " << by[2];
         }
         TearDown(), SetUp();
         faces.clear();
@@ -212,23 +271,26 @@ TEST_F(DraggedBodies, MayBeginWhereNoWallIsCut) {
         bool isBoss;
         Box box;
         Box inBlock;        ///< what users take for the box
-        int hidden;         ///< of its faces
+        int hidden;         ///< of its faces; 6 is all of them
         int hiddenOfBlock;  ///< none below 0
     };
     constexpr double kOver = 0.2;
     for (const Case& its :
          {Case{"boss", true, {{20, 20, 40}, {40, 40, 70}}, {{20, 20, 40 - kOver}, {40, 40, 70}}, 4, -1},
           {"pocket", false, {{20, 20, 10}, {40, 40, 40}}, {{20, 20, 10}, {40, 40, 40 + kOver}}, 5, -1},
-          {"block of the same width",
+          {"block of the same width", true, {{100, 0, 0}, {150, 60, 40}}, {{100, 0, 0}, {150, 60, 40}}, 0, 1},
+          {"box that lay in the block",
            true,
-           {{100, 0, 0}, {150, 60, 40}},
-           {{100, 0, 0}, {150, 60, 40}},
-           0,
-           1}}) {
+           {{20, 0, 10}, {40, 20, 40}},
+           {{200, 0, 0}, {201, 1, 1}},
+           6,
+           -1}}) {
         SCOPED_TRACE(its.name);
         Dag_node *const drawn = draw(block), *const other = draw(its.box);
         meet(other, drawn);
-        DAG_set_disp_invisible(childrenOf(other)[its.hidden], true);
+        for (int face = 0; Dag_node* const each : childrenOf(other))
+            if (const int number = face++; number == its.hidden || its.hidden == 6)
+                DAG_set_disp_invisible(each, true);
         if (its.hiddenOfBlock < 0)
             cut(drawn, its.inBlock);
         else
@@ -423,6 +485,21 @@ TEST_F(DraggedBodies, TellWhereACopyLacksWhatItsOriginalHasLost) {
     for (const auto& [count, status] : {std::pair(4, 0), {7, 1}, {5, 0}, {8, 1}}) {
         row.set(count, 0);
         EXPECT_EQ(drawer->status, status) << count;
+    }
+}
+
+/// Nobody has cut them off there.
+TEST_F(DraggedBodies, TellWhereCopiesComeIntoEachOther) {
+    Row row(*this, {{12, 20, -5}, {18, 26, 25}}, false);
+    meet(row.first, row.block);
+    cut(row.first, kBlock, false);
+    meet(row.copies->group, row.block, false);
+    cut(row.block, [&](const Point& at) { return std::min(row.inCopies()(at), row.tool(at)); });
+    const MO_Command* const drawer = MO_cmd_find(row.copies->group, NodeUse::Read, Intersect::kNumber);
+    for (const auto& [count, spacing, status] :
+         {std::tuple(4, Row::kSpacing, 0), {4, 4., 1}, {2, 4., 1}, {2, 8., 0}, {4, 8., 0}}) {
+        row.set(count, 0, spacing);
+        EXPECT_EQ(drawer->status, status) << count << " " << spacing;
     }
 }
 

@@ -37,28 +37,24 @@ bool isOutsideGone(const std::set<CutPart>& parts) {
     return std::ranges::any_of(parts, [](const CutPart& part) { return !part.isInsideGone(); });
 }
 
-/// Users have kept these where the others lie in them. Of one that was cut, a line may be left that no longer does.
-std::unordered_set<const Dag_node*> leftWhole(const DrawnCurves& drawn) {
-    std::unordered_set<const Dag_node*> faces, areCut;
-    for (const MO_Curve_on_Surface* line : drawn)
-        if (line && !MO_runs_along_border(line))
-            (MO_cos_is_trim_boundary(line) || MO_has_left_trim(line) ? areCut : faces)
-                .insert(line->surfaceNode);
-    for (const Dag_node* face : areCut) faces.erase(face);
-    return faces;
-}
-
-void chooseLarger(const MetBody& first, const MetBody& second, const FlushPairs& pairs, double tolerance) {
-    if (pairs.empty()) return;
-    const std::set<CutPart> offFirst = partsCutOff(first), offSecond = partsCutOff(second);
-    const bool isAnyCut = !offFirst.empty() || !offSecond.empty(),
-               isFirstLarger = isOutsideGone(offFirst) && !isOutsideGone(offSecond);
-    const auto areKept = leftWhole(isFirstLarger ? second.drawn : first.drawn);
-    for (const auto& [inFirst, inSecond] : pairs) {
-        MetSurface &its = first.faces[inFirst], &others = second.faces[inSecond];
+void chooseLarger(const MetBody& target, const MetBody& first, const FlushPairs& pairs, double tolerance,
+                  FlushChoice& choice) {
+    using Kept = FlushChoice::Kept;
+    const std::set<CutPart> offTarget = partsCutOff(target), offFirst = partsCutOff(first);
+    const bool isOutsideOff = isOutsideGone(offTarget), areAlike = isOutsideOff == isOutsideGone(offFirst),
+               isToChoose = (offTarget.empty() && offFirst.empty()) || choice.isOpen();
+    bool isTargetLarger = isOutsideOff && !areAlike;
+    if (!areAlike)
+        choice = {};  // of what is cut out neither stays
+    else if (choice.kept == Kept::Unknown)
+        choice.note(target.faces, first.faces, pairs, tolerance);
+    else  // united bodies keep the larger one's faces, and what both have in common has the smaller one's
+        isTargetLarger = (choice.kept == Kept::Target) != isOutsideOff;
+    for (const auto& [inTarget, inFirst] : pairs) {
+        MetSurface &its = target.faces[inTarget], &others = first.faces[inFirst];
         its.flush = others.flush = {tolerance};
-        if (!isAnyCut || areKept.contains((isFirstLarger ? others : its).its.node)) continue;
-        its.flush->isLarger = isFirstLarger, others.flush->isLarger = !isFirstLarger;
+        if (isToChoose) continue;
+        its.flush->isLarger = isTargetLarger, others.flush->isLarger = !isTargetLarger;
     }
 }
 
@@ -137,21 +133,51 @@ bool partsFace(MetLine& line, const MetSurface& face, const zq_surface& other, d
     return behind->onLeft != behind->onRight;
 }
 
+bool runsAsOther(const zq_spline& line, const zq_spline& other, const zq_surface& ground, double near) {
+    const nurbs::CurveSearch search(&other);
+    return std::ranges::all_of(std::array{0., 0.5, 1.}, [&](double share) {
+        const Point uv = nurbs::pointAt(line, std::lerp(line.start(), line.end(), share));
+        nurbs::CurvePoint next;
+        if (!search.closest(uv.data(), next)) return false;
+        const Point on = nurbs::pointAt(other, next.t);
+        return distance(nurbs::pointAt(ground, uv[0], uv[1]), nurbs::pointAt(ground, on[0], on[1])) < near;
+    });
+}
+
+/// Two faces of the other body may meet in this one, along the edge between them. That is one line.
+void leaveOutDoubled(MetSurface& face, const std::vector<MetSurface>& others, double tolerance) {
+    const zq_surface& ground = *face.its.surface;
+    std::vector<const zq_spline*> alongEdges;
+    std::erase_if(face.lines, [&](const MetLine& line) {
+        const zq_spline& its = *line.curve.spline;
+        if (!runsAlongEdge(its, ground, *others[line.cutter].its.surface)) return false;
+        const auto isSame = [&](const zq_spline* other) {
+            return runsAsOther(its, *other, ground, 10 * tolerance) &&
+                   runsAsOther(*other, its, ground, 10 * tolerance);
+        };
+        if (std::ranges::any_of(alongEdges, isSame)) return true;
+        alongEdges.push_back(&its);
+        return false;
+    });
+}
+
 void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>& others, double tolerance) {
     AmongCutters amongCutters(others, true);
-    for (MetSurface& face : faces)
+    for (MetSurface& face : faces) {
         for (MetLine& line : std::exchange(face.lines, {}))
             if (partsFace(line, face, *others[line.cutter].its.surface, tolerance, amongCutters))
                 face.lines.push_back(std::move(line));
+        leaveOutDoubled(face, others, tolerance);
+    }
 }
 
 }  // namespace
 
-void MO_leave_out_idle_lines(const MetBody& first, const MetBody& second, const FlushPairs& pairs,
-                             double tolerance) {
-    chooseLarger(first, second, pairs, tolerance);
-    leaveOutIdle(first.faces, second.faces, tolerance);
-    leaveOutIdle(second.faces, first.faces, tolerance);
+void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const FlushPairs& pairs,
+                             double tolerance, FlushChoice& choice) {
+    chooseLarger(target, first, pairs, tolerance, choice);
+    leaveOutIdle(target.faces, first.faces, tolerance);
+    leaveOutIdle(first.faces, target.faces, tolerance);
 }
 
 size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,

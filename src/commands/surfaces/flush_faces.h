@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "commands/surfaces/flush_choice.h"
 #include "commands/surfaces/met_surfaces.h"
 
 /// One of the bodies that meet, with what its command has drawn on it so far.
@@ -13,13 +14,12 @@ struct MetBody {
     const DrawnCurves& drawn;
     const std::optional<CutPart>& meant;  ///< to go of one that nothing was cut off
 };
-/// Numbers of faces that lie in each other, of the first body and of the second.
-using FlushPairs = std::vector<std::pair<size_t, size_t>>;
 
-/// Leaves out lines along which the bodies only touch, and those that part nothing by that rule. Of two that are united the second one is
-/// the larger, else the one that is cut out. While nothing was cut, all lines in such faces are there to be picked.
-void MO_leave_out_idle_lines(const MetBody& first, const MetBody& second, const FlushPairs& pairs,
-                             double tolerance);
+/// Leaves out lines along which the bodies only touch, and those that part nothing by that rule. What is cut out of a body is the larger
+/// one. Else users choose whose faces stay: until they have, all lines in such faces are there to be picked. Bodies that come to be flush
+/// later have those of the first one, or of the target where only what they have in common is left.
+void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const FlushPairs& pairs,
+                             double tolerance, FlushChoice& choice);
 
 /// While faces are flush, users see lines on both, and need those on one of them. The other one is as good as never met once they part.
 /// `counts` are as in `DrawnOnEach`. Its lines go to the end, and so many come before them.

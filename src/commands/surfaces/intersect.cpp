@@ -138,14 +138,58 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
     return areAllMet;
 }
 
+/// Users have hidden all of a body since it was met.
+bool isAllHidden(const UncutFaces& faces) {
+    const auto areHidden = [](const std::vector<Dag_node*>& its) {
+        return std::ranges::all_of(its, DAG_get_disp_invisible);
+    };
+    return !(faces.inside.empty() && faces.outside.empty()) && faces.hidden.empty() &&
+           areHidden(faces.inside) && areHidden(faces.outside);
+}
+
+/// One lies in the other, and nothing is there to be cut. Where it is hidden, they are united; where the one around it is, what they have
+/// in common is left.
+void tellByHiddenBody(Side& a, Side& b) {
+    if (MO_are_trimmed_along(a.drawn) || MO_are_trimmed_along(b.drawn)) return;
+    if (a.uncut.inside.empty() == b.uncut.inside.empty() || isAllHidden(a.uncut) == isAllHidden(b.uncut))
+        return;
+    Side &within = a.uncut.inside.empty() ? b : a, &around = a.uncut.inside.empty() ? a : b;
+    UncutFaces& its = within.uncut;  // some may lie in faces of the other one
+    its.inside.insert(its.inside.end(), its.outside.begin(), its.outside.end());
+    its.outside.clear();
+    within.meant = around.meant = CutPart{TrimSide::Discard, isAllHidden(its)};
+}
+
+/// Of two faces that lie in each other users have kept one: what they have cut off one body they mean for both. The other one may have lost
+/// nothing but a face, and have the flush ones whole.
+void tellByOtherBody(Side& its, const Side& other) {
+    const auto isHidden = [&](const Dag_node* face) {
+        return DAG_get_disp_invisible(face) &&
+               std::ranges::find(its.uncut.hidden, face) == its.uncut.hidden.end();
+    };
+    if (its.meant || MO_are_trimmed_along(its.drawn) ||
+        (std::ranges::none_of(its.uncut.inside, isHidden) &&
+         std::ranges::none_of(its.uncut.outside, isHidden)))
+        return;
+    std::vector<const MO_Curve_on_Surface*> lines;
+    for (const MO_Curve_on_Surface* line : other.drawn)
+        if (line) lines.push_back(line);
+    if (const std::set<CutPart> parts = MO_parts_cut_off(lines); parts.size() == 1)
+        its.meant = CutPart{TrimSide::Discard, parts.begin()->isInsideGone()};
+}
+
 /// Bodies that were joined where they are flush, so that one of them has no cut walls, or neither has.
-void tellWhatIsMeant(Side& a, Side& b) {
-    const bool isAnyCut = MO_are_trimmed_along(a.drawn) || MO_are_trimmed_along(b.drawn) ||
-                          (a.uncut.isContactHidden() && b.uncut.isContactHidden());
-    for (Side* const its : {&a, &b}) {
-        if (isAnyCut) its->meant = its->uncut.partMeant(its->drawn);
+void tellWhatIsMeant(Side& target, Side& first, FlushChoice& flush) {
+    tellByHiddenBody(target, first);
+    const bool isAnyCut = MO_are_trimmed_along(target.drawn) || MO_are_trimmed_along(first.drawn) ||
+                          (target.uncut.isContactHidden() && first.uncut.isContactHidden());
+    if (isAnyCut || target.meant) flush.settle();
+    for (Side* const its : {&target, &first})
+        if (isAnyCut && !its->meant) its->meant = its->uncut.partMeant(its->drawn);
+    if (flush.kept != FlushChoice::Kept::Unknown)
+        tellByOtherBody(target, first), tellByOtherBody(first, target);
+    for (Side* const its : {&target, &first})
         its->uncut.meetTouched(its->meant || MO_are_trimmed_along(its->drawn), its->drawn);
-    }
 }
 
 /// By surfaces. Of each curve, `inputs` gets the number of what cuts there.
@@ -309,7 +353,7 @@ bool Intersect::replace(const CommandThing& input, const CommandThing& replaceme
 
 bool Intersect::onNewParameters(Dag_node* node, const NewParameters& now) {
     const bool hasFirst = firstSheets.follow(node, now), hasTarget = targetSheets.follow(node, now);
-    return hasFirst || hasTarget;
+    return flushChoice.follow(node, now) || hasFirst || hasTarget;
 }
 
 void Intersect::forget(const void* record) {
@@ -317,6 +361,7 @@ void Intersect::forget(const void* record) {
     for (EnclosingSheets* const its : {&firstSheets, &targetSheets}) its->forget(record);
     toolStages.forget(record);
     uncutTarget.forget(record), uncutFirst.forget(record);
+    flushChoice.forget(record);
 }
 
 SourceOfCurve Intersect::sourcesOfCurves() const {
@@ -380,8 +425,9 @@ int Intersect::run() {
         MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, hasCut(below, above));
     above.surfaces =
         MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages, hasCut(above, below));
-    const bool areCopies = !isOnBoth && !plane && below.isGroup() &&
-                           MO_tell_cut_copies(MO_cuts_by_other_meetings(target), above.surfaces);
+    const auto cuts = !isOnBoth && !plane && below.isGroup() ? MO_cuts_by_other_meetings(target)
+                                                             : std::vector<const MO_Curve_on_Surface*>();
+    const bool areCopies = MO_tell_cut_copies(cuts, above.surfaces);
     const double together = kWide * tolerance;
     if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !onTarget.empty(), together);
     if ((isOnBoth || areCopies) && below.isGroup())
@@ -395,12 +441,13 @@ int Intersect::run() {
         meet(below.surfaces, above.surfaces,
              {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies, haveWalls}, flush);
     if (areBodies) {
-        tellWhatIsMeant(below, above);
+        tellWhatIsMeant(below, above, flushChoice);
         MO_leave_out_idle_lines({below.surfaces, onTarget, below.meant},
-                                {above.surfaces, onFirst, above.meant}, flush, tolerance);
+                                {above.surfaces, onFirst, above.meant}, flush, tolerance, flushChoice);
     }
     const bool isAnyMet =
         std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
+    const bool doOverlap = areCopies && MO_do_copies_overlap(cuts, above.surfaces, below.surfaces, tolerance);
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        // What one alone has drawn is known by where it lies.
                                        return showOn(node, outputs, std::move(its),
@@ -415,5 +462,5 @@ int Intersect::run() {
         areOthersDone = drawOn(above, below, areBodies, isNew, together, drawing);
     else
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
-    return areAllMet && isAnyMet && areOthersDone ? 0 : 1;
+    return areAllMet && isAnyMet && areOthersDone && !doOverlap ? 0 : 1;
 }

@@ -7,6 +7,7 @@
 #include "commands/drawn_sources.h"
 #include "commands/hand.h"
 #include "commands/surfaces/enclosing_sheets.h"
+#include "commands/surfaces/flush_choice.h"
 #include "commands/trim/counted_stages.h"
 #include "commands/trim/tool_stages.h"
 #include "commands/trim/uncut_faces.h"
@@ -29,6 +30,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
     std::optional<Input<VO_Displayable*>> plane;  ///< without end
     ToolStages toolStages;
     UncutFaces uncutTarget, uncutFirst;
+    FlushChoice flushChoice;
 
     template <class Io>
     void fields(Io& io) {
@@ -51,6 +53,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
         io("toolStages", toolStages, NotCopied, Since(6));
         io("uncutTarget", uncutTarget, NotCopied, Since(7));
         io("uncutFirst", uncutFirst, NotCopied, Since(7));
+        io("flushChoice", flushChoice, NotCopied, Since(8));
     }
     void read(ioReadContext& io) override;
     int validate() const override;

@@ -35,9 +35,16 @@ bool isLeftWhole(const MO_Curve_on_Surface* line) {
     return !DAG_is_curve_waiting(line) && !MO_cos_is_trim_boundary(line) && !MO_runs_along_border(line);
 }
 
+/// What lies on both sides of it is there, also once the trims along other lines of the face have followed.
+bool isLeftOnBothSides(const MO_Curve_on_Surface* line) {
+    if (!isLeftWhole(line)) return false;
+    const auto left = trimFacesAt(line->surfaceNode, DAG_get_trim_face_list(line->surfaceNode));
+    return !left || (left->ring && MO_runs_through(*line->spline, left->ring.get()));
+}
+
 /// Which side of the other body users have cut off one, all along. Nothing where they have left a face whole, or have done both.
 std::optional<CutPart> partCutOff(const std::vector<const MO_Curve_on_Surface*>& lines) {
-    if (std::ranges::any_of(lines, isLeftWhole)) return std::nullopt;
+    if (std::ranges::any_of(lines, isLeftOnBothSides)) return std::nullopt;
     const std::set<CutPart> parts = MO_parts_cut_off(lines);
     const auto isAsFirst = [&](const CutPart& part) {
         return part.isInsideGone() == parts.begin()->isInsideGone();
@@ -130,7 +137,9 @@ bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) co
 
 std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {
     const auto isCutOrKept = [](const MO_Curve_on_Surface* line) {
-        return line && line->surfaceNode && (MO_cos_is_trim_boundary(line) || isLeftWhole(line));
+        return line && line->surfaceNode &&
+               (MO_cos_is_trim_boundary(line) ||
+                (isLeftWhole(line) && !DAG_get_disp_invisible(line->surfaceNode)));
     };
     const bool isInsideLeft = isAnyShown(inside);
     if (isInsideLeft == isAnyShown(outside) || std::ranges::any_of(drawn, isCutOrKept)) return std::nullopt;
