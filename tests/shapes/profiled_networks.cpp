@@ -148,6 +148,29 @@ TEST(ProfiledNetworks, TraysHaveFlatFloors) {
     }
 }
 
+/// Narrow rounds lead from them into the floor.
+TEST(ProfiledNetworks, TallWallsOfTraysAreFlat) {
+    const Outline outline{50, 30, 6};
+    constexpr double kRound = 4;
+    for (const double height : {20., 30., 40.}) {
+        Curves curves;
+        for (const auto& [outside, z] : {std::pair{0., height}, {0., kRound}, {-kRound, 0.}})
+            std::ranges::move(outline.ring(outside, z), std::back_inserter(curves));
+        for (int corner = 0; corner < 4; ++corner)
+            for (const int end : {0, 1}) {
+                const auto at = [&](double outside, double z) { return outline.at(corner, end, outside, z); };
+                const double halfway = kRound * (1 - std::sqrt(0.5));
+                curves.emplace_back(polyline({at(0, height), at(0, kRound)}));
+                curves.emplace_back(arc(at(0, kRound), at(-halfway, halfway), at(-kRound, 0)));
+            }
+        double most = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            if (p[2] > kRound) most = std::max(most, std::abs(outline.outside(p)));
+        });
+        EXPECT_LT(most, 0.003) << height;
+    }
+}
+
 constexpr double kMoulding = 10;
 
 /// Bows up by three quarters of `bow`.
@@ -156,12 +179,13 @@ ZqOwned<zq_spline> section(double bow, const std::function<Point(double, double)
     for (int i = 0; i < 4; ++i) std::copy_n(at(i * kMoulding / 3, i % 3 ? bow : 0).data(), 3, curve->cv(i));
     return curve;
 }
-/// It has that section all along.
-void checkMoulding(const Curves& curves, double bow, const std::function<double(const Point&)>& outsideOf) {
+/// It has that section all along. Returns the number of its faces.
+size_t checkMoulding(const Curves& curves, double bow, const std::function<double(const Point&)>& outsideOf) {
     const auto drawn = section(bow, [](double outside, double z) { return Point(outside, z, 0); });
     const nurbs::CurveSearch search(drawn.get());
+    const std::vector<NetworkFace> faces = facesBetween(curves);
     double most = 0, highest = 0;
-    checkAll(facesBetween(curves), [&](const Point& p) {
+    checkAll(faces, [&](const Point& p) {
         nurbs::CurvePoint nearest;
         const double place[] = {outsideOf(p), p[2], 0};
         search.closest(place, nearest);
@@ -170,6 +194,7 @@ void checkMoulding(const Curves& curves, double bow, const std::function<double(
     });
     EXPECT_LT(most, 0.01) << bow;
     EXPECT_NEAR(highest, 0.75 * bow, 0.01);
+    return faces.size();
 }
 
 TEST(ProfiledNetworks, FramesHaveEvenMouldingsBetweenMitres) {
@@ -202,7 +227,9 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldingsRoundCorners) {
                 for (const int end : {0, 1})
                     curves.push_back(section(
                         bow, [&](double outside, double z) { return outline.at(corner, end, outside, z); }));
-            checkMoulding(curves, bow, [&](const Point& p) { return outline.outside(p); });
+            const size_t count =
+                checkMoulding(curves, bow, [&](const Point& p) { return outline.outside(p); });
+            EXPECT_EQ(count, outline.width > outline.radius ? 8U : 4U) << "nothing lies below it";
         }
 }
 
@@ -270,9 +297,8 @@ TEST(ProfiledNetworks, FramesBowRoundCornersBetweenFewLines) {
         constexpr double kRadius = (kBroad * kBroad / 4 + kBow * kBow) / (2 * kBow);
         double most = 0;
         checkAll(facesBetween(curves), [&](const Point& p) {
-            const double off =
-                std::abs(std::hypot(outline.outside(p) - kBroad / 2, p[2] + kRadius - kBow) - kRadius);
-            most = std::max(most, std::min(off, std::abs(p[2])));  // flat ends may be closed
+            most = std::max(
+                most, std::abs(std::hypot(outline.outside(p) - kBroad / 2, p[2] + kRadius - kBow) - kRadius));
         });
         EXPECT_LT(most, 0.6) << areWhole;
     }

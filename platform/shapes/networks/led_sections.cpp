@@ -49,12 +49,14 @@ LedSections::LedSections(const Ribs& ribs, How how) : m_up(acrossSections(ribs.s
 
     m_byChanges = MatrixXd::Zero(numbers, kChanges);
     if (how == How::Changing) {
-        constexpr double kHardly = 0.01;  // ribs that are nearly the same tell nothing
+        constexpr double kHardly = 0.005;  // ribs that are nearly the same tell nothing
+        const double little = static_cast<double>(count) * std::pow(kHardly * m_size, 2);
         const auto changes = m_ways.leftCols<kChanges>();
-        const Eigen::Matrix2d products = changes.transpose() * changes + static_cast<double>(count) *
-                                                                             std::pow(kHardly * m_size, 2) *
-                                                                             Eigen::Matrix2d::Identity();
-        m_byChanges = changes * products.inverse();
+        const Eigen::Matrix2d products = changes.transpose() * changes;
+        // The squares have others tell all of it: what was left would bulge between the lines.
+        m_byChanges = changes *
+                      (products * products + little * little * Eigen::Matrix2d::Identity()).inverse() *
+                      products;
     }
     m_byMoves = MatrixXd::Zero(numbers, kMoves);
     if (count == 1) {
