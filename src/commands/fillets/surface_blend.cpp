@@ -115,6 +115,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
         lead = areMatched ? MS_bring_together(even, starts)
                           : MS_bring_bends_together(even, meetsCurvatures ? kSquare : 1);
         if (areMatched || lead) std::ranges::move(even, joints);
+        if (!areMatched && lead) starts.mayLeaveStraight = {true, true};
     }
     if (areMatched || lead) {
         for (const int i : {0, 1}) {
