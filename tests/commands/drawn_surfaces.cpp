@@ -612,9 +612,12 @@ TEST_F(DrawnSurfaces, BlendsBetweenBeamsHaveFlatSides) {
     auto plain = std::make_unique<BlendSurface>();
     plain->first = {first}, plain->second = {second};
     expectFlat(install(std::move(plain)).surface);
-    auto freeform = std::make_unique<FreeformBlend>();
-    freeform->first = {first}, freeform->second = {second};
-    expectFlat(install(std::move(freeform)).surfaces[0]);
+    for (const int order : {1, 2}) {
+        auto freeform = std::make_unique<FreeformBlend>();
+        freeform->first = {first}, freeform->second = {second};
+        freeform->settings.continuityA = freeform->settings.continuityB = order;
+        expectFlat(install(std::move(freeform)).surfaces[0]);
+    }
 }
 
 }  // namespace
