@@ -177,6 +177,27 @@ TEST_F(CombinedSurfaces, KeepTheirCornersWhereverTheyAreMoved) {
     }
 }
 
+/// The next one may have been drawn anywhere.
+TEST_F(CombinedSurfaces, KeepTheirCornersWhereTheFirstSurfaceLeaves) {
+    Dag_node* const second = strip(-99);
+    DagTransform place = DAG_transform_get(second);
+    place.translation[0] = 100;
+    DAG_transform_set(second, place);
+    auto made = std::make_unique<CombineSurfaces>();
+    for (Dag_node* node : {strip(0), second, strip(2)}) made->surfaces.emplace_back(node);
+    made->corners = {{3, 0, 0}, {3, 2, 0}, {0, 2, 0}, {0, 0, 0}};
+    const CombineSurfaces& combine = install(std::move(made));
+    MO_cmd_edit(combine.command(), [](BaseCommand& its) {
+        std::vector<Input<Dag_node*>>& surfaces = static_cast<CombineSurfaces&>(its).surfaces;
+        surfaces.erase(surfaces.begin());
+        return true;
+    });
+    MSG_send_update();
+    EXPECT_EQ(combine.command()->status, 0);
+    EXPECT_NEAR(at(combine.result, 0, 0)[0], 3, 1e-3);
+    EXPECT_NEAR(at(combine.result, 1, 1)[0], 1, 1e-3);
+}
+
 TEST_F(CombinedSurfaces, KeepTheirEdgesThoughTheyAreTrimmed) {
     for (const double degrees : {30., 45., 90., 120.})
         for (const bool areBothTrimmed : {false, true})

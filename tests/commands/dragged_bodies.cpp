@@ -263,6 +263,24 @@ TEST_F(DraggedBodies, MayBeginFlush) {
     }
 }
 
+/// However little both had in common by then.
+TEST_F(DraggedBodies, KeepTheFaceThatUsersHaveChosen) {
+    const Box block{{-10, 0, 0}, {20, 20, 20}}, box{{19.5, 5, -5}, {39.5, 15, 20}};
+    for (const bool isOfBox : {true, false})
+        for (const bool isBlockFirst : {true, false}) {
+            SCOPED_TRACE(testing::Message() << isOfBox << isBlockFirst);
+            Dag_node *const drawn = draw(block), *const other = draw(box);
+            isBlockFirst ? meet(drawn, other) : meet(other, drawn);
+            const double over = isOfBox ? 0.2 : -0.2;
+            cut(drawn, Box{box.low, {39.5, 15, 20 + over}}), cut(other, Box{block.low, {20, 20, 20 - over}});
+            edit([&] { moveTo(other, {-25, 0, 0}); });
+            EXPECT_NEAR(volume(), 12000 + 1000, 0.1);
+            EXPECT_EQ(DAG_is_trimmed_away(childrenOf(other)[5]), !isOfBox);
+            TearDown(), SetUp();
+            faces.clear();
+        }
+}
+
 /// A box that only stands on the block, or ends in its top, has no cut walls that tell what is meant. What users have left of it does.
 TEST_F(DraggedBodies, MayBeginWhereNoWallIsCut) {
     const Box block{{0, 0, 0}, {100, 60, 40}};

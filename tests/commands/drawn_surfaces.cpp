@@ -33,6 +33,7 @@
 #include "scene/described/described_curves.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/curves/seams.h"
+#include "shapes/offsets/offset_surface.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -576,7 +577,7 @@ TEST_F(PulledNetworks, CurvesMayKeepTangentPlanesAlone) {
     }
 }
 
-/// From one beam to a wider one, flat sides lead into flat ones, and the round edge into the other.
+/// From one beam to a wider one, flat sides lead into flat ones, and the round edge into the other, without a crease between them.
 TEST_F(DrawnSurfaces, BlendsBetweenBeamsHaveFlatSides) {
     constexpr double kRadius = 4;
     const auto beam = [](double x, double half) {
@@ -605,13 +606,18 @@ TEST_F(DrawnSurfaces, BlendsBetweenBeamsHaveFlatSides) {
             const double off = y < width - kRadius ? z - 20 : z < 20 - kRadius ? y - width : 0;
             EXPECT_NEAR(off, 0, 1e-3) << x << ' ' << y << ' ' << z;
         }
+        constexpr double kHardly = 1e-3;  // radians
+        EXPECT_TRUE(MS_creases(s, true, kHardly).empty());
     };
     auto plain = std::make_unique<BlendSurface>();
     plain->first = {first}, plain->second = {second};
     expectFlat(install(std::move(plain)).surface);
-    auto freeform = std::make_unique<FreeformBlend>();
-    freeform->first = {first}, freeform->second = {second};
-    expectFlat(install(std::move(freeform)).surfaces[0]);
+    for (const int order : {1, 2}) {
+        auto freeform = std::make_unique<FreeformBlend>();
+        freeform->first = {first}, freeform->second = {second};
+        freeform->settings.continuityA = freeform->settings.continuityB = order;
+        expectFlat(install(std::move(freeform)).surfaces[0]);
+    }
 }
 
 }  // namespace

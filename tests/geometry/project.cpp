@@ -279,7 +279,6 @@ TEST(ProjectAlong, PiecesOfAnOutlineEndBelowTheirEnds) {
     }
 }
 
-/// The ring has knots on a line of the tube, and needs none beside them: curves that turn back there cross themselves.
 /// Two panels of a pipe, left and right of x = 0, and curves that run along their joint for a while.
 class AlongAJoint : public testing::Test {
  protected:
@@ -340,6 +339,7 @@ TEST_F(AlongAJoint, CurvesThatPassItAreWhole) {
     expectOne(*curve, *panel(0, 0.4), {kCorner, -kSide - kCorner, 0}, {0, kSide, 0});
 }
 
+/// The ring has knots on a line of the tube, and needs none beside them: curves that turn back there cross themselves.
 TEST(ProjectAlong, KnotsOnALineOfTheSurfaceAreOne) {
     const double from[] = {-5, 0, 0}, to[] = {5, 0, 0}, up[] = {0, 1, 0};
     const ZqOwned<zq_surface> tube(zq_srf_cyl(from, to, 5));

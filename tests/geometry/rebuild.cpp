@@ -3,8 +3,10 @@
 #include "../nurbs/fixtures.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/curves/samples.h"
 
 using enum Kind::Ends;
@@ -75,6 +77,23 @@ TEST(CurvatureRebuild, LeavesPlacesWhereTheCurveStopsInItsDirection) {
             zq_V_unit(leg, 3), zq_V_unit(way, 3);
             EXPECT_LT(zq_v_dist(leg, way, 3), 0.01) << together;
         }
+}
+
+TEST(EvenSpeeds, HoldUpToAnEndWhereTheCurveStops) {
+    constexpr double kPlaces[][2] = {{0, 0}, {0, 0}, {0, 0}, {7, -4}, {10, 0}, {19, 4}};
+    for (const bool atEnd : {false, true}) {
+        const Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, 5, 1, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i < 6; ++i) std::copy_n(kPlaces[i], 2, s->cv(atEnd ? 5 - i : i));
+        const EvenSpeed speed(*s);
+        const auto placeAt = [&](double way) { return nurbs::pointAt(*s, speed.parameterAt(way)); };
+        constexpr int kSteps = 1000;
+        const double step = speed.length() / kSteps;
+        double gone = 0;
+        for (int i = 1; i <= kSteps; ++i) {
+            gone += distance(placeAt((i - 1) * step), placeAt(i * step));
+            EXPECT_NEAR(gone, i * step, 1e-3 * speed.length()) << atEnd;
+        }
+    }
 }
 
 TEST(CurvatureRebuild, IsNeverRefusedForItsTolerance) {

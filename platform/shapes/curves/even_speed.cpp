@@ -91,7 +91,8 @@ void EvenPassage::addStretch(const Speed& speed, double from, double to, double 
         return there > from && there < to &&
                std::abs(lengthOf(speed, from, there) - share * length) < accuracy * length;
     };
-    const bool isEven = isRightAt(0.3) && isRightAt(0.7);
+    constexpr double kPlaces[] = {0.3, 0.7, 0.1, 0.9};  // a root is followed less closely beside the rest
+    const bool isEven = std::ranges::all_of(std::span(kPlaces).first(stretch.power == 1 ? 2 : 4), isRightAt);
     if (!isEven && depth < kDeepest) {
         const double half = (from + to) / 2, before = lengthOf(speed, from, half),
                      behind = lengthOf(speed, half, to);

@@ -390,7 +390,7 @@ static std::vector<double> stopsAlong(const Joint& line) {
     return stops;
 }
 
-std::optional<JointLead> MS_bring_bends_together(Joint (&lines)[2], double mostLean) {
+std::optional<JointLead> MS_bring_bends_together(Joint (&lines)[2]) {
     const std::vector<double> first = stopsAlong(lines[0]), second = stopsAlong(lines[1]);
     if (first.size() < 3 || first.size() != second.size()) return std::nullopt;
     constexpr double kStep = 1e-5, kAlike = 0.2;  // radians
@@ -409,9 +409,6 @@ std::optional<JointLead> MS_bring_bends_together(Joint (&lines)[2], double mostL
         const double turns[] = {turnBetween(lines[0], first[i - 1], first[i]),
                                 turnBetween(lines[1], second[i - 1], second[i])};
         if (!(std::abs(turns[0] - turns[1]) < kAlike)) return std::nullopt;
-        const Vector across = unit(pointAt(lines[1], second[i]) - pointAt(lines[0], first[i]));
-        const bool isEnd = i + 1 == first.size();
-        if (!isEnd && std::abs(dot(across, wayBehind(lines[0], first[i]))) > mostLean) return std::nullopt;
         stops.push_back({first[i], second[i], true});
     }
     JointLead lead(std::move(stops));

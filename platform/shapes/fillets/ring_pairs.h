@@ -22,9 +22,9 @@ RingPair MS_pair_rings(const Joint& first, const Joint& second);
 /// by their lengths. Where more than the pair has to come together, the answer leads from the first one's shares to the second one's.
 std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pair);
 /// The same for open lines that run alike and go by their lengths, as the ends of two beams: where both go on from lines into arcs that
-/// turn alike, or have such corners, these places come together. Nothing, and no change, for others, and where sections would lean more
-/// than this, as a cosine: those that meet curvatures would leap there.
-std::optional<JointLead> MS_bring_bends_together(Joint (&lines)[2], double mostLean = 1);
+/// turn alike, or have such corners, these places come together. Nothing, and no change, for others. Sections have to leave both lines
+/// straight on then (see BlendOptions): leaning ones would turn with the arc alone, and leave a crease where it begins.
+std::optional<JointLead> MS_bring_bends_together(Joint (&lines)[2]);
 /// A whole row of rings, as a surface through all of them meets them. Where any of them has corners, all begin at one.
 struct RingRow {
     double start = 0;  ///< a share of the first ring: there it begins from then on

@@ -209,8 +209,9 @@ void runAsCurve(zq_spline& found, const zq_spline& onSheet, const zq_spline& cur
 
 /// Where what runs on the sheet passes the place of the curve that leaves this behind.
 double placeOnCurve(const zq_spline& onSheet, double ofCurve) {
+    constexpr int kHalvings = 50;
     double low = onSheet.start(), high = onSheet.end();
-    while (high - low > 1e-12 * (onSheet.end() - onSheet.start())) {
+    for (int i = 0; i < kHalvings; ++i) {
         const double middle = std::midpoint(low, high);
         (nurbs::pointAt(onSheet, middle)[0] < ofCurve ? low : high) = middle;
     }
@@ -273,19 +274,16 @@ void goOnAlongSides(const zq_surface& surface, double tolerance, UvCurves& found
         const Point uv = nurbs::pointAt(*found[i].spline, t);
         return nurbs::pointAt(surface, uv[0], uv[1]);
     };
-    const auto append = [](ZqOwned<zq_spline>& first, ZqOwned<zq_spline> next) {
-        zq_spline* rest = next.release();
-        if (zq_bs_merge(first.get(), &rest) != 0) zq_delete(&rest);
-    };
     for (size_t side = found.size(); side-- > 0;) {
         if (!runsAlongSide(*found[side].spline, surface, tolerance)) continue;
         const zq_spline& along = *found[side].spline;
         const double first = onCurve(side, along.start()), last = onCurve(side, along.end());
+        const auto isAlong = [=](double ofCurve) { return ofCurve > first && ofCurve < last; };
         for (size_t i = 0; i < found.size(); ++i) {
             const zq_spline& its = *found[i].spline;
             const double from = onCurve(i, its.start()), to = onCurve(i, its.end());
-            const bool endsThere =
-                from < first && to > first && to<last, beginsThere = to> last && from > first && from < last;
+            const bool endsThere = from < first && isAlong(to);
+            const bool beginsThere = isAlong(from) && to > last;
             if (i == side || (!endsThere && !beginsThere)) continue;
             const double cut = placeOnCurve(*onSheet[i].spline, endsThere ? first : last);
             constexpr double kNear = 10;  // tolerances: a closed surface has another wall there
@@ -293,11 +291,16 @@ void goOnAlongSides(const zq_surface& surface, double tolerance, UvCurves& found
                 kNear * tolerance)
                 continue;
             for (UvCurves* const curves : {&found, &onSheet}) {
-                ZqOwned<zq_spline>&kept = (*curves)[i].spline, &rest = (*curves)[side].spline;
+                ZqOwned<zq_spline>& kept = (*curves)[i].spline;
+                ZqOwned<zq_spline>& rest = (*curves)[side].spline;
                 ZqOwned<zq_spline> part(endsThere ? zq_bs_trim(kept->start(), cut, kept.get())
                                                   : zq_bs_trim(cut, kept->end(), kept.get()));
+                if (!part) {  // it ends right there
+                    kept = std::move(rest);
+                    continue;
+                }
                 if (beginsThere) std::swap(part, rest);
-                append(part, std::move(rest));
+                zq_bs_tmerge(part.get(), rest.get());
                 kept = std::move(part);
             }
             found.erase(found.begin() + side), onSheet.erase(onSheet.begin() + side);

@@ -95,8 +95,10 @@ int BlendSurface::run() {
             starts.first += turn, starts.second += side * turn;
         }
         MS_bring_together(joints, starts);
-    } else if (a.isRing() || b.isRing() || a.anchor() > 0 || b.anchor() > 0 ||
-               !MS_bring_bends_together(joints)) {
+    } else if (!a.isRing() && !b.isRing() && a.anchor() <= 0 && b.anchor() <= 0 &&
+               MS_bring_bends_together(joints)) {
+        options.leavesStraight = {true, true};
+    } else {
         const double from = a.anchor(), to = b.anchor();
         joints[1] = jointByShares(
             joints[1], [=](double way) { return paired(way, from, to); },

@@ -110,11 +110,9 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     std::optional<JointLead> lead;
     if (areMatched || (!a.isClosed() && !b.isClosed() && ways[0] && ways[1] && goesFromEndToEnd(settings))) {
         Joint even[] = {ways[0].byLength(joints[0]), ways[1].byLength(joints[1])};
-        constexpr double kSquare = 1e-3;
-        const bool meetsCurvatures = std::max(options.orders[0], options.orders[1]) > JointOrder::Tangent;
-        lead = areMatched ? MS_bring_together(even, starts)
-                          : MS_bring_bends_together(even, meetsCurvatures ? kSquare : 1);
+        lead = areMatched ? MS_bring_together(even, starts) : MS_bring_bends_together(even);
         if (areMatched || lead) std::ranges::move(even, joints);
+        if (!areMatched && lead) starts.mayLeaveStraight = {true, true};
     }
     if (areMatched || lead) {
         for (const int i : {0, 1}) {

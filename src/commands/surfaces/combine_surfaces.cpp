@@ -155,21 +155,20 @@ WholeSurface MO_combine_surfaces(const std::vector<DagNodeInstance>& surfaces, c
 }
 
 std::vector<qxLinear::Point> CombineSurfaces::cornersWanted() {
+    const Dag_node* const formerLeader = std::exchange(leader, surfaces[0]);
     const qxLinear::AffineMatrix former = std::exchange(ground, MO_drawn_to_world(surfaces[0].place()));
     const auto isGiven = [](const qxLinear::Point& corner) { return corner != qxLinear::Point(0, 0, 0); };
     if (corners.size() != 4 || std::ranges::none_of(corners, isGiven)) return {};
-    if (const auto back = former.inverse(); back && former != ground)
+    if (const auto back = former.inverse(); back && leader == formerLeader && former != ground)
         for (qxLinear::Point& corner : corners) corner = corner * *back * ground;
     std::vector<qxLinear::Point> wanted = corners;
     if (isTurned) std::swap(wanted[1], wanted[3]);
     return wanted;
 }
 
-/// Another surface may have been drawn anywhere.
-bool CombineSurfaces::replace(const CommandThing& input, const CommandThing& replacement) {
-    if (!CommandOf::replace(input, replacement)) return false;
-    if (!replacement.isSameInput) ground = qxLinear::AffineMatrix(0.);
-    return true;
+void CombineSurfaces::forget(const void* record) {
+    CommandOf::forget(record);
+    if (record == leader) leader = nullptr;
 }
 
 int CombineSurfaces::run() {

@@ -29,8 +29,9 @@ struct CombineSurfaces final : CommandOf<CombineSurfaces> {
     /// The result's four corners, near the outline: from its start along u, and on round it. Others, and all at the origin, count as none:
     /// the sharpest ones are taken.
     std::vector<qxLinear::Point> corners;
-    /// They go along with the first surface: how that lay when the last run came to it. 0 before the first one.
-    qxLinear::AffineMatrix ground = qxLinear::AffineMatrix(0.);
+    /// They go along with the first surface: which one that was by the last run, and how it lay.
+    Dag_node* leader = nullptr;
+    qxLinear::AffineMatrix ground;
     int32_t degreeU = 3, degreeV = 3;
     int32_t spansU = 1, spansV = 1;         ///< to begin with: more where the tolerance asks for them
     int32_t isTurned = 0;                   ///< the result shows its other side
@@ -50,12 +51,13 @@ struct CombineSurfaces final : CommandOf<CombineSurfaces> {
         io("isTurned", isTurned);
         io("deviation", deviation, NotCopied);
         io("gap", gap, AtLeast(0), Since(2));
-        io("ground", ground, OfThisOne, NotCopied, Since(3));
+        io("leader", leader, NotCopied, Since(3));
+        io("ground", ground, NotCopied, Since(3));
     }
 
     int validate() const override { return surfaces.empty() ? -1 : CommandOf::validate(); }
     int run() override;
-    bool replace(const CommandThing& input, const CommandThing& replacement) override;
+    void forget(const void* record) override;
     /// For users; empty for a success.
     static const char* message(int status);
 

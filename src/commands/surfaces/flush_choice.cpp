@@ -10,7 +10,6 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/region.h"
-#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
@@ -28,38 +27,77 @@ bool isWithin(const zq_face* faces, double u, double v) {
     return isIn;
 }
 
+/// How far its faces reach in its parameters.
+zq_mmbox reachOf(const MetSurface& its) {
+    const zq_surface& surface = *its.its.surface;
+    if (!its.faces) return {{surface.u.start(), surface.v.start()}, {surface.u.end(), surface.v.end()}};
+    zq_mmbox reach;
+    zq_set_box_init(&reach, 2);
+    zq_for_ring(its.faces.get(), [&](const zq_face* face) {
+        zq_for_ring(face->outer,
+                    [&](const zq_boundary* outline) { zq_box_box_join(&reach, zq_box(outline), &reach, 2); });
+    });
+    return reach;
+}
+
+/// From 0 to 1 in each direction.
+std::array<double, 2> placeIn(const zq_mmbox& reach, double u, double v) {
+    return {std::lerp(reach.min[0], reach.max[0], u), std::lerp(reach.min[1], reach.max[1], v)};
+}
+
+/// The part of the one's parameters beside which the other one lies. Both may have no more than a narrow strip in common.
+zq_mmbox reachBeside(const MetSurface& one, const MetSurface& other) {
+    const zq_mmbox own = reachOf(one), others = reachOf(other);
+    zq_mmbox beside;
+    zq_set_box_init(&beside, 2);
+    constexpr int kSteps = 4;
+    for (int i = 0; i <= kSteps; ++i)
+        for (int j = 0; j <= kSteps; ++j) {
+            const auto [u, v] = placeIn(others, double(i) / kSteps, double(j) / kSteps);
+            double at[2];
+            if (zq_cls_pt_srf(one.its.surface.get(), nurbs::pointAt(*other.its.surface, u, v).data(), at) !=
+                1)
+                continue;
+            for (const int c : {0, 1}) {
+                const double inside = std::clamp(at[c], own.min[c], own.max[c]);
+                beside.min[c] = std::min(beside.min[c], inside);
+                beside.max[c] = std::max(beside.max[c], inside);
+            }
+        }
+    return beside;
+}
+
 struct Common {
-    double its[2], others[2];
+    std::array<double, 2> onOne;
+    double onOther[2];
 };
-/// Where a net of places on the one comes upon the other. Nothing for faces that look at each other.
+/// Where a net of places on the one comes upon the other. Nothing for faces that look at each other, or only touch.
 std::optional<Common> commonPlace(const MetSurface& one, const MetSurface& other, double near) {
     const zq_surface &its = *one.its.surface, &others = *other.its.surface;
+    const zq_mmbox reach = reachBeside(one, other);
+    if (reach.min[0] > reach.max[0]) return std::nullopt;
+    const auto pointAt = [&](double u, double v) {
+        const auto at = placeIn(reach, u, v);
+        return nurbs::pointAt(its, at[0], at[1]);
+    };
+    const Point middle = pointAt(0.5, 0.5);
+    if (!(distance(middle, pointAt(0, 0.5)) > near && distance(middle, pointAt(0.5, 0)) > near))
+        return std::nullopt;
     constexpr int kSteps = 12;
     for (int i = 0; i < kSteps * kSteps; ++i) {
-        Common at{{std::lerp(its.u.start(), its.u.end(), (i % kSteps + 0.43) / kSteps),
-                   std::lerp(its.v.start(), its.v.end(), (i / kSteps + 0.57) / kSteps)},
-                  {}};
-        const Point place = nurbs::pointAt(its, at.its[0], at.its[1]);
-        if (zq_cls_pt_srf(&others, place.data(), at.others) != 1 ||
-            distance(place, nurbs::pointAt(others, at.others[0], at.others[1])) >= near)
+        Common at{placeIn(reach, (i % kSteps + 0.43) / kSteps, (i / kSteps + 0.57) / kSteps), {}};
+        const auto [u, v] = at.onOne;
+        const Point place = nurbs::pointAt(its, u, v);
+        if (zq_cls_pt_srf(&others, place.data(), at.onOther) != 1 ||
+            distance(place, nurbs::pointAt(others, at.onOther[0], at.onOther[1])) >= near)
             continue;
-        const double along = dot(nurbs::normalAt(its, at.its[0], at.its[1]),
-                                 nurbs::normalAt(others, at.others[0], at.others[1]));
+        const double along =
+            dot(nurbs::normalAt(its, u, v), nurbs::normalAt(others, at.onOther[0], at.onOther[1]));
         if ((along > 0) != (one.isTurned == other.isTurned)) return std::nullopt;
-        if (isWithin(one.faces.get(), at.its[0], at.its[1]) &&
-            isWithin(other.faces.get(), at.others[0], at.others[1]))
+        if (isWithin(one.faces.get(), u, v) && isWithin(other.faces.get(), at.onOther[0], at.onOther[1]))
             return at;
     }
     return std::nullopt;
-}
-
-/// The smaller one may lie between all places of the other's net.
-std::array<const MetSurface*, 2> bySize(const MetSurface* a, const MetSurface* b) {
-    const auto sizeOf = [](const MetSurface* its) {
-        const zq_mmbox& box = *zq_box(its->its.surface.get());
-        return zq_v_dist(box.min, box.max, 3);
-    };
-    return sizeOf(a) < sizeOf(b) ? std::array{a, b} : std::array{b, a};
 }
 
 bool isShownAt(const FlushChoice::Place& place) {
@@ -73,14 +111,11 @@ void FlushChoice::note(const std::vector<MetSurface>& targets, const std::vector
                        const FlushPairs& pairs, double near) {
     onTarget.clear(), onFirst.clear();
     for (const auto& [inTarget, inFirst] : pairs) {
-        const MetSurface *const target = &targets[inTarget], *const first = &firsts[inFirst];
-        std::optional<Common> at;
-        for (const MetSurface* const one : bySize(target, first))
-            if (!at && (at = commonPlace(*one, one == target ? *first : *target, near)) && one == first)
-                std::swap(at->its, at->others);
+        const MetSurface &target = targets[inTarget], &first = firsts[inFirst];
+        const std::optional<Common> at = commonPlace(target, first, near);
         if (!at) continue;
-        onTarget.push_back({target->its.node, at->its[0], at->its[1]});
-        onFirst.push_back({first->its.node, at->others[0], at->others[1]});
+        onTarget.push_back({target.its.node, at->onOne[0], at->onOne[1]});
+        onFirst.push_back({first.its.node, at->onOther[0], at->onOther[1]});
     }
 }
 

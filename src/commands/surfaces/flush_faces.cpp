@@ -26,11 +26,7 @@ using qxLinear::Vector;
 namespace {
 
 std::set<CutPart> partsCutOff(const MetBody& body) {
-    if (body.meant) return {*body.meant};
-    std::vector<const MO_Curve_on_Surface*> lines;
-    for (const MO_Curve_on_Surface* line : body.drawn)
-        if (line) lines.push_back(line);
-    return MO_parts_cut_off(lines);
+    return body.meant ? std::set{*body.meant} : MO_parts_cut_off(body.drawn);
 }
 
 bool isOutsideGone(const std::set<CutPart>& parts) {

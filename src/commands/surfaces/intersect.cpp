@@ -140,11 +140,9 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
 
 /// Users have hidden all of a body since it was met.
 bool isAllHidden(const UncutFaces& faces) {
-    const auto areHidden = [](const std::vector<Dag_node*>& its) {
-        return std::ranges::all_of(its, DAG_get_disp_invisible);
-    };
-    return !(faces.inside.empty() && faces.outside.empty()) && faces.hidden.empty() &&
-           areHidden(faces.inside) && areHidden(faces.outside);
+    const auto isHidden = [&](const Dag_node* face) { return faces.isHiddenSince(face); };
+    return !(faces.inside.empty() && faces.outside.empty()) && std::ranges::all_of(faces.inside, isHidden) &&
+           std::ranges::all_of(faces.outside, isHidden);
 }
 
 /// One lies in the other, and nothing is there to be cut. Where it is hidden, they are united; where the one around it is, what they have
@@ -163,18 +161,11 @@ void tellByHiddenBody(Side& a, Side& b) {
 /// Of two faces that lie in each other users have kept one: what they have cut off one body they mean for both. The other one may have lost
 /// nothing but a face, and have the flush ones whole.
 void tellByOtherBody(Side& its, const Side& other) {
-    const auto isHidden = [&](const Dag_node* face) {
-        return DAG_get_disp_invisible(face) &&
-               std::ranges::find(its.uncut.hidden, face) == its.uncut.hidden.end();
-    };
-    if (its.meant || MO_are_trimmed_along(its.drawn) ||
-        (std::ranges::none_of(its.uncut.inside, isHidden) &&
-         std::ranges::none_of(its.uncut.outside, isHidden)))
+    const auto isHidden = [&](const Dag_node* face) { return its.uncut.isHiddenSince(face); };
+    if (std::ranges::none_of(its.uncut.inside, isHidden) && std::ranges::none_of(its.uncut.outside, isHidden))
         return;
-    std::vector<const MO_Curve_on_Surface*> lines;
-    for (const MO_Curve_on_Surface* line : other.drawn)
-        if (line) lines.push_back(line);
-    if (const std::set<CutPart> parts = MO_parts_cut_off(lines); parts.size() == 1)
+    if (its.meant || MO_are_trimmed_along(its.drawn)) return;
+    if (const std::set<CutPart> parts = MO_parts_cut_off(other.drawn); parts.size() == 1)
         its.meant = CutPart{TrimSide::Discard, parts.begin()->isInsideGone()};
 }
 

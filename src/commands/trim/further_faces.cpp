@@ -74,6 +74,13 @@ std::set<CutPart> MO_parts_cut_off(const std::vector<const MO_Curve_on_Surface*>
     return parts;
 }
 
+std::set<CutPart> MO_parts_cut_off(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) {
+    std::vector<const MO_Curve_on_Surface*> lines;
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (line) lines.push_back(line);
+    return MO_parts_cut_off(lines);
+}
+
 void FurtherFaces::know(const MO_Curve_on_Surface* curve, size_t sheet) {
     m_known.emplace(curve->surfaceNode, sheet);
 }

@@ -128,8 +128,12 @@ std::unordered_set<const Dag_node*> UncutFaces::leftWhole(const DrawnLines& draw
     return faces;
 }
 
+bool UncutFaces::isHiddenSince(const Dag_node* face) const {
+    return DAG_get_disp_invisible(face) && std::ranges::find(hidden, face) == hidden.end();
+}
+
 bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) const {
-    if (!DAG_get_disp_invisible(face) || std::ranges::find(hidden, face) != hidden.end()) return false;
+    if (!isHiddenSince(face)) return false;
     const std::optional<CutPart> part = partCutOffSeen(drawn);
     const std::vector<Dag_node*>& there = part && part->isInsideGone() ? inside : outside;
     return part && std::ranges::find(there, face) != there.end();

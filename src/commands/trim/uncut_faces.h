@@ -42,6 +42,8 @@ struct UncutFaces {
 
     std::vector<Dag_node*> hidden;  ///< users had hidden them before, as the soles of bosses
 
+    /// Users have hidden the face since the command first came to it.
+    bool isHiddenSince(const Dag_node* face) const;
     /// Users have hidden the face, as it lies where the others were cut off.
     bool isHiddenThere(const Dag_node* face, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
     /// Of a body that nothing was cut off, as of a box that only stands on a plate: what is left of it on one side of the other one is what
