@@ -118,19 +118,24 @@ class Sheet {
 bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
                        const std::array<std::vector<ShellPiece>, 2>& sides) {
     const std::vector<ShellGround>& pieces = layout.pieces();
-    qx::Groups<size_t> together(pieces.size());
+    qx::Groups<> together(pieces.size());
     for (const ShellLoop& loop : layout.loops())
         for (const EdgeStretch& stretch : loop.stretches)
-            if (stretch.other >= 0) together.join(size_t(stretch.piece), size_t(stretch.other));
+            if (stretch.other >= 0) together.join(stretch.piece, stretch.other);
     std::vector<Sheet> sheets;
     for (size_t i = 0; i < pieces.size(); ++i)
         sheets.emplace_back(pieces[i], layout.isTurned(i), offset.distance);
-    std::vector<std::vector<size_t>> facing(pieces.size());
-    for (size_t i = 0; i < pieces.size(); ++i)
-        for (size_t j = 0; j < pieces.size(); ++j)
-            if (distance2(sheets[i].box, sheets[j].box) <= 0 && together.of(i) == together.of(j) &&
-                sheets[i].mayFace(sheets[j]))
-                facing[i].push_back(j), sheets[j].prepare();
+    std::vector<std::vector<int32_t>> facing(pieces.size());
+    const auto addPair = [&](int32_t i, int32_t j) {
+        if (!sheets[i].box.overlaps(sheets[j].box) || together.of(i) != together.of(j) ||
+            !sheets[i].mayFace(sheets[j]))
+            return;
+        facing[i].push_back(j), sheets[j].prepare();
+        if (i != j) facing[j].push_back(i), sheets[i].prepare();
+    };
+    for (int32_t i = 0; i < std::ssize(sheets); ++i) addPair(i, i);
+    const auto doTouch = [](const qx::Box& a, const qx::Box& b) { return a.overlaps(b); };
+    qx::BoxTree(sheets.size(), [&](int32_t i) { return sheets[i].box; }).forPairs(doTouch, addPair);
 
     const double high = std::abs(offset.distance),
                  slack = 0.01 * high + 3 * std::max(offset.tolerance, offset.gap);
@@ -140,7 +145,7 @@ bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
             if (facing[i].empty() || side.empty()) continue;
             const Trimmed made(*side[i].made.surface, side[i].faces.get());
             made.forPlaces(2 * high, [&](const Point& point, const Vector&) {
-                for (const size_t other : facing[i])
+                for (const int32_t other : facing[i])
                     if (!doOverlap && sheets[other].box.contains(point) &&
                         sheets[other].isBelow(point, slack, high - slack, offset.isTwoSided))
                         doOverlap = true;
