@@ -123,6 +123,7 @@ bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
         for (const EdgeStretch& stretch : loop.stretches)
             if (stretch.other >= 0) together.join(stretch.piece, stretch.other);
     std::vector<Sheet> sheets;
+    sheets.reserve(pieces.size());
     for (size_t i = 0; i < pieces.size(); ++i)
         sheets.emplace_back(pieces[i], layout.isTurned(i), offset.distance);
     std::vector<std::vector<int32_t>> facing(pieces.size());

@@ -1,7 +1,6 @@
 // Sheets that have no room for their thickness: it runs into that of others, or of another part of the same one.
 #pragma once
 #include <array>
-#include <span>
 #include <vector>
 
 #include "shapes/offsets/shell_layout.h"
