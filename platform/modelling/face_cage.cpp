@@ -11,6 +11,7 @@
 #include "base/os/tasks.h"
 #include "modelling/cage_shapes.h"
 #include "modelling/cage_squares.h"
+#include "modelling/face_folds.h"
 #include "modelling/face_layout.h"
 #include "modelling/limit_surface.h"
 #include "modelling/limit_weights.h"
@@ -30,9 +31,15 @@ namespace {
 /// The outline first, then the open ends of tubes. None for a closed body.
 using Borders = std::vector<OutlinePolygon>;
 
+/// What a cage is laid onto.
+struct Ground : FaceGround {
+    explicit Ground(const zq_face* faces) : FaceGround(faces), folds(faces) {}
+    FaceFolds folds;
+};
+
 class Fit {
  public:
-    Fit(const FaceGround& ground, const Borders& borders, const FlatFaces& faces, CageSquares squares)
+    Fit(const Ground& ground, const Borders& borders, const FlatFaces& faces, CageSquares squares)
         : m_ground(ground), m_borders(borders), m_faces(faces), m_squares(std::move(squares)) {
         SubdivControlCage& cage = m_squares.cage;
         if (borders.empty() && !isClosed(cage)) return;  // a window that no panel knows of
@@ -318,6 +325,7 @@ class Fit {
                 }
         });
         deviation = off.empty() ? 0 : std::ranges::max(off);
+        deviation = std::max(deviation, m_ground.folds.missedBy(surfaces));
         folds = std::ranges::count(isFolded, 0) < std::ssize(isFolded);
         // The border as a chain of points; an outline that it doesn't reach is off, too.
         std::vector<std::pair<Point, Point>> border;
@@ -357,7 +365,7 @@ class Fit {
                 deviation = std::max(deviation, fromBorder(each.outline().pointAt(corner.at)));
     }
 
-    const FaceGround& m_ground;
+    const Ground& m_ground;
     const Borders& m_borders;
     const FlatFaces& m_faces;
     CageSquares m_squares;
@@ -375,8 +383,8 @@ class Fit {
 };
 
 /// Finer and finer, until it is near enough or that doesn't help.
-FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFaces& flat,
-                const FaceCageTask& task, int mostFolds,
+FaceCage fitted(const Ground& ground, const Borders& borders, const FlatFaces& flat, const FaceCageTask& task,
+                int mostFolds,
                 const std::function<CageSquares(int cells, std::span<const int32_t> former)>& squaresWith) {
     FaceCage result;
     const auto failed = [&](FaceCageStatus status) { return result.status = status, std::move(result); };
@@ -422,7 +430,7 @@ FaceCage fitted(const FaceGround& ground, const Borders& borders, const FlatFace
 
 constexpr int kAnyFolds = 100;
 
-FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
+FaceCage cageWithCorners(const zq_face* faces, const FaceOutline& outline, const Ground& ground,
                          std::vector<double> corners, const FaceCageTask& task, int mostFolds = kAnyFolds) {
     const Borders borders{OutlinePolygon(outline, std::move(corners))};
     const OutlinePolygon& polygon = borders[0];
@@ -483,7 +491,7 @@ struct PanelFaces {
     const zq_face* faces;
     const FaceNet& net;
     const FaceOutline& outline;  ///< none round a closed body
-    const FaceGround& ground;
+    const Ground& ground;
     std::vector<int32_t> atEnds = {};  ///< points of the net at the far ends of tubes
 
     PanelLayout layout(double folded) const {
@@ -540,7 +548,7 @@ FaceCage cageOnPanels(const PanelFaces& panels, const FaceCageTask& task, double
 }
 
 /// With a corner wherever the outline turns, or the four where it turns most.
-FaceCage cageBetweenTurns(const zq_face* faces, const FaceOutline& outline, const FaceGround& ground,
+FaceCage cageBetweenTurns(const zq_face* faces, const FaceOutline& outline, const Ground& ground,
                           std::vector<double> corners, const FaceCageTask& task) {
     constexpr size_t kPlain = 4;
     if (corners.size() <= kPlain) return cageWithCorners(faces, outline, ground, std::move(corners), task);
@@ -592,7 +600,7 @@ Ways alongFolds(const PanelFaces& panels, const FaceCageTask& task,
 
 /// Panels that close a body, whose outside is outside whatever sides they show.
 FaceCage cageOnBody(const zq_face* faces, const FaceCageTask& task) {
-    const FaceGround ground(faces);
+    const Ground ground(faces);
     const qx::Box box = ground.box();
     const Vector size = box.max() - box.min();
     const FaceNet net(faces, roughLimits(size[0] + size[1] + size[2]));
@@ -623,7 +631,7 @@ FaceCage cageOnFaces(const zq_face* faces, const FaceCageTask& task) {
     const std::vector<double> corners = cageCorners(outline, task.corners);
     result.status = FaceCageStatus::NoCorners;
     if (corners.empty()) return result;
-    const FaceGround ground(faces);
+    const Ground ground(faces);
     const FaceNet net(faces, roughLimits(outline.length()));
     const PanelFaces panels{faces, net, outline, ground, farEnds(net, outline)};
     if (!panels.atEnds.empty()) {

@@ -1,6 +1,7 @@
 #include "construction/section_cutting.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 #include <iterator>
@@ -105,7 +106,11 @@ class Corners {
         if (isNew) {
             const qxGeom::Float3& v = m_mesh.vertices[vertex];
             places.push_back(Point(v[0], v[1], v[2]) * m_toWorld);
-            heights.push_back(m_plane.eval(places.back()));
+            const double height = m_plane.eval(places.back());
+            constexpr double kRounding = 1e-13;  // of a turned mesh
+            const bool isInPlane =
+                std::abs(height) <= kRounding * (1 + qxLinear::Vector(places.back()).length());
+            heights.push_back(isInPlane ? 0 : height);
             vertices.push_back(vertex);
         }
         vertices[known->second] = std::min(vertices[known->second], vertex);
@@ -149,25 +154,35 @@ struct CrossingHash {
 void cutMesh(const qxGeom::CompactMesh& mesh, const qx::BoxTree& octree,
              const qxLinear::AffineMatrix& toWorld, const Plane& plane, double tolerance,
              std::vector<ZqOwned<zq_spline>>& curves) {
-    // A corner in the plane counts as above it, so each triangle is crossed at two edges or none. A line runs on into the triangle
-    // on the other side of the edge.
     Corners corners(mesh, toWorld, plane);
-    std::vector<std::pair<Crossing, Crossing>> steps;
+    std::vector<std::array<int, 3>> triangles;
+    bool leadsBelow = false;
     octree.find([&](const qx::Box& box) { return reaches(plane, box * toWorld, tolerance); },
                 [&](int32_t number) {
-                    Crossing down, up;
-                    bool isCut = false;
-                    int its[3];
+                    auto& its = triangles.emplace_back();
                     for (int i = 0; i < 3; ++i) its[i] = corners.number(mesh.triangles[number][i]);
-                    for (int i = 0; i < 3; ++i) {
-                        const int a = its[i], b = its[(i + 1) % 3];
-                        if ((corners.heights[a] < 0) == (corners.heights[b] < 0)) continue;
-                        (corners.heights[a] < 0 ? up : down) = std::minmax({a, b});
-                        isCut = true;
-                    }
-                    if (isCut && down != up) steps.emplace_back(down, up);
+                    const auto [low, high] = std::minmax(
+                        {corners.heights[its[0]], corners.heights[its[1]], corners.heights[its[2]]});
+                    leadsBelow |= low < 0 && high >= 0;
                     return false;
                 });
+    // A corner in the plane counts as above it, so each triangle is crossed at two edges or none. In a lowest side it counts as below: that
+    // has its outline drawn as the highest one has. A line runs on into the triangle on the other side of the edge.
+    const auto isBelow = [&](int corner) {
+        return leadsBelow ? corners.heights[corner] < 0 : corners.heights[corner] <= 0;
+    };
+    std::vector<std::pair<Crossing, Crossing>> steps;
+    for (const auto& its : triangles) {
+        Crossing down, up;
+        bool isCut = false;
+        for (int i = 0; i < 3; ++i) {
+            const int a = its[i], b = its[(i + 1) % 3];
+            if (isBelow(a) == isBelow(b)) continue;
+            (isBelow(a) ? up : down) = std::minmax({a, b});
+            isCut = true;
+        }
+        if (isCut && down != up) steps.emplace_back(down, up);
+    }
 
     std::unordered_map<Crossing, Crossing, CrossingHash> next, prev;
     std::erase_if(steps, [&](const auto& step) {

@@ -165,6 +165,20 @@ TEST_F(CrossSections, GoRoundMeshes) {
     EXPECT_NEAR(distance(at(halfway[0].getZQ(), 0), at(halfway[0].getZQ(), 0.5)), std::sqrt(2), 0.5);
     // Through its corners
     EXPECT_EQ(object.findOrAdd(Plane({0, 0, 5}, Normal(1, -1, 0))).computeSections().size(), 1U);
+    // In its sides, whichever way the plane faces
+    for (const auto& [side, normal] : std::vector<std::pair<Point, Normal>>{{{0, 0, 5}, {0, 0, 1}},
+                                                                            {{0, 0, 6}, {0, 0, 1}},
+                                                                            {{0, 0, 5}, {0, 0, -1}},
+                                                                            {{1, 0, 5}, {1, 0, 0}},
+                                                                            {{0, 0, 5}, {1, 0, 0}}}) {
+        const auto& outline = object.findOrAdd(Plane(side, normal)).computeSections();
+        ASSERT_EQ(outline.size(), 1U) << side[2];
+        double length = 0;
+        const zq_spline* const curve = outline[0].getZQ();
+        for (int i = 1; i < curve->cvCount(); ++i)
+            length += distance(Point(curve->cv(i - 1)), Point(curve->cv(i)));
+        EXPECT_NEAR(length, 4, 1e-6) << side[2];
+    }
 }
 
 }  // namespace

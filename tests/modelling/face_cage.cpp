@@ -447,6 +447,32 @@ TEST(FaceCages, FollowNarrowBends) {
     }
 }
 
+/// A body that ends before a sharp fold is near to both panels all the same.
+TEST(FaceCages, ReachSharpFolds) {
+    for (const double degrees : {12., 16.}) {
+        SCOPED_TRACE(degrees);
+        const double half = degrees / 2 * std::numbers::pi / 180;
+        std::vector<zq_face*> faces;
+        for (const int side : {-1, 1}) {
+            zq_surface* s = zq_bld_srf(3, 1, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+            s->u.knots = {0, 1}, s->v.knots = {0, 0, 1, 1};
+            for (const int i : {0, 1})
+                for (const int j : {0, 1, 2}) {
+                    const double away = 40. * (side < 0 ? 1 - i : i);
+                    const Point at(side * away * std::sin(half), 50. * j,
+                                   (j == 1 ? 30 : 0) - away * std::cos(half));
+                    std::copy_n(at.data(), 3, s->cv(i, j));
+                }
+            faces.push_back(zq_face_srf(s));
+        }
+        const auto shells = nurbs::stitched(faces, 1e-4);
+        ASSERT_EQ(shells.size(), 1U);
+        const FaceCage made = cageOnFaces(shells[0]->first, {});
+        EXPECT_EQ(made.status, FaceCageStatus::Done) << made.deviation;
+        expectOn(shells[0]->first, made, 0.01, 2);
+    }
+}
+
 /// Panels round a way through, which stays open at both ends.
 TEST(FaceCages, LieOnRingsOfPanels) {
     const struct Ring {

@@ -109,7 +109,7 @@ double openLength(std::span<const ShellPart> parts) {
             const nurbs::TrimCurve curve(edge);
             if (!edge->twin) open += lengthOf(edge, curve.start(), curve.end());
         });
-    constexpr double kTogether = 3e-3;
+    constexpr double kTogether = 1e-3;
     for (const nurbs::EdgeJoint& joint : nurbs::edgesTogether(faces, kTogether))
         for (const int i : {0, 1}) open -= lengthOf(joint.edges[i], joint.from[i], joint.to[i]);
     return open;
@@ -212,6 +212,12 @@ std::vector<Body> bodies() {
             .add(sheet([&](double u, double v) { return put(10 * u, bulge(u, v), 10 * v); }))
             .add(sheet([&](double u, double v) { return put(bulge(u, v), 10 * u, 10 * v); }));
     }
+    const auto arch = [](double u, double v) { return -144 * u * (1 - u) * v * (1 - v); };
+    all.push_back({"a corner of three panels that bulge", 1.5, {}, {}});
+    all.back()
+        .add(sheet([=](double u, double v) { return Point(90 * u, 90 * v, arch(u, v)); }))
+        .add(sheet([=](double u, double v) { return Point(90 * u, arch(u, v), 90 * v); }))
+        .add(sheet([=](double u, double v) { return Point(arch(u, v), 90 * u, 90 * v); }));
     all.push_back({"one long side beside two halves", 1, {}, {}});
     all.back()
         .add(plane({0, 0, 0}, {20, 0, 0}, {0, 10, 0}))
@@ -352,6 +358,7 @@ TEST(OffsetShell, WhatMetGoesOnMeeting) {
                 }
                 EXPECT_NEAR(openLength(all), 0, 1e-3);
                 EXPECT_FALSE(made.isOpen);
+                EXPECT_FALSE(made.overlaps);
             }
 }
 
@@ -372,6 +379,29 @@ TEST(OffsetShell, TellsWhereItStaysOpen) {
             EXPECT_EQ(made.isOpen, degrees == 30 && distance < 0) << degrees << " " << distance;
         }
     }
+}
+
+/// No edge is open where walls that bulge or lean towards each other leave less room than they take.
+TEST(OffsetShell, TellsWhereItRunsIntoItself) {
+    const struct {
+        const char* name;
+        double bulge, lean;  ///< of each wall, 8 off the middle at its foot
+        double room;         ///< between them
+    } channels[] = {{"bulging", 6, 0, 4}, {"leaning", 0, 6.5, 3}};
+    for (const auto& [name, bulge, lean, room] : channels)
+        for (const double distance : {0.4 * room, 0.6 * room, -0.6 * room}) {
+            Body channel{"", distance, {}, {}};
+            channel.add(plane({-8, 0, 0}, {8, 0, 0}, {-8, 80, 0}));
+            for (const int side : {1, -1})
+                channel.add(sheet([=](double u, double v) {
+                    return Point(side * (8 - lean * u - 4 * bulge * u * (1 - u)), 80 * v, 40 * u);
+                }));
+            ShellOffset how;
+            how.distance = distance, how.hasWalls = true;
+            const OffsetShell made = MS_offset_shell(channel.parts(), how);
+            EXPECT_FALSE(made.isOpen) << name << " " << distance;
+            EXPECT_EQ(made.overlaps, distance > room / 2) << name << " " << distance;
+        }
 }
 
 /// Flat facets all round stay one surface, and so do their rims.

@@ -19,6 +19,7 @@
 #include "nurbs/transform.h"
 #include "shapes/faces.h"
 #include "shapes/offsets/shell_layout.h"
+#include "shapes/offsets/shell_overlaps.h"
 #include "shapes/offsets/shell_walls.h"
 #include "shapes/patchworks/edges_that_met.h"
 
@@ -77,6 +78,8 @@ class Shell {
             made.sides[side] = offsetSide(distance, edges, reaches[side]);
         }
         if (m_offset.hasWalls) made.walls = MS_shell_walls(m_layout, m_offset, made.sides, reaches);
+        made.overlaps =
+            m_offset.hasWalls && isAllMade(made) && MS_shell_overlaps(m_layout, m_offset, made.sides);
         for (auto& side : made.sides)
             for (ShellPiece& piece : side) {
                 TR_setFaceSurface(piece.faces.get(), nullptr);
@@ -91,6 +94,21 @@ class Shell {
 
  private:
     // ---- One side
+
+    /// Neighbours may be off in different directions, and together by no more than the tolerance. Slight creases may be too much for half
+    /// of it.
+    OffsetSurface fitted(int piece, const zq_surface& surface, const SurfaceOffset& how) const {
+        const bool hasNeighbour = std::ranges::any_of(m_loops, [=](const ShellLoop& loop) {
+            return loop.piece == piece &&
+                   std::ranges::any_of(loop.stretches, [](const EdgeStretch& its) { return its.other >= 0; });
+        });
+        if (hasNeighbour) {
+            SurfaceOffset nearer = how;
+            nearer.tolerance /= 2;
+            if (OffsetSurface made = MS_offset_surface_fit(surface, nearer); made.surface) return made;
+        }
+        return MS_offset_surface_fit(surface, how);
+    }
 
     std::vector<ShellPiece> offsetSide(double distance, const OffsetEdges& edges,
                                        ShellReaches& reaches) const {
@@ -107,7 +125,7 @@ class Shell {
                 offsetMoved(int(i), how, edges, reaches, made[i]);
                 return;
             }
-            made[i].made = MS_offset_surface_fit(*piece.shape.surface, how);
+            made[i].made = fitted(int(i), *piece.shape.surface, how);
             if (piece.shape.faces) made[i].faces.reset(TR_face_list_copy(piece.shape.faces.get()));
         });
         closeEdges(made);
@@ -175,7 +193,7 @@ class Shell {
         }
         const bool isWhole = !piece.shape.faces && isBox(number, edges, reaches, box);
         const ZqOwned<zq_surface> ground = groundFor(piece, box, isWhole);
-        made.made = MS_offset_surface_fit(*ground, how);
+        made.made = fitted(number, *ground, how);
         if (!made.made.surface || isWhole) return;
         made.faces = movedFaces(number, *made.made.surface, edges, reaches);
         if (!made.faces) made.made = {};

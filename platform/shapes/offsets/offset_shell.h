@@ -28,6 +28,7 @@ struct OffsetShell {
     std::vector<ZqOwned<zq_surface>> walls;
     std::vector<char> areTurned;  ///< parts whose normals point away from the common side
     bool isOpen = false;          ///< with its walls it leaves an edge without a neighbour
+    bool overlaps = false;        ///< with its walls it runs into itself
 };
 /// Surfaces reach further, or less far, where they meet at an angle: their offsets meet there as well.
 OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset& offset);

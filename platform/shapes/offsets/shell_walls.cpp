@@ -283,7 +283,8 @@ class ShellWalls {
                     sections.joints.push_back(t);
             }
         std::ranges::sort(sections.joints);
-        return fitSections(sections, {.gap = m_offset.tolerance}).surface;
+        const double near = m_offset.tolerance / 2;  // the offset's own edge is off its surface, too
+        return fitSections(sections, {.gap = near}).surface;
     }
 
     /// The surface's own line, over 0 to 1, where the stretch runs along one. Null elsewhere.

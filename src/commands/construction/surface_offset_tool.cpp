@@ -161,13 +161,13 @@ int SurfaceOffsetTool::run() {
     bool areAllMade = true;
     for (Together& its : all) areAllMade &= its.isStill || showTogether(its);
     std::vector<ZqOwned<zq_surface>> made;
-    bool staysOpen = false;
+    bool staysOpen = false, overlaps = false;
     for (Together& its : all) {
         const auto between = wallsBefore.get(its.of, [&] {
-            return WallsMade{std::move(its.made.walls), its.made.isOpen};
+            return WallsMade{std::move(its.made.walls), its.made.isOpen, its.made.overlaps};
         });
         for (const ZqOwned<zq_surface>& wall : between->surfaces) made.emplace_back(zq_srf_copy(wall.get()));
-        staysOpen |= between->areOpen;
+        staysOpen |= between->areOpen, overlaps |= between->doOverlap;
     }
     wallsBefore.endRun();
     deviation = 0;
@@ -192,6 +192,7 @@ int SurfaceOffsetTool::run() {
            : !areAllMade                  ? NotAllMade
            : deviation > tolerance * 1.01 ? StaysOff
            : staysOpen                    ? StaysOpen
+           : overlaps                     ? Overlaps
                                           : 0;
 }
 

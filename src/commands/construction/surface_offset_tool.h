@@ -50,6 +50,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages 
         NotAllMade = 2,
         StaysOff = 3,   ///< by more than the tolerance; the results are shown all the same
         StaysOpen = 4,  ///< somewhere between both sides and the walls; the same
+        Overlaps = 5,   ///< there is no room for the thickness: it runs into itself; the same
     };
 
     std::vector<SurfaceInShell> surfaces;
@@ -66,7 +67,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages 
     Tolerances tolerances;
     struct WallsMade {
         std::vector<ZqOwned<zq_surface>> surfaces;
-        bool areOpen = false;
+        bool areOpen = false, doOverlap = false;
     };
     Remembered<WallsMade> wallsBefore;
 

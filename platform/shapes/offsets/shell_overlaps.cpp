@@ -1,0 +1,157 @@
+#include "shapes/offsets/shell_overlaps.h"
+
+#include <algorithm>
+#include <atomic>
+#include <cmath>
+#include <numbers>
+#include <optional>
+
+#include "base/box_tree.h"
+#include "base/groups.h"
+#include "base/os/tasks.h"
+#include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/rings.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+qx::Box boxAround(const zq_surface& surface, double margin) {
+    const zq_mmbox* const its = zq_box(&surface);
+    if (!its) return {};
+    const Vector wider(margin, margin, margin);
+    return {Point(its->min) - wider, Point(its->max) + wider};
+}
+
+/// What trims have left of a surface.
+class Trimmed {
+ public:
+    Trimmed(const zq_surface& surface, const zq_face* faces) : m_surface(surface) {
+        const ZqOwnedFaces whole(faces ? nullptr : zq_face_srf(&surface));
+        zq_for_ring(faces ? faces : whole.get(), [&](const zq_face* face) { m_regions.emplace_back(face); });
+    }
+    const zq_surface& surface() const { return m_surface; }
+    bool at(double u, double v, Point& point, Vector& normal) const {
+        return std::ranges::any_of(m_regions, [=](const auto& its) { return its.contains(u, v, 0); }) &&
+               zq_eval2_0normal(u, v, &m_surface, point.data(), normal.data()) == 0;
+    }
+    /// Calls `visit(point, normal)` for places all over it, about as far apart as that.
+    template <class Visit>
+    void forPlaces(double apart, const Visit& visit) const {
+        constexpr int kFewest = 6, kMost = 20;
+        const qx::Box box = boxAround(m_surface, 0);
+        const int count = int(std::clamp((box.max() - box.min()).length() / apart, 1. * kFewest, 1. * kMost));
+        for (const nurbs::Region& region : m_regions)
+            for (int i = 0; i < count; ++i)
+                for (int j = 0; j < count; ++j) {
+                    Point point;
+                    Vector normal;
+                    const double *const from = region.min(), *const to = region.max();
+                    if (at(std::lerp(from[0], to[0], (i + 0.5) / count),
+                           std::lerp(from[1], to[1], (j + 0.5) / count), point, normal))
+                        visit(point, normal);
+                }
+    }
+
+ private:
+    const zq_surface& m_surface;
+    std::vector<nurbs::Region> m_regions;
+};
+
+double angle(const Vector& a, const Vector& b) {
+    return std::acos(std::clamp(dot(a, b), -1., 1.));
+}
+
+/// A piece with the side on which it gets thick.
+class Sheet {
+ public:
+    Sheet(const ShellGround& ground, bool isTurned, double distance)
+        : box(boxAround(*ground.shape.surface, std::abs(distance))),
+          m_shape(*ground.shape.surface, ground.faces.get()),
+          m_side(isTurned == (distance > 0) ? -1 : 1) {
+        std::vector<Vector> normals;
+        m_shape.forPlaces(HUGE_VAL, [&](const Point&, const Vector& normal) {
+            normals.push_back(m_side * normal), m_axis += normals.back();
+        });
+        m_axis.normalize();
+        for (const Vector& normal : normals) m_spread = std::max(m_spread, angle(m_axis, normal));
+    }
+    const qx::Box box;  ///< round all its material
+
+    /// Only then can they run into each other: elsewhere they would bend more sharply than the distance allows.
+    bool mayFace(const Sheet& other) const {
+        constexpr double kFacing = 100 * std::numbers::pi / 180;
+        return angle(m_axis, other.m_axis) + m_spread + other.m_spread > kFacing;
+    }
+    void prepare() {
+        if (!m_search) m_search.emplace(&m_shape.surface());
+    }
+    /// The point lies straight above some place, higher than `least` and lower than `most`.
+    bool isBelow(const Point& point, double least, double most, bool isTwoSided) const {
+        const nurbs::SurfaceSearch::Accept isStraightBelow = [&](double u, double v) {
+            constexpr double kStraight = 0.99;
+            Point foot;
+            Vector normal;
+            if (!m_shape.at(u, v, foot, normal)) return false;
+            const Vector way = point - foot;
+            const double up = m_side * dot(way, normal), high = isTwoSided ? std::abs(up) : up;
+            return high > least && high > kStraight * way.length();
+        };
+        nurbs::SurfacePoint found;
+        return m_search->closest(point.data(), found, most, nullptr, &isStraightBelow);
+    }
+
+ private:
+    const Trimmed m_shape;
+    const double m_side;
+    Vector m_axis;
+    double m_spread = 0;  ///< of its normals about their axis
+    std::optional<nurbs::SurfaceSearch> m_search;
+};
+
+}  // namespace
+
+bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
+                       const std::array<std::vector<ShellPiece>, 2>& sides) {
+    const std::vector<ShellGround>& pieces = layout.pieces();
+    qx::Groups<> together(pieces.size());
+    for (const ShellLoop& loop : layout.loops())
+        for (const EdgeStretch& stretch : loop.stretches)
+            if (stretch.other >= 0) together.join(stretch.piece, stretch.other);
+    std::vector<Sheet> sheets;
+    sheets.reserve(pieces.size());
+    for (size_t i = 0; i < pieces.size(); ++i)
+        sheets.emplace_back(pieces[i], layout.isTurned(i), offset.distance);
+    std::vector<std::vector<int32_t>> facing(pieces.size());
+    const auto addPair = [&](int32_t i, int32_t j) {
+        if (!sheets[i].box.overlaps(sheets[j].box) || together.of(i) != together.of(j) ||
+            !sheets[i].mayFace(sheets[j]))
+            return;
+        facing[i].push_back(j), sheets[j].prepare();
+        if (i != j) facing[j].push_back(i), sheets[i].prepare();
+    };
+    for (int32_t i = 0; i < std::ssize(sheets); ++i) addPair(i, i);
+    const auto doTouch = [](const qx::Box& a, const qx::Box& b) { return a.overlaps(b); };
+    qx::BoxTree(sheets.size(), [&](int32_t i) { return sheets[i].box; }).forPairs(doTouch, addPair);
+
+    const double high = std::abs(offset.distance),
+                 slack = 0.01 * high + 3 * std::max(offset.tolerance, offset.gap);
+    std::atomic<bool> doOverlap = false;
+    qxUtil::parallelFor(pieces.size(), 1, [&](size_t i) {
+        for (const std::vector<ShellPiece>& side : sides) {
+            if (facing[i].empty() || side.empty()) continue;
+            const Trimmed made(*side[i].made.surface, side[i].faces.get());
+            made.forPlaces(2 * high, [&](const Point& point, const Vector&) {
+                for (const int32_t other : facing[i])
+                    if (!doOverlap && sheets[other].box.contains(point) &&
+                        sheets[other].isBelow(point, slack, high - slack, offset.isTwoSided))
+                        doOverlap = true;
+            });
+        }
+    });
+    return doOverlap;
+}

@@ -1,0 +1,11 @@
+// Sheets that have no room for their thickness: it runs into that of others, or of another part of the same one.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "shapes/offsets/shell_layout.h"
+
+/// As in a channel that is narrower than both its walls are thick. No edge needs to be open there. `sides` are the pieces of the layout at
+/// the distance. Sheets that don't hang together may lie in each other.
+bool MS_shell_overlaps(const ShellLayout& layout, const ShellOffset& offset,
+                       const std::array<std::vector<ShellPiece>, 2>& sides);
