@@ -260,27 +260,33 @@ TEST(TwoRails, MouldingsStayEvenBesideOffsets) {
     } cases[] = {{"round a corner", bend(0, 60, 15, 80), bend(-kWide, 60 + kWide, 15 + kWide, 80)},
                  {"round unlike corners", hook(0), hook(kWide)},
                  {"in waves", wave(0), wave(kWide)}};
-    for (const auto& [name, first, second] : cases) {
-        const Point from = nurbs::pointAt(*first, first->start()),
-                    to = nurbs::pointAt(*second, second->start());
-        const Spline round(arc(from, from + (to - from) / 2 + Vector(0, 0, kWide / 2), to));
-        for (const bool isSwapped : {false, true}) {
-            SCOPED_TRACE(std::string(name) + (isSwapped ? " swapped" : ""));
+    for (const auto& [name, first, level] : cases)
+        for (const double rise : {0., kWide}) {
+            const Spline second(zq_bs_copy(level.get()));
+            for (int i = 0; i < second->cvCount(); ++i) second->cv(i)[2] += rise * second->weight(i);
+            const Point from = nurbs::pointAt(*first, first->start()),
+                        to = nurbs::pointAt(*second, second->start());
+            const Spline round(arc(from, from + (to - from) / 2 + Vector(0, 0, kWide / 2), to));
             const Swept alone = MO_sweep({.profiles = {{round.get()}}, .rails = {first.get()}}, {});
-            SweepCurves curves{.profiles = {{round.get()}}, .rails = {first.get(), second.get()}};
-            if (isSwapped) std::swap(curves.rails[0], curves.rails[1]);
-            const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = SweepFit::ScaledAcross});
-            ASSERT_TRUE(alone.surface && made.surface);
-            EXPECT_EQ(made.message.number, 0U);
+            ASSERT_TRUE(alone.surface);
             const nurbs::SurfaceSearch search(alone.surface.get());
-            for (int i = 0; i <= 100; ++i)
-                for (const double v : {0., 0.2, 0.5, 0.8, 1.}) {
-                    nurbs::SurfacePoint nearest;
-                    const Point place = nurbs::pointAt(*made.surface, i / 100., v);
-                    EXPECT_TRUE(search.closest(place.data(), nearest, 2e-3)) << i << ' ' << v;
+            for (const SweepFit fit : {SweepFit::Scaled, SweepFit::ScaledAcross})
+                for (const bool isSwapped : {false, true}) {
+                    SCOPED_TRACE(std::string(name) + (isSwapped ? " swapped" : "") + ", fit " +
+                                 std::to_string(int(fit)) + ", rises by " + std::to_string(rise));
+                    SweepCurves curves{.profiles = {{round.get()}}, .rails = {first.get(), second.get()}};
+                    if (isSwapped) std::swap(curves.rails[0], curves.rails[1]);
+                    const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = fit});
+                    ASSERT_TRUE(made.surface);
+                    EXPECT_EQ(made.message.number, 0U);
+                    for (int i = 0; i <= 100; ++i)
+                        for (const double v : {0., 0.2, 0.5, 0.8, 1.}) {
+                            nurbs::SurfacePoint nearest;
+                            const Point place = nurbs::pointAt(*made.surface, i / 100., v);
+                            EXPECT_TRUE(search.closest(place.data(), nearest, 2e-3)) << i << ' ' << v;
+                        }
                 }
         }
-    }
 }
 
 /// Sections across a spine end with the shorter rail.
