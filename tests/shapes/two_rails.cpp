@@ -289,6 +289,45 @@ TEST(TwoRails, MouldingsStayEvenBesideOffsets) {
         }
 }
 
+/// Mouldings on one side of a frame, or all round it, stay the same between equal profiles: in its corners, at middles, or both.
+TEST(TwoRails, MitresStayEvenBetweenSeveralProfiles) {
+    constexpr double kWide = 3;
+    for (const double rise : {0., kWide}) {
+        const auto rail = [&](double out, double z) {
+            const double x = 20 + out, y = 10 + out;
+            return Spline(polyline({{x, y, z}, {-x, y, z}, {-x, -y, z}, {x, -y, z}, {x, y, z}}));
+        };
+        const Spline first = rail(0, 0), second = rail(kWide, rise);
+        // Across a side of the frame, or aslant where two of them meet
+        const auto profile = [&](double x, double y, double toX, double toY) {
+            const Point from(x, y, 0), to = from + Vector(toX * kWide, toY * kWide, rise);
+            return Spline(polyline({from, from + (to - from) / 2 + Vector(0, 0, 1), to}));
+        };
+        const Spline corner = profile(20, 10, 1, 1), next = profile(-20, 10, -1, 1),
+                     top = profile(0, 10, 0, 1), side = profile(-20, 0, -1, 0);
+        const std::vector<const zq_spline*> rows[] = {{corner.get(), top.get()},
+                                                      {corner.get(), next.get()},
+                                                      {corner.get(), top.get(), side.get(), corner.get()}};
+        const Swept alone = MO_sweep({.profiles = {{top.get()}}, .rails = {first.get()}}, {});
+        ASSERT_TRUE(alone.surface);
+        const nurbs::SurfaceSearch search(alone.surface.get());
+        for (const auto& row : rows)
+            for (const SweepFit fit : {SweepFit::Scaled, SweepFit::ScaledAcross}) {
+                SCOPED_TRACE(testing::Message()
+                             << row.size() << " profiles, fit " << int(fit) << ", " << rise);
+                SweepCurves curves{.rails = {first.get(), second.get()}};
+                for (const zq_spline* its : row) curves.profiles.push_back({its});
+                const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = fit});
+                ASSERT_TRUE(made.surface);
+                for (int i = 0; i <= 100; ++i) {
+                    nurbs::SurfacePoint nearest;
+                    const Point place = nurbs::pointAt(*made.surface, i / 100., 0.5);
+                    EXPECT_TRUE(search.closest(place.data(), nearest, 2e-3)) << i;
+                }
+            }
+    }
+}
+
 /// Sections across a spine end with the shorter rail.
 TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
     const Spline first = line({0, 0, 0}, {60, 0, 0}), second = line({0, 10, 0}, {100, 10, 0}),

@@ -3,24 +3,27 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "shapes/sweeps/rail_pairs.h"
 
 /// On each side of a corner, a section's height stands upright to the way and to what leads from rail to rail. Both meet once they slide
-/// along their ways, into the plane that halves the corner. Away from it they slide back little by little.
+/// along their ways, into the plane that halves the corner. Away from it they slide back little by little, and stand upright where a
+/// profile was drawn and where a straight part ends.
 class RailMitres {
  public:
-    /// `grows`: heights do, with the distance between the rails. That is counted across their way, however far sections lean beside a
-    /// corner. The rails have to live as long.
-    RailMitres(const zq_spline& first, const zq_spline& second, const RailPairs& partners, bool grows);
+    /// `profiles`: where these were drawn on the first rail. `grows`: heights do, with the distance between the rails. That is counted
+    /// across their way, however far sections lean beside a corner. The rails have to live as long.
+    RailMitres(const zq_spline& first, const zq_spline& second, const RailPairs& partners,
+               const std::vector<double>& profiles, bool grows);
 
-    /// Both rails have corners, and all of them in the same sections.
+    /// Both rails have corners, and all of them in the same sections, or end where they had one.
     bool areThere() const { return !m_stretches.empty(); }
 
     /// Between two corners.
     struct Stretch {
         RailPair from, to;
-        int corners[2];   ///< at its ends; -1 for none
-        double bends[2];  ///< on the first rail, next to these: from there on heights are upright
+        int corners[2];     ///< at its ends; -1 for none
+        double upright[2];  ///< places on the first rail, next to these, from where on heights don't slide
     };
     /// What stays the same for all of a section.
     struct Place {
@@ -35,13 +38,19 @@ class RailMitres {
 
  private:
     struct Corner {
+        qxLinear::Point at;                             ///< on the first rail
         qxLinear::Vector across, before[2], behind[2];  ///< ways of both rails
     };
     struct Lean {
         double along = 0;       ///< the way
         qxLinear::Vector rest;  ///< what both sides differ by then
     };
-    qxLinear::Vector upright(const qxLinear::Vector& across, const qxLinear::Vector& way) const;
+    qxLinear::Vector upright(const qxLinear::Vector& across, const qxLinear::Vector (&ways)[2],
+                             double share) const;
+    Corner cornerOf(const RailPair& before, const RailPair& behind) const;
+    bool findCorners(const RailPairs& partners, std::vector<RailPair>& places);
+    bool endsInMitre(const RailPair& end) const;
+    std::vector<double> uprightPlaces(const std::vector<double>& profiles) const;
     Lean leanAt(int corner, bool isBehind, double across) const;
 
     const zq_spline &m_first, &m_second;

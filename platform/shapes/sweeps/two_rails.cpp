@@ -117,7 +117,7 @@ class AlongTwo final : SweepSteps {
 
         const std::vector<double> across = sharesAcross(*profiles[0]);
         const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
-        const RailMitres mitres(*whole, *m_rails[1], partners, !keepsHeight);
+        const RailMitres mitres(*whole, *m_rails[1], partners, places[0], !keepsHeight);
         // What a section's coordinates count along, for its control points
         const auto unitsAt = [&](const Span& span, double t, double s) {
             std::vector<Axes> units;
@@ -126,7 +126,7 @@ class AlongTwo final : SweepSteps {
             if (mitres.areThere()) corner.emplace(mitres.placeAt(t, s, span.x, span.width));
             for (const double share : across) {
                 const Axes axes = span.axes(share);
-                units.push_back({axes.x * span.width, axes.y * height,
+                units.push_back({axes.x * span.width, (corner ? span.wayAt(share) : axes.y) * height,
                                  corner ? mitres.heightAt(*corner, share) : axes.z * height});
             }
             return units;
@@ -139,12 +139,11 @@ class AlongTwo final : SweepSteps {
             const std::vector<Axes> units = unitsAt(span, places[0][k], places[1][k]);
             for (size_t i = 0; i < across.size(); ++i) {
                 const auto& [x, y, z] = units[i];
-                const Vector v = controlPoint(*profiles[k], static_cast<int>(i)) - span.from,
-                             up = cross(x, y);
-                // Heights may lean, the others stand at right angles.
-                const double height = dot(v, up) / dot(z, up);
-                const Vector flat = v - z * height;
-                points.emplace_back(dot(flat, x) / x.length2(), dot(flat, y) / y.length2(), height);
+                const double lengths[] = {x.length(), y.length(), z.length()};
+                const auto v = sharesOf(controlPoint(*profiles[k], static_cast<int>(i)) - span.from,
+                                        x / lengths[0], y / lengths[1], z / lengths[2]);
+                if (!v) refuse(RailsNotAligned);
+                points.emplace_back(v->x() / lengths[0], v->y() / lengths[1], v->z() / lengths[2]);
             }
         }
         weights.calm(seen);
@@ -394,8 +393,9 @@ class AlongTwo final : SweepSteps {
         double width;
 
         /// Beside a rail it counts more than the other one.
+        Vector wayAt(double share) const { return ways[0] * (1 - share) + ways[1] * share; }
         Axes axes(double share) const {
-            for (const Vector& way : {ways[0] * (1 - share) + ways[1] * share, ways[0], ways[1]})
+            for (const Vector& way : {wayAt(share), ways[0], ways[1]})
                 if (Vector y = way - x * dot(x, way); y.normalize()) return {x, y, cross(x, y)};
             refuse(RailsNotAligned);
         }
