@@ -260,26 +260,71 @@ TEST(TwoRails, MouldingsStayEvenBesideOffsets) {
     } cases[] = {{"round a corner", bend(0, 60, 15, 80), bend(-kWide, 60 + kWide, 15 + kWide, 80)},
                  {"round unlike corners", hook(0), hook(kWide)},
                  {"in waves", wave(0), wave(kWide)}};
-    for (const auto& [name, first, second] : cases) {
-        const Point from = nurbs::pointAt(*first, first->start()),
-                    to = nurbs::pointAt(*second, second->start());
-        const Spline round(arc(from, from + (to - from) / 2 + Vector(0, 0, kWide / 2), to));
-        for (const bool isSwapped : {false, true}) {
-            SCOPED_TRACE(std::string(name) + (isSwapped ? " swapped" : ""));
+    for (const auto& [name, first, level] : cases)
+        for (const double rise : {0., kWide}) {
+            const Spline second(zq_bs_copy(level.get()));
+            for (int i = 0; i < second->cvCount(); ++i) second->cv(i)[2] += rise * second->weight(i);
+            const Point from = nurbs::pointAt(*first, first->start()),
+                        to = nurbs::pointAt(*second, second->start());
+            const Spline round(arc(from, from + (to - from) / 2 + Vector(0, 0, kWide / 2), to));
             const Swept alone = MO_sweep({.profiles = {{round.get()}}, .rails = {first.get()}}, {});
-            SweepCurves curves{.profiles = {{round.get()}}, .rails = {first.get(), second.get()}};
-            if (isSwapped) std::swap(curves.rails[0], curves.rails[1]);
-            const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = SweepFit::ScaledAcross});
-            ASSERT_TRUE(alone.surface && made.surface);
-            EXPECT_EQ(made.message.number, 0U);
+            ASSERT_TRUE(alone.surface);
             const nurbs::SurfaceSearch search(alone.surface.get());
-            for (int i = 0; i <= 100; ++i)
-                for (const double v : {0., 0.2, 0.5, 0.8, 1.}) {
-                    nurbs::SurfacePoint nearest;
-                    const Point place = nurbs::pointAt(*made.surface, i / 100., v);
-                    EXPECT_TRUE(search.closest(place.data(), nearest, 2e-3)) << i << ' ' << v;
+            for (const SweepFit fit : {SweepFit::Scaled, SweepFit::ScaledAcross})
+                for (const bool isSwapped : {false, true}) {
+                    SCOPED_TRACE(std::string(name) + (isSwapped ? " swapped" : "") + ", fit " +
+                                 std::to_string(int(fit)) + ", rises by " + std::to_string(rise));
+                    SweepCurves curves{.profiles = {{round.get()}}, .rails = {first.get(), second.get()}};
+                    if (isSwapped) std::swap(curves.rails[0], curves.rails[1]);
+                    const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = fit});
+                    ASSERT_TRUE(made.surface);
+                    EXPECT_EQ(made.message.number, 0U);
+                    for (int i = 0; i <= 100; ++i)
+                        for (const double v : {0., 0.2, 0.5, 0.8, 1.}) {
+                            nurbs::SurfacePoint nearest;
+                            const Point place = nurbs::pointAt(*made.surface, i / 100., v);
+                            EXPECT_TRUE(search.closest(place.data(), nearest, 2e-3)) << i << ' ' << v;
+                        }
                 }
         }
+}
+
+/// Mouldings on one side of a frame, or all round it, stay the same between equal profiles: in its corners, at middles, or both.
+TEST(TwoRails, MitresStayEvenBetweenSeveralProfiles) {
+    constexpr double kWide = 3;
+    for (const double rise : {0., kWide}) {
+        const auto rail = [&](double out, double z) {
+            const double x = 20 + out, y = 10 + out;
+            return Spline(polyline({{x, y, z}, {-x, y, z}, {-x, -y, z}, {x, -y, z}, {x, y, z}}));
+        };
+        const Spline first = rail(0, 0), second = rail(kWide, rise);
+        // Across a side of the frame, or aslant where two of them meet
+        const auto profile = [&](double x, double y, double toX, double toY) {
+            const Point from(x, y, 0), to = from + Vector(toX * kWide, toY * kWide, rise);
+            return Spline(polyline({from, from + (to - from) / 2 + Vector(0, 0, 1), to}));
+        };
+        const Spline corner = profile(20, 10, 1, 1), next = profile(-20, 10, -1, 1),
+                     top = profile(0, 10, 0, 1), side = profile(-20, 0, -1, 0);
+        const std::vector<const zq_spline*> rows[] = {{corner.get(), top.get()},
+                                                      {corner.get(), next.get()},
+                                                      {corner.get(), top.get(), side.get(), corner.get()}};
+        const Swept alone = MO_sweep({.profiles = {{top.get()}}, .rails = {first.get()}}, {});
+        ASSERT_TRUE(alone.surface);
+        const nurbs::SurfaceSearch search(alone.surface.get());
+        for (const auto& row : rows)
+            for (const SweepFit fit : {SweepFit::Scaled, SweepFit::ScaledAcross}) {
+                SCOPED_TRACE(testing::Message()
+                             << row.size() << " profiles, fit " << int(fit) << ", " << rise);
+                SweepCurves curves{.rails = {first.get(), second.get()}};
+                for (const zq_spline* its : row) curves.profiles.push_back({its});
+                const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = fit});
+                ASSERT_TRUE(made.surface);
+                for (int i = 0; i <= 100; ++i) {
+                    nurbs::SurfacePoint nearest;
+                    const Point place = nurbs::pointAt(*made.surface, i / 100., 0.5);
+                    EXPECT_TRUE(search.closest(place.data(), nearest, 2e-3)) << i;
+                }
+            }
     }
 }
 

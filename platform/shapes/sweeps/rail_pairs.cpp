@@ -187,6 +187,26 @@ void RailPairs::addBends(std::vector<RailPair>& pairs) {
     }
 }
 
+std::vector<RailPair> RailPairs::bendsAcross() const {
+    constexpr double kSame = 1e-6, kAcross = 1e-3;
+    const auto bendsOf = [](const zq_spline& rail) {
+        std::vector<double> places;
+        if (zq_q_bs_clsd(&rail) == 1 && MC_bend_at_seam(rail)) places.push_back(rail.start());
+        for (const CurveBend& bend : MC_bends_along(rail)) places.push_back(bend.t);
+        return places;
+    };
+    const std::vector<double> others = bendsOf(m_second);
+    std::vector<RailPair> found;
+    for (const double t : bendsOf(m_first)) {
+        const double second = secondAt(t);
+        const auto beside = std::ranges::find_if(others, [&](double other) {
+            return std::abs(second - other) < kSame * (m_second.end() - m_second.start());
+        });
+        if (beside != others.end() && isAcross({t, *beside}, kAcross)) found.push_back({t, *beside});
+    }
+    return found;
+}
+
 /// Where a corner of one rail is cut off on the other one, or rounded, or lacks there: the sharpest ones choose first.
 std::vector<RailPair> RailPairs::pairUnlike(const Corners& corners, const RailPair& from,
                                             const RailPair& to) const {

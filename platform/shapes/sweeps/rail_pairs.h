@@ -32,6 +32,8 @@ class RailPairs {
     std::optional<Stretch> stretch() const { return m_stretch; }
     /// Where a line becomes an arc, sections pass the second rail at another speed all at once.
     bool goByBends() const { return m_isOffset || m_hasBends; }
+    /// Where both rails do so side by side, and sections stand across them. A seam counts by the start of its ring.
+    std::vector<RailPair> bendsAcross() const;
 
  private:
     void addEnds(std::vector<RailPair>& pairs) const;

@@ -1,5 +1,6 @@
 // Which way a rail runs, as sections on it have to know.
 #pragma once
+#include <span>
 #include <vector>
 
 #include "base/linear/points.h"
@@ -15,8 +16,9 @@ class RailWay {
  public:
     enum Turns { AsDrawn, Evenly };
 
-    /// The rail has to be sound and to live as long.
-    explicit RailWay(const zq_spline& rail, Turns turns = AsDrawn);
+    /// The rail has to be sound and to live as long. `across`: bends that sections stand across turn as drawn. What turns with the way only
+    /// moves along it there, and has no crease.
+    explicit RailWay(const zq_spline& rail, Turns turns = AsDrawn, std::span<const double> across = {});
 
     /// Of length 1.
     qxLinear::Vector at(double t) const;
@@ -38,7 +40,7 @@ class RailWay {
     };
     qxLinear::Vector plainAt(double t) const;
     void joinCorners();
-    void easeBends();
+    void easeBends(std::span<const double> across);
 
     const zq_spline* m_rail;
     std::vector<Stretch> m_stretches;  ///< none without corners, but for rings

@@ -21,6 +21,7 @@
 #include "shapes/same.h"
 #include "shapes/sweeps/plain_profiles.h"
 #include "shapes/sweeps/profile_weights.h"
+#include "shapes/sweeps/rail_mitres.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/sweep_steps.h"
@@ -98,7 +99,11 @@ class AlongTwo final : SweepSteps {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         const RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
         takeStretch(partners);
-        m_ways = {RailWay(*whole, RailWay::Evenly), RailWay(*m_rails[1], RailWay::Evenly)};
+        std::vector<double> bends[2];
+        for (const RailPair& pair : partners.bendsAcross())
+            bends[0].push_back(pair.first), bends[1].push_back(pair.second);
+        m_ways = {RailWay(*whole, RailWay::Evenly, bends[0]),
+                  RailWay(*m_rails[1], RailWay::Evenly, bends[1])};
         const RailWays ways(*whole);
         std::vector<double> shares;
         for (const double place : places[0]) shares.push_back(ways.shareAt(place));
@@ -112,17 +117,33 @@ class AlongTwo final : SweepSteps {
 
         const std::vector<double> across = sharesAcross(*profiles[0]);
         const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
+        const RailMitres mitres(*whole, *m_rails[1], partners, places[0], !keepsHeight);
+        // What a section's coordinates count along, for its control points
+        const auto unitsAt = [&](const Span& span, double t, double s) {
+            std::vector<Axes> units;
+            const double height = keepsHeight ? 1 : span.width;
+            std::optional<RailMitres::Place> corner;
+            if (mitres.areThere()) corner.emplace(mitres.placeAt(t, s, span.x, span.width));
+            for (const double share : across) {
+                const Axes axes = span.axes(share);
+                units.push_back({axes.x * span.width, (corner ? span.wayAt(share) : axes.y) * height,
+                                 corner ? mitres.heightAt(*corner, share) : axes.z * height});
+            }
+            return units;
+        };
         std::vector<std::vector<Vector>> seen;
         for (size_t k = 0; k < profiles.size(); ++k) {
             const Span span = spanAt(*whole, places[0][k], places[1][k]);
             if (!(span.width > ZQ_tol_dist)) refuse(NoProfileBetweenRails);
             std::vector<Vector>& points = seen.emplace_back();
+            const std::vector<Axes> units = unitsAt(span, places[0][k], places[1][k]);
             for (size_t i = 0; i < across.size(); ++i) {
-                const Axes axes = span.axes(across[i]);
-                const Vector v = controlPoint(*profiles[k], static_cast<int>(i)) - span.from;
-                const double height = keepsHeight ? 1 : span.width;
-                points.emplace_back(dot(v, axes.x) / span.width, dot(v, axes.y) / height,
-                                    dot(v, axes.z) / height);
+                const auto& [x, y, z] = units[i];
+                const double lengths[] = {x.length(), y.length(), z.length()};
+                const auto v = sharesOf(controlPoint(*profiles[k], static_cast<int>(i)) - span.from,
+                                        x / lengths[0], y / lengths[1], z / lengths[2]);
+                if (!v) refuse(RailsNotAligned);
+                points.emplace_back(v->x() / lengths[0], v->y() / lengths[1], v->z() / lengths[2]);
             }
         }
         weights.calm(seen);
@@ -131,15 +152,13 @@ class AlongTwo final : SweepSteps {
         const Section section = [&](double t, double* out) {
             const Span span = spanBetween(*whole, partners, t);
             if (parts.size() > 1) weights.at(ways.shareAt(t), parts.data());
-            const double height = keepsHeight ? 1 : span.width;
+            const std::vector<Axes> units = unitsAt(span, t, partners.secondAt(t));
             for (size_t i = 0; i < across.size(); ++i) {
                 Point place = i == 0 ? span.from : span.to;
                 if (i > 0 && i + 1 < across.size()) {
                     Vector v;
                     for (size_t k = 0; k < parts.size(); ++k) v += seen[k][i] * parts[k];
-                    const Axes axes = span.axes(across[i]);
-                    place = span.from + axes.x * (v.x() * span.width) +
-                            (axes.y * v.y() + axes.z * v.z()) * height;
+                    place = span.from + units[i].x * v.x() + units[i].y * v.y() + units[i].z * v.z();
                 }
                 out = std::copy_n(place.data(), 3, out);
             }
@@ -374,8 +393,9 @@ class AlongTwo final : SweepSteps {
         double width;
 
         /// Beside a rail it counts more than the other one.
+        Vector wayAt(double share) const { return ways[0] * (1 - share) + ways[1] * share; }
         Axes axes(double share) const {
-            for (const Vector& way : {ways[0] * (1 - share) + ways[1] * share, ways[0], ways[1]})
+            for (const Vector& way : {wayAt(share), ways[0], ways[1]})
                 if (Vector y = way - x * dot(x, way); y.normalize()) return {x, y, cross(x, y)};
             refuse(RailsNotAligned);
         }

@@ -1,0 +1,60 @@
+// How high sections stand between two rails that turn their corners together: as a bar is cut there, whichever rail lies higher.
+#pragma once
+#include <vector>
+
+#include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "shapes/sweeps/rail_pairs.h"
+
+/// On each side of a corner, a section's height stands upright to the way and to what leads from rail to rail. Both meet once they slide
+/// along their ways, into the plane that halves the corner. Away from it they slide back little by little, and stand upright where a
+/// profile was drawn and where a straight part ends.
+class RailMitres {
+ public:
+    /// `profiles`: where these were drawn on the first rail. `grows`: heights do, with the distance between the rails. That is counted
+    /// across their way, however far sections lean beside a corner. The rails have to live as long.
+    RailMitres(const zq_spline& first, const zq_spline& second, const RailPairs& partners,
+               const std::vector<double>& profiles, bool grows);
+
+    /// Both rails have corners, and all of them in the same sections, or end where they had one.
+    bool areThere() const { return !m_stretches.empty(); }
+
+    /// Between two corners.
+    struct Stretch {
+        RailPair from, to;
+        int corners[2];     ///< at its ends; -1 for none
+        double upright[2];  ///< places on the first rail, next to these, from where on heights don't slide
+    };
+    /// What stays the same for all of a section.
+    struct Place {
+        const Stretch& stretch;
+        double shares[2];  ///< that its corners have in it
+        qxLinear::Vector across, ways[2];
+    };
+    /// `x`: of length 1, from rail to rail.
+    Place placeAt(double t, double second, const qxLinear::Vector& x, double width) const;
+    /// Where a height of 1 leads, for what lies at this share of the way from the first rail to the second.
+    qxLinear::Vector heightAt(const Place& place, double across) const;
+
+ private:
+    struct Corner {
+        qxLinear::Point at;                             ///< on the first rail
+        qxLinear::Vector across, before[2], behind[2];  ///< ways of both rails
+    };
+    struct Lean {
+        double along = 0;       ///< the way
+        qxLinear::Vector rest;  ///< what both sides differ by then
+    };
+    qxLinear::Vector upright(const qxLinear::Vector& across, const qxLinear::Vector (&ways)[2],
+                             double share) const;
+    Corner cornerOf(const RailPair& before, const RailPair& behind) const;
+    bool findCorners(const RailPairs& partners, std::vector<RailPair>& places);
+    bool endsInMitre(const RailPair& end) const;
+    std::vector<double> uprightPlaces(const std::vector<double>& profiles) const;
+    Lean leanAt(int corner, bool isBehind, double across) const;
+
+    const zq_spline &m_first, &m_second;
+    const bool m_grows;
+    std::vector<Corner> m_corners;
+    std::vector<Stretch> m_stretches;
+};
