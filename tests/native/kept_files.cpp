@@ -36,6 +36,8 @@
 #include "meshes/polyset.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/hanging/hangers.h"
 #include "scene/hanging/metadata.h"
 #include "scene/layers/table.h"
@@ -416,6 +418,28 @@ TEST_F(KeptFiles, HaveResultsThatStayWithTheirInputs) {
             EXPECT_EQ(corner->blends.size(), 3U);
             EXPECT_TRUE(corner->patch);
         }
+    }
+}
+
+/// A pane that was kept of a panel's offset lies below a window that was cut later, and is a little smaller. From before it knew that.
+TEST_F(KeptFiles, HavePanesThatStayBelowTheirWindows) {
+    hearthPacketFile in;
+    retrieveAndMerge(in, VOREL_TEST_DATA "/panes.wire", scene, false);
+    ASSERT_TRUE(in.isOk());
+    std::map<std::string, Dag_node*> named;
+    DAG_for_each_behind(VO_getWorld(), [&](Dag_node* node) { named[node->name] = node; });
+    Dag_node *const pane = named["off"], *const window = named["hole"];
+    ASSERT_TRUE(pane && window);
+    constexpr double kRadius = 3;
+    for (const double smaller : {2.7, 2.}) {
+        DagTransform transform = DAG_transform_get(window);
+        transform.scale[0] = transform.scale[1] = smaller;
+        DAG_transform_set(window, transform);
+        MSG_send_dag_modified(window), MSG_send_update();
+        double area = 0;
+        zq_for_ring(DAG_get_first_trim_region(pane),
+                    [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
+        EXPECT_NEAR(area, M_PI * kRadius * kRadius, 0.01) << smaller;
     }
 }
 

@@ -112,8 +112,9 @@ void MO_trim_again(Dag_node* surface, ZqOwnedFaces made) {
     const bool isFirst = its.owner != kTrimMadeSo;
     if (isFirst && !made) made = wholeOf(surface);
     const bool isAboveKept =
-        shown == last && MO_learn_holes_above(surface, *replay.record,
-                                              its.faces ? its.faces->ring.get() : nullptr, made.get());
+        shown == last &&
+        MO_learn_holes_above(*replay.record, DAG_get_first_trim_region(surface),
+                             its.faces ? its.faces->ring.get() : nullptr, made.get(), MO_trim_gap(surface));
     its.isForGood = made != nullptr;
     its.isStencil = made && !isFirst;
     its.faces = made ? std::make_shared<const TrimFaces>(std::move(made)) : nullptr;

@@ -7,13 +7,11 @@
 #include <utility>
 #include <vector>
 
-#include "geometry/trims/cut.h"
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
-#include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
 #include "shapes/regions/uv_regions.h"
 
@@ -154,15 +152,14 @@ struct KeptPart {
 
 }  // namespace
 
-bool MO_learn_holes_above(const Dag_node* surface, Trim_info& trims, zq_face* before, zq_face* made) {
-    const double gap = MO_trim_gap(surface);
+bool MO_learn_holes_above(Trim_info& trims, const zq_face* shown, zq_face* before, zq_face* made,
+                          double gap) {
     const int holes = holesIn(made), former = holesIn(before);
     if (holes == 0 && former == 0) return false;
-    const bool isAnyNew = holes > former;
+    const bool isAnyNew = holes > former || before == made;
     std::vector<KeptPart> parts;
     const auto look = [&] {
-        for (const UvRegion& seen : MO_uv_regions(DAG_get_first_trim_region(surface), {}, gap))
-            parts.emplace_back(seen.get());
+        for (const UvRegion& seen : MO_uv_regions(shown, {}, gap)) parts.emplace_back(seen.get());
         std::ranges::sort(parts, {}, &KeptPart::area);  // one may lie in another one's hole
     };
     bool isAnyBelow = false;

@@ -8,7 +8,6 @@
 
 #include "nurbs/faces/faces.h"
 
-struct Dag_node;
 struct Trim_info;
 struct TrimStage;
 
@@ -26,6 +25,7 @@ std::optional<KeptPlaces> MO_kept_places(std::span<const std::shared_ptr<const T
 /// all stays.
 ZqOwnedFaces leftBesideHoles(const zq_face* faces, zq_face* stencil, double gap, const KeptPlaces& places);
 
-/// What users have kept of a result, and what its command left of the surface before, and leaves now: each region comes to know what
-/// becomes of it where holes take most of it. True where some was found to lie below new ones.
-bool MO_learn_holes_above(const Dag_node* surface, Trim_info& trims, zq_face* before, zq_face* made);
+/// What users have kept of a result, as it is shown, and what its command left of the surface before, and leaves now: each region comes to
+/// know what becomes of it where holes take most of it. True where some was found to lie below new ones. Where nobody knows which ones are
+/// new, both are the same.
+bool MO_learn_holes_above(Trim_info& trims, const zq_face* shown, zq_face* before, zq_face* made, double gap);

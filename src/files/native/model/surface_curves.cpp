@@ -4,9 +4,11 @@
 #include <unordered_set>
 #include <utility>
 
+#include "application/tolerances.h"
 #include "files/native/model/hangers.h"
 #include "files/native/model/nodes.h"
 #include "files/native/registry.h"
+#include "geometry/trims/stencils.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/rings.h"
@@ -217,7 +219,7 @@ void readTrims(hpfReadInterface& read) {
     if (read.io.chunk()) read.io(filed);
     std::vector<uint8_t> spared;  // 1: islands, 2: others, and then what becomes of it below holes
     if (read.io.chunk()) read.io(spared);
-    std::vector<uint8_t> areStencils;
+    std::vector<uint8_t> areStencils;  // kSparesKept: see below
     if (read.io.chunk()) read.io(areStencils);
     std::vector<double> gaps;
     if (read.io.chunk()) read.io(gaps);
@@ -259,6 +261,12 @@ void readTrims(hpfReadInterface& read) {
     for (TrimStage& stage : stages)
         trims->stages.push_back(std::make_shared<const TrimStage>(std::move(stage)));
     trims->currentStage = std::clamp(trims->currentStage, 0, static_cast<int32_t>(trims->stages.size()));
+    // Some files tell this of all that users have kept, and not of each part.
+    constexpr uint8_t kSparesKept = 2;
+    for (size_t i = 0; i < std::min(trims->stages.size(), areStencils.size()); ++i)
+        if (const auto stencil = trims->stages[i]; areStencils[i] & kSparesKept && stencil->isStencil)
+            MO_learn_holes_above(*trims, trims->face, stencil->faces->ring.get(), stencil->faces->ring.get(),
+                                 get_cos_gap());
 }
 const hpfPacketKind trims("qx.ht.trimInfo", readTrims);
 
