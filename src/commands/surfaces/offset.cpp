@@ -9,7 +9,7 @@
 #include "commands/recording.h"
 #include "commands/results_of.h"
 #include "commands/trim/absent.h"
-#include "commands/trim/stage_read.h"
+#include "commands/trim/handed_trims.h"
 #include "geometry/edits/offset_nodes.h"
 #include "geometry/line_arc_offset.h"
 #include "geometry/transforms.h"
@@ -237,7 +237,7 @@ bool Offset::offsetSurface(SurfaceToOffset& its) {
     if (MO_is_absent(node)) return MO_wait_together(its.results), its.made = {}, false;
     const ZqOwned<zq_surface> surface = MO_copy_world_surface(its.surface);
     if (!surface) return false;
-    const ZqOwnedFaces faces = MO_copy_faces_read(its.surface.place());
+    const ZqOwnedFaces faces = MO_copy_faces_to_hand_on(its.surface.place(), its.results);
     PiecewiseOffset how;
     how.distance = distanceOf(its), how.tolerance = tolerance, how.spanFactor = spanFactor;
     // The offset of a mirror image is the offset's mirror image, though normals point to the other side there.

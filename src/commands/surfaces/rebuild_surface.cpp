@@ -5,7 +5,7 @@
 #include "commands/registry.h"
 #include "commands/surfaces/rebuild_name.h"
 #include "commands/trim/absent.h"
-#include "commands/trim/stage_read.h"
+#include "commands/trim/handed_trims.h"
 #include "commands/trim/trim_surface.h"
 #include "display/views/units.h"
 #include "geometry/edits/uv_remap.h"
@@ -157,7 +157,7 @@ int RebuildSurface::run() {
     const bool isNew = !result;
     const std::string name = nameOfRebuilt(surface, "Surface");
     if (isNew && !placeNew(*rebuilt, name)) return 1;
-    ZqOwnedFaces faces = MO_copy_faces_read(surface.place());
+    ZqOwnedFaces faces = MO_copy_faces_to_hand_on(surface.place(), {&result, 1});
     if (faces) {
         qxLinear::AffineMatrix map;
         if (mapOfDomains(*before, *rebuilt, map)) MO_trim_faces_remap_uv(faces.get(), map);

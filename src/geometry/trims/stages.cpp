@@ -8,6 +8,7 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/trim/divided_piece.h"
+#include "commands/trim/handed_trims.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/trims/cut.h"
@@ -371,8 +372,13 @@ bool mo_trim_node_with_picks(Dag_node* surface, TrimSide side, UvPoints points) 
     if (!canTrim(surface, points)) return false;
     MO_record_trim_selectors_from_faces(surface);
     const TrimWish wish{side, {points.begin(), points.end()}};
-    const TrimStatus status = addUsersStage(surface, wish);
-    return status == TrimStatus::Done || status == TrimStatus::PartlyDone || reportNoRegions();
+    const auto isCut = [&] {
+        const TrimStatus status = addUsersStage(surface, wish);
+        return status == TrimStatus::Done || status == TrimStatus::PartlyDone;
+    };
+    if (isCut()) return true;
+    const CutByItself whole(surface);
+    return (whole && isCut()) || reportNoRegions();
 }
 
 /// The stage before the last one goes, and that takes its place.
@@ -408,6 +414,7 @@ bool mo_untrim_node(Dag_node* surface, bool all) {
         takeBackBefore(surface, last);
     else
         replaceTrimStages(surface, first, DAG_get_trim_face_list(surface) - first + 1, {});
+    MO_hand_trims_on_again(surface);
     return true;
 }
 

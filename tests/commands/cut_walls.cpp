@@ -1,0 +1,103 @@
+// Both skins of a wall, one of which is the offset of the other, are cut with the same things.
+#include <functional>
+
+#include "application/change.h"
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/offset.h"
+#include "commands/surfaces/project.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+
+namespace {
+
+struct CutWalls : WithCommands {
+    static constexpr double kSlope =
+        0.75;  ///< so along the normals a cut comes to another place than straight on
+
+    void SetUp() override {
+        WithCommands::SetUp();
+        outer = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 20 * kSlope});
+        auto made = std::make_unique<Offset>();
+        made->surfaces = {outer};
+        offset = &install(std::move(made));
+        inner = offset->results().at(0);
+    }
+    static void meet(Dag_node* surface, Dag_node* tool) {
+        auto made = std::make_unique<Intersect>();
+        made->first = tool, made->target = surface, made->tolerance = 1e-4;
+        install(std::move(made));
+    }
+    static void throwOn(Dag_node* surface, Dag_node* outline) {
+        auto made = std::make_unique<Project>();
+        made->curves.emplace_back(on(outline)), made->surface = surface, made->tolerance = 1e-4;
+        install(std::move(made));
+    }
+    static bool cut(Dag_node* surface, double x, double y) {
+        const std::pair pick(x / 20, y / 20);
+        const bool isCut = mo_trim_node_with_picks(surface, TrimSide::Discard, {&pick, 1});
+        MSG_send_update();
+        return isCut;
+    }
+    /// In the ground plan.
+    static double areaLeft(Dag_node* surface) {
+        double area = 0;
+        zq_for_ring(DAG_get_first_trim_region(surface),
+                    [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-9); });
+        return area / std::hypot(1, kSlope);
+    }
+
+    Offset* offset;
+    Dag_node *outer, *inner;
+};
+
+/// Whichever is cut first, each ends where the thing meets it, and goes on so.
+TEST_F(CutWalls, EndWhereEachMeetsTheSameThing) {
+    const auto place = [](Dag_node* tool, double x) {
+        DagTransform transform = DAG_transform_get(tool);
+        transform.translation[0] = x, transform.translation[1] = 10;
+        DAG_transform_set(tool, transform);
+        MSG_send_dag_modified(tool);
+        MSG_send_update();
+    };
+    const double low[] = {0, 0, -20}, high[] = {0, 0, 40};
+    const struct {
+        const char* name;
+        std::function<Dag_node*()> make;
+        void (*draw)(Dag_node*, Dag_node*);
+    } tools[] = {
+        {"a thrown outline", [] { return circle(3, 30); }, throwOn},
+        {"a pipe",
+         [&] {
+             Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 3), "pipe");
+             DAG_insert_below(VO_getWorld(), pipe);
+             return pipe;
+         },
+         meet},
+    };
+    for (const auto& [name, make, draw] : tools)
+        for (const bool isOuterFirst : {false, true}) {
+            SCOPED_TRACE(testing::Message() << name << ", the outer one first: " << isOuterFirst);
+            TearDown(), SetUp();
+            Dag_node* const tool = make();
+            place(tool, 8);
+            for (Dag_node* skin : {outer, inner}) draw(skin, tool);
+            for (Dag_node* skin : {isOuterFirst ? outer : inner, isOuterFirst ? inner : outer})
+                EXPECT_TRUE(cut(skin, 8, 10));
+            const auto expectHoles = [&](const char* when) {
+                for (Dag_node* skin : {outer, inner})
+                    EXPECT_NEAR(areaLeft(skin), 400 - 9 * M_PI, 0.02) << (skin == outer) << " " << when;
+            };
+            expectHoles("cut");
+            place(tool, 12), expectHoles("moved");
+            DAG_delete_node(tool);
+            change(offset, &Offset::distance, 1.5);
+            MSG_send_update(), expectHoles("without the thing");
+        }
+}
+
+}  // namespace
