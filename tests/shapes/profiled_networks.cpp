@@ -193,6 +193,51 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldingsBetweenMitres) {
     }
 }
 
+/// Rounds lead from the brim into the wall and from there into the top. Their mitres are creases that fade out in flat corners.
+TEST(ProfiledNetworks, HatsAreExactBetweenMitres) {
+    constexpr double kWidth = 60, kDepth = 40, kBrim = 10, kRound = 3, kHeight = 12, kTop = -8;
+    const std::pair<double, double> rings[] = {
+        {kBrim, 0}, {kRound, 0}, {0, kRound}, {0, kHeight - kRound}, {-kRound, kHeight}, {kTop, kHeight}};
+    for (const bool hasMitredTop : {true, false}) {
+        Curves curves;
+        for (int corner = 0; corner < 4; ++corner) {
+            const auto at = [&](int number, double outside, double z) {
+                const double x = kWidth + outside, y = kDepth + outside;
+                return Point(number % 4 == 0 || number % 4 == 3 ? x : -x, number % 4 < 2 ? y : -y, z);
+            };
+            const auto mitre = [&](int ring) { return at(corner, rings[ring].first, rings[ring].second); };
+            for (const auto& [outside, z] : rings)
+                curves.emplace_back(polyline({at(corner, outside, z), at(corner + 1, outside, z)}));
+            curves.emplace_back(polyline({mitre(0), mitre(1)}));
+            curves.emplace_back(polyline({mitre(2), mitre(3)}));
+            if (hasMitredTop) curves.emplace_back(polyline({mitre(4), mitre(5)}));
+            // Of a round the mitre shows an ellipse.
+            const double side[] = {mitre(1)[0] > 0 ? 1. : -1., mitre(1)[1] > 0 ? 1. : -1.};
+            const double across[] = {side[0] * kRound, side[1] * kRound, 0}, up[] = {0, 0, kRound};
+            const Point low = at(corner, kRound, kRound), high = at(corner, -kRound, kHeight - kRound);
+            curves.emplace_back(zq_bs_ell(low.data(), across, up, M_PI, 1.5 * M_PI));
+            curves.emplace_back(zq_bs_ell(high.data(), across, up, 0, M_PI / 2));
+        }
+        double most = 0, highest = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            const double outside = std::max(std::abs(p[0]) - kWidth, std::abs(p[1]) - kDepth), z = p[2];
+            const auto offRound = [&](double s, double middle) {
+                return std::abs(std::hypot(outside - s, z - middle) - kRound);
+            };
+            const double wall = z < kRound             ? offRound(kRound, kRound)
+                                : z > kHeight - kRound ? offRound(-kRound, kHeight - kRound)
+                                                       : std::abs(outside);
+            most = std::max(most, outside > kRound ? std::abs(z)
+                                  : outside < -kRound
+                                      ? std::min(z, std::abs(z - kHeight))  // may be closed below
+                                      : std::min(z, wall));
+            highest = std::max(highest, z);
+        });
+        EXPECT_LT(most, 0.001) << hasMitredTop;
+        EXPECT_NEAR(highest, kHeight, 0.001) << hasMitredTop;
+    }
+}
+
 TEST(ProfiledNetworks, FramesHaveEvenMouldingsRoundCorners) {
     for (const Outline& outline : {Outline{50, 30, 10}, {75, 50, 15}, {60, 60, 30}})
         for (const double bow : {2., 4.5}) {

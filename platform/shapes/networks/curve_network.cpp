@@ -578,6 +578,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     graph.findShapes();
     findFloors(graph);
     weaveGrids(graph, options.gap);
+    drawOutFaces(graph, options.gap, options.angle);
     layDomes(graph, options.gap);
     const Graph whole = graph;
     laySheets(graph, options.gap);

@@ -299,9 +299,13 @@ void joinSides(Graph& graph);
 /// Finds faces whose outline lies in a plane in which lines end from outside, as the walls of a tub do. What lies beyond it
 /// bends otherwise.
 void findFloors(Graph& graph);
+/// There only tangent planes have to be met.
+void freeBesideFloors(Graph& graph);
 /// Crossings tell little about what lies far between them, as round a wing's nose or on a melon with three lines. Where whole grids tell
 /// more, they become surfaces at once: what runs one way is carried along what runs the other way.
 void weaveGrids(Graph& graph, double gap);
+/// Between mitres a frame's section is drawn out straight, whatever its crossings tell: there flat and round sides share one.
+void drawOutFaces(Graph& graph, double gap, double angle);
 /// Lines that only cross at the top of a smooth rim tell little about what lies between them: as a whole they do.
 void layDomes(Graph& graph, double gap);
 /// Whether no middle sees all of the face.
