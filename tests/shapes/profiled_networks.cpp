@@ -355,6 +355,38 @@ TEST(ProfiledNetworks, WindowsWithinFlatStripsAreFlat) {
     }
 }
 
+/// However long its sides are: small round corners count as much there.
+TEST(ProfiledNetworks, BevelsLeaveTheirWindowOpen) {
+    constexpr double kBevel = 3.5;
+    for (const Outline& outline : {Outline{50, 50, 2}, {250, 50, 2}}) {
+        Curves curves;
+        for (const double its : {0., kBevel}) curves.push_back(outline.wholeRing(its, its));
+        for (const double side : {-1., 1.}) {
+            const double x = side * outline.width, y = side * outline.depth, out = side * kBevel;
+            curves.emplace_back(polyline({{x, 0, 0}, {x + out, 0, kBevel}}));
+            curves.emplace_back(polyline({{0, y, 0}, {0, y + out, kBevel}}));
+        }
+        EXPECT_EQ(facesBetween(curves).size(), 4U) << outline.width;
+    }
+}
+
+/// Two ribs with flat tops over a rim: nothing tells how soon its corners fade. Where that leaves a dent, it is told.
+TEST(ProfiledNetworks, DomesTellOfDents) {
+    constexpr double kHeight = 12;
+    for (const bool isRound : {false, true}) {
+        const Outline outline = isRound ? Outline{50, 50, 50} : Outline{60, 40, 10};
+        Curves curves;
+        curves.push_back(outline.wholeRing(0, 0));
+        for (const Point& end : {Point(outline.width, 0, 0), Point(0, outline.depth, 0)}) {
+            const Point other(-end[0], -end[1], 0), up(0, 0, kHeight);
+            const Point points[] = {end, {end[0], end[1], kHeight}, up, {other[0], other[1], kHeight}, other};
+            curves.emplace_back(zq_bld_bs_kn(3, nullptr, nullptr, 0, 4, 1, 0, ZQ_FORM_OPEN, 1));
+            for (int i = 0; i < 5; ++i) std::copy_n(points[i].data(), 3, curves.back()->cv(i));
+        }
+        EXPECT_EQ(std::ranges::any_of(facesBetween(curves), &NetworkFace::hasDent), !isRound);
+    }
+}
+
 /// From a neck at the foot to an outline above it, upright at both ends.
 ZqOwned<zq_spline> risingLine(const Point& low, const Point& high) {
     ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
