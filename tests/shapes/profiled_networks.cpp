@@ -218,6 +218,51 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldingsBetweenMitres) {
     }
 }
 
+/// Rounds lead from the brim into the wall and from there into the top. Their mitres are creases that fade out in flat corners.
+TEST(ProfiledNetworks, HatsAreExactBetweenMitres) {
+    constexpr double kWidth = 60, kDepth = 40, kBrim = 10, kRound = 3, kHeight = 12, kTop = -8;
+    const std::pair<double, double> rings[] = {
+        {kBrim, 0}, {kRound, 0}, {0, kRound}, {0, kHeight - kRound}, {-kRound, kHeight}, {kTop, kHeight}};
+    for (const bool hasMitredTop : {true, false}) {
+        Curves curves;
+        for (int corner = 0; corner < 4; ++corner) {
+            const auto at = [&](int number, double outside, double z) {
+                const double x = kWidth + outside, y = kDepth + outside;
+                return Point(number % 4 == 0 || number % 4 == 3 ? x : -x, number % 4 < 2 ? y : -y, z);
+            };
+            const auto mitre = [&](int ring) { return at(corner, rings[ring].first, rings[ring].second); };
+            for (const auto& [outside, z] : rings)
+                curves.emplace_back(polyline({at(corner, outside, z), at(corner + 1, outside, z)}));
+            curves.emplace_back(polyline({mitre(0), mitre(1)}));
+            curves.emplace_back(polyline({mitre(2), mitre(3)}));
+            if (hasMitredTop) curves.emplace_back(polyline({mitre(4), mitre(5)}));
+            // Of a round the mitre shows an ellipse.
+            const double side[] = {mitre(1)[0] > 0 ? 1. : -1., mitre(1)[1] > 0 ? 1. : -1.};
+            const double across[] = {side[0] * kRound, side[1] * kRound, 0}, up[] = {0, 0, kRound};
+            const Point low = at(corner, kRound, kRound), high = at(corner, -kRound, kHeight - kRound);
+            curves.emplace_back(zq_bs_ell(low.data(), across, up, M_PI, 1.5 * M_PI));
+            curves.emplace_back(zq_bs_ell(high.data(), across, up, 0, M_PI / 2));
+        }
+        double most = 0, highest = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            const double outside = std::max(std::abs(p[0]) - kWidth, std::abs(p[1]) - kDepth), z = p[2];
+            const auto offRound = [&](double s, double middle) {
+                return std::abs(std::hypot(outside - s, z - middle) - kRound);
+            };
+            const double wall = z < kRound             ? offRound(kRound, kRound)
+                                : z > kHeight - kRound ? offRound(-kRound, kHeight - kRound)
+                                                       : std::abs(outside);
+            most = std::max(most, outside > kRound ? std::abs(z)
+                                  : outside < -kRound
+                                      ? std::min(z, std::abs(z - kHeight))  // may be closed below
+                                      : std::min(z, wall));
+            highest = std::max(highest, z);
+        });
+        EXPECT_LT(most, 0.001) << hasMitredTop;
+        EXPECT_NEAR(highest, kHeight, 0.001) << hasMitredTop;
+    }
+}
+
 TEST(ProfiledNetworks, FramesHaveEvenMouldingsRoundCorners) {
     for (const Outline& outline : {Outline{50, 30, 10}, {75, 50, 15}, {60, 60, 30}})
         for (const double bow : {2., 4.5}) {
@@ -333,6 +378,38 @@ TEST(ProfiledNetworks, WindowsWithinFlatStripsAreFlat) {
         });
         EXPECT_LT(most, 0.01) << strip;
         EXPECT_LT(nearest, 5) << "there is a window";
+    }
+}
+
+/// However long its sides are: small round corners count as much there.
+TEST(ProfiledNetworks, BevelsLeaveTheirWindowOpen) {
+    constexpr double kBevel = 3.5;
+    for (const Outline& outline : {Outline{50, 50, 2}, {250, 50, 2}}) {
+        Curves curves;
+        for (const double its : {0., kBevel}) curves.push_back(outline.wholeRing(its, its));
+        for (const double side : {-1., 1.}) {
+            const double x = side * outline.width, y = side * outline.depth, out = side * kBevel;
+            curves.emplace_back(polyline({{x, 0, 0}, {x + out, 0, kBevel}}));
+            curves.emplace_back(polyline({{0, y, 0}, {0, y + out, kBevel}}));
+        }
+        EXPECT_EQ(facesBetween(curves).size(), 4U) << outline.width;
+    }
+}
+
+/// Two ribs with flat tops over a rim: nothing tells how soon its corners fade. Where that leaves a dent, it is told.
+TEST(ProfiledNetworks, DomesTellOfDents) {
+    constexpr double kHeight = 12;
+    for (const bool isRound : {false, true}) {
+        const Outline outline = isRound ? Outline{50, 50, 50} : Outline{60, 40, 10};
+        Curves curves;
+        curves.push_back(outline.wholeRing(0, 0));
+        for (const Point& end : {Point(outline.width, 0, 0), Point(0, outline.depth, 0)}) {
+            const Point other(-end[0], -end[1], 0), up(0, 0, kHeight);
+            const Point points[] = {end, {end[0], end[1], kHeight}, up, {other[0], other[1], kHeight}, other};
+            curves.emplace_back(zq_bld_bs_kn(3, nullptr, nullptr, 0, 4, 1, 0, ZQ_FORM_OPEN, 1));
+            for (int i = 0; i < 5; ++i) std::copy_n(points[i].data(), 3, curves.back()->cv(i));
+        }
+        EXPECT_EQ(std::ranges::any_of(facesBetween(curves), &NetworkFace::hasDent), !isRound);
     }
 }
 

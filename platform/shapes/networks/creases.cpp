@@ -385,6 +385,10 @@ void findFloors(Graph& graph) {
                     if (next >= 0 && std::exchange(floors[next], Floor::None) == Floor::Level)
                         found.push_back(next);
     }
+    freeBesideFloors(graph);
+}
+
+void freeBesideFloors(Graph& graph) {
     for (Edge& edge : graph.edges)
         if (edge.faces[1] >= 0)
             edge.isTangent |= graph.faces[edge.faces[0]].isFloor != graph.faces[edge.faces[1]].isFloor;

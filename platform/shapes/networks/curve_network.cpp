@@ -578,6 +578,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     graph.findShapes();
     findFloors(graph);
     weaveGrids(graph, options.gap);
+    drawOutFaces(graph, options.gap, options.angle);
     layDomes(graph, options.gap);
     const Graph whole = graph;
     laySheets(graph, options.gap);
@@ -633,6 +634,17 @@ void tellKinks(const Graph& graph, std::vector<NetworkFace>& faces) {
     });
 }
 
+/// Below lines that meet at its top a round body has no reason to bend inwards.
+void tellDents(const Graph& graph, std::vector<NetworkFace>& faces, double gap) {
+    constexpr double kDeep = 5;
+    std::vector<const zq_surface*> surfaces;
+    for (const NetworkFace& face : faces) surfaces.push_back(face.surface.get());
+    for (const int dome : graph.underDomes) {
+        const bool hasIt = hasDent(graph, dome, surfaces, kDeep * gap);
+        for (NetworkFace& face : faces) face.hasDent |= hasIt && face.number == dome;
+    }
+}
+
 }  // namespace
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
@@ -650,6 +662,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     Graph& divided = patches.graph;
     std::vector<NetworkFace>& faces = patches.faces;
     tellKinks(divided, faces);
+    tellDents(divided, faces, options.gap);
     turnAlike(divided, faces);
     if (options.sharesKnots) shareKnots(divided, faces);
     if (edges) *edges = measureEdges(divided, faces, numbers);

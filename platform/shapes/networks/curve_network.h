@@ -38,6 +38,7 @@ struct NetworkFace {
     JointDeviation left;                    ///< how far it is from what the curves ask for
     bool foldsBack = false;                 ///< the curves leave it no other way
     bool hasKink = false;                   ///< it turns sharply between its curves, though they don't
+    bool hasDent = false;                   ///< it bends inwards between curves that all bow outwards
 };
 
 /// A curve between two crossings, where there are faces beside it.

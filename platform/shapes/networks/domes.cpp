@@ -117,6 +117,7 @@ std::shared_ptr<const Sheet> sheetOver(const Graph& graph, const Dome& dome, dou
 void layDomes(Graph& graph, double gap) {
     bool isAny = false;
     for (const Dome& dome : domesIn(graph)) {
+        for (const int f : dome.faces) graph.underDomes.insert(graph.faces[f].loop);
         const std::shared_ptr<const Sheet> sheet = sheetOver(graph, dome, gap);
         if (!sheet) continue;
         isAny = true;

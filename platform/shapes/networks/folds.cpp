@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 
 using qxLinear::Point;
@@ -127,7 +130,88 @@ std::vector<Turning> turningsRound(const Graph& graph, int loop) {
     return turnings;
 }
 
+/// How far a line on a surface bows towards its normals at most, and how far away from them.
+struct Bows {
+    double towards = 0, away = 0;
+
+    Bows turned(bool isTurned) const { return isTurned ? Bows{away, towards} : *this; }
+    void add(const Bows& other) {
+        towards = std::max(towards, other.towards), away = std::max(away, other.away);
+    }
+};
+/// Between two places, by their shares of the parameters.
+Bows bowsAlong(const zq_surface& surface, const Flat& from, const Flat& to) {
+    constexpr int kSteps = 60;
+    std::vector<Point> places;
+    std::vector<Vector> normals;
+    for (int i = 0; i <= kSteps; ++i) {
+        const double way = double(i) / kSteps;
+        const double u = std::lerp(surface.u.start(), surface.u.end(), std::lerp(from[0], to[0], way)),
+                     v = std::lerp(surface.v.start(), surface.v.end(), std::lerp(from[1], to[1], way));
+        places.push_back(nurbs::pointAt(surface, u, v)), normals.push_back(nurbs::normalAt(surface, u, v));
+    }
+    const auto bendsUp = [&](int i) {
+        return dot(normals[i], (places[i + 1] - places[i]) - (places[i] - places[i - 1])) > 0;
+    };
+    Bows bows;
+    for (int first = 1, last; first < kSteps; first = last) {
+        for (last = first + 1; last < kSteps && bendsUp(last) == bendsUp(first);) ++last;
+        const Point& start = places[first - 1];
+        const Vector chord = places[last] - start;
+        double& most = bendsUp(first) ? bows.away : bows.towards;
+        for (int i = first; i < last; ++i) {
+            const Vector way = places[i] - start;
+            most = std::max(most, std::abs(dot(normals[i], way - dot(way, chord) / chord.length2() * chord)));
+        }
+    }
+    return bows;
+}
+
+/// Along the sides that are drawn.
+Bows bowsRound(const Graph& graph, const Face& face, const zq_surface& surface) {
+    constexpr Flat kCorners[] = {{0, 0}, {1, 0}, {1, 1}, {0, 1}};
+    const auto isDrawn = [&](const Part& part) { return graph.edges[part.edge].source >= 0; };
+    Bows drawn;
+    for (size_t i = 0; i < 4; ++i)
+        if (!face.sides[i].parts.empty() && std::ranges::all_of(face.sides[i].parts, isDrawn))
+            drawn.add(bowsAlong(surface, kCorners[i], kCorners[(i + 1) % 4]));
+    return drawn;
+}
+/// Lines across it, straight and aslant.
+Bows bowsAcross(const zq_surface& surface) {
+    constexpr int kLines = 8;
+    Bows most;
+    for (int k = 0; k < kLines; ++k) {
+        const double at = (k + 0.5) / kLines;
+        const std::pair<Flat, Flat> lines[] = {{{0, at}, {1, at}},     {{at, 0}, {at, 1}},
+                                               {{at, 0}, {1, 1 - at}}, {{0, at}, {1 - at, 1}},
+                                               {{at, 0}, {0, at}},     {{1, at}, {at, 1}}};
+        for (const auto& [from, to] : lines) most.add(bowsAlong(surface, from, to));
+    }
+    return most;
+}
+
 }  // namespace
+
+bool hasDent(const Graph& graph, int loop, std::span<const zq_surface* const> surfaces, double deep) {
+    constexpr double kHardly = 0.25;
+    Vector up;  // its parts may show either side
+    Bows drawn, across;
+    for (size_t f = 0; f < surfaces.size(); ++f) {
+        if (graph.faces[f].loop != loop || !surfaces[f]) continue;
+        const zq_surface& its = *surfaces[f];
+        const Vector normal = nurbs::normalAt(its, std::midpoint(its.u.start(), its.u.end()),
+                                              std::midpoint(its.v.start(), its.v.end()));
+        const bool isTurned = dot(up, normal) < 0;
+        if (!(up.length2() > 0)) up = normal;
+        drawn.add(bowsRound(graph, graph.faces[f], its).turned(isTurned));
+        across.add(bowsAcross(its).turned(isTurned));
+    }
+    const bool isTowards = drawn.towards > drawn.away;
+    const double outwards = isTowards ? drawn.towards : drawn.away,
+                 inwards = isTowards ? drawn.away : drawn.towards;
+    return outwards > deep && inwards < kHardly * deep && (isTowards ? across.away : across.towards) > deep;
+}
 
 bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
     const int halvings = hasNose ? 6 : 0;

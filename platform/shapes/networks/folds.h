@@ -1,5 +1,7 @@
 // Surfaces that turn back over themselves, or sharply.
 #pragma once
+#include <span>
+
 #include "shapes/networks/graph.h"
 
 namespace curvenet {
@@ -9,6 +11,9 @@ bool foldsBack(const zq_surface& surface, double beside = 0.01, bool hasNose = f
 /// Whether it turns sharply though no curve round its face does, whose number is `loop`: a joint may be smooth at its edge, and sharp just
 /// behind it. Looks along so many lines each way: narrow kinks take more of them.
 bool hasKink(const Graph& graph, int loop, const zq_surface& surface, int lines = 8);
+/// Whether the face of that number bends inwards somewhere, and that deep, though all that is drawn round it bows outwards. `surfaces` has
+/// one for each of the graph's faces, or null.
+bool hasDent(const Graph& graph, int loop, std::span<const zq_surface* const> surfaces, double deep);
 /// Whether a surface straight between the four sides of a face would, as where one bulges far towards the others.
 bool wouldFold(const Graph& graph, const Face& face);
 

@@ -468,7 +468,10 @@ bool Graph::turnsAtEnd(const Side& side) const {
 CarriedNormal::CarriedNormal(const Vector& normal, const Vector& way)
     : normal(unit(normal - dot(normal, way) * way)), way(way) {}
 double CarriedNormal::turnTo(const Vector& next) {
-    const double cosine = dot(way, next), turn = std::atan2(dot(normal, cross(way, next)), cosine);
+    const Vector axis = cross(way, next);
+    const double cosine = dot(way, next), sine = axis.length();
+    // The normal's part along the axis stays as it is, so a step may reach round a whole corner.
+    const double turn = sine > 0 ? dot(normal, axis) / sine * std::atan2(sine, cosine) : 0;
     normal -= dot(normal, next) / (1 + std::max(0., cosine)) * (way + next);
     *this = CarriedNormal(normal, next);
     return turn;

@@ -208,6 +208,7 @@ struct Graph {
     std::vector<int> partsLost;  ///< for which there was no surface: of each, the number of its face
     std::vector<Face> leftOpen;  ///< loops that are no faces, as the surface ends there
     int loopsLost = 0;  ///< of few sides, with a curve that has no face at all: they turn too far to be one
+    std::set<int> underDomes;   ///< numbers of faces between lines that only cross at the top of a smooth rim
     std::vector<Face> tangles;  ///< loops that would be faces if their curves didn't miss each other
 
     /// Planes of the crossings, and how normals are carried along edges.
@@ -299,9 +300,13 @@ void joinSides(Graph& graph);
 /// Finds faces whose outline lies in a plane in which lines end from outside, as the walls of a tub do. What lies beyond it
 /// bends otherwise.
 void findFloors(Graph& graph);
+/// There only tangent planes have to be met.
+void freeBesideFloors(Graph& graph);
 /// Crossings tell little about what lies far between them, as round a wing's nose or on a melon with three lines. Where whole grids tell
 /// more, they become surfaces at once: what runs one way is carried along what runs the other way.
 void weaveGrids(Graph& graph, double gap);
+/// Between mitres a frame's section is drawn out straight, whatever its crossings tell: there flat and round sides share one.
+void drawOutFaces(Graph& graph, double gap, double angle);
 /// Lines that only cross at the top of a smooth rim tell little about what lies between them: as a whole they do.
 void layDomes(Graph& graph, double gap);
 /// Whether no middle sees all of the face.

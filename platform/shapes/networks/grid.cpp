@@ -41,7 +41,7 @@ std::optional<Cell> beside(const Graph& graph, const Cell& cell, Way way) {
 }  // namespace
 
 bool isCell(const Face& face) {
-    return face.sides.size() == 4 && face.turns.size() == 4 && face.holeIn < 0;
+    return face.sides.size() == 4 && face.turns.size() == 4 && face.holeIn < 0 && !face.woven;
 }
 
 std::optional<Grid> Grid::of(const Graph& graph, const std::vector<int>& faces, int first) {

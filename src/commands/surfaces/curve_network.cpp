@@ -251,6 +251,11 @@ int CurveNet::run() {
         isSmooth = false;
         api_prompt_printf("Between some of the curves a surface turns sharply.");
     }
+    if (std::ranges::any_of(faces, &NetworkFace::hasDent)) {
+        isSmooth = false;
+        api_prompt_printf(
+            "Between some of the curves a surface has a dent, though all of them bow outwards.");
+    }
     const bool isPulled = pull(faces, *this, all);
 
     std::vector<NetworkPlace> places;
