@@ -122,6 +122,50 @@ void RailPairs::standAcrossOffset(const std::vector<RailPair>& pairs, const Rail
     m_laws = std::move(byWays);
 }
 
+/// With the seam of a ring, as both of its ends.
+std::vector<CurveBend> RailPairs::bendsOfFirst() const {
+    std::vector<CurveBend> bends = MC_bends_along(m_first);
+    const auto seam = zq_q_bs_clsd(&m_first) == 1 ? MC_bend_at_seam(m_first) : std::nullopt;
+    if (seam) bends.insert(bends.begin(), {m_first.start(), *seam}), bends.push_back({m_first.end(), *seam});
+    return bends;
+}
+
+bool RailPairs::areAcrossAtBends() const {
+    constexpr double kAcross = 1e-3;  // radians
+    return std::ranges::all_of(bendsOfFirst(), [&](const CurveBend& bend) {
+        const RailPair pair{bend.t, secondAt(bend.t)};
+        Point at;
+        Vector ways[2];
+        placeAt(m_first, pair.first, at, ways[0]), placeAt(m_second, pair.second, at, ways[1]);
+        return isAcross(pair, kAcross) && angle(ways[0], ways[1]) <= kAcross;
+    });
+}
+
+void RailPairs::easeBends() {
+    constexpr double kReach = 1;  // of the radius
+    constexpr double kStep = 1e-5, kMost = 2.5;
+    const double length = m_ways[0].length(), step = kStep * length;
+    const auto secondWay = [&](double way) {
+        return m_ways[1].wayTo(plainSecondAt(m_ways[0].parameterAt(way)));
+    };
+    const auto speedBeside = [&](double way, double side) {
+        return (secondWay(way + side * step) - secondWay(way)) / (side * step);
+    };
+    const std::vector<CurveBend> bends = bendsOfFirst();
+    const auto wayTo = [&](size_t i) { return m_ways[0].wayTo(bends[i].t); };
+    m_isEased = true;
+    for (size_t i = 0; i < bends.size(); ++i) {
+        const double way = wayTo(i), before = speedBeside(way > 0 ? way : length, -1),
+                     behind = speedBeside(way < length ? way : 0, 1);
+        // They mustn't stop further on, where they give back what they are ahead.
+        const double even = std::min((before + behind) / 2, kMost * std::min(before, behind));
+        const double most = kReach / bends[i].leap.length();
+        const double last = i > 0 ? wayTo(i - 1) : 0, next = i + 1 < bends.size() ? wayTo(i + 1) : length;
+        if (last < way) m_easings.push_back({way, way - std::min(most, (way - last) / 2), even - before});
+        if (next > way) m_easings.push_back({way, way + std::min(most, (next - way) / 2), even - behind});
+    }
+}
+
 /// The ends of both rails belong together, whatever lies between.
 void RailPairs::addEnds(std::vector<RailPair>& pairs) const {
     const double near = 1e-9 * (m_first.end() - m_first.start());
@@ -360,7 +404,21 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
     return std::nullopt;
 }
 
+double RailPairs::Easing::at(double way) const {
+    const double share = (way - from) / (to - from);
+    return share > 0 && share < 1 ? faster * (way - from) * std::pow(1 - share, 3) : 0;
+}
+
 double RailPairs::secondAt(double t) const {
+    const double second = plainSecondAt(t);
+    if (m_easings.empty()) return second;
+    const double way = m_ways[0].wayTo(t);
+    double further = 0;
+    for (const Easing& easing : m_easings) further += easing.at(way);
+    return further == 0 ? second : m_ways[1].parameterAt(m_ways[1].wayTo(second) + further);
+}
+
+double RailPairs::plainSecondAt(double t) const {
     double second;
     if (m_mode == SweepMode::Parameters) {
         second = lawAt(t);

@@ -96,9 +96,10 @@ class AlongTwo final : SweepSteps {
         std::vector<RailPair> pairs;
         for (size_t i = 0; i < profiles.size(); ++i) pairs.push_back({places[0][i], places[1][i]});
         const Curve whole(zq_bs_copy(m_rails[0].get()));
-        const RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
+        RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
+        const RailWay::Turns turns = passBends(partners, profiles, pairs);
         takeStretch(partners);
-        m_ways = {RailWay(*whole, RailWay::Evenly), RailWay(*m_rails[1], RailWay::Evenly)};
+        m_ways = {RailWay(*whole, turns), RailWay(*m_rails[1], turns)};
         const RailWays ways(*whole);
         std::vector<double> shares;
         for (const double place : places[0]) shares.push_back(ways.shareAt(place));
@@ -278,6 +279,27 @@ class AlongTwo final : SweepSteps {
             zq_bs_mek(&rail, 0);
         }
         for (double& place : places) place = (place - from) / (to - from);
+    }
+
+    /// Sections that stand across both rails, and are flat, go along exactly with these, as along one of them. Others have to pass bends
+    /// evenly, or the surface would have creases there.
+    RailWay::Turns passBends(RailPairs& partners, const std::vector<Curve>& profiles,
+                             const std::vector<RailPair>& places) const {
+        const auto isFlat = [&](size_t i) {
+            constexpr double kFlat = 1e-3;
+            const Point from = pointAt(*m_rails[0], places[i].first);
+            const Vector way = directionAt(*m_rails[0], places[i].first);
+            const double width = distance(from, pointAt(*m_rails[1], places[i].second));
+            return std::ranges::all_of(controlPoints(*profiles[i]), [&](const Point& point) {
+                return std::abs(dot(point - from, way)) <= kFlat * width;
+            });
+        };
+        if (!partners.goByBends()) return RailWay::Evenly;
+        bool areFlat = partners.areAcrossAtBends();
+        for (size_t i = 0; i < profiles.size(); ++i) areFlat = areFlat && isFlat(i);
+        if (areFlat) return RailWay::AsDrawn;
+        partners.easeBends();
+        return RailWay::Evenly;
     }
 
     /// The first rail ends where the second one does.
