@@ -287,33 +287,35 @@ TEST(TwoRails, MouldingsStayEvenBesideOffsets) {
 TEST(TwoRails, FramesGoRoundTheirCornersWithoutCreases) {
     constexpr double kWide = 10, kSeen = 0.05 * std::numbers::pi / 180;
     const Spline inner = bend(0, 60, 10, 80);
-    for (const double slope : {0., 0.03})
-        for (const double aslant : {0., 3.}) {
-            SCOPED_TRACE(::testing::Message() << "slope " << slope << ", aslant " << aslant);
-            const Spline outer = bend(-kWide, 60 + kWide, 10 + kWide, 80);
-            for (int i = 0; i < outer->cvCount(); ++i) {
-                double* const cv = outer->cv(i);
-                cv[2] = (outer->rational ? cv[3] : 1) * kWide + slope * cv[0];
-            }
-            const Point from = nurbs::pointAt(*inner, inner->start()),
-                        to = nurbs::pointAt(*outer, outer->start()), middle = from + (to - from) / 2;
-            const Vector along(nurbs::pointAt(*inner, 0.1) - from);
-            const Spline round(arc(from, middle + aslant / along.length() * along + Vector(0, 0, -2), to));
-            const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = {inner.get(), outer.get()}},
-                                        {.mode = SweepMode::Lengths, .fit = SweepFit::ScaledAcross});
-            ASSERT_TRUE(made.surface);
-            EXPECT_EQ(made.message.number, 0U);
-            EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
-            if (slope > 0 || aslant > 0) continue;
-            const Swept alone = MO_sweep({.profiles = {{round.get()}}, .rails = {inner.get()}}, {});
-            ASSERT_TRUE(alone.surface);
-            const nurbs::SurfaceSearch search(alone.surface.get());
-            for (int i = 0; i <= 100; ++i) {
-                nurbs::SurfacePoint nearest;
-                EXPECT_TRUE(
-                    search.closest(nurbs::pointAt(*made.surface, i / 100., 0.5).data(), nearest, 1e-4));
-            }
+    const struct {
+        double slope, aslant;
+        SweepFit fit = SweepFit::ScaledAcross;
+    } cases[] = {{0, 0}, {0, 0, SweepFit::Turned}, {0, 3}, {0.03, 0}, {0.03, 3}};
+    for (const auto& [slope, aslant, fit] : cases) {
+        SCOPED_TRACE(::testing::Message()
+                     << "slope " << slope << ", aslant " << aslant << ", fit " << int(fit));
+        const Spline outer = bend(-kWide, 60 + kWide, 10 + kWide, 80);
+        for (int i = 0; i < outer->cvCount(); ++i) {
+            double* const cv = outer->cv(i);
+            cv[2] = (outer->rational ? cv[3] : 1) * kWide + slope * cv[0];
         }
+        const Point from = nurbs::pointAt(*inner, inner->start()),
+                    to = nurbs::pointAt(*outer, outer->start());
+        const Spline round(arc(from, from + (to - from) / 2 + Vector(aslant, 0, -2), to));
+        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = {inner.get(), outer.get()}},
+                                    {.mode = SweepMode::Lengths, .fit = fit});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+        if (slope > 0 || aslant > 0) continue;
+        const Swept alone = MO_sweep({.profiles = {{round.get()}}, .rails = {inner.get()}}, {});
+        ASSERT_TRUE(alone.surface);
+        const nurbs::SurfaceSearch search(alone.surface.get());
+        for (int i = 0; i <= 100; ++i) {
+            nurbs::SurfacePoint nearest;
+            EXPECT_TRUE(search.closest(nurbs::pointAt(*made.surface, i / 100., 0.5).data(), nearest, 1e-4));
+        }
+    }
 }
 
 /// Sections across a spine end with the shorter rail.
