@@ -318,6 +318,24 @@ TEST(TwoRails, FramesGoRoundTheirCornersWithoutCreases) {
     }
 }
 
+/// Where frames are wider on one side, sections still go from corner to corner, and hardly grow in them.
+TEST(TwoRails, UnevenFramesHaveEvenCorners) {
+    constexpr double kWide = 10;
+    const Spline inner = bend(0, 60, 10, 80);
+    for (const double more : {-2., 1., 2.}) {
+        SCOPED_TRACE(more);
+        const Spline outer = bend(-kWide - more, 60 + kWide, 10 + kWide, 80);
+        const Spline across = line({0, 0, 0}, {0, -kWide - more, 0});
+        const Swept made = MO_sweep({.profiles = {{across.get()}}, .rails = {inner.get(), outer.get()}}, {});
+        ASSERT_TRUE(made.surface);
+        const double most = std::hypot(std::max(kWide, kWide + more), more);
+        for (int i = 0; i <= 100; ++i)
+            EXPECT_LT(distance(nurbs::pointAt(*made.surface, i / 100., 0.),
+                               nurbs::pointAt(*made.surface, i / 100., 1.)),
+                      1.03 * most);
+    }
+}
+
 /// Sections across a spine end with the shorter rail.
 TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
     const Spline first = line({0, 0, 0}, {60, 0, 0}), second = line({0, 10, 0}, {100, 10, 0}),
