@@ -214,7 +214,7 @@ void RailPairs::addCorners(std::vector<RailPair>& pairs) const {
 /// Round corners beside each other belong together as sharp ones do: where both rails go on from a line into an arc, or back, sections go
 /// from one of these places to the other one.
 void RailPairs::addBends(std::vector<RailPair>& pairs) {
-    constexpr double kAcross = 0.35;  // radians: other gaps on both sides of a corner let it lean
+    constexpr double kAcross = 0.5;  // radians: other gaps on both sides of a corner let it lean
     const std::vector<CurveBend> others = MC_bends_along(m_second);
     for (const CurveBend& bend : MC_bends_along(m_first)) {
         const Point at = nurbs::pointAt(m_first, bend.t);
