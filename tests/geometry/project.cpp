@@ -257,6 +257,25 @@ TEST(ProjectAlong, ProfilesLieOnWhatWasTurnedFromThem) {
                     MO_project_along(*whole, *dome, {0, 1, 0}, tolerance));
 }
 
+/// A circle that begins beside the seam of the dome whose rim it is comes in two parts, which meet.
+TEST(ProjectAlong, RimsAreWholeWhereverTheyBegin) {
+    for (const double radius : {0.8, 200.})
+        for (const double begin : {0., 1.2, 1.5, 3., 5.}) {
+            const Point centre(0, 0, 0), side(1, 0, 0);
+            const Vector back(0, -1, 0), up(0, 0, 1);
+            const Spline quarter(
+                zq_bs_carc_ang(centre.data(), back.data(), radius, side.data(), 0, M_PI / 2));
+            const ZqOwned<zq_surface> dome(
+                zq_srf_rev_seg_fit(quarter.get(), centre.data(), up.data(), 0, 2 * M_PI));
+            const Point start(std::cos(begin), std::sin(begin), 0);
+            const Spline rim(zq_bs_carc_ang(centre.data(), up.data(), radius, start.data(), 0, 2 * M_PI));
+            double length = 0;
+            for (const UvCurve& part : MO_project_along(*rim, *dome, up, 0.01))
+                length += lengthOf(*part.spline, *dome);
+            EXPECT_NEAR(length, 2 * M_PI * radius, 0.01 * radius) << radius << ' ' << begin;
+        }
+}
+
 /// The next piece of an outline begins there. If their images missed each other, a window would get an edge between them.
 TEST(ProjectAlong, PiecesOfAnOutlineEndBelowTheirEnds) {
     const double along[] = {0, 1, 0}, up[] = {0, 0, 1}, left[] = {-10, -10, std::sqrt(800.)},

@@ -320,6 +320,25 @@ TEST(ProfiledNetworks, BevelsAndRoundsAreExactBetweenFewLines) {
             }
 }
 
+/// Whichever corner a collar's ring begins beside, its flat sides are flat and its corners have as few spans as the others.
+TEST(ProfiledNetworks, CollarsAreAsSimpleAllRound) {
+    constexpr double kWide = 10;
+    const Outline outline{60, 40, 12};
+    Curves curves;
+    for (const double way : {0., kWide}) curves.push_back(outline.wholeRing(way, way));
+    for (int corner = 0; corner < 4; ++corner)
+        for (const double end : {0., 1.})
+            curves.emplace_back(
+                polyline({outline.at(corner, end, 0, 0), outline.at(corner, end, kWide, kWide)}));
+    const auto faces = facesBetween(curves);
+    ASSERT_EQ(faces.size(), 8u);
+    for (const NetworkFace& face : faces) {
+        const zq_surface& s = *face.surface;
+        EXPECT_LE(std::max(s.u.spans, s.v.spans), 3);
+    }
+    checkAll(faces, [&](const Point& p) { EXPECT_NEAR(outline.outside(p), p[2], 1e-3); });
+}
+
 /// With lines at the middles of the sides alone, the corners are as near as these tell, however their rings were picked.
 TEST(ProfiledNetworks, FramesBowRoundCornersBetweenFewLines) {
     const Outline outline{50, 30, 10};

@@ -328,6 +328,59 @@ TEST(TwoRails, MitresStayEvenBetweenSeveralProfiles) {
     }
 }
 
+/// The outer one lies higher up, perhaps in a plane that leans as glass does, and the profile was drawn straight across or aslant.
+TEST(TwoRails, FramesGoRoundTheirCornersWithoutCreases) {
+    constexpr double kWide = 10, kSeen = 0.05 * std::numbers::pi / 180;
+    const Spline inner = bend(0, 60, 10, 80);
+    const struct {
+        double slope, aslant;
+        SweepFit fit = SweepFit::ScaledAcross;
+    } cases[] = {{0, 0}, {0, 0, SweepFit::Turned}, {0, 3}, {0.03, 0}, {0.03, 3}};
+    for (const auto& [slope, aslant, fit] : cases) {
+        SCOPED_TRACE(::testing::Message()
+                     << "slope " << slope << ", aslant " << aslant << ", fit " << int(fit));
+        const Spline outer = bend(-kWide, 60 + kWide, 10 + kWide, 80);
+        for (int i = 0; i < outer->cvCount(); ++i) {
+            double* const cv = outer->cv(i);
+            cv[2] = (outer->rational ? cv[3] : 1) * kWide + slope * cv[0];
+        }
+        const Point from = nurbs::pointAt(*inner, inner->start()),
+                    to = nurbs::pointAt(*outer, outer->start());
+        const Spline round(arc(from, from + (to - from) / 2 + Vector(aslant, 0, -2), to));
+        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = {inner.get(), outer.get()}},
+                                    {.mode = SweepMode::Lengths, .fit = fit});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+        if (slope > 0 || aslant > 0) continue;
+        const Swept alone = MO_sweep({.profiles = {{round.get()}}, .rails = {inner.get()}}, {});
+        ASSERT_TRUE(alone.surface);
+        const nurbs::SurfaceSearch search(alone.surface.get());
+        for (int i = 0; i <= 100; ++i) {
+            nurbs::SurfacePoint nearest;
+            EXPECT_TRUE(search.closest(nurbs::pointAt(*made.surface, i / 100., 0.5).data(), nearest, 1e-4));
+        }
+    }
+}
+
+/// Where frames are wider on one side, sections still go from corner to corner, and hardly grow in them.
+TEST(TwoRails, UnevenFramesHaveEvenCorners) {
+    constexpr double kWide = 10;
+    const Spline inner = bend(0, 60, 10, 80);
+    for (const double more : {-2., 1., 2.}) {
+        SCOPED_TRACE(more);
+        const Spline outer = bend(-kWide - more, 60 + kWide, 10 + kWide, 80);
+        const Spline across = line({0, 0, 0}, {0, -kWide - more, 0});
+        const Swept made = MO_sweep({.profiles = {{across.get()}}, .rails = {inner.get(), outer.get()}}, {});
+        ASSERT_TRUE(made.surface);
+        const double most = std::hypot(std::max(kWide, kWide + more), more);
+        for (int i = 0; i <= 100; ++i)
+            EXPECT_LT(distance(nurbs::pointAt(*made.surface, i / 100., 0.),
+                               nurbs::pointAt(*made.surface, i / 100., 1.)),
+                      1.03 * most);
+    }
+}
+
 /// Sections across a spine end with the shorter rail.
 TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
     const Spline first = line({0, 0, 0}, {60, 0, 0}), second = line({0, 10, 0}, {100, 10, 0}),

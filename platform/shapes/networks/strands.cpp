@@ -319,7 +319,14 @@ bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double toler
     if (slopes.empty()) return false;
     nurbs::FittedFunction function;
     function.size = 3 * static_cast<int>(ways.size()), function.degree = 5;
-    function.periodic = m_isClosed;
+    // Where an arc ends, no smooth spline could go on.
+    function.periodic = m_isPeriodic = m_isClosed && isArc.front() == isArc.back();
+    std::vector<double> start;
+    for (size_t i = 0; i < ways.size(); ++i) {
+        const Vector way = m_strands[i].directionAt(0, 0) * slopes[i][0];
+        start.insert(start.end(), way.data(), way.data() + 3);
+    }
+    if (m_isClosed && !m_isPeriodic) function.startDerivative = function.endDerivative = start.data();
     function.knots.assign(m_crossings.begin() + 1, m_crossings.end() - 1);
     for (size_t k = 1; k < isArc.size(); ++k)
         if (isArc[k - 1] != isArc[k]) function.leaps.push_back(places[k]);
@@ -345,7 +352,7 @@ bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double toler
 Polygon Strands::between(size_t crossing) const {
     constexpr double kSame = 1e-9;
     Polygon part = m_fitted;
-    nurbs::cutDown(part, m_isClosed, m_crossings[crossing], m_crossings[crossing + 1], kSame);
+    nurbs::cutDown(part, m_isPeriodic, m_crossings[crossing], m_crossings[crossing + 1], kSame);
     return part;
 }
 

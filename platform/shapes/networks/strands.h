@@ -70,6 +70,7 @@ class Strands {
 
     std::vector<Strand> m_strands;
     bool m_isClosed;
+    bool m_isPeriodic = false;  ///< as fitted: closed ones may begin where an arc ends
     std::vector<double> m_crossings;
     nurbs::Polygon m_fitted;
 };

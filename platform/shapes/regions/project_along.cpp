@@ -239,9 +239,10 @@ bool runsAlongSide(const zq_spline& uvCurve, const zq_surface& surface, double n
 }
 
 /// A curve that turns off a side of the surface, as a line that goes on into an arc, stays within the tolerance of it a little longer. Both
-/// end with the line. False where nothing else is left. `onSheet` runs in the curve's parameters.
+/// end with the line, unless another part of the curve goes on from there. False where nothing else is left. `onSheet` runs in the curve's
+/// parameters, and others end at these of it.
 bool endWhereItTurnsOff(ZqOwned<zq_spline>& found, ZqOwned<zq_spline>& onSheet, const zq_spline& curve,
-                        const zq_surface& surface, double tolerance) {
+                        const zq_surface& surface, double tolerance, const std::vector<double>& otherEnds) {
     if (!runsAlongSide(*found, surface, tolerance)) return true;
     const auto onCurve = [&](double t) { return nurbs::pointAt(*onSheet, t)[0]; };
     const double first = onCurve(found->start()), last = onCurve(found->end());
@@ -258,8 +259,14 @@ bool endWhereItTurnsOff(ZqOwned<zq_spline>& found, ZqOwned<zq_spline>& onSheet, 
         from = std::min(from, knot), to = std::max(to, knot);
     }
     if (from >= to) return !isShort(first, last);
-    const double start = from > first && isShort(first, from) ? placeOnCurve(*onSheet, from) : found->start(),
-                 end = to < last && isShort(to, last) ? placeOnCurve(*onSheet, to) : found->end();
+    const auto goesOn = [&](double at) {
+        const double near = 1e-6 * (curve.end() - curve.start());
+        return std::ranges::any_of(otherEnds, [=](double its) { return std::abs(its - at) < near; });
+    };
+    const bool startsLater = from > first && isShort(first, from) && !goesOn(first),
+               endsSooner = to < last && isShort(to, last) && !goesOn(last);
+    const double start = startsLater ? placeOnCurve(*onSheet, from) : found->start(),
+                 end = endsSooner ? placeOnCurve(*onSheet, to) : found->end();
     if (start == found->start() && end == found->end()) return true;
     ZqOwned<zq_spline> part(zq_bs_trim(start, end, found.get())), its(zq_bs_trim(start, end, onSheet.get()));
     if (part && its) found = std::move(part), onSheet = std::move(its);
@@ -270,9 +277,14 @@ bool endWhereItTurnsOff(ZqOwned<zq_spline>& found, ZqOwned<zq_spline>& onSheet, 
 /// What was found along the side by itself is the rest of it.
 void goOnAlongSides(const zq_surface& surface, double tolerance, UvCurves& found, UvCurves& onSheet) {
     const auto onCurve = [&](size_t i, double t) { return nurbs::pointAt(*onSheet[i].spline, t)[0]; };
-    const auto placeOf = [&](size_t i, double t) {
-        const Point uv = nurbs::pointAt(*found[i].spline, t);
-        return nurbs::pointAt(surface, uv[0], uv[1]);
+    // Over the seam of a closed surface they come together in space alone.
+    const auto areTogether = [&](const Point& uv, const Point& other) {
+        constexpr double kNear = 10;  // tolerances: a closed surface has another wall there
+        const Point at = nurbs::pointAt(surface, uv[0], uv[1]);
+        return std::ranges::all_of(std::array{0.5, 1.}, [&](double share) {
+            const Point its = uv + share * (other - uv);
+            return distance(at, nurbs::pointAt(surface, its[0], its[1])) <= kNear * tolerance;
+        });
     };
     for (size_t side = found.size(); side-- > 0;) {
         if (!runsAlongSide(*found[side].spline, surface, tolerance)) continue;
@@ -286,9 +298,8 @@ void goOnAlongSides(const zq_surface& surface, double tolerance, UvCurves& found
             const bool beginsThere = isAlong(from) && to > last;
             if (i == side || (!endsThere && !beginsThere)) continue;
             const double cut = placeOnCurve(*onSheet[i].spline, endsThere ? first : last);
-            constexpr double kNear = 10;  // tolerances: a closed surface has another wall there
-            if (distance(placeOf(i, cut), placeOf(side, endsThere ? along.start() : along.end())) >
-                kNear * tolerance)
+            if (!areTogether(nurbs::pointAt(its, cut),
+                             nurbs::pointAt(along, endsThere ? along.start() : along.end())))
                 continue;
             for (UvCurves* const curves : {&found, &onSheet}) {
                 ZqOwned<zq_spline>& kept = (*curves)[i].spline;
@@ -325,7 +336,12 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
             zq_bs_rev_dir(found[i].spline.get());
             zq_bs_rev_dir(onSheet[i].spline.get());
         }
-        if (!endWhereItTurnsOff(found[i].spline, onSheet[i].spline, curve, surface, tolerance))
+        std::vector<double> otherEnds;
+        for (size_t k = 0; k < found.size(); ++k)
+            for (const bool atEnd : {false, true})
+                if (const zq_spline& its = *onSheet[k].spline; k != i)
+                    otherEnds.push_back(its.cv(atEnd ? its.cvCount() - 1 : 0)[0]);
+        if (!endWhereItTurnsOff(found[i].spline, onSheet[i].spline, curve, surface, tolerance, otherEnds))
             found.erase(found.begin() + i), onSheet.erase(onSheet.begin() + i);
     }
     goOnAlongSides(surface, tolerance, found, onSheet);

@@ -122,6 +122,50 @@ void RailPairs::standAcrossOffset(const std::vector<RailPair>& pairs, const Rail
     m_laws = std::move(byWays);
 }
 
+/// With the seam of a ring, as both of its ends.
+std::vector<CurveBend> RailPairs::bendsOfFirst() const {
+    std::vector<CurveBend> bends = MC_bends_along(m_first);
+    const auto seam = zq_q_bs_clsd(&m_first) == 1 ? MC_bend_at_seam(m_first) : std::nullopt;
+    if (seam) bends.insert(bends.begin(), {m_first.start(), *seam}), bends.push_back({m_first.end(), *seam});
+    return bends;
+}
+
+bool RailPairs::areAcrossAtBends() const {
+    constexpr double kAcross = 1e-3;  // radians
+    return std::ranges::all_of(bendsOfFirst(), [&](const CurveBend& bend) {
+        const RailPair pair{bend.t, secondAt(bend.t)};
+        Point at;
+        Vector ways[2];
+        placeAt(m_first, pair.first, at, ways[0]), placeAt(m_second, pair.second, at, ways[1]);
+        return isAcross(pair, kAcross) && angle(ways[0], ways[1]) <= kAcross;
+    });
+}
+
+void RailPairs::easeBends() {
+    constexpr double kReach = 1;  // of the radius
+    constexpr double kStep = 1e-5, kMost = 2.5;
+    const double length = m_ways[0].length(), step = kStep * length;
+    const auto secondWay = [&](double way) {
+        return m_ways[1].wayTo(plainSecondAt(m_ways[0].parameterAt(way)));
+    };
+    const auto speedBeside = [&](double way, double side) {
+        return (secondWay(way + side * step) - secondWay(way)) / (side * step);
+    };
+    const std::vector<CurveBend> bends = bendsOfFirst();
+    const auto wayTo = [&](size_t i) { return m_ways[0].wayTo(bends[i].t); };
+    m_isEased = true;
+    for (size_t i = 0; i < bends.size(); ++i) {
+        const double way = wayTo(i), before = speedBeside(way > 0 ? way : length, -1),
+                     behind = speedBeside(way < length ? way : 0, 1);
+        // They mustn't stop further on, where they give back what they are ahead.
+        const double even = std::min((before + behind) / 2, kMost * std::min(before, behind));
+        const double most = kReach / bends[i].leap.length();
+        const double last = i > 0 ? wayTo(i - 1) : 0, next = i + 1 < bends.size() ? wayTo(i + 1) : length;
+        if (last < way) m_easings.push_back({way, way - std::min(most, (way - last) / 2), even - before});
+        if (next > way) m_easings.push_back({way, way + std::min(most, (next - way) / 2), even - behind});
+    }
+}
+
 /// The ends of both rails belong together, whatever lies between.
 void RailPairs::addEnds(std::vector<RailPair>& pairs) const {
     const double near = 1e-9 * (m_first.end() - m_first.start());
@@ -170,8 +214,7 @@ void RailPairs::addCorners(std::vector<RailPair>& pairs) const {
 /// Round corners beside each other belong together as sharp ones do: where both rails go on from a line into an arc, or back, sections go
 /// from one of these places to the other one.
 void RailPairs::addBends(std::vector<RailPair>& pairs) {
-    // Where it leans, a section would begin to grow all at once, and the surface have a crease.
-    constexpr double kAcross = 1e-3;  // radians
+    constexpr double kAcross = 0.5;  // radians: other gaps on both sides of a corner let it lean
     const std::vector<CurveBend> others = MC_bends_along(m_second);
     for (const CurveBend& bend : MC_bends_along(m_first)) {
         const Point at = nurbs::pointAt(m_first, bend.t);
@@ -185,26 +228,6 @@ void RailPairs::addBends(std::vector<RailPair>& pairs) {
         pairs.insert(next, {bend.t, beside->t, true});
         m_hasBends = true;
     }
-}
-
-std::vector<RailPair> RailPairs::bendsAcross() const {
-    constexpr double kSame = 1e-6, kAcross = 1e-3;
-    const auto bendsOf = [](const zq_spline& rail) {
-        std::vector<double> places;
-        if (zq_q_bs_clsd(&rail) == 1 && MC_bend_at_seam(rail)) places.push_back(rail.start());
-        for (const CurveBend& bend : MC_bends_along(rail)) places.push_back(bend.t);
-        return places;
-    };
-    const std::vector<double> others = bendsOf(m_second);
-    std::vector<RailPair> found;
-    for (const double t : bendsOf(m_first)) {
-        const double second = secondAt(t);
-        const auto beside = std::ranges::find_if(others, [&](double other) {
-            return std::abs(second - other) < kSame * (m_second.end() - m_second.start());
-        });
-        if (beside != others.end() && isAcross({t, *beside}, kAcross)) found.push_back({t, *beside});
-    }
-    return found;
 }
 
 /// Where a corner of one rail is cut off on the other one, or rounded, or lacks there: the sharpest ones choose first.
@@ -380,7 +403,21 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
     return std::nullopt;
 }
 
+double RailPairs::Easing::at(double way) const {
+    const double share = (way - from) / (to - from);
+    return share > 0 && share < 1 ? faster * (way - from) * std::pow(1 - share, 3) : 0;
+}
+
 double RailPairs::secondAt(double t) const {
+    const double second = plainSecondAt(t);
+    if (m_easings.empty()) return second;
+    const double way = m_ways[0].wayTo(t);
+    double further = 0;
+    for (const Easing& easing : m_easings) further += easing.at(way);
+    return further == 0 ? second : m_ways[1].parameterAt(m_ways[1].wayTo(second) + further);
+}
+
+double RailPairs::plainSecondAt(double t) const {
     double second;
     if (m_mode == SweepMode::Parameters) {
         second = lawAt(t);

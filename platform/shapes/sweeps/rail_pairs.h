@@ -4,6 +4,7 @@
 #include <optional>
 #include <vector>
 
+#include "shapes/curves/bends.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/sweeps/followed_root.h"
@@ -31,9 +32,11 @@ class RailPairs {
     };
     std::optional<Stretch> stretch() const { return m_stretch; }
     /// Where a line becomes an arc, sections pass the second rail at another speed all at once.
-    bool goByBends() const { return m_isOffset || m_hasBends; }
-    /// Where both rails do so side by side, and sections stand across them. A seam counts by the start of its ring.
-    std::vector<RailPair> bendsAcross() const;
+    bool goByBends() const { return (m_isOffset || m_hasBends) && !m_isEased; }
+    /// Whether they stand across both rails there, and these run alike: then a flat section has no crease on its way, whatever its speed.
+    bool areAcrossAtBends() const;
+    /// Others pass there at an even speed.
+    void easeBends();
 
  private:
     void addEnds(std::vector<RailPair>& pairs) const;
@@ -59,6 +62,13 @@ class RailPairs {
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;
     std::optional<double> leanOf(const RailPair& pair) const;
     std::optional<double> solve(double t, double guess) const;
+    /// Beside a bend, on one side of it: so much faster they pass the second rail there, and less and less so further on.
+    struct Easing {
+        double from, to, faster;  ///< ways along the first rail
+        double at(double way) const;
+    };
+    double plainSecondAt(double t) const;
+    std::vector<CurveBend> bendsOfFirst() const;
 
     const zq_spline &m_first, &m_second;
     const SweepMode m_mode;
@@ -69,6 +79,8 @@ class RailPairs {
     /// By the first rail's way (or parameter): the second one's, or how sections lean. Each goes from corner to corner.
     std::vector<MO_ValueLaw> m_laws;
     bool m_hasBends = false;  ///< among its pairs
+    bool m_isEased = false;
+    std::vector<Easing> m_easings;
     bool m_isOffset = false;  ///< the second rail is one of the first, which leads
     FollowedRoot m_partners;  ///< where sections are led by something
     std::optional<Stretch> m_stretch;

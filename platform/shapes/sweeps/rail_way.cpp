@@ -27,9 +27,9 @@ Vector MC_way_beside(const zq_spline& curve, double t, Side side) {
     return along;
 }
 
-RailWay::RailWay(const zq_spline& rail, Turns turns, std::span<const double> across) : m_rail(&rail) {
+RailWay::RailWay(const zq_spline& rail, Turns turns) : m_rail(&rail) {
     joinCorners();
-    if (turns == Evenly) easeBends(across);
+    if (turns == Evenly) easeBends();
 }
 
 void RailWay::joinCorners() {
@@ -58,7 +58,7 @@ void RailWay::joinCorners() {
 }
 
 /// As if the way was the mean of what lies around a place.
-void RailWay::easeBends(std::span<const double> across) {
+void RailWay::easeBends() {
     const zq_spline& rail = *m_rail;
     std::vector<double> stops = nurbs::kinks(&rail, ZQ_tol_parall);
     std::vector<CurveBend> bends = MC_bends_along(rail);
@@ -74,9 +74,7 @@ void RailWay::easeBends(std::span<const double> across) {
             if (stop != t) room = std::min(room, distance(at, nurbs::pointAt(rail, stop)) / 2);
         m_easings.push_back({from, to, at, leap, room});
     };
-    const auto isAcross = [&](double t) { return std::ranges::count(across, t) > 0; };
     for (const CurveBend& bend : bends) {
-        if (isAcross(bend.t)) continue;
         const auto here = std::ranges::lower_bound(stops, bend.t);
         ease(bend.leap, bend.t, here[-1], here[1]);
     }
@@ -85,7 +83,7 @@ void RailWay::easeBends(std::span<const double> across) {
         return (MC_way_beside(rail, rail.start(), Side::Right) - MC_way_beside(rail, rail.end(), Side::Left))
                    .length() > kSeen;
     };
-    if (zq_q_bs_clsd(&rail) != 1 || isAcross(rail.start()) || turns()) return;
+    if (zq_q_bs_clsd(&rail) != 1 || turns()) return;
     const std::optional<Vector> leap = MC_bend_at_seam(rail);
     if (!leap) return;
     ease(*leap, rail.start(), rail.start(), stops[1]);

@@ -1,6 +1,5 @@
 // Which way a rail runs, as sections on it have to know.
 #pragma once
-#include <span>
 #include <vector>
 
 #include "base/linear/points.h"
@@ -16,9 +15,8 @@ class RailWay {
  public:
     enum Turns { AsDrawn, Evenly };
 
-    /// The rail has to be sound and to live as long. `across`: bends that sections stand across turn as drawn. What turns with the way only
-    /// moves along it there, and has no crease.
-    explicit RailWay(const zq_spline& rail, Turns turns = AsDrawn, std::span<const double> across = {});
+    /// The rail has to be sound and to live as long.
+    explicit RailWay(const zq_spline& rail, Turns turns = AsDrawn);
 
     /// Of length 1.
     qxLinear::Vector at(double t) const;
@@ -40,7 +38,7 @@ class RailWay {
     };
     qxLinear::Vector plainAt(double t) const;
     void joinCorners();
-    void easeBends(std::span<const double> across);
+    void easeBends();
 
     const zq_spline* m_rail;
     std::vector<Stretch> m_stretches;  ///< none without corners, but for rings

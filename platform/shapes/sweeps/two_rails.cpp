@@ -97,13 +97,12 @@ class AlongTwo final : SweepSteps {
         std::vector<RailPair> pairs;
         for (size_t i = 0; i < profiles.size(); ++i) pairs.push_back({places[0][i], places[1][i]});
         const Curve whole(zq_bs_copy(m_rails[0].get()));
-        const RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
+        RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
+        bool areFlat = true;
+        for (size_t i = 0; i < profiles.size(); ++i) areFlat = areFlat && liesAcross(*profiles[i], pairs[i]);
+        const RailWay::Turns turns = passBends(partners, areFlat);
         takeStretch(partners);
-        std::vector<double> bends[2];
-        for (const RailPair& pair : partners.bendsAcross())
-            bends[0].push_back(pair.first), bends[1].push_back(pair.second);
-        m_ways = {RailWay(*whole, RailWay::Evenly, bends[0]),
-                  RailWay(*m_rails[1], RailWay::Evenly, bends[1])};
+        m_ways = {RailWay(*whole, turns), RailWay(*m_rails[1], turns)};
         const RailWays ways(*whole);
         std::vector<double> shares;
         for (const double place : places[0]) shares.push_back(ways.shareAt(place));
@@ -299,6 +298,25 @@ class AlongTwo final : SweepSteps {
         for (double& place : places) place = (place - from) / (to - from);
     }
 
+    /// Whether a profile lies in the plane across the rails where it meets these.
+    bool liesAcross(const zq_spline& profile, const RailPair& at) const {
+        constexpr double kFlat = 1e-3;  // of its width
+        const Point from = pointAt(*m_rails[0], at.first);
+        const Vector way = directionAt(*m_rails[0], at.first);
+        const double width = distance(from, pointAt(*m_rails[1], at.second));
+        return std::ranges::all_of(controlPoints(profile), [&](const Point& point) {
+            return std::abs(dot(point - from, way)) <= kFlat * width;
+        });
+    }
+    /// Flat sections that stand across both rails go along exactly with these, as along one of them. Others have to pass bends evenly, or
+    /// the surface would have creases there.
+    static RailWay::Turns passBends(RailPairs& partners, bool areFlat) {
+        if (!partners.goByBends()) return RailWay::Evenly;
+        if (areFlat && partners.areAcrossAtBends()) return RailWay::AsDrawn;
+        partners.easeBends();
+        return RailWay::Evenly;
+    }
+
     /// The first rail ends where the second one does.
     void takeStretch(const RailPairs& partners) {
         const auto stretch = partners.stretch();
@@ -428,9 +446,9 @@ class AlongTwo final : SweepSteps {
     /// The profile keeps its shape, and turns about the first rail until a place of it lies on the second one.
     void turnAlong(const zq_spline& profile, const double* ends, const RailPair& pair) {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
-        const RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
+        RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
+        const RailWay way(*whole, passBends(partners, liesAcross(profile, pair)));
         takeStretch(partners);
-        const RailWay way(*whole, RailWay::Evenly);
         const Point pivot = pointAt(profile, ends[0]);
         const auto farAt = [&](double g) { return distance(pointAt(profile, g), pivot); };
         // Where the profile is as far from the first rail as the second one is: next to where it met that.
