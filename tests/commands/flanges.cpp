@@ -29,6 +29,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -37,7 +38,7 @@
 #include "with_commands.h"
 
 using namespace scene_test;
-using qxLinear::Point;
+using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
@@ -186,6 +187,40 @@ TEST_F(Flanges, WallsLeanOffBrokenFrames) {
         for (const Dag_node* wall : install(std::move(made)).walls)
             EXPECT_NEAR(distance(at(wall, 1, 0.5), middle), std::hypot(52.65 + 5, 10 * std::sqrt(0.75)), 0.1)
                 << isReversed;
+    }
+}
+
+/// Where the rim of a bent lid goes from a line on into an arc, the foot of a leaning wall turns. The wall itself is smooth there: a ball
+/// would stumble over any angle.
+TEST_F(Flanges, BallsRollRoundLeaningWallsUnderBentLids) {
+    for (const double lean : {2., -1.}) {
+        zq_surface* const shape = zq_bld_srf_Bez(3, 2, 2, 0);
+        for (const int i : {0, 1, 2})
+            for (const int j : {0, 1, 2}) {
+                const double x = 30 * (i - 1), y = 30 * (j - 1), xx = i == 1 ? -900 : 900,
+                             yy = j == 1 ? -900 : 900;
+                const double place[] = {x, y, -0.0015 * (xx + x * y + yy / 4)};
+                std::copy_n(place, 3, shape->cv(i, j));
+            }
+        Dag_node* const lid = DAG_new_surface_node(shape, "lid");
+        DAG_insert_below(VO_getWorld(), lid);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(add(shapes_test::roundSquare(20, 3, 0)))}, thrown->surface = lid;
+        auto made = std::make_unique<Draft>();
+        made->curves = {MoContact(DagNodeInstance(lid), install(std::move(thrown)).results.at(0).value)};
+        made->angle.add(0, lean), made->height.add(0, 12);
+        made->pull.chosen.preset = MO_VectorPlacement::Vector, made->pull.chosen.vector = {0, 0, -1};
+        Dag_node* const wall = install(std::move(made)).walls.at(0);
+        auto fillet = std::make_unique<FilletSrf>();
+        fillet->first = {lid}, fillet->second = {wall}, fillet->settings.radius = 1;
+        Vector normal;
+        zq_eval_srf_n(0.5, 0.5, shape, normal.data()), fillet->isFirstFlipped = normal[2] > 0;
+        const zq_surface& leaning = *DAG_get_zq_surface(wall);
+        zq_eval_srf_n(0.5, leaning.v.start(), &leaning, normal.data()),
+            fillet->isSecondFlipped = normal[1] < 0;
+        const FilletSrf& rounded = install(std::move(fillet));
+        ASSERT_EQ(rounded.surfaces.size(), 1u) << lean;
+        EXPECT_LT(DAG_get_zq_surface(rounded.surfaces[0])->v.spans, 80) << lean;
     }
 }
 

@@ -307,7 +307,9 @@ static SheetAlong fitAlong(const FramedLine& line, Sections& sections, double ga
     const auto search = [&](double aim) {
         return fitSections(free, {aim * options.gap, 2 * aim * options.angle, 0, 0}, options.mostSpans);
     };
+    free.leavesJointsExactly = true;  // balls that roll along a sheet would stumble over its creases
     made = search(0.5);
+    if (!made.surface) free.leavesJointsExactly = false, made = search(0.5);
     if (!made.surface)
         return options.isShownRough ? nearestAlong(sections, free, gap, options) : SheetAlong();
     SheetAlong sheet = unlessFolded(std::move(made), false);

@@ -239,6 +239,21 @@ class FitOnRail {
         else
             align(last - 1, last, 0, 1, m_spline.end(), m_spline.start());
     }
+    static constexpr double kStraight = 1e-3;  ///< nobody would take it for a corner
+    /// A row may turn within a surface that doesn't, as the far edge of a wall that leans: then both sides run on in one tangent plane.
+    /// False where the surface has a corner, too.
+    static bool layFlat(const Vector& across, Vector& arrives, Vector& leaves) {
+        Vector before = cross(across, arrives), behind = cross(across, leaves);
+        if (!before.normalize() || !behind.normalize() || (behind - before).length() > kStraight)
+            return false;
+        Vector normal = before + behind;
+        normal.normalize();
+        for (Vector* const way : {&arrives, &leaves}) {
+            *way -= dot(*way, normal) * normal;
+            way->normalize();
+        }
+        return true;
+    }
     double weightOf(int row) const { return m_size > m_points ? m_spline.cv(row)[m_points] : 1; }
     /// A row ends in one control point, and the next one starts in another: the same, or there is no joint.
     void align(int before, int end, int start, int after, double from, double to) {
@@ -259,12 +274,18 @@ class FitOnRail {
             if (m_size > m_points && cross(first, next).length() <= kExact * first.length() * next.length())
                 continue;
             const Ways& ways = waysAt(from, to);
-            const Vector &arrives = ways.in[c / 3], &leaves = ways.out[c / 3];
-            Vector way = arrives + leaves;
-            constexpr double kStraight = 1e-3;  // nobody would take it for a corner
-            if ((leaves - arrives).length() > kStraight || !way.normalize()) continue;
-            moveTo(before, c, in - dot(first, way) * way);
-            moveTo(after, c, out + dot(next, way) * way);
+            Vector arrives = ways.in[c / 3], leaves = ways.out[c / 3];
+            if ((leaves - arrives).length() <= kStraight) {
+                arrives += leaves;
+                if (!arrives.normalize()) continue;
+                leaves = arrives;
+            } else {
+                const Vector across =
+                    pointOf(end, std::min(c + 3, m_points - 3)) - pointOf(end, std::max(c - 3, 0));
+                if (!layFlat(across, arrives, leaves)) continue;
+            }
+            moveTo(before, c, in - dot(first, arrives) * arrives);
+            moveTo(after, c, out + dot(next, leaves) * leaves);
         }
     }
 
