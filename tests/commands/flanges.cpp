@@ -224,6 +224,24 @@ TEST_F(Flanges, BallsRollRoundLeaningWallsUnderBentLids) {
     }
 }
 
+/// Round corners turn a section, and a panel that twists turns it, too: all at once, the sheet has a crease.
+TEST_F(Flanges, RolledEdgesTellOfCreasesWherePanelsTwist) {
+    for (const auto& [twist, status] : {std::pair(0., 0), {2., int{TubeFlange::IsNotSmooth}}}) {
+        const double corners[][3] = {
+            {-30, -30, twist}, {-30, 30, -twist}, {30, -30, -twist}, {30, 30, twist}};
+        zq_surface* const shape = zq_bld_srf_Bez(3, 1, 1, 0);
+        for (int i = 0; i < 4; ++i) std::copy_n(corners[i], 3, shape->cv(i / 2, i % 2));
+        Dag_node* const panel = DAG_new_surface_node(shape, "panel");
+        DAG_insert_below(VO_getWorld(), panel);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(add(shapes_test::roundSquare(20, 5, 0)))}, thrown->surface = panel;
+        auto made = std::make_unique<TubeFlange>();
+        made->edges = {MoContact(DagNodeInstance(panel), install(std::move(thrown)).results.at(0).value)};
+        made->radius.add(0, 2), made->angle.add(0, 90), made->length.add(0, 8);
+        install(std::move(made), status);
+    }
+}
+
 /// Straight walls whose height changes stay simple in a corner, on a ship as on a screw, and far from the origin.
 TEST_F(Flanges, RisingWallsMeetSimply) {
     for (const auto& [size, away] : {std::pair(1., 0.), {1000., 0.}, {0.01, 0.}, {1., 1e6}}) {

@@ -106,11 +106,9 @@ bool TubeFlange::build(const std::vector<Input<MoContact>>& line, Made& all) {
     if (!made.roll) return false;
     all.lacksSheet |= !made.sheet && sheetLength(options.from) > 0;
     const JointDeviation within{options.gap, options.angle, 0, 0};
-    // Beside knots of a curved surface its normals bend a little otherwise, and nobody takes that for an edge.
-    const double crease = std::max(options.angle, kDegrees / 2);
     all.areAsAsked &= !made.isRough;
     for (ZqOwned<zq_surface>* surface : {&made.roll, &made.sheet}) {
-        all.areSmooth &= !*surface || MS_creases(**surface, true, crease).empty();
+        all.areSmooth &= !*surface || MS_creases(**surface, true, options.angle).empty();
         all.areAsAsked &= control.form(*surface, within);
         add(surface == &made.roll ? all.rolls : all.sheets, control.parts(std::move(*surface)));
     }

@@ -30,7 +30,7 @@ struct TubeFlange final : WithHand<OnSeveralGrounds<DirectedCommand<TubeFlange>>
 
     enum Status : int {
         HasNoRoll = 1,
-        IsNotSmooth = 7,  ///< it has a crease where the line leaves a rounded edge at a slant
+        IsNotSmooth = 7,  ///< it has a crease, as where the line leaves a rounded edge at a slant
         HasTooManySpans = 8,
         HasNoFlange = 23  ///< the sheet has no room; the roll is there
     };
