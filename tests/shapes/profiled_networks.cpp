@@ -171,6 +171,39 @@ TEST(ProfiledNetworks, TallWallsOfTraysAreFlat) {
     }
 }
 
+/// Rounds lead from their walls into the floor, which isn't drawn between its corners.
+TEST(ProfiledNetworks, TraysWithSharpCornersHaveFlatFloors) {
+    constexpr double kSize = 30, kHeight = 20, kRound = 4;
+    for (const int count : {3, 4, 6}) {
+        const auto cornerAt = [&](int corner, double inside, double z) {
+            const double angle = 2 * M_PI * corner / count, far = kSize - inside / std::cos(M_PI / count);
+            return Point(far * std::cos(angle), far * std::sin(angle), z);
+        };
+        Curves curves;
+        for (int corner = 0; corner < count; ++corner) {
+            for (const auto& [inside, z] : {std::pair{0., kHeight}, {0., kRound}, {kRound, 0.}})
+                curves.emplace_back(polyline({cornerAt(corner, inside, z), cornerAt(corner + 1, inside, z)}));
+            curves.emplace_back(polyline({cornerAt(corner, 0, kHeight), cornerAt(corner, 0, kRound)}));
+            curves.emplace_back(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+            constexpr std::pair<double, double> kSection[] = {
+                {0, kRound}, {0, 0.45 * kRound}, {0.45 * kRound, 0}, {kRound, 0}};
+            for (int i = 0; const auto& [inside, z] : kSection)
+                std::copy_n(cornerAt(corner, inside, z).data(), 3, curves.back()->cv(i++));
+        }
+        double lowest = HUGE_VAL, nearest = HUGE_VAL, highest = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            lowest = std::min(lowest, p[2]);
+            if (p[2] > kHeight / 2) return;
+            const double beside = std::hypot(p[0], p[1]);
+            nearest = std::min(nearest, beside);
+            if (beside < kSize * std::cos(M_PI / count) - kRound) highest = std::max(highest, p[2]);
+        });
+        EXPECT_GT(lowest, -0.001) << count;
+        EXPECT_LT(highest, 0.001) << count;
+        EXPECT_LT(nearest, 5) << "there is a floor";
+    }
+}
+
 constexpr double kMoulding = 10;
 
 /// Bows up by three quarters of `bow`.

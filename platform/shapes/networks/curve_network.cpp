@@ -577,8 +577,8 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     if (!options.sharesKnots) pairArcs(graph, Speed::Even);
     graph.findShapes();
     findFloors(graph);
-    weaveGrids(graph, options.gap);
     drawOutFaces(graph, options.gap, options.angle);
+    weaveGrids(graph, options.gap);
     layDomes(graph, options.gap);
     const Graph whole = graph;
     laySheets(graph, options.gap);
