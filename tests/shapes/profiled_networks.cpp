@@ -171,24 +171,35 @@ TEST(ProfiledNetworks, TallWallsOfTraysAreFlat) {
     }
 }
 
-/// Rounds lead from their walls into the floor, which isn't drawn between its corners.
+/// Rounds lead from their walls into the floor, which isn't drawn between its corners. Where a section is one curve, crossings are less exact.
 TEST(ProfiledNetworks, TraysWithSharpCornersHaveFlatFloors) {
     constexpr double kSize = 30, kHeight = 20, kRound = 4;
-    for (const int count : {3, 4, 6}) {
-        const auto cornerAt = [&](int corner, double inside, double z) {
-            const double angle = 2 * M_PI * corner / count, far = kSize - inside / std::cos(M_PI / count);
+    for (const auto& [count, areWhole] : {std::pair(3, false), {4, true}, {6, false}, {6, true}}) {
+        // Corners have whole numbers.
+        const auto at = [&](double corner, double inside, double z) {
+            const double angle = 2 * M_PI * corner / count, half = M_PI / count,
+                         away = 2 * half * std::abs(corner - std::floor(corner + 0.5)),
+                         far = (kSize * std::cos(half) - inside) / std::cos(half - away);
             return Point(far * std::cos(angle), far * std::sin(angle), z);
         };
         Curves curves;
-        for (int corner = 0; corner < count; ++corner) {
-            for (const auto& [inside, z] : {std::pair{0., kHeight}, {0., kRound}, {kRound, 0.}})
-                curves.emplace_back(polyline({cornerAt(corner, inside, z), cornerAt(corner + 1, inside, z)}));
-            curves.emplace_back(polyline({cornerAt(corner, 0, kHeight), cornerAt(corner, 0, kRound)}));
-            curves.emplace_back(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+        const auto add = [&](double corner) {
+            curves.emplace_back(polyline({at(corner, 0, kHeight), at(corner, 0, kRound)}));
+            zq_spline* round = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
             constexpr std::pair<double, double> kSection[] = {
                 {0, kRound}, {0, 0.45 * kRound}, {0.45 * kRound, 0}, {kRound, 0}};
             for (int i = 0; const auto& [inside, z] : kSection)
-                std::copy_n(cornerAt(corner, inside, z).data(), 3, curves.back()->cv(i++));
+                std::copy_n(at(corner, inside, z).data(), 3, round->cv(i++));
+            if (areWhole)
+                zq_bs_merge(curves.back().get(), &round);
+            else
+                curves.emplace_back(round);
+        };
+        for (int corner = 0; corner < count; ++corner) {
+            for (const auto& [inside, z] : {std::pair{0., kHeight}, {0., kRound}, {kRound, 0.}})
+                curves.emplace_back(polyline({at(corner, inside, z), at(corner + 1, inside, z)}));
+            add(corner);
+            if (areWhole) add(corner + 0.5);
         }
         double lowest = HUGE_VAL, nearest = HUGE_VAL, highest = 0;
         checkAll(facesBetween(curves), [&](const Point& p) {
@@ -198,8 +209,8 @@ TEST(ProfiledNetworks, TraysWithSharpCornersHaveFlatFloors) {
             nearest = std::min(nearest, beside);
             if (beside < kSize * std::cos(M_PI / count) - kRound) highest = std::max(highest, p[2]);
         });
-        EXPECT_GT(lowest, -0.001) << count;
-        EXPECT_LT(highest, 0.001) << count;
+        EXPECT_GT(lowest, -0.001) << count << areWhole;
+        EXPECT_LT(highest, 0.001) << count << areWhole;
         EXPECT_LT(nearest, 5) << "there is a floor";
     }
 }

@@ -81,12 +81,12 @@ struct DrawnOut {
     }
 };
 
-/// Between two sections that look the same.
-ZqOwned<zq_surface> surfaceBetween(const Section& from, const Section& to, double tolerance) {
+/// Between two sections that look the same, as nearly as crossings are found where a line goes on into an arc.
+ZqOwned<zq_surface> surfaceBetween(const Section& from, const Section& to, double gap, double tolerance) {
     constexpr int kSteps = 32, kMostSpans = 100, kDegree = 5;
-    if (std::abs(from.length() - to.length()) > tolerance) return {};
+    if (std::abs(from.length() - to.length()) > gap) return {};
     for (int k = 0; k <= kSteps; ++k)
-        if ((from.seenAt(double(k) / kSteps) - to.seenAt(double(k) / kSteps)).length() > tolerance) return {};
+        if ((from.seenAt(double(k) / kSteps) - to.seenAt(double(k) / kSteps)).length() > gap) return {};
     using Pair = std::array<double, 6>;
     const auto pairOf = [](const Vector& one, const Vector& other) {
         return Pair{one[0], one[1], one[2], other[0], other[1], other[2]};
@@ -121,7 +121,8 @@ std::optional<DrawnOut> drawnOut(const Graph& graph, const Face& face, int first
         curves[i] = graph.curveOf(i < 2 ? its.sides[i] : its.sides[i].turned());
         if (!curves[i]) return std::nullopt;
     }
-    const double tolerance = std::min(exactGap(gap, *curves[0]), exactGap(gap, *curves[1])) / 10;
+    const double exact = std::min(exactGap(gap, *curves[0]), exactGap(gap, *curves[1])),
+                 tolerance = exact / 10;
     const std::optional<Vector> way = straightWay(*curves[0], tolerance),
                                 back = straightWay(*curves[2], tolerance);
     constexpr double kParallel = 1e-5;
@@ -130,7 +131,7 @@ std::optional<DrawnOut> drawnOut(const Graph& graph, const Face& face, int first
     const Section sections[] = {{*curves[3], *way}, {*curves[1], *way}};
     if (!(std::min(sections[0].length(), sections[1].length()) > tolerance)) return std::nullopt;
     for (const int end : {0, 1}) its.normals[end] = cross(*way, derivativesAt(*curves[3], end)[1]);
-    ZqOwned<zq_surface> surface = surfaceBetween(sections[0], sections[1], tolerance);
+    ZqOwned<zq_surface> surface = surfaceBetween(sections[0], sections[1], exact, tolerance);
     if (!surface) return std::nullopt;
     its.surface = {surface.release(), ZqDelete()};
     return its;
