@@ -8,7 +8,6 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/bends.h"
-#include "shapes/sweeps/rail_way.h"
 
 using nurbs::Side;
 using qxLinear::Point, qxLinear::Vector;
@@ -23,9 +22,9 @@ Vector between(const Vector (&ways)[2], double share) {
 
 }  // namespace
 
-RailMitres::RailMitres(const zq_spline& first, const zq_spline& second, const RailPairs& partners,
-                       const std::vector<double>& profiles, bool grows)
-    : m_first(first), m_second(second), m_grows(grows) {
+RailMitres::RailMitres(const zq_spline& first, const zq_spline& second, std::span<const RailWay> ways,
+                       const RailPairs& partners, const std::vector<double>& profiles, bool grows)
+    : m_first(first), m_second(second), m_ways(ways), m_grows(grows) {
     std::vector<RailPair> ends{{first.start(), second.start()}};
     if (!findCorners(partners, ends)) return;
     ends.push_back({first.end(), second.end()});
@@ -107,17 +106,22 @@ RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, 
                                            [t](const Stretch& its) { return its.from.first <= t; });
     const Stretch& here = next[-1];
     // Partners are rounded: beside a corner, one may lie behind it already.
-    const auto wayOn = [](const zq_spline& rail, double place, double from, double to) {
-        return MC_way_beside(rail, std::clamp(place, from, to), place >= to ? Side::Left : Side::Right);
+    const auto wayOn = [this](int number, double place, double from, double to) {
+        const zq_spline& rail = number ? m_second : m_first;
+        Vector way =
+            MC_way_beside(rail, std::clamp(place, from, to), place >= to ? Side::Left : Side::Right) +
+            m_ways[number].easingAt(place);
+        way.normalize();
+        return way;
     };
     const auto shareOf = [t](double corner, double upright) {
         return std::clamp((t - upright) / (corner - upright), 0., 1.);
     };
-    return {here,
-            {shareOf(here.from.first, here.upright[0]), shareOf(here.to.first, here.upright[1])},
-            m_grows ? x * width : x,
-            {wayOn(m_first, t, here.from.first, here.to.first),
-             wayOn(m_second, second, here.from.second, here.to.second)}};
+    return {
+        here,
+        {shareOf(here.from.first, here.upright[0]), shareOf(here.to.first, here.upright[1])},
+        m_grows ? x * width : x,
+        {wayOn(0, t, here.from.first, here.to.first), wayOn(1, second, here.from.second, here.to.second)}};
 }
 
 /// As long as the rails are apart, seen along their way, or 1.

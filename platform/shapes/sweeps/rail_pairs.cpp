@@ -335,11 +335,7 @@ double RailPairs::lawAt(double x) const {
 
 /// Both rings have a corner at their seam: like any other, it parts what lies before and behind it.
 bool RailPairs::beginInCorners() const {
-    const auto turnOf = [](const zq_spline& ring) {
-        return MC_way_beside(ring, ring.start(), nurbs::Side::Right) -
-               MC_way_beside(ring, ring.end(), nurbs::Side::Left);
-    };
-    const Vector turns[] = {turnOf(m_first), turnOf(m_second)};
+    const Vector turns[] = {MC_turn_at_seam(m_first), MC_turn_at_seam(m_second)};
     return std::min(turns[0].length(), turns[1].length()) > qxLinear::toRadians(kCorner) &&
            dot(turns[0], turns[1]) > 0;
 }
