@@ -143,8 +143,8 @@ class Corners {
     std::unordered_map<qxGeom::Float3, int, Hash> m_numbers;
 };
 
-/// A corner in the plane counts as above it, so each triangle is crossed at two edges or none. In a flat side from which nothing leads down it
-/// counts as below: that has its outline drawn as a highest one has.
+/// A corner in the plane counts as above it, so each triangle is crossed at two edges or none. In a flat side from which nothing leads down
+/// it counts as below: that has its outline drawn as a highest one has.
 std::vector<char> cornersBelow(const std::vector<double>& heights,
                                const std::vector<std::array<int, 3>>& triangles) {
     const auto isLevel = [&](int corner) { return heights[corner] == 0; };
