@@ -12,7 +12,6 @@
 #include "nurbs/rings.h"
 
 using namespace qxDGA;
-using qxLinear::Normal;
 using qxLinear::Point;
 
 static bool isFoldedBetween(const zq_face& face, const double* uv, const zq_face& beside, const double* its) {

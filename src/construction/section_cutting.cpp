@@ -8,6 +8,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "base/groups.h"
 #include "base/os/tasks.h"
 #include "base/progress.h"
 #include "geometry/meshes/meshes.h"
@@ -142,6 +143,28 @@ class Corners {
     std::unordered_map<qxGeom::Float3, int, Hash> m_numbers;
 };
 
+/// A corner in the plane counts as above it, so each triangle is crossed at two edges or none. In a flat side from which nothing leads down
+/// it counts as below: that has its outline drawn as a highest one has.
+std::vector<char> cornersBelow(const std::vector<double>& heights,
+                               const std::vector<std::array<int, 3>>& triangles) {
+    const auto isLevel = [&](int corner) { return heights[corner] == 0; };
+    qx::Groups<int> sides(heights.size());
+    for (const auto& its : triangles)
+        for (int i = 0; i < 3; ++i)
+            if (const int a = its[i], b = its[(i + 1) % 3]; isLevel(a) && isLevel(b)) sides.join(a, b);
+    std::vector<char> isFlat(heights.size()), leadsDown(heights.size());
+    for (const auto& its : triangles) {
+        const bool isWithin = std::ranges::all_of(its, isLevel),
+                   isDown = std::ranges::any_of(its, [&](int corner) { return heights[corner] < 0; });
+        for (const int corner : its)
+            isFlat[sides.of(corner)] |= isWithin, leadsDown[sides.of(corner)] |= isDown;
+    }
+    std::vector<char> isBelow(heights.size());
+    for (int i = 0; i < std::ssize(heights); ++i)
+        isBelow[i] = heights[i] < 0 || (isLevel(i) && isFlat[sides.of(i)] && !leadsDown[sides.of(i)]);
+    return isBelow;
+}
+
 /// Where a plane crosses an edge between two corners, which stand for it whichever triangle asks.
 using Crossing = std::pair<int, int>;
 struct CrossingHash {
@@ -156,29 +179,22 @@ void cutMesh(const qxGeom::CompactMesh& mesh, const qx::BoxTree& octree,
              std::vector<ZqOwned<zq_spline>>& curves) {
     Corners corners(mesh, toWorld, plane);
     std::vector<std::array<int, 3>> triangles;
-    bool leadsBelow = false;
     octree.find([&](const qx::Box& box) { return reaches(plane, box * toWorld, tolerance); },
                 [&](int32_t number) {
                     auto& its = triangles.emplace_back();
                     for (int i = 0; i < 3; ++i) its[i] = corners.number(mesh.triangles[number][i]);
-                    const auto [low, high] = std::minmax(
-                        {corners.heights[its[0]], corners.heights[its[1]], corners.heights[its[2]]});
-                    leadsBelow |= low < 0 && high >= 0;
                     return false;
                 });
-    // A corner in the plane counts as above it, so each triangle is crossed at two edges or none. In a lowest side it counts as below: that
-    // has its outline drawn as the highest one has. A line runs on into the triangle on the other side of the edge.
-    const auto isBelow = [&](int corner) {
-        return leadsBelow ? corners.heights[corner] < 0 : corners.heights[corner] <= 0;
-    };
+    // A line runs on into the triangle on the other side of the edge.
+    const std::vector<char> isBelow = cornersBelow(corners.heights, triangles);
     std::vector<std::pair<Crossing, Crossing>> steps;
     for (const auto& its : triangles) {
         Crossing down, up;
         bool isCut = false;
         for (int i = 0; i < 3; ++i) {
             const int a = its[i], b = its[(i + 1) % 3];
-            if (isBelow(a) == isBelow(b)) continue;
-            (isBelow(a) ? up : down) = std::minmax({a, b});
+            if (isBelow[a] == isBelow[b]) continue;
+            (isBelow[a] ? up : down) = std::minmax({a, b});
             isCut = true;
         }
         if (isCut && down != up) steps.emplace_back(down, up);

@@ -93,6 +93,9 @@ TEST_F(CutWalls, EndWhereEachMeetsTheSameThing) {
                     EXPECT_NEAR(areaLeft(skin), 400 - 9 * M_PI, 0.02) << (skin == outer) << " " << when;
             };
             expectHoles("cut");
+            EXPECT_TRUE(mo_untrim_node(inner, false));
+            MSG_send_update(), expectHoles("with the outer one's cut in both");
+            EXPECT_TRUE(cut(inner, 8, 10));
             place(tool, 12), expectHoles("moved");
             DAG_delete_node(tool);
             change(offset, &Offset::distance, 1.5);

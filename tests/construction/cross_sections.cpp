@@ -179,6 +179,15 @@ TEST_F(CrossSections, GoRoundMeshes) {
             length += distance(Point(curve->cv(i - 1)), Point(curve->cv(i)));
         EXPECT_NEAR(length, 4, 1e-6) << side[2];
     }
+    // Another box beside it reaches further down.
+    for (int i = 0; i < 8; ++i)
+        box.vertices.push_back({float(3 + (i & 1)), float(i >> 1 & 1), float((i >> 2 & 1) - 0.5)});
+    for (int i = 0; i < 12; ++i) {
+        const auto [a, b, c] = box.triangles[i];
+        box.triangles.push_back({a + 8, b + 8, c + 8});
+    }
+    XSectionObject both(show(DAG_new_mesh(MO_meshCreate(box))));
+    EXPECT_EQ(both.findOrAdd(Plane({0, 0, 5}, Normal(0, 0, 1))).computeSections().size(), 2U);
 }
 
 }  // namespace

@@ -363,6 +363,44 @@ TEST(TwoRails, FramesGoRoundTheirCornersWithoutCreases) {
     }
 }
 
+/// A sharp corner follows the round one closely, and the profile wasn't drawn across: sections still go from corner to corner.
+TEST(TwoRails, SharpCornersStayTogetherBesideRoundOnes) {
+    constexpr double kWide = 5, kTop = 22;
+    const auto rail = [](double out) {
+        const double r = 10 + out, s = r * std::sqrt(0.5), x = 60 + out, top = kTop - out;
+        Spline made(joined({polyline({{0, -out, 0}, {50, -out, 0}}),
+                            arc({50, -out, 0}, {50 + s, 10 - s, 0}, {x, 10, 0}),
+                            polyline({{x, 10, 0}, {x, top, 0}, {120, top, 0}})}));
+        for (int i = 0; i < made->cvCount(); ++i) made->cv(i)[2] = out * made->weight(i);
+        return made;
+    };
+    const Spline inner = rail(0), outer = rail(kWide),
+                 aslant(arc({0, 0, 0}, {3, -kWide / 2, kWide / 2 - 2}, {0, -kWide, kWide}));
+    const Point corners[] = {{60, kTop, 0}, {60 + kWide, kTop - kWide, kWide}};
+    for (const int first : {0, 1}) {
+        SCOPED_TRACE(first);
+        SweepCurves curves{.profiles = {{aslant.get()}}, .rails = {inner.get(), outer.get()}};
+        if (first) std::swap(curves.rails[0], curves.rails[1]);
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        constexpr double kSeen = 0.01;  // radians
+        const std::vector<double> creases = MS_creases(*made.surface, false, kSeen);
+        ASSERT_EQ(creases.size(), 1U);
+        for (const int side : {0, 1})
+            EXPECT_LT(distance(nurbs::pointAt(*made.surface, creases[0], side), corners[first ^ side]), 1e-4);
+    }
+}
+
+/// Both rails begin in a section that leans, as one side of a frame does.
+TEST(TwoRails, HeightsDontLeapWhereOneRailTurnsAlone) {
+    const Spline bent(polyline({{0, 0, 0}, {40, 0, 0}, {80, 25, 0}})),
+        straight = line({-5, -10, 0}, {90, -10, 0}), round(arc({0, 0, 0}, {-2.5, -5, 5}, {-5, -10, 0}));
+    const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = {bent.get(), straight.get()}},
+                                {.mode = SweepMode::Lengths});
+    ASSERT_TRUE(made.surface);
+    EXPECT_EQ(made.message.number, 0U);
+}
+
 /// Where frames are wider on one side, sections still go from corner to corner, and hardly grow in them.
 TEST(TwoRails, UnevenFramesHaveEvenCorners) {
     constexpr double kWide = 10;

@@ -62,6 +62,7 @@ class Trimmed {
     std::vector<nurbs::Region> m_regions;
 };
 
+/// Of normals or their axes. Normals all round have no axis: that counts as at right angles to everything.
 double angle(const Vector& a, const Vector& b) {
     return std::acos(std::clamp(dot(a, b), -1., 1.));
 }

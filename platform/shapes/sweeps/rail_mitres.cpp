@@ -8,7 +8,6 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/bends.h"
-#include "shapes/sweeps/rail_way.h"
 
 using nurbs::Side;
 using qxLinear::Point, qxLinear::Vector;
@@ -23,14 +22,14 @@ Vector between(const Vector (&ways)[2], double share) {
 
 }  // namespace
 
-RailMitres::RailMitres(const zq_spline& first, const zq_spline& second, const RailPairs& partners,
-                       const std::vector<double>& profiles, bool grows)
-    : m_first(first), m_second(second), m_grows(grows) {
+RailMitres::RailMitres(const zq_spline& first, const zq_spline& second, std::span<const RailWay> ways,
+                       const RailPairs& partners, const std::vector<double>& profiles, bool grows)
+    : m_first(first), m_second(second), m_ways(ways), m_grows(grows) {
     std::vector<RailPair> ends{{first.start(), second.start()}};
-    const bool haveCorners = findCorners(partners, ends);
+    if (!findCorners(partners, ends)) return;
     ends.push_back({first.end(), second.end()});
     const bool areRings = zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1;
-    if (!haveCorners && (areRings || !(endsInMitre(ends.front()) || endsInMitre(ends.back())))) return;
+    if (m_corners.empty() && (areRings || !(endsInMitre(ends.front()) || endsInMitre(ends.back())))) return;
 
     const int inside = static_cast<int>(ends.size()) - 2, seam = areRings ? inside : -1;
     const std::vector<double> upright = uprightPlaces(profiles);
@@ -56,8 +55,8 @@ RailMitres::Corner RailMitres::cornerOf(const RailPair& before, const RailPair& 
              MC_way_beside(m_second, behind.second, Side::Right)}};
 }
 
-/// Those within the rails join the places. What both rings have at their seam comes last. False without any, and where one rail turns
-/// alone.
+/// Those within the rails join the places. What both rings have at their seam comes last. False where one rail turns alone: heights would
+/// leap there.
 bool RailMitres::findCorners(const RailPairs& partners, std::vector<RailPair>& places) {
     const std::vector<double> corners = nurbs::kinks(&m_first, ZQ_tol_parall),
                               others = nurbs::kinks(&m_second, ZQ_tol_parall);
@@ -70,11 +69,12 @@ bool RailMitres::findCorners(const RailPairs& partners, std::vector<RailPair>& p
         places.push_back({corners[i], others[i]});
         m_corners.push_back(cornerOf(places.back(), places.back()));
     }
-    if (zq_q_bs_clsd(&m_first) != 1 || zq_q_bs_clsd(&m_second) != 1) return !corners.empty();
+    if (zq_q_bs_clsd(&m_first) != 1 || zq_q_bs_clsd(&m_second) != 1) return true;
     const RailPair start{m_first.start(), m_second.start()}, end{m_first.end(), m_second.end()};
-    const Corner& seam = m_corners.emplace_back(cornerOf(end, start));
+    const Corner seam = cornerOf(end, start);
     const auto turns = [&](int rail) { return (seam.behind[rail] - seam.before[rail]).length() > kSeen; };
-    return isTogether(start.first, start.second) && turns(0) == turns(1) && (turns(0) || !corners.empty());
+    if (turns(0) || !corners.empty()) m_corners.push_back(seam);
+    return isTogether(start.first, start.second) && turns(0) == turns(1);
 }
 
 /// Rails that run side by side begin or end in a section that leans, as one side of a frame does.
@@ -106,17 +106,22 @@ RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, 
                                            [t](const Stretch& its) { return its.from.first <= t; });
     const Stretch& here = next[-1];
     // Partners are rounded: beside a corner, one may lie behind it already.
-    const auto wayOn = [](const zq_spline& rail, double place, double from, double to) {
-        return MC_way_beside(rail, std::clamp(place, from, to), place >= to ? Side::Left : Side::Right);
+    const auto wayOn = [this](int number, double place, double from, double to) {
+        const zq_spline& rail = number ? m_second : m_first;
+        Vector way =
+            MC_way_beside(rail, std::clamp(place, from, to), place >= to ? Side::Left : Side::Right) +
+            m_ways[number].easingAt(place);
+        way.normalize();
+        return way;
     };
     const auto shareOf = [t](double corner, double upright) {
         return std::clamp((t - upright) / (corner - upright), 0., 1.);
     };
-    return {here,
-            {shareOf(here.from.first, here.upright[0]), shareOf(here.to.first, here.upright[1])},
-            m_grows ? x * width : x,
-            {wayOn(m_first, t, here.from.first, here.to.first),
-             wayOn(m_second, second, here.from.second, here.to.second)}};
+    return {
+        here,
+        {shareOf(here.from.first, here.upright[0]), shareOf(here.to.first, here.upright[1])},
+        m_grows ? x * width : x,
+        {wayOn(0, t, here.from.first, here.to.first), wayOn(1, second, here.from.second, here.to.second)}};
 }
 
 /// As long as the rails are apart, seen along their way, or 1.

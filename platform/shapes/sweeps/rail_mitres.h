@@ -1,10 +1,12 @@
 // How high sections stand between two rails that turn their corners together: as a bar is cut there, whichever rail lies higher.
 #pragma once
+#include <span>
 #include <vector>
 
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/sweeps/rail_pairs.h"
+#include "shapes/sweeps/rail_way.h"
 
 /// On each side of a corner, a section's height stands upright to the way and to what leads from rail to rail. Both meet once they slide
 /// along their ways, into the plane that halves the corner. Away from it they slide back little by little, and stand upright where a
@@ -12,9 +14,9 @@
 class RailMitres {
  public:
     /// `profiles`: where these were drawn on the first rail. `grows`: heights do, with the distance between the rails. That is counted
-    /// across their way, however far sections lean beside a corner. The rails have to live as long.
-    RailMitres(const zq_spline& first, const zq_spline& second, const RailPairs& partners,
-               const std::vector<double>& profiles, bool grows);
+    /// across their way, however far sections lean beside a corner. The rails and their ways have to live as long.
+    RailMitres(const zq_spline& first, const zq_spline& second, std::span<const RailWay> ways,
+               const RailPairs& partners, const std::vector<double>& profiles, bool grows);
 
     /// Both rails have corners, and all of them in the same sections, or end where they had one.
     bool areThere() const { return !m_stretches.empty(); }
@@ -54,6 +56,7 @@ class RailMitres {
     Lean leanAt(int corner, bool isBehind, double across) const;
 
     const zq_spline &m_first, &m_second;
+    const std::span<const RailWay> m_ways;
     const bool m_grows;
     std::vector<Corner> m_corners;
     std::vector<Stretch> m_stretches;

@@ -152,17 +152,24 @@ void RailPairs::easeBends() {
         return (secondWay(way + side * step) - secondWay(way)) / (side * step);
     };
     const std::vector<CurveBend> bends = bendsOfFirst();
-    const auto wayTo = [&](size_t i) { return m_ways[0].wayTo(bends[i].t); };
+    // What belongs together further on has to stay so.
+    std::vector<double> stops{0, length};
+    for (const CurveBend& bend : bends) stops.push_back(m_ways[0].wayTo(bend.t));
+    for (const MO_ValueLaw& law : m_laws) stops.push_back(std::clamp(law.spline()->end(), 0., length));
+    std::ranges::sort(stops);
     m_isEased = true;
-    for (size_t i = 0; i < bends.size(); ++i) {
-        const double way = wayTo(i), before = speedBeside(way > 0 ? way : length, -1),
+    for (const CurveBend& bend : bends) {
+        const double way = m_ways[0].wayTo(bend.t), before = speedBeside(way > 0 ? way : length, -1),
                      behind = speedBeside(way < length ? way : 0, 1);
         // They mustn't stop further on, where they give back what they are ahead.
         const double even = std::min((before + behind) / 2, kMost * std::min(before, behind));
-        const double most = kReach / bends[i].leap.length();
-        const double last = i > 0 ? wayTo(i - 1) : 0, next = i + 1 < bends.size() ? wayTo(i + 1) : length;
-        if (last < way) m_easings.push_back({way, way - std::min(most, (way - last) / 2), even - before});
-        if (next > way) m_easings.push_back({way, way + std::min(most, (next - way) / 2), even - behind});
+        const double most = kReach / bend.leap.length();
+        const auto last = std::ranges::lower_bound(stops, way - step),
+                   next = std::ranges::upper_bound(stops, way + step);
+        if (last != stops.begin())
+            m_easings.push_back({way, way - std::min(most, (way - last[-1]) / 2), even - before});
+        if (next != stops.end())
+            m_easings.push_back({way, way + std::min(most, (*next - way) / 2), even - behind});
     }
 }
 
@@ -328,11 +335,7 @@ double RailPairs::lawAt(double x) const {
 
 /// Both rings have a corner at their seam: like any other, it parts what lies before and behind it.
 bool RailPairs::beginInCorners() const {
-    const auto turnOf = [](const zq_spline& ring) {
-        return MC_way_beside(ring, ring.start(), nurbs::Side::Right) -
-               MC_way_beside(ring, ring.end(), nurbs::Side::Left);
-    };
-    const Vector turns[] = {turnOf(m_first), turnOf(m_second)};
+    const Vector turns[] = {MC_turn_at_seam(m_first), MC_turn_at_seam(m_second)};
     return std::min(turns[0].length(), turns[1].length()) > qxLinear::toRadians(kCorner) &&
            dot(turns[0], turns[1]) > 0;
 }

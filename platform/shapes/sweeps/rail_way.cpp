@@ -27,6 +27,10 @@ Vector MC_way_beside(const zq_spline& curve, double t, Side side) {
     return along;
 }
 
+Vector MC_turn_at_seam(const zq_spline& ring) {
+    return MC_way_beside(ring, ring.start(), Side::Right) - MC_way_beside(ring, ring.end(), Side::Left);
+}
+
 RailWay::RailWay(const zq_spline& rail, Turns turns) : m_rail(&rail) {
     joinCorners();
     if (turns == Evenly) easeBends();
@@ -38,7 +42,10 @@ void RailWay::joinCorners() {
     const bool isRing = zq_q_bs_clsd(&rail) == 1;
     if (ends.empty() && !isRing) return;
     ends.insert(ends.begin(), rail.start()), ends.push_back(rail.end());
-    for (size_t i = 1; i < ends.size(); ++i) m_stretches.push_back({ends[i - 1], ends[i], {}, {}});
+    m_lengths.emplace(rail);
+    for (size_t i = 1; i < ends.size(); ++i)
+        m_stretches.push_back(
+            {ends[i - 1], ends[i], {m_lengths->wayTo(ends[i - 1]), m_lengths->wayTo(ends[i])}, {}, {}});
     const auto join = [&](Stretch& before, Stretch& behind) {
         const Vector in = MC_way_beside(rail, before.to, Side::Left),
                      out = MC_way_beside(rail, behind.from, Side::Right);
@@ -52,9 +59,8 @@ void RailWay::joinCorners() {
     constexpr double kSeen = 1e-4;
     if (m_stretches.size() == 1 || first.atStart.length() > kSeen) return;
     // Without a corner at the seam, the last one goes on as the first one.
-    const double round = rail.end() - rail.start();
-    first.from = last.from - round, first.atStart = last.atStart;
-    last.to = first.to + round, last.atEnd = first.atEnd;
+    first.lengths[0] = last.lengths[0] - m_lengths->length(), first.atStart = last.atStart;
+    last.lengths[1] = first.lengths[1] + m_lengths->length(), last.atEnd = first.atEnd;
 }
 
 /// As if the way was the mean of what lies around a place.
@@ -78,12 +84,8 @@ void RailWay::easeBends() {
         const auto here = std::ranges::lower_bound(stops, bend.t);
         ease(bend.leap, bend.t, here[-1], here[1]);
     }
-    const auto turns = [&] {
-        constexpr double kSeen = 1e-4;
-        return (MC_way_beside(rail, rail.start(), Side::Right) - MC_way_beside(rail, rail.end(), Side::Left))
-                   .length() > kSeen;
-    };
-    if (zq_q_bs_clsd(&rail) != 1 || turns()) return;
+    constexpr double kSeen = 1e-4;
+    if (zq_q_bs_clsd(&rail) != 1 || MC_turn_at_seam(rail).length() > kSeen) return;
     const std::optional<Vector> leap = MC_bend_at_seam(rail);
     if (!leap) return;
     ease(*leap, rail.start(), rail.start(), stops[1]);
@@ -107,12 +109,11 @@ Vector RailWay::easingAt(double t) const {
 }
 
 Vector RailWay::plainAt(double t) const {
-    if (m_stretches.empty()) return MC_way_beside(*m_rail, t, t >= m_rail->end() ? Side::Left : Side::Right);
+    const Vector way = MC_way_beside(*m_rail, t, t >= m_rail->end() ? Side::Left : Side::Right);
+    if (m_stretches.empty()) return way;
     const Stretch& here = std::partition_point(m_stretches.begin() + 1, m_stretches.end(),
                                                [&](const Stretch& its) { return its.from <= t; })[-1];
-    const double share = std::clamp((t - here.from) / (here.to - here.from), 0., 1.);
-    Vector way = MC_way_beside(*m_rail, t, t >= std::min(here.to, m_rail->end()) ? Side::Left : Side::Right) +
-                 here.atStart * (1 - share) + here.atEnd * share;
-    way.normalize();
-    return way;
+    const auto& [from, to] = here.lengths;
+    const double share = to > from ? std::clamp((m_lengths->wayTo(t) - from) / (to - from), 0., 1.) : 0;
+    return way + here.atStart * (1 - share) + here.atEnd * share;
 }

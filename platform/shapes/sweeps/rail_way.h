@@ -1,13 +1,17 @@
 // Which way a rail runs, as sections on it have to know.
 #pragma once
+#include <optional>
 #include <vector>
 
 #include "base/linear/points.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/rail_ways.h"
 
 /// Of length 1, behind a place or before it. Where the curve stands still, as its first control points lie in one place, the way is the one
 /// on which it leaves.
 qxLinear::Vector MC_way_beside(const zq_spline& curve, double t, nurbs::Side side);
+/// By what that changes where a ring begins.
+qxLinear::Vector MC_turn_at_seam(const zq_spline& ring);
 
 /// At a corner that is halfway between its two sides, and it gets there little by little: sections would leap where one rail has a corner
 /// and the other one none. A ring may have one where it begins.
@@ -27,6 +31,7 @@ class RailWay {
     /// Between two corners, with what is added to its direction there.
     struct Stretch {
         double from, to;
+        double lengths[2];  ///< to there. The rail's parameters run at another speed behind each joint
         qxLinear::Vector atStart, atEnd;
     };
     /// Beside a bend the way turns a little sooner, or later, and so at no other speed all at once: what turns with it has no crease there.
@@ -41,6 +46,7 @@ class RailWay {
     void easeBends();
 
     const zq_spline* m_rail;
-    std::vector<Stretch> m_stretches;  ///< none without corners, but for rings
+    std::optional<RailWays> m_lengths;  ///< with stretches
+    std::vector<Stretch> m_stretches;   ///< none without corners, but for rings
     std::vector<Easing> m_easings;
 };

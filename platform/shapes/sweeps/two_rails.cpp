@@ -102,7 +102,7 @@ class AlongTwo final : SweepSteps {
         for (size_t i = 0; i < profiles.size(); ++i) areFlat = areFlat && liesAcross(*profiles[i], pairs[i]);
         const RailWay::Turns turns = passBends(partners, areFlat);
         takeStretch(partners);
-        m_ways = {RailWay(*whole, turns), RailWay(*m_rails[1], turns)};
+        for (const zq_spline* rail : {whole.get(), m_rails[1].get()}) m_ways.emplace_back(*rail, turns);
         const RailWays ways(*whole);
         std::vector<double> shares;
         for (const double place : places[0]) shares.push_back(ways.shareAt(place));
@@ -116,7 +116,7 @@ class AlongTwo final : SweepSteps {
 
         const std::vector<double> across = sharesAcross(*profiles[0]);
         const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
-        const RailMitres mitres(*whole, *m_rails[1], partners, places[0], !keepsHeight);
+        const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, places[0], !keepsHeight);
         // What a section's coordinates count along, for its control points
         const auto unitsAt = [&](const Span& span, double t, double s) {
             std::vector<Axes> units;

@@ -24,7 +24,7 @@ void MO_add_parts_cut_off(const MO_Curve_on_Surface* line,
 
 /// The same with all stages along these lines.
 std::set<CutPart> MO_parts_cut_off(const std::vector<const MO_Curve_on_Surface*>& lines);
-/// Along all that a command has drawn
+/// Along all that a command has drawn.
 std::set<CutPart> MO_parts_cut_off(const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
 
 class FurtherFaces {
