@@ -88,6 +88,11 @@ std::vector<Case> cases() {
         const double radius = 200 - 100 * std::sin(pi / 2 * up);
         return oval(radius, radius, 100 * (1 - std::cos(pi / 2 * up)), round);
     };
+    // Its lines begin with two control points in one place.
+    const auto stoppedCollar = [](double up, double round) {
+        const double radius = 18 - 8 * smooth(up);
+        return oval(radius, radius, 10 * up * up, round);
+    };
     const auto halfBoat = [](double up, double round) {  // from a raked stem to a transom
         const double a = pi / 2 * round, wide = 40 * up * (2 - up), rake = 10 * (1 - up);
         return Point(200 * up - rake * (1 - std::cos(a)), wide * std::sin(a), -30 * std::cos(a));
@@ -110,6 +115,7 @@ std::vector<Case> cases() {
         {"round edge of a lid", edgeOfLid, {0, 1}, {0, 0.25, 0.5, 0.75}, 0.001, 12},
         {"the same with lines in its corners", edgeOfLid, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.001, 12},
         {"collar with six lines", collar, {0, 0.5, 1}, {0, 1. / 6, 1. / 3, 0.5, 2. / 3, 5. / 6}, 0.001},
+        {"collar with lines that stop at its foot", stoppedCollar, {0, 1}, {0, 0.5}, 0.005},
         {"half of a boat with a chine", halfBoat, {0, 1. / 3, 2. / 3, 1}, {0, 0.5, 1}, 0.4},
         {"bead over a roof", overRoof(8, pi), {0, 1}, {0, 1}, 0.01},
         {"quarter round over a roof", overRoof(8, pi / 2), {0, 1}, {0, 1}, 0.01},

@@ -127,14 +127,14 @@ bool isInMirror(const Graph& graph, const Edge& edge) {
 /// How curves that cross an edge bend at its end, times their width: along the edge, and along its normal. Nothing where none do.
 std::optional<Flat> crossingBend(const Graph& graph, const Edge& edge, int end) {
     const Vertex& vertex = graph.vertices[edge.vertices[end]];
-    const auto own = edge.derivativesAtEnd(end);
+    const auto own = derivativesAt(*edge.curve, end);
     const double speed2 = own[1].length2();
     const Vector along = own[1] / std::sqrt(speed2), normal = (end ? edge.sign : 1) * vertex.normal;
     const double ownBend = dot(own[2], normal) / speed2;
     Flat sum{};
     double weight = 0;
     for (const auto& [other, isEnd] : vertex.ends) {
-        const auto d = graph.edges[other].derivativesAtEnd(isEnd);
+        const auto d = derivativesAt(*graph.edges[other].curve, isEnd);
         const double its2 = d[1].length2(), cosine = dot(d[1], along) / std::sqrt(its2),
                      across = 1 - cosine * cosine;
         constexpr double kAcross = 0.25;

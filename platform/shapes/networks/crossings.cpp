@@ -181,8 +181,6 @@ std::vector<Piece> cutCurve(DrawnCurve& drawn, std::vector<Break>& breaks, const
         edge.vertices[0] = from.vertex, edge.vertices[1] = to.vertex;
         edge.from = (from.t - curve->start()) / period, edge.to = (to.t - curve->start()) / period;
         if (edge.to <= edge.from) edge.to += 1;
-        edge.stops[0] = drawn.stops[0] && edge.from < kSame;
-        edge.stops[1] = drawn.stops[1] && edge.to > 1 - kSame;
         pieces.push_back({std::move(edge), std::move(piece), place});
     }
     return pieces;

@@ -1,6 +1,7 @@
 #include "shapes/networks/drawn_curve.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -81,6 +82,14 @@ bool isPolynomial(const zq_spline& curve) {
     return true;
 }
 
+/// As where control points lie in one place.
+bool stopsAtAnEnd(const zq_spline& curve, double length) {
+    constexpr double kStill = 1e-6;
+    return std::ranges::any_of(std::array{curve.start(), curve.end()}, [&](double end) {
+        return derivativesAt(curve, end)[1].length() * (curve.end() - curve.start()) < kStill * length;
+    });
+}
+
 }  // namespace
 
 /// Third derivatives leap at a cubic's knots, and the fields with them. Fields are calmest at an even speed. But round a wing's nose a
@@ -94,11 +103,6 @@ DrawnCurve::DrawnCurve(const Source& source, double tolerance, double gap)
     constexpr double kEven = 1e-6;  // what is left of its waves would take knots to follow
     const EvenSpeed speed(curve, kEven);
     if (!(speed.length() > 0)) return;
-    for (const bool atEnd : {false, true}) {
-        constexpr double kStill = 1e-6;
-        const double there = derivativesAt(curve, atEnd ? curve.end() : curve.start())[1].length();
-        stops[atEnd] = there * (curve.end() - curve.start()) < kStill * speed.length();
-    }
     nurbs::FittedFunction function;
     function.periodic = runsOnAtItsEnd(curve, gap);
     function.isSameBackwards = !function.periodic;
@@ -137,7 +141,7 @@ DrawnCurve::DrawnCurve(const Source& source, double tolerance, double gap)
     constexpr double kExact = 1e-8;
     const auto exact = std::make_shared<const EvenSpeed>(curve, kExact);
     PlaceAt place = placeBy([exact](double share) { return exact->parameterAt(share * exact->length()); });
-    if (isPolynomial(curve) && !stops[0] && !stops[1] && (!found || found->spans > kFew)) {
+    if (isPolynomial(curve) && !stopsAtAnEnd(curve, speed.length()) && (!found || found->spans > kFew)) {
         joints.clear();
         for (const Crossing& its : breaksOf(curve)) joints.push_back(its.share);
         auto asDrawn = fitted(std::move(joints), [&curve](double share) {

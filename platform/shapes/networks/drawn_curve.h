@@ -15,7 +15,6 @@ class DrawnCurve {
     DrawnCurve(const Source& source, double tolerance, double gap);
 
     ZqOwned<zq_spline> quintic;
-    bool stops[2] = {};  ///< at its start and its end, as where control points lie in one place
     /// What was drawn, over the parameters of the quintic.
     bool at(double t, double* out) const { return m_place(t, out); }
 

@@ -25,15 +25,6 @@ std::array<Vector, 4> derivativesAt(const zq_spline& curve, double t, nurbs::Sid
     return {Vector(out), Vector(out + 3), Vector(out + 6), Vector(out + 9)};
 }
 
-std::array<Vector, 4> Edge::derivativesAtEnd(bool isEnd) const {
-    auto there = derivativesAt(*curve, isEnd);
-    if (!stops[isEnd]) return there;
-    constexpr double kBeside = 0.1;
-    const auto beside = derivativesAt(*curve, isEnd ? 1 - kBeside : kBeside);
-    there[2] = beside[2], there[3] = beside[3];
-    return there;
-}
-
 bool hardlyTurns(const zq_spline& curve) {
     constexpr int kSteps = 4;
     constexpr double kHardly = 0.05;  // radians

@@ -85,7 +85,6 @@ struct Edge {
         qxLinear::Vector change{};
     };
     std::optional<Leap> leaps[2];
-    bool stops[2] = {};  ///< its curve comes to a standstill at that end, and bends there beyond all measure
     int faces[2] = {-1, -1};
 
     double length = 0;
@@ -121,8 +120,6 @@ struct Edge {
     double doubtOfAngle[2] = {},
            doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
 
-    /// How it leaves or reaches a crossing. Where it stops, its bend is that of a stretch beside it.
-    std::array<qxLinear::Vector, 4> derivativesAtEnd(bool isEnd) const;
     void findFeet();
     /// The frames, and the tilts of the normals of its ends.
     void findTilts(const std::vector<Vertex>& vertices);

@@ -22,7 +22,7 @@ struct Asked {
     double bend, change;
 };
 Asked askedBy(const Vertex& vertex, const Edge& edge, bool isEnd) {
-    const auto d = edge.derivativesAtEnd(isEnd);
+    const auto d = derivativesAt(*edge.curve, isEnd);
     const Passage its(vertex, d[1], d[2]);
     const double speed2 = its.speed * its.speed, bend = dot(vertex.normal, d[2]) / speed2,
                  turn = its.turning / its.speed;
@@ -98,7 +98,7 @@ void setFields(const Graph& graph, Edge& edge) {
     for (const int end : {0, 1}) {
         const Vertex& vertex = graph.vertices[edge.vertices[end]];
         const double sign = end ? edge.sign : 1;
-        const auto d = edge.derivativesAtEnd(end);
+        const auto d = derivativesAt(*edge.curve, end);
         const Passage passage(vertex, d[1], d[2]);
         Shape shape = edge.leaps[end] ? leapOf(vertex, edge, end) : beyondRim(vertex, edge.rims[end]);
         for (int k = 0; k < (edge.leaps[end] ? 3 : kNumbers); ++k) shape[k] += vertex.shape[k];
