@@ -476,6 +476,18 @@ TEST(ProfiledNetworks, DomesTellOfDents) {
     }
 }
 
+/// Small round corners bend sharply where lines meet them, but are no corners that would close an end.
+TEST(ProfiledNetworks, HoppersStayOpenBetweenLinesInTheirCorners) {
+    constexpr double kHeight = 100;
+    const Outline mouth{100, 100, 10}, neck{50, 50, 10};
+    Curves curves;
+    curves.push_back(mouth.wholeRing(0, kHeight));
+    curves.push_back(neck.wholeRing(0, 0));
+    for (int corner = 0; corner < 4; ++corner)
+        curves.emplace_back(polyline({neck.at(corner, 0.5, 0, 0), mouth.at(corner, 0.5, 0, kHeight)}));
+    EXPECT_EQ(facesBetween(curves).size(), 4U);
+}
+
 /// From a neck at the foot to an outline above it, upright at both ends.
 ZqOwned<zq_spline> risingLine(const Point& low, const Point& high) {
     ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));

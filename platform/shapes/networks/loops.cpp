@@ -221,7 +221,8 @@ void findFaces(Graph& graph) {
     struct Dart {
         int edge;
         bool isEnd;
-        double angle;
+        double angle;  ///< a little further on
+        double way;    ///< where it leaves
     };
     std::vector<std::vector<Dart>> round(graph.vertices.size());
     for (size_t v = 0; v < graph.vertices.size(); ++v) {
@@ -236,7 +237,7 @@ void findFaces(Graph& graph) {
             constexpr double kAhead = 0.01;
             const double step = shortest > 0 ? kAhead * shortest / d[1].length() : 0;
             const Flat ahead{way[0] + step / 2 * bend[0], way[1] + step / 2 * bend[1]};
-            round[v].push_back({edge, isEnd, std::atan2(ahead[1], ahead[0])});
+            round[v].push_back({edge, isEnd, std::atan2(ahead[1], ahead[0]), std::atan2(way[1], way[0])});
         }
         std::ranges::sort(round[v], {}, &Dart::angle);
     }
@@ -249,7 +250,7 @@ void findFaces(Graph& graph) {
         for (const int begin : {0, 1})
             for (const int above : {0, 1}) {
                 Face face;
-                double inwards = 0;
+                double inwards = 0, corners = 0;
                 std::vector<bool> isAbove;
                 int edge = first, from = begin, side = above;
                 while (face.sides.size() < kMostSides && isDone.insert({edge, from, side}).second) {
@@ -269,6 +270,9 @@ void findFaces(Graph& graph) {
                     double angle = after ? next.angle - darts[at].angle : darts[at].angle - next.angle;
                     while (angle <= 1e-9) angle += 2 * kPi;
                     inwards += kPi - angle;
+                    // A curve that bends sharply where a line meets it has no corner there.
+                    const double between = after ? next.way - darts[at].way : darts[at].way - next.way;
+                    corners += kPi - angle - std::remainder(between - angle, 2 * kPi);
                     face.turns.push_back(kPi - angle);
                     edge = next.edge, from = next.isEnd, side = after;
                 }
@@ -280,7 +284,7 @@ void findFaces(Graph& graph) {
                 // An outline that nothing else meets needs no corner.
                 const bool isAlone = std::ranges::all_of(
                     face.sides, [&](const Side& its) { return startOf(its).ends.size() == 2; });
-                const bool isSmooth = inwards < kCorner && !isAlone;
+                const bool isSmooth = corners < kCorner && !isAlone;
                 const bool isFolded =
                     std::ranges::any_of(face.sides, [&](const Side& its) { return startOf(its).isFolded; });
                 if (isFolded) {
