@@ -390,6 +390,10 @@ static std::vector<double> stopsAlong(const Joint& line) {
     return stops;
 }
 
+bool MS_has_bends(const Joint& line) {
+    return stopsAlong(line).size() > 2;
+}
+
 std::optional<JointLead> MS_bring_bends_together(Joint (&lines)[2]) {
     const std::vector<double> first = stopsAlong(lines[0]), second = stopsAlong(lines[1]);
     if (first.size() < 3 || first.size() != second.size()) return std::nullopt;

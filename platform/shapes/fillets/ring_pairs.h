@@ -25,6 +25,8 @@ std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pa
 /// turn alike, or have such corners, these places come together. Nothing, and no change, for others. Sections have to leave both lines
 /// straight on then (see BlendOptions): leaning ones would turn with the arc alone, and leave a crease where it begins.
 std::optional<JointLead> MS_bring_bends_together(Joint (&lines)[2]);
+/// Whether a line has such places at all.
+bool MS_has_bends(const Joint& line);
 /// A whole row of rings, as a surface through all of them meets them. Where any of them has corners, all begin at one.
 struct RingRow {
     double start = 0;  ///< a share of the first ring: there it begins from then on

@@ -108,7 +108,8 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     double begins[] = {0, 0};
     std::function<double(double)> onMade[2];  // from a chain's own shares
     std::optional<JointLead> lead;
-    if (areMatched || (!a.isClosed() && !b.isClosed() && ways[0] && ways[1] && goesFromEndToEnd(settings))) {
+    if (areMatched || (!a.isClosed() && !b.isClosed() && ways[0] && ways[1] && goesFromEndToEnd(settings) &&
+                       std::ranges::all_of(joints, MS_has_bends))) {
         Joint even[] = {ways[0].byLength(joints[0]), ways[1].byLength(joints[1])};
         lead = areMatched ? MS_bring_together(even, starts) : MS_bring_bends_together(even);
         if (areMatched || lead) std::ranges::move(even, joints);
