@@ -64,6 +64,14 @@ class Flanges : public WithCommands {
         DAG_insert_below(VO_getWorld(), node);
         return node;
     }
+    /// A square ring with round corners, thrown onto a panel of that shape.
+    static MoContact ringOn(zq_surface* shape, double radius) {
+        Dag_node* const panel = DAG_new_surface_node(shape, "panel");
+        DAG_insert_below(VO_getWorld(), panel);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(add(shapes_test::roundSquare(20, radius, 0)))}, thrown->surface = panel;
+        return {DagNodeInstance(panel), install(std::move(thrown)).results.at(0).value};
+    }
     static Point at(const Dag_node* node, double u, double v) {
         const zq_surface& s = *DAG_get_zq_surface(node);
         double P[4];
@@ -202,12 +210,10 @@ TEST_F(Flanges, BallsRollRoundLeaningWallsUnderBentLids) {
                 const double place[] = {x, y, -0.0015 * (xx + x * y + yy / 4)};
                 std::copy_n(place, 3, shape->cv(i, j));
             }
-        Dag_node* const lid = DAG_new_surface_node(shape, "lid");
-        DAG_insert_below(VO_getWorld(), lid);
-        auto thrown = std::make_unique<Project>();
-        thrown->curves = {on(add(shapes_test::roundSquare(20, 3, 0)))}, thrown->surface = lid;
+        const MoContact rim = ringOn(shape, 3);
+        Dag_node* const lid = rim.node();
         auto made = std::make_unique<Draft>();
-        made->curves = {MoContact(DagNodeInstance(lid), install(std::move(thrown)).results.at(0).value)};
+        made->curves = {rim};
         made->angle.add(0, lean), made->height.add(0, 12);
         made->pull.chosen.preset = MO_VectorPlacement::Vector, made->pull.chosen.vector = {0, 0, -1};
         Dag_node* const wall = install(std::move(made)).walls.at(0);
@@ -231,12 +237,8 @@ TEST_F(Flanges, RolledEdgesTellOfCreasesWherePanelsTwist) {
             {-30, -30, twist}, {-30, 30, -twist}, {30, -30, -twist}, {30, 30, twist}};
         zq_surface* const shape = zq_bld_srf_Bez(3, 1, 1, 0);
         for (int i = 0; i < 4; ++i) std::copy_n(corners[i], 3, shape->cv(i / 2, i % 2));
-        Dag_node* const panel = DAG_new_surface_node(shape, "panel");
-        DAG_insert_below(VO_getWorld(), panel);
-        auto thrown = std::make_unique<Project>();
-        thrown->curves = {on(add(shapes_test::roundSquare(20, 5, 0)))}, thrown->surface = panel;
         auto made = std::make_unique<TubeFlange>();
-        made->edges = {MoContact(DagNodeInstance(panel), install(std::move(thrown)).results.at(0).value)};
+        made->edges = {ringOn(shape, 5)};
         made->radius.add(0, 2), made->angle.add(0, 90), made->length.add(0, 8);
         install(std::move(made), status);
     }
