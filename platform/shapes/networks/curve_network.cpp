@@ -580,6 +580,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     drawOutFaces(graph, options.gap, options.angle);
     weaveGrids(graph, options.gap);
     layDomes(graph, options.gap);
+    findOwnBends(graph);
     const Graph whole = graph;
     laySheets(graph, options.gap);
     Patches patches = patchesOf(std::move(graph), loops, options);

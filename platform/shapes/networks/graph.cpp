@@ -295,7 +295,8 @@ Side Side::turned() const {
                               part->to,
                               1 - part->end,
                               1 - part->start,
-                              {part->pace.last, part->pace.first}});
+                              {part->pace.last, part->pace.first},
+                              part->across});
     return side;
 }
 Side Side::between(double start, double end) const {
@@ -366,11 +367,12 @@ JointGround Graph::groundAt(const Side& side, double share, JointOrder order) co
     const Edge& edge = edges[part.edge];
     JointGround ground = edge.groundAt(t, order, t >= part.to ? nurbs::Side::Left : nurbs::Side::Right);
     const double more = std::lerp(edge.bendsMore[0], edge.bendsMore[1], t);
-    if (order < JointOrder::Curvature || more == 0) return ground;
+    if (order < JointOrder::Curvature || (more == 0 && !part.across)) return ground;
     const Vector x = unit(derivativesAt(*edge.curve, t)[1]), y = unit(cross(ground.normal, x));
     const SurfaceHeight& its = ground.height;
     const Vector xx = its.second(x), x3 = its.third(x), y3 = its.third(y);
-    ground.height = SurfaceHeight(x, y, {dot(xx, x), dot(xx, y), dot(its.second(y), y) + more},
+    const double across = part.across ? std::lerp((*part.across)[0], (*part.across)[1], t) : dot(its.second(y), y) + more;
+    ground.height = SurfaceHeight(x, y, {dot(xx, x), dot(xx, y), across},
                                   {dot(x3, x), dot(x3, y), dot(y3, x), dot(y3, y)});
     return ground;
 }

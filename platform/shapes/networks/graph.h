@@ -158,6 +158,8 @@ struct Part {
     double from = 0, to = 1;    ///< of the edge, ascending
     double start = 0, end = 1;  ///< of the side
     Pace pace{};                ///< along the side
+    /// How the face bends across the edge at its ends, where the field knows only the mean of both sides.
+    std::optional<std::array<double, 2>> across{};
 
     double parameterAt(double share) const {
         const double x = pace.at((share - start) / (end - start));
@@ -292,6 +294,9 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
 void cutCreases(Graph& graph, double angle, double stiffAngle);
 /// Where lines across an edge go on into bends, as beside the round edge of a box, each side has its own curvature: flat faces stay flat.
 void freeBesideLines(Graph& graph);
+/// Where faces bend otherwise on both sides of an edge, its field knows only the mean. But at its own corners each face has two curves, and
+/// between these that changes evenly.
+void findOwnBends(Graph& graph);
 /// Sides that run straight through a corner of a face are one. For faces that know how their corners turn, which they forget then.
 void joinSides(Graph& graph);
 /// Finds faces whose outline lies in a plane in which lines end from outside, as the walls of a tub do. What lies beyond it
