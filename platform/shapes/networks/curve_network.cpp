@@ -429,7 +429,9 @@ std::vector<std::vector<int>> curvesRound(Graph& graph, std::span<const int> num
         graph.faces[i].loop = graph.faces[i].holeIn < 0 ? static_cast<int>(i) : graph.faces[i].holeIn;
         std::set<int> curves;
         for (const Side& side : graph.faces[i].sides)
-            for (const Part& part : side.parts) curves.insert(numbers[graph.edges[part.edge].source]);
+            for (const Part& part : side.parts)
+                if (const int source = graph.edges[part.edge].source; source >= 0)
+                    curves.insert(numbers[source]);
         loops[i].assign(curves.begin(), curves.end());
     }
     return loops;
@@ -442,7 +444,7 @@ std::vector<std::vector<NetworkStretch>> stretchesRound(const Graph& graph, std:
         for (const Side& side : graph.faces[i].sides)
             for (const Part& part : side.parts) {
                 const Edge& edge = graph.edges[part.edge];
-                loops[i].push_back({numbers[edge.source], edge.from, edge.to});
+                if (edge.source >= 0) loops[i].push_back({numbers[edge.source], edge.from, edge.to});
             }
     return loops;
 }
@@ -561,12 +563,25 @@ void layPoorFaces(Patches& patches, const Graph& before, const std::vector<std::
     if (faultsOf(laid, options, numbers).isLess(faults)) patches = std::move(laid);
 }
 
+/// Draws sections that are missing at round corners. They belong to none of the curves.
+void addCornerSections(Graph& graph, std::vector<Source> sources, double gap) {
+    const int drawn = static_cast<int>(sources.size());
+    const std::vector<ZqOwned<zq_spline>> sections = cornerSections(graph, gap);
+    if (sections.empty()) return;
+    for (const auto& section : sections) sources.push_back({section.get(), nullptr, false, false});
+    graph = graphOf(sources, gap);
+    findFaces(graph);
+    for (Edge& edge : graph.edges)
+        if (edge.source >= drawn) edge.source = -1;
+}
+
 Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions& options,
                        std::span<const int> numbers, double* missed, int* openEnds) {
     Graph graph = graphOf(sources, options.gap);
     findFaces(graph);
     if (missed) *missed = largestMiss(sources, graph, options.gap);
     if (openEnds) *openEnds = countOpenEnds(graph);
+    addCornerSections(graph, sources, options.gap);
     constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
     cutCreases(graph, options.creaseAngle,
                options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle);

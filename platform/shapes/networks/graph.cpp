@@ -371,7 +371,8 @@ JointGround Graph::groundAt(const Side& side, double share, JointOrder order) co
     const Vector x = unit(derivativesAt(*edge.curve, t)[1]), y = unit(cross(ground.normal, x));
     const SurfaceHeight& its = ground.height;
     const Vector xx = its.second(x), x3 = its.third(x), y3 = its.third(y);
-    const double across = part.across ? std::lerp((*part.across)[0], (*part.across)[1], t) : dot(its.second(y), y) + more;
+    const double across =
+        part.across ? std::lerp((*part.across)[0], (*part.across)[1], t) : dot(its.second(y), y) + more;
     ground.height = SurfaceHeight(x, y, {dot(xx, x), dot(xx, y), across},
                                   {dot(x3, x), dot(x3, y), dot(y3, x), dot(y3, y)});
     return ground;

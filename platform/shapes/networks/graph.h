@@ -275,6 +275,8 @@ struct Source {
     bool isCrease, isTangent;
 };
 Graph graphOf(const std::vector<Source>& curves, double gap);
+/// Where one outline has a sharp corner and the next one is round, sections that belong to the ends of its arc. The drawing has others.
+std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
 /// Those of the loops that were left open which are faces after all.

@@ -35,7 +35,9 @@ std::optional<double> toldByNext(const Graph& graph, const Side& side, double sh
 /// The normals of edges that go on into each other may lie on different sides.
 bool isTurnedOver(const Graph& graph, const Part& part, const Part& next) {
     const auto normalAt = [&](const Part& its, bool atEnd) {
-        return graph.edges[its.edge].groundAt(its.parameterAt(atEnd ? its.end : its.start), JointOrder::Tangent).normal;
+        return graph.edges[its.edge]
+            .groundAt(its.parameterAt(atEnd ? its.end : its.start), JointOrder::Tangent)
+            .normal;
     };
     return dot(normalAt(part, true), normalAt(next, false)) < 0;
 }

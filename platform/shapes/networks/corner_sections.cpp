@@ -1,0 +1,111 @@
+// Sections that a drawing leaves out: where one outline has a sharp corner and the next one is round, as the floor of a tray whose edges
+// are all rounded alike, lines at the middles of the sides don't tell where the corner's ball begins.
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
+#include "shapes/curves/even_speed.h"
+#include "shapes/networks/graph.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+using End = std::pair<int, bool>;
+
+class CornerSections {
+ public:
+    CornerSections(const Graph& graph, double gap) : m_graph(graph), m_gap(gap) {}
+
+    std::vector<ZqOwned<zq_spline>> all() {
+        for (const Face& face : m_graph.faces)
+            for (size_t i = 0, count = face.sides.size(); i < count && count > 3; ++i) {
+                const Part &before = face.sides[(i + count - 1) % count].parts[0],
+                           &section = face.sides[i].parts[0], &after = face.sides[(i + 1) % count].parts[0];
+                const End start{before.edge, !before.isReversed}, end{after.edge, after.isReversed};
+                addMoved({section.edge, section.isReversed}, start, end);
+                addMoved({section.edge, !section.isReversed}, end, start);
+            }
+        return std::move(m_made);
+    }
+
+ private:
+    const zq_spline& curveOf(const End& end) const { return *m_graph.edges[end.first].curve; }
+    Point at(const End& end) const { return Point(derivativesAt(curveOf(end), end.second)[0]); }
+    static End otherEnd(const End& end) { return {end.first, !end.second}; }
+
+    /// From its end to the other one, if it is a line.
+    std::optional<Vector> lineFrom(const End& end) const {
+        const Vector way = at(otherEnd(end)) - at(end);
+        return runsAlong(end, way) ? std::optional(way) : std::nullopt;
+    }
+    /// Whether it begins with a line as long as that.
+    bool runsAlong(const End& end, const Vector& way) const {
+        constexpr int kSteps = 8;
+        const nurbs::CurveSearch search(&curveOf(end));
+        for (int k = 1; k <= kSteps; ++k) {
+            const Point place = at(end) + double(k) / kSteps * way;
+            nurbs::CurvePoint found;
+            if (!search.closest(place.data(), found, m_gap)) return false;
+        }
+        return true;
+    }
+    /// Whether it goes on behind that line, and into a bend.
+    bool bendsBehind(const End& end, const Vector& way) const {
+        constexpr double kBehind = 0.05, kBends = 0.01;  // of the way left, and radians
+        const Point place = at(end) + way;
+        double t = 0;
+        qxZQ::closestPoint(&curveOf(end), place.data(), &t);
+        const auto d = derivativesAt(curveOf(end), std::lerp(t, end.second ? 0. : 1., kBehind));
+        return distance(place, at(otherEnd(end))) > m_gap &&
+               cross(d[1], way).length() > kBends * d[1].length() * way.length();
+    }
+
+    /// The section, seen from the side's end where a line leads from it to a corner, and how both sides beside it leave it.
+    void addMoved(const End& section, const End& toCorner, const End& opposite) {
+        const std::optional<Vector> way = lineFrom(toCorner);
+        if (!way || lineFrom(section) || !runsAlong(opposite, *way) || !bendsBehind(opposite, *way)) return;
+        // Beyond the opposite side the profile may go on, as up a wall.
+        End its = section, beside = opposite;
+        while (runsAlong(beside, *way)) {
+            add(its, *way);
+            const End* const next = leaving(otherEnd(its), -m_graph.wayFrom(otherEnd(its)));
+            const End* const along = next ? leaving(otherEnd(*next), *way) : nullptr;
+            if (!along) return;
+            its = *next, beside = *along;
+        }
+    }
+    /// What else leaves the crossing at that end, in this direction.
+    const End* leaving(const End& end, const Vector& way) const {
+        constexpr double kOn = 0.999;
+        for (const End& its : m_graph.vertices[m_graph.edges[end.first].vertices[end.second]].ends)
+            if (its != end && dot(m_graph.wayFrom(its), way) > kOn * way.length()) return &its;
+        return nullptr;
+    }
+    void add(const End& section, const Vector& way) {
+        ZqOwned<zq_spline> moved(zq_bs_copy(&curveOf(section)));
+        for (int i = 0; i < moved->cvCount(); ++i)
+            for (int c = 0; c < 3; ++c) moved->cv(i)[c] += way[c];
+        const Vector middle = derivativesAt(*moved, 0.5)[0];
+        const auto isThere = [&](const ZqOwned<zq_spline>& its) {
+            return (derivativesAt(*its, 0.5)[0] - middle).length() < m_gap;
+        };
+        if (std::ranges::none_of(m_made, isThere)) m_made.push_back(std::move(moved));
+    }
+
+    const Graph& m_graph;
+    const double m_gap;
+    std::vector<ZqOwned<zq_spline>> m_made;
+};
+
+}  // namespace
+
+std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap) {
+    return CornerSections(graph, gap).all();
+}
+
+}  // namespace curvenet
