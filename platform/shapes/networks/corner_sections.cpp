@@ -22,7 +22,8 @@ class CornerSections {
     CornerSections(const Graph& graph, double gap) : m_graph(graph), m_gap(gap) {}
 
     std::vector<ZqOwned<zq_spline>> all() {
-        for (const Face& face : m_graph.faces)
+        for (const Face& face : m_graph.faces) {
+            if (planeOf(m_graph, face).length2() > 0) continue;
             for (size_t i = 0, count = face.sides.size(); i < count && count > 3; ++i) {
                 const Part &before = face.sides[(i + count - 1) % count].parts[0],
                            &section = face.sides[i].parts[0], &after = face.sides[(i + 1) % count].parts[0];
@@ -30,6 +31,7 @@ class CornerSections {
                 addMoved({section.edge, section.isReversed}, start, end);
                 addMoved({section.edge, !section.isReversed}, end, start);
             }
+        }
         return std::move(m_made);
     }
 
@@ -54,25 +56,29 @@ class CornerSections {
         }
         return true;
     }
-    /// Whether it goes on behind that line, and into a bend.
-    bool bendsBehind(const End& end, const Vector& way) const {
-        constexpr double kBehind = 0.05, kBends = 0.01;  // of the way left, and radians
+    /// Whether it goes on behind that line, and into a bend that is no sliver beside the section.
+    bool bendsBehind(const End& end, const Vector& way, double sectionLength) const {
+        constexpr double kBehind = 0.05, kBends = 0.01,
+                         kSliver = 0.05;  // of the way left, radians, of the section
         const Point place = at(end) + way;
         double t = 0;
         qxZQ::closestPoint(&curveOf(end), place.data(), &t);
         const auto d = derivativesAt(curveOf(end), std::lerp(t, end.second ? 0. : 1., kBehind));
-        return distance(place, at(otherEnd(end))) > m_gap &&
+        return distance(place, at(otherEnd(end))) > kSliver * sectionLength &&
                cross(d[1], way).length() > kBends * d[1].length() * way.length();
     }
 
     /// The section, seen from the side's end where a line leads from it to a corner, and how both sides beside it leave it.
     void addMoved(const End& section, const End& toCorner, const End& opposite) {
         const std::optional<Vector> way = lineFrom(toCorner);
-        if (!way || lineFrom(section) || !runsAlong(opposite, *way) || !bendsBehind(opposite, *way)) return;
-        // Beyond the opposite side the profile may go on, as up a wall.
+        if (!way || lineFrom(section) || !runsAlong(opposite, *way) ||
+            !bendsBehind(opposite, *way, m_graph.edges[section.first].length))
+            return;
+        // Beyond the opposite side the profile may go on, as up a wall, until that has a corner there, too.
         End its = section, beside = opposite;
-        while (runsAlong(beside, *way)) {
+        for (size_t steps = 0; steps < m_graph.edges.size() && runsAlong(beside, *way); ++steps) {
             add(its, *way);
+            if (distance(at(beside) + *way, at(otherEnd(beside))) < m_gap) return;
             const End* const next = leaving(otherEnd(its), -m_graph.wayFrom(otherEnd(its)));
             const End* const along = next ? leaving(otherEnd(*next), *way) : nullptr;
             if (!along) return;

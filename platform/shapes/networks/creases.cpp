@@ -280,6 +280,43 @@ class BendsAcross {
     double m_growth = 0;              ///< of the radius, apart from what the edge tells
 };
 
+/// Whether the faces beside an edge bend otherwise across it at its end, as the next edges on both sides tell.
+bool bendsOtherwiseBeside(const Graph& graph, const std::pair<int, bool>& end) {
+    constexpr double kAcross = 0.2, kOther = 0.3;
+    constexpr size_t kAllRound = 4;
+    const Vertex& vertex = graph.vertices[graph.edges[end.first].vertices[end.second]];
+    if (vertex.ends.size() < kAllRound || vertex.isFixed) return false;
+    const Vector way = graph.wayFrom(end), left = cross(vertex.normal, way);
+    const auto bendOf = [&](const std::pair<int, bool>& its) {
+        const auto d = derivativesAt(*graph.edges[its.first].curve, its.second);
+        return dot(d[2], vertex.normal) / d[1].length2();
+    };
+    struct Beside {
+        double angle, across;
+    };
+    std::vector<Beside> all;
+    for (const auto& its : vertex.ends) {
+        if (graph.edges[its.first].isRim() || graph.edges[its.first].neighbour) return false;
+        if (its == end) continue;
+        const Vector other = graph.wayFrom(its);
+        const double x = dot(other, way), y = dot(other, left);
+        if (std::abs(y) < kAcross) return false;
+        all.push_back({std::atan2(y, x), (bendOf(its) - x * x * bendOf(end)) / (y * y)});
+    }
+    const auto isLeft = [](const Beside& its) { return its.angle > 0; };
+    const auto nearest = [&](bool isOnLeft) -> const Beside* {
+        const Beside* best = nullptr;
+        for (const Beside& its : all)
+            if (isLeft(its) == isOnLeft && (!best || std::abs(its.angle) < std::abs(best->angle)))
+                best = &its;
+        return best;
+    };
+    const Beside *one = nearest(true), *other = nearest(false);
+    return one && other &&
+           std::abs(one->across - other->across) >
+               kOther * std::max({std::abs(one->across), std::abs(other->across), std::abs(bendOf(end))});
+}
+
 }  // namespace
 
 void freeBesideLines(Graph& graph) {
@@ -314,22 +351,40 @@ void freeBesideLines(Graph& graph) {
             }
         return std::nullopt;
     };
+    std::vector<std::array<std::optional<std::array<End, 2>>, 2>> leaps(graph.edges.size());
+    for (int e = 0; e < std::ssize(graph.edges); ++e)
+        if (!graph.edges[e].isRim() && !graph.edges[e].neighbour)
+            leaps[e] = {leapAt(e, false), leapAt(e, true)};
+    // What leaps at one end of an edge does so at the other one, though no line crosses it there.
+    for (int e = 0; e < std::ssize(graph.edges); ++e)
+        for (const bool end : {false, true})
+            if (Vertex& vertex = graph.vertices[graph.edges[e].vertices[end]];
+                !leaps[e][end] && leaps[e][!end] && bendsOtherwiseBeside(graph, {e, end}))
+                vertex.isParted = true;
     for (size_t e = 0; e < graph.edges.size(); ++e) {
         Edge& edge = graph.edges[e];
-        if (edge.isRim() || edge.neighbour) continue;
-        const std::optional<std::array<End, 2>> both[] = {leapAt(static_cast<int>(e), false),
-                                                          leapAt(static_cast<int>(e), true)};
-        if (!both[0] || !both[1]) continue;
-        edge.isTangent = true;
+        const auto& both = leaps[e];
+        const auto isParted = [&](int end) { return graph.vertices[edge.vertices[end]].isParted; };
         const Vector ways[] = {graph.wayFrom({static_cast<int>(e), false}),
                                graph.wayFrom({static_cast<int>(e), true})};
-        const BendsAcross bends(graph, edge,
-                                {crossBend((*both[0])[1], ways[0]), crossBend((*both[1])[1], -ways[1])});
+        for (const int at : {0, 1})
+            if (isParted(at))
+                edge.leaps[at] = {cross(graph.vertices[edge.vertices[at]].normal, ways[at]),
+                                  bendAt({static_cast<int>(e), at == 1})};
+        if (edge.isRim() || edge.neighbour || !(both[0] || isParted(0)) || !(both[1] || isParted(1)))
+            continue;
+        edge.isTangent = true;
+        std::optional<BendsAcross> bends;
+        if (both[0] && both[1])
+            bends.emplace(graph, edge,
+                          std::array{crossBend((*both[0])[1], ways[0]), crossBend((*both[1])[1], -ways[1])});
         for (const int at : {0, 1}) {
+            if (isParted(at)) continue;
             const auto& [line, bend] = *both[at];
             const Vector more = (bendAt(bend) - bendAt(line)) / 2;
             graph.edges[line.first].leaps[line.second] = {ways[at], -more};
-            graph.edges[bend.first].leaps[bend.second] = {ways[at], more, bends.changeAt(at)};
+            graph.edges[bend.first].leaps[bend.second] = {ways[at], more,
+                                                          bends ? bends->changeAt(at) : Vector()};
         }
     }
 }

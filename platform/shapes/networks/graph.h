@@ -56,7 +56,9 @@ struct Vertex {
     bool isFixed = false;                     ///< its plane and shape are given
     double misfit = 0;                        ///< by which angle the curves leave its plane
     std::shared_ptr<const WorldBend> around;  ///< of the face in which its outline is a hole
-    bool isFolded = false;                    ///< they leave to all sides, as at the corner of a box
+    bool isParted =
+        false;  ///< each face round it bends in its own way, as its edges tell: together they have no shape
+    bool isFolded = false;  ///< they leave to all sides, as at the corner of a box
 
     Flat flat(const qxLinear::Vector& v) const { return {dot(v, x), dot(v, y)}; }
     /// Gives it the plane and the shape that it has there.

@@ -120,7 +120,7 @@ void setFields(const Graph& graph, Edge& edge) {
             off = std::max(off, std::abs(dot(vertex.normal, its[2]) - II(way, way)) /
                                     (way[0] * way[0] + way[1] * way[1]));
         }
-        edge.doubtOfBend[end] = !vertex.isFixed && off * edge.length > kNoBend ? off : 0;
+        edge.doubtOfBend[end] = !vertex.isFixed && !vertex.isParted && off * edge.length > kNoBend ? off : 0;
     }
 }
 
@@ -255,7 +255,7 @@ class Solve {
             for (int k = 0; k < kNumbers; ++k) ends[end][k] = fieldEndOf(only(k), passage, sign);
             bow[end] = bowEndOf(edge, vertex, d, end), widenings[end] = edge.wideningAt(d[1]);
             const int number = static_cast<int>(&edge - m_graph.edges.data());
-            if (!vertex.isFixed)
+            if (!vertex.isFixed && !vertex.isParted)
                 addCurve(block, end, askedAt(vertex, number, end), edge.leaps[end].has_value());
         }
         if (edge.leaps[0] || edge.leaps[1]) return block;  // its own side tells how it goes on
