@@ -475,7 +475,7 @@ struct Patches {
     std::set<int> curvesRoundLost;  ///< round parts that have no surface
 };
 Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const NetworkOptions& options) {
-    divideFaces(graph);
+    findOwnBends(graph), divideFaces(graph);
     if (!options.sharesKnots) pairArcs(graph, Speed::Smooth);  // each face has its own parameters then
     for (Face& face : graph.faces)
         if (!face.paired.empty()) face.sides = std::move(face.paired);
@@ -595,7 +595,6 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     drawOutFaces(graph, options.gap, options.angle);
     weaveGrids(graph, options.gap);
     layDomes(graph, options.gap);
-    findOwnBends(graph);
     const Graph whole = graph;
     laySheets(graph, options.gap);
     Patches patches = patchesOf(std::move(graph), loops, options);
