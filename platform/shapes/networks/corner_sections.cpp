@@ -74,16 +74,18 @@ class CornerSections {
         if (!way || lineFrom(section) || !runsAlong(opposite, *way) ||
             !bendsBehind(opposite, *way, m_graph.edges[section.first].length))
             return;
-        // Beyond the opposite side the profile may go on, as up a wall, until that has a corner there, too.
-        End its = section, beside = opposite;
-        for (size_t steps = 0; steps < m_graph.edges.size() && runsAlong(beside, *way); ++steps) {
-            add(its, *way);
-            if (distance(at(beside) + *way, at(otherEnd(beside))) < m_gap) return;
-            const End* const next = leaving(otherEnd(its), -m_graph.wayFrom(otherEnd(its)));
-            const End* const along = next ? leaving(otherEnd(*next), *way) : nullptr;
-            if (!along) return;
-            its = *next, beside = *along;
+        // Beyond the opposite side the profile may go on, as up a wall, until that has a corner there, too. Only the whole of it tells how
+        // all faces beside it go on.
+        std::vector<End> profile{section};
+        for (End beside = opposite; distance(at(beside) + *way, at(otherEnd(beside))) > m_gap;) {
+            const End last = otherEnd(profile.back());
+            const End* const next = leaving(last, -m_graph.wayFrom(last));
+            if (!next) break;
+            const End* const along = leaving(otherEnd(*next), *way);
+            if (!along || !runsAlong(*along, *way) || profile.size() > m_graph.edges.size()) return;
+            profile.push_back(*next), beside = *along;
         }
+        for (const End& its : profile) add(its, *way);
     }
     /// What else leaves the crossing at that end, in this direction.
     const End* leaving(const End& end, const Vector& way) const {

@@ -371,15 +371,15 @@ void freeBesideLines(Graph& graph) {
             if (isParted(at))
                 edge.leaps[at] = {cross(graph.vertices[edge.vertices[at]].normal, ways[at]),
                                   bendAt({static_cast<int>(e), at == 1})};
-        if (edge.isRim() || edge.neighbour || !(both[0] || isParted(0)) || !(both[1] || isParted(1)))
-            continue;
+        const bool leapsAllAlong = (both[0] || isParted(0)) && (both[1] || isParted(1));
+        if (edge.isRim() || edge.neighbour || !(edge.isTangent || leapsAllAlong)) continue;
         edge.isTangent = true;
         std::optional<BendsAcross> bends;
         if (both[0] && both[1])
             bends.emplace(graph, edge,
                           std::array{crossBend((*both[0])[1], ways[0]), crossBend((*both[1])[1], -ways[1])});
         for (const int at : {0, 1}) {
-            if (isParted(at)) continue;
+            if (isParted(at) || !both[at]) continue;
             const auto& [line, bend] = *both[at];
             const Vector more = (bendAt(bend) - bendAt(line)) / 2;
             graph.edges[line.first].leaps[line.second] = {ways[at], -more};

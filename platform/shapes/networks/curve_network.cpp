@@ -568,7 +568,7 @@ void addCornerSections(Graph& graph, std::vector<Source> sources, double gap) {
     const int drawn = static_cast<int>(sources.size());
     const std::vector<ZqOwned<zq_spline>> sections = cornerSections(graph, gap);
     if (sections.empty()) return;
-    for (const auto& section : sections) sources.push_back({section.get(), nullptr, false, false});
+    for (const auto& section : sections) sources.push_back({section.get(), nullptr, false, true});
     graph = graphOf(sources, gap);
     findFaces(graph);
     for (Edge& edge : graph.edges)
