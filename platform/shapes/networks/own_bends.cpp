@@ -1,6 +1,8 @@
 // Where faces bend otherwise on both sides of an edge, as beside the round edge of a box.
+#include <algorithm>
 #include <cmath>
 #include <optional>
+#include <vector>
 
 #include "shapes/networks/graph.h"
 
@@ -56,17 +58,18 @@ void findOwnBends(Graph& graph) {
             const auto start = toldByNext(graph, side, 0, face.sides[(i + count - 1) % count], 1),
                        end = toldByNext(graph, side, 1, face.sides[(i + 1) % count], 0);
             if (!start || !end) continue;
-            double last = *end;  // on the side of the first part's normals
+            std::vector<double> signs{1};  // of the parts' normals
             for (size_t k = 1; k < side.parts.size(); ++k)
-                if (isTurnedOver(graph, side.parts[k - 1], side.parts[k])) last = -last;
-            double sign = 1;
+                signs.push_back(isTurnedOver(graph, side.parts[k - 1], side.parts[k]) ? -signs.back()
+                                                                                      : signs.back());
             for (size_t k = 0; k < side.parts.size(); ++k) {
                 Part& part = side.parts[k];
-                if (k > 0 && isTurnedOver(graph, side.parts[k - 1], part)) sign = -sign;
                 if (!leaps(part)) continue;
-                const double from = sign * std::lerp(*start, last, part.start),
-                             to = sign * std::lerp(*start, last, part.end);
-                part.across = part.isReversed ? std::array{to, from} : std::array{from, to};
+                const auto acrossAt = [&](double share) {
+                    return signs[k] * std::lerp(*start, signs.back() * *end, share);
+                };
+                part.across = {acrossAt(part.isReversed ? part.end : part.start),
+                               acrossAt(part.isReversed ? part.start : part.end)};
             }
         }
 }
