@@ -16,6 +16,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/rebuild_surface.h"
+#include "commands/surfaces/skin.h"
 #include "commands/trim/absent.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
@@ -1571,6 +1572,27 @@ TEST_F(Trays, RoundTheRimsOfThickenedPlates) {
     for (Dag_node* wall : tool.walls) made->surfaces.push_back(wall);
     made->addEdge(edges[0].first, edges[0].second);
     EXPECT_EQ(install(std::move(made)).fillets.size(), 1u);
+}
+
+/// Rings begin at the seam, where fitted offsets have a slight crease.
+TEST_F(Trays, RoundTheRimsOfThickenedVases) {
+    auto skin = std::make_unique<Skin>();
+    for (const auto& [radius, height] : {std::pair(20., 0.), {30., 40.}, {15., 80.}})
+        skin->sections.emplace_back(on(circle(radius, height)));
+    faces = {install(std::move(skin)).surface};
+    auto thick = std::make_unique<SurfaceOffsetTool>();
+    thick->surfaces.emplace_back(DagNodeInstance(faces[0]));
+    thick->distance = 2, thick->makesWalls = true;
+    const SurfaceOffsetTool& tool = install(std::move(thick));
+    faces.push_back(tool.resultsOn(0)[0]);
+    for (Dag_node* wall : tool.walls) {
+        faces.push_back(wall);
+        for (const double v : {0., 1.})
+            edges.emplace_back(MoContact(DagNodeInstance(wall), MO_CmdContact::AtU, v), 0.5);
+    }
+    const double sharp = volumeOf(shellsOf(faces)), rounded = run();
+    EXPECT_GT(rounded, 0.99 * sharp);
+    EXPECT_LT(rounded, sharp);
 }
 
 }  // namespace
