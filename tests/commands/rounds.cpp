@@ -16,6 +16,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/rebuild_surface.h"
+#include "commands/surfaces/skin.h"
 #include "commands/trim/absent.h"
 #include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
@@ -36,6 +37,7 @@
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/planar_face.h"
 #include "shapes/sweeps/sweep.h"
+#include "patchwork_sheet.h"
 #include "with_bodies.h"
 
 using namespace scene_test;
@@ -1571,6 +1573,64 @@ TEST_F(Trays, RoundTheRimsOfThickenedPlates) {
     for (Dag_node* wall : tool.walls) made->surfaces.push_back(wall);
     made->addEdge(edges[0].first, edges[0].second);
     EXPECT_EQ(install(std::move(made)).fillets.size(), 1u);
+}
+
+/// Lids grow up to the fillet of a notch, also where that is narrow and its walls bend away from each other.
+TEST_F(Rounds, FillNarrowNotches) {
+    constexpr double kHeight = 10;
+    const auto bent = [](const Place& a, const Place& b, const Place& c) {
+        return zq_bs_carc_3pt(a.data(), b.data(), c.data());
+    };
+    for (const bool isBent : {false, true}) {
+        SCOPED_TRACE(isBent);
+        faces.clear(), edges.clear();
+        const double high = isBent ? 0 : 200;
+        std::vector<ZqOwned<zq_spline>> outline;
+        for (zq_spline* side :
+             {isBent ? bent({20, 0, 0}, {10, 9, 0}, {0, 0, 0}) : lineBetween({20, high, 0}, {0, 0, 0}),
+              isBent ? bent({0, 0, 0}, {-10, 9, 0}, {-20, 0, 0}) : lineBetween({0, 0, 0}, {-20, high, 0}),
+              lineBetween({-20, high, 0}, {-20, -20, 0}), lineBetween({-20, -20, 0}, {20, -20, 0}),
+              lineBetween({20, -20, 0}, {20, high, 0})})
+            outline.emplace_back(side);
+        const double up[] = {0, 0, 1};
+        for (const auto& side : outline) show(zq_srf_extr_bs(side.get(), up, kHeight, 0, 1));
+        for (const double z : {0., kHeight}) {
+            std::vector<zq_spline*> lid;
+            for (const auto& side : outline) {
+                lid.push_back(zq_bs_copy(side.get()));
+                const double lift[] = {0, 0, z};
+                zq_translate(lid.back(), lift);
+            }
+            face({}, lid);
+        }
+        const double sharp = volumeOf(shellsOf(faces));
+        edge({0, 0, 0}, {0, 0, kHeight}, 2);
+        const double filled = (run() - sharp) / kHeight;
+        EXPECT_GT(filled, 0);
+        ASSERT_EQ(round->corners.size(), 2u);
+        for (Dag_node* patch : round->corners) EXPECT_NEAR(PatchworkTrims::areaOf(patch), filled, 0.01);
+    }
+}
+
+/// Rings begin at the seam, where fitted offsets have a slight crease.
+TEST_F(Trays, RoundTheRimsOfThickenedVases) {
+    auto skin = std::make_unique<Skin>();
+    for (const auto& [radius, height] : {std::pair(20., 0.), {30., 40.}, {15., 80.}})
+        skin->sections.emplace_back(on(circle(radius, height)));
+    faces = {install(std::move(skin)).surface};
+    auto thick = std::make_unique<SurfaceOffsetTool>();
+    thick->surfaces.emplace_back(DagNodeInstance(faces[0]));
+    thick->distance = 2, thick->makesWalls = true;
+    const SurfaceOffsetTool& tool = install(std::move(thick));
+    faces.push_back(tool.resultsOn(0)[0]);
+    for (Dag_node* wall : tool.walls) {
+        faces.push_back(wall);
+        for (const double v : {0., 1.})
+            edges.emplace_back(MoContact(DagNodeInstance(wall), MO_CmdContact::AtU, v), 0.5);
+    }
+    const double sharp = volumeOf(shellsOf(faces)), rounded = run();
+    EXPECT_GT(rounded, 0.99 * sharp);
+    EXPECT_LT(rounded, sharp);
 }
 
 }  // namespace

@@ -381,6 +381,25 @@ TEST(OffsetShell, TellsWhereItStaysOpen) {
     }
 }
 
+/// Offsets of a tip have a hole there, but for those of a dome, where all normals are one.
+TEST(OffsetShell, TellsOfHolesAtTips) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 40};
+    const auto isOpen = [](zq_surface* surface) {
+        Body body{"", 2, {}, {}};
+        body.add(Surface(surface));
+        bool isAny = false;
+        for (const double distance : {2., -2.}) {  // inwards there is none of a cone
+            ShellOffset how;
+            how.distance = distance, how.hasWalls = true;
+            isAny |= MS_offset_shell(body.parts(), how).isOpen;
+        }
+        return isAny;
+    };
+    EXPECT_TRUE(isOpen(zq_srf_cne(foot, top, 30, 0)));
+    EXPECT_FALSE(isOpen(zq_srf_cne(foot, top, 30, 10)));
+    EXPECT_FALSE(isOpen(zq_srf_sph(foot, 30)));
+}
+
 /// No edge is open where walls that bulge or lean towards each other leave less room than they take.
 TEST(OffsetShell, TellsWhereItRunsIntoItself) {
     const struct {

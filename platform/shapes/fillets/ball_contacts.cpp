@@ -15,13 +15,18 @@ Eigen::Vector3d eigen(const Vector& v) {
     return {v[0], v[1], v[2]};
 }
 
-/// P + r n is the same place for both feet, and their middle lies in the plane: four equations for four parameters.
+/// P + r n is the same place for both feet, and their middle lies in the plane: four equations for four parameters. Fitted surfaces may have
+/// a crease of a hundredth of a degree at their seam, which the search passes to and fro: then the nearest place counts.
 bool touch(const BallTask& task, const CrossPlane& plane, double radius, BallContact& contact) {
     constexpr int kMostSteps = 30;
-    constexpr double kExact = 1e-9, kNearly = 1e-7;     // of the radius
-    constexpr double kLongestStep = 0.25, kLost = 0.5;  // of the domain
-    double last = HUGE_VAL;
-    for (int step = 0; step < kMostSteps; ++step) {
+    constexpr double kExact = 1e-9, kNearly = 1e-7, kOfCrease = 2e-4;  // of the radius
+    constexpr double kLongestStep = 0.25, kLost = 0.5;                 // of the domain
+    double last = HUGE_VAL, least = kOfCrease;
+    BallContact nearest;
+    for (int step = 0; step <= kMostSteps; ++step) {
+        const bool isLast = step == kMostSteps;
+        if (isLast && least == kOfCrease) return false;
+        if (isLast) contact = nearest;
         for (const int i : {0, 1})
             if (!task.side(i).footAt(contact.faces[i], contact.uv[i], contact.feet[i])) return false;
         const Foot &a = contact.feet[0], &b = contact.feet[1];
@@ -41,7 +46,7 @@ bool touch(const BallTask& task, const CrossPlane& plane, double radius, BallCon
         }
         const Eigen::PartialPivLU<Eigen::Matrix4d> solver(slopes);
         const double away = off.norm() / radius;
-        if (away < kExact || (away < kNearly && away > 0.3 * last)) {
+        if (away < kExact || (away < kNearly && away > 0.3 * last) || isLast) {
             const Eigen::Vector4d way = solver.solve(Eigen::Vector4d(0, 0, 0, 1));
             contact.middle = middle;
             contact.ahead = way[0] * a.du + way[1] * a.dv + way[2] * b.du + way[3] * b.dv;
@@ -49,6 +54,7 @@ bool touch(const BallTask& task, const CrossPlane& plane, double radius, BallCon
             constexpr double kLeast = 0.1;  // it has to cross the plane rather than to run along it
             return contact.ahead.normalize() && dot(contact.ahead, plane.normal) > kLeast;
         }
+        if (away < least) least = away, nearest = contact;
         last = away;
         const Eigen::Vector4d move = solver.solve(-off);
         if (!move.allFinite()) return false;

@@ -35,15 +35,38 @@ bool reaches(const zq_surface& ground, const zq_spline& line, double within) {
     return true;
 }
 
+/// Sides that bend far away from each other are more than a plain patch can take.
+bool turnsOver(const zq_surface& patch) {
+    const auto normalAt = [&](double u, double v) {
+        double P[3];
+        Vector normal;
+        zq_eval2_0normal(std::lerp(patch.u.start(), patch.u.end(), u),
+                         std::lerp(patch.v.start(), patch.v.end(), v), &patch, P, normal.data());
+        return normal;
+    };
+    const Vector middle = normalAt(0.5, 0.5);
+    for (const double u : {0.02, 0.1, 0.3, 0.5, 0.7, 0.9, 0.98})
+        for (const double v : {0.02, 0.1, 0.3, 0.5, 0.7, 0.9, 0.98})
+            if (dot(normalAt(u, v), middle) < 0) return true;
+    return false;
+}
+
 }  // namespace
 
 bool Rounding::passesHole(const Cap& cap, const Point& place, double within) const {
-    double uv[2], P[3];
-    if (!cap.face->outer || zq_cls_pt_srf(cap.face->surface, place.data(), uv) != 1 ||
-        zq_eval2_0(uv[0], uv[1], cap.face->surface, P) != 0 || distance(Point(P), place) > within)
-        return false;
+    const zq_surface& ground = *cap.face->surface;
+    const auto onGround = [&](const Point& point) {
+        double uv[2];
+        Point foot;
+        const bool isThere = zq_cls_pt_srf(&ground, point.data(), uv) == 1 &&
+                             zq_eval2_0(uv[0], uv[1], &ground, foot.data()) == 0;
+        return isThere ? std::optional(foot) : std::nullopt;
+    };
+    const auto foot = onGround(place);
     Vector inwards = place - cap.corner;
-    return inwards.normalize() && placeOn(*cap.face, cap.corner + 4 * reach() * inwards, within);
+    if (!cap.face->outer || !foot || distance(*foot, place) > within || !inwards.normalize()) return false;
+    const auto inside = onGround(cap.corner + 4 * reach() * inwards);
+    return inside && placeOn(*cap.face, *inside, m_options.gap);  // a narrow notch isn't the face yet
 }
 
 void Rounding::addCapBesideHole(Rounds::Edge& edge, const Cap& cap, const zq_spline& end) {
@@ -111,7 +134,7 @@ void Rounding::addPatch(const zq_face& face, const zq_spline& line, const Point&
 void Rounding::addPatch(const zq_face& face, const zq_spline& line, const zq_spline& after,
                         const zq_spline& before, const Point& corner) {
     const ZqOwned<zq_surface> patch(zq_srf_4bs(&line, &after, &before, nullptr));
-    if (!patch || liesOn(*patch, *face.surface)) {
+    if (!patch || (liesOn(*patch, *face.surface) && !turnsOver(*patch))) {
         if (patch) keepPatch(face, ZqOwnedFaces(zq_face_srf(patch.get())));
         return;
     }

@@ -1,6 +1,7 @@
 #include "shapes/offsets/offset_shell.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <functional>
 #include <numeric>
@@ -22,6 +23,7 @@
 #include "shapes/offsets/shell_overlaps.h"
 #include "shapes/offsets/shell_walls.h"
 #include "shapes/patchworks/edges_that_met.h"
+#include "shapes/sweeps/skin.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -33,6 +35,18 @@ using Uv = std::array<double, 2>;
 bool isAllMade(const OffsetShell& shell) {
     return std::ranges::all_of(shell.sides, [](const auto& side) {
         return std::ranges::all_of(side, [](const ShellPiece& piece) { return bool(piece.made.surface); });
+    });
+}
+
+/// A side of it is one point.
+bool hasTip(const zq_surface& surface) {
+    const auto isPoint = [&](bool v, double at) {
+        const ZqOwned<zq_spline> side(zq_bs_srf_u_v(v, at, &surface));
+        return side && MO_is_point(*side);
+    };
+    return std::ranges::any_of(std::array{false, true}, [&](bool v) {
+        const zq_surface::Direction& d = nurbs::directionOf(surface, v);
+        return isPoint(v, d.start()) || isPoint(v, d.end());
     });
 }
 
@@ -86,9 +100,12 @@ class Shell {
                 move(piece.made.surface.get(), m_layout.away());
             }
         for (const ZqOwned<zq_surface>& wall : made.walls) move(wall.get(), m_layout.away());
-        // Where all runs on smoothly each edge stays above its own.
-        const bool isFolded = std::ranges::any_of(m_loops, &ShellLoop::hasSharp);
-        made.isOpen = m_offset.hasWalls && isFolded && isAllMade(made) && !isClosed(m_parts, m_offset, made);
+        // Where all runs on smoothly each edge stays above its own, but at a tip, where normals turn.
+        const bool mayOpen = std::ranges::any_of(m_loops, &ShellLoop::hasSharp) ||
+                             std::ranges::any_of(m_pieces, [](const ShellGround& piece) {
+                                 return hasTip(*piece.shape.surface);
+                             });
+        made.isOpen = m_offset.hasWalls && mayOpen && isAllMade(made) && !isClosed(m_parts, m_offset, made);
         return made;
     }
 
