@@ -362,6 +362,7 @@ void joinSides(Graph& graph) {
                (part.to - part.from) / (part.end - part.start);
     };
     for (Face& face : graph.faces) {
+        if (face.woven) continue;  // these are the sides of its surface
         const size_t count = face.sides.size();
         double straight = kMostStraight;
         // A narrow strip between slanting ends has two sharp corners and two slight ones.
