@@ -557,7 +557,7 @@ TEST(CurveNetworks, DontGoAstray) {
         for (const double x : face.surface->cvs) EXPECT_LT(std::abs(x), 300);
 }
 
-/// Lines from a square to its top, and from a circle: there the folds fade out towards the rim.
+/// From a square to its top lines are folds, and from a circle they aren't.
 TEST(CurveNetworks, HaveFloorsAndTips) {
     Curves pyramid;
     const Point foot[] = {{-50, -50, 0}, {50, -50, 0}, {50, 50, 0}, {-50, 50, 0}}, top(0, 0, 60);
@@ -567,26 +567,40 @@ TEST(CurveNetworks, HaveFloorsAndTips) {
     }
     EXPECT_EQ(MS_curve_network(pyramid.all).size(), 13u);  // the walls have three sides
 
-    Curves cone;
-    const double up[] = {0, 0, 1}, x[] = {100, 0, 0};
-    cone.add(Spline(zq_bs_carc_ang(Point().data(), up, 100, x, 0, 2 * pi)));
-    for (int i = 0; i < 4; ++i)
-        cone.add([&](double t) {
-            return Point((1 - t) * 100 * std::cos(pi / 2 * i), (1 - t) * 100 * std::sin(pi / 2 * i), 100 * t);
-        });
-    const auto faces = MS_curve_network(cone.all);
-    EXPECT_EQ(faces.size(), 12u);
-    const Point low(90, 0, 10);
-    std::vector<qxLinear::Vector> normals;
-    for (const NetworkFace& face : faces) {
-        double uv[2], P[3], N[3];
-        if (zq_cls_pt_srf(face.surface.get(), low.data(), uv) != 1) continue;
-        zq_eval2_0normal(uv[0], uv[1], face.surface.get(), P, N);
-        if (distance(Point(P), low) < 1e-3)
-            normals.push_back(N[2] > 0 ? qxLinear::Vector(N) : -qxLinear::Vector(N));
+    struct Pointed {
+        const char* what;
+        int lines;
+        double turn;                           ///< of the whole
+        std::function<double(double)> radius;  ///< by the way up, on which there may be another ring
+        bool hasRing = false;
+    };
+    const auto cone = [](double t) { return 40 * (1 - t); };
+    for (const Pointed& its : {Pointed{"cone", 4, 2 * pi, cone},
+                               {"with a ring", 3, 2 * pi, cone, true},
+                               {"drop", 4, 2 * pi, [](double t) { return 40 * (1 - t * t); }},
+                               {"bell", 6, 2 * pi, [](double t) { return 40 * (1 - t) * (1 - t / 2); }, true},
+                               {"half a cone", 2, pi, cone},
+                               {"half a drop", 3, pi, [](double t) { return 40 * (1 - t * t); }}}) {
+        const bool isWhole = its.turn > pi;
+        const auto at = [&](double angle, double t) {
+            return Point(its.radius(t) * std::cos(angle), its.radius(t) * std::sin(angle), 60 * t);
+        };
+        Curves curves;
+        for (const double t : {0., 0.5})
+            if (t == 0 || its.hasRing) curves.add([&](double share) { return at(its.turn * share, t); });
+        for (int i = 0; i < its.lines; ++i)
+            curves.add([&](double t) { return at(its.turn * i / (its.lines - !isWhole), t); });
+        std::vector<NetworkEdge> edges;
+        const auto faces = MS_curve_network(curves.all, {}, nullptr, &edges);
+        EXPECT_EQ(faces.size(), (its.hasRing ? 2u : 1u) * (its.lines - !isWhole)) << its.what;
+        for (const NetworkFace& face : faces)
+            for (const double u : {0.1, 0.5, 0.9})
+                for (const double v : {0.1, 0.5, 0.9}) {
+                    const Point p = nurbs::pointAt(*face.surface, u, v);
+                    EXPECT_NEAR(std::hypot(p[0], p[1]), its.radius(p[2] / 60), 0.01) << its.what;
+                }
+        for (const NetworkEdge& edge : edges) EXPECT_LT(edge.left.angle, 0.1 * pi / 180) << its.what;
     }
-    ASSERT_EQ(normals.size(), 2u);
-    EXPECT_LT(std::asin(cross(normals[0], normals[1]).length()) * 180 / pi, 1.5);
 }
 
 TEST(CurveNetworks, LeaveOutWhatMisses) {

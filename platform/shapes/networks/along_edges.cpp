@@ -24,8 +24,7 @@ void findPoles(Graph& graph) {
     enum Rank { None, Crossing, Pole };
     std::vector<Rank> ranks;
     for (const Vertex& vertex : graph.vertices) {
-        constexpr double kRound = 0.01;  // a tip is none
-        const bool isEnclosed = vertex.ends.size() > 2 && vertex.misfit < kRound &&
+        const bool isEnclosed = vertex.ends.size() > 2 && vertex.misfit < kTip &&
                                 std::ranges::all_of(vertex.ends, [&](const auto& end) {
                                     return std::ranges::all_of(graph.edges[end.first].faces, isTriangle);
                                 });
@@ -190,7 +189,7 @@ struct Opposite {
 std::vector<Opposite> findOpposites(const Graph& graph) {
     std::vector<Opposite> all(graph.edges.size());
     for (const Face& face : graph.faces) {
-        if (face.sides.size() != 4 || face.holeIn >= 0) continue;
+        if (face.sides.size() != 4 || face.holeIn >= 0 || face.endsInPoint()) continue;
         const std::vector<Side>& sides = face.sidesBeside();
         for (int i = 0; i < 4; ++i)
             for (const Part& part : face.sides[i].parts) {

@@ -13,7 +13,6 @@
 using qxLinear::Vector;
 
 namespace curvenet {
-namespace {
 
 bool isStraight(const zq_spline& curve) {
     constexpr int kSteps = 8;
@@ -25,6 +24,8 @@ bool isStraight(const zq_spline& curve) {
     }
     return true;
 }
+
+namespace {
 
 class Creases {
  public:
@@ -122,7 +123,9 @@ class Creases {
                         ? std::numbers::pi
                         : angleBetween(a.normal, b.normal);
         if (!its.isApart() && a.isStiff && b.isStiff && its.angle > m_stiffAngle) its.most = m_stiffAngle;
-        its.isKnown = std::min(a.normal.length(), b.normal.length()) > kNoPlane;
+        // Round the top of a cone, faces have no planes: whether they fold shows where they are wide.
+        its.isKnown = std::min(a.normal.length(), b.normal.length()) > kNoPlane &&
+                      !isTip(m_graph, m_graph.vertices[m_graph.edges[edge].vertices[end]]);
         return its;
     }
     void findEnds() {

@@ -26,12 +26,17 @@ std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t,
                                               nurbs::Side side = nurbs::Side::Right);
 /// So little that whatever crosses it goes on evenly.
 bool hardlyTurns(const zq_spline& curve);
+/// A line from 0 to 1.
+bool isStraight(const zq_spline& curve);
 /// Where lines go on into arcs, or curves meet at a slight angle.
 std::vector<Crossing> breaksOf(const zq_spline& curve);
 
 /// How exact a shape has to be: on a small one the same gap costs a larger angle.
 double exactGap(double gap, double size);
 double exactGap(double gap, const zq_ob& shape);
+
+/// By a larger angle curves leave every plane through a crossing where a body ends in a tip.
+inline constexpr double kTip = 0.01;
 
 /// Sheets only come near the surfaces round them, by less than this, in radians. A crossing that leans over more knows another surface.
 inline constexpr double kNearSheet = 0.01;
@@ -198,6 +203,9 @@ struct Face {
     /// Its sides, if only so the arcs of opposite ones lie beside each other.
     std::vector<Side> paired{};
 
+    bool endsInPoint() const {
+        return std::ranges::any_of(sides, [](const Side& side) { return side.parts.empty(); });
+    }
     /// Equal shares of opposite ones belong together.
     const std::vector<Side>& sidesBeside() const { return paired.empty() ? sides : paired; }
 };
@@ -308,6 +316,12 @@ void joinSides(Graph& graph);
 void findFloors(Graph& graph);
 /// There only tangent planes have to be met.
 void freeBesideFloors(Graph& graph);
+/// Whether all faces round a crossing are triangles, and no plane touches them, as at the top of a cone.
+bool isTip(const Graph& graph, const Vertex& vertex);
+/// Gives triangles a fourth side there, which is a point: so they are cells of a grid. False where there are none.
+bool pointTips(Graph& graph);
+/// Takes it away again, but from those that are woven.
+void bluntTips(Graph& graph);
 /// Crossings tell little about what lies far between them, as round a wing's nose or on a melon with three lines. Where whole grids tell
 /// more, they become surfaces at once: what runs one way is carried along what runs the other way.
 void weaveGrids(Graph& graph, double gap);

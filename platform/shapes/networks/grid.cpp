@@ -27,6 +27,7 @@ Cell cellOf(const Graph& graph, int face, bool isTurned, int first) {
 
 std::optional<Cell> beside(const Graph& graph, const Cell& cell, Way way) {
     const Side& shared = cell.sides[way];
+    if (shared.parts.empty()) return std::nullopt;
     const Edge& edge = graph.edges[shared.parts[0].edge];
     for (const int face : edge.faces)
         for (int k = 0; face >= 0 && isCell(graph.faces[face]) && k < 8; ++k) {
@@ -86,8 +87,10 @@ std::optional<Grid> Grid::of(const Graph& graph, const std::vector<int>& faces, 
 
 bool Grid::isInMirror(const Graph& graph, Way border) const {
     const auto isIt = [&](const Cell& cell) {
-        return std::ranges::all_of(cell.sides[border].parts,
-                                   [&](const Part& part) { return graph.edges[part.edge].isInMirror; });
+        const std::vector<Part>& parts = cell.sides[border].parts;
+        return !parts.empty() && std::ranges::all_of(parts, [&](const Part& part) {
+            return graph.edges[part.edge].isInMirror;
+        });
     };
     if (border == Down || border == Up)
         return std::ranges::all_of(border == Up ? rows.back() : rows.front(), isIt);

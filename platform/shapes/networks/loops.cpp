@@ -51,7 +51,7 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
     constexpr int kSteps = 20;
     std::vector<Vector> places;
     for (const Side& side : face.sides)
-        for (int step = 0; step < kSteps; ++step)
+        for (int step = 0; step < kSteps && !side.parts.empty(); ++step)
             places.push_back(derivativesAt(*graph.edges[side.parts[0].edge].curve,
                                            side.parts[0].parameterAt(double(step) / kSteps))[0]);
     return places;
@@ -362,6 +362,7 @@ void joinSides(Graph& graph) {
                (part.to - part.from) / (part.end - part.start);
     };
     for (Face& face : graph.faces) {
+        if (face.woven) continue;  // these are the sides of its surface
         const size_t count = face.sides.size();
         double straight = kMostStraight;
         // A narrow strip between slanting ends has two sharp corners and two slight ones.

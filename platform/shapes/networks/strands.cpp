@@ -9,6 +9,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 
 using nurbs::Polygon;
+using qxLinear::Point;
 using qxLinear::Vector;
 
 namespace curvenet {
@@ -132,10 +133,11 @@ std::array<Vector, 4> Strand::derivativesOn(double way) const {
 }
 
 void Strand::placeAt(double way, double* out) const {
-    std::copy_n(derivativesOn(way)[0].data(), 3, out);
+    std::copy_n(tip ? tip->data() : derivativesOn(way)[0].data(), 3, out);
 }
 
 Vector Strand::directionAt(size_t i, double share) const {
+    if (tip) return {};
     const double way = share * (ways[i + 1] - ways[i]);
     Vector along = derivativesAt(*m_pieces[i], m_speeds[i].parameterAt(way))[1];
     along.normalize();
@@ -235,11 +237,19 @@ Strands::Strands(const Graph& graph, const Grid& grid, bool runUp) : m_isClosed(
         return runUp ? grid.rows[k][i] : grid.rows[i][k];
     };
     for (size_t i = 0; i < across + !grid.isClosed[!runUp]; ++i) {
+        const bool isLast = i == across;
+        const Way here = runUp ? (isLast ? Right : Left) : (isLast ? Up : Down),
+                  opposite = Way((here + 2) % 4);
         std::vector<const Side*> sides;
-        for (size_t k = 0; k < along; ++k)
-            sides.push_back(i < across ? &cellAt(i, k).sides[runUp ? Left : Down]
-                                       : &cellAt(i - 1, k).sides[runUp ? Right : Up]);
-        m_strands.emplace_back(graph, sides);
+        std::optional<Point> tip;
+        for (size_t k = 0; k < along; ++k) {
+            const Cell& cell = cellAt(i - isLast, k);
+            const bool isPoint = cell.sides[here].parts.empty();
+            sides.push_back(&cell.sides[isPoint ? opposite : here]);
+            if (isPoint)
+                tip = graph.groundAt(cell.sides[runUp ? Down : Left], isLast, JointOrder::Position).place;
+        }
+        m_strands.emplace_back(graph, sides).tip = tip;
     }
 }
 

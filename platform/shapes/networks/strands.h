@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <optional>
 #include <vector>
 
 #include "nurbs/numbers/polygon.h"
@@ -34,6 +35,7 @@ class Strand {
 
     std::vector<double> ways{0};  ///< to each crossing
     bool isUsable = false;
+    std::optional<qxLinear::Point> tip;  ///< it has shrunk to this point
 
  private:
     std::array<qxLinear::Vector, 4> derivativesOn(double way) const;
@@ -49,6 +51,9 @@ class Strands {
     Strands(const Graph& graph, const Grid& grid, bool runUp);
 
     bool isUsable() const { return std::ranges::all_of(m_strands, &Strand::isUsable); }
+    bool hasTip() const {
+        return std::ranges::any_of(m_strands, [](const Strand& its) { return its.tip.has_value(); });
+    }
     const std::vector<Strand>& all() const { return m_strands; }
     const std::vector<double>& crossings() const { return m_crossings; }
     bool isClosed() const { return m_isClosed; }

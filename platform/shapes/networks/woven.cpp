@@ -191,7 +191,7 @@ void takeWoven(Graph& graph, const Cell& cell, Woven woven) {
 /// them as a whole, as far as they agree on that. Lines that turn much from rib to rib only lead those that don't turn with them.
 bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried carried) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
-    if (!lines.isUsable() || !ribs.isUsable()) return false;
+    if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return false;
     // Ribs that stand round a bow would have to turn with it. Many round a whole ring tell that by themselves, but not at open ends.
     constexpr double kCarries = 1.2;
     const std::vector<double> turns = commonTurns(lines.all());
@@ -201,7 +201,7 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
                         (lines.isClosed() || std::accumulate(turns.begin(), turns.end(), 0.) <= kCarries);
     constexpr size_t kFewLines = 2;  // lead any section
     const bool isAlone = lines.all().size() == 1;
-    if (isStraight && !isWing && !isAlone && lines.all().size() <= kFewLines) return false;
+    if (isStraight && !isWing && !isAlone && !ribs.hasTip() && lines.all().size() <= kFewLines) return false;
     double size = HUGE_VAL;
     for (const Strands* strands : {&lines, &ribs})
         for (const Strand& strand : strands->all()) size = std::min(size, strand.ways.back());
@@ -283,7 +283,10 @@ void meetWoven(Graph& graph) {
 
 }  // namespace
 
-void weaveGrids(Graph& graph, double gap) {
+namespace {
+
+/// Every sheet that is a whole grid.
+void weaveSheets(Graph& graph, double gap) {
     std::vector<char> isSharp(graph.edges.size());
     qxUtil::parallelFor(isSharp.size(), 8,
                         [&](size_t i) { isSharp[i] = turnsSharply(*graph.edges[i].curve); });
@@ -319,6 +322,13 @@ void weaveGrids(Graph& graph, double gap) {
         };
         if (!weaveAs(Carried::Straight)) weaveAs(Carried::Round);
     }
+}
+
+}  // namespace
+
+void weaveGrids(Graph& graph, double gap) {
+    if (pointTips(graph)) weaveSheets(graph, gap), bluntTips(graph);
+    weaveSheets(graph, gap);
     meetWoven(graph);
 }
 

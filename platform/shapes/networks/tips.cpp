@@ -1,0 +1,65 @@
+// Tops of cones, pencils and drops: lines meet there, but no plane touches what lies between them.
+#include <algorithm>
+
+#include "shapes/networks/graph.h"
+
+namespace curvenet {
+namespace {
+
+/// Alone between two straight lines and a bow, a face is a part of a cone as well.
+bool isAloneBetweenLines(const Graph& graph, const Face& face, size_t corner) {
+    const auto isRim = [&](const Side& side) {
+        return std::ranges::all_of(side.parts,
+                                   [&](const Part& part) { return graph.edges[part.edge].isRim(); });
+    };
+    const auto isLine = [&](size_t side) {
+        return std::ranges::all_of(face.sides[side % 3].parts, [&](const Part& part) {
+            return isStraight(*graph.edges[part.edge].curve);
+        });
+    };
+    return isLine(corner) && isLine(corner + 1) && !isLine(corner + 2) &&
+           std::ranges::all_of(face.sides, isRim) && !(planeOf(graph, face).length2() > 0);
+}
+
+}  // namespace
+
+bool isTip(const Graph& graph, const Vertex& vertex) {
+    const auto isOpenOrTriangle = [&](int face) { return face < 0 || graph.faces[face].sides.size() == 3; };
+    return vertex.ends.size() > 2 && vertex.misfit > kTip &&
+           std::ranges::all_of(vertex.ends, [&](const auto& end) {
+               return std::ranges::all_of(graph.edges[end.first].faces, isOpenOrTriangle);
+           });
+}
+
+bool pointTips(Graph& graph) {
+    std::vector<std::pair<size_t, size_t>> found;
+    for (size_t f = 0; f < graph.faces.size(); ++f) {
+        const Face& face = graph.faces[f];
+        if (face.sides.size() != 3 || face.turns.size() != 3 || face.holeIn >= 0 || face.woven) continue;
+        for (size_t k = 0; k < 3; ++k) {
+            const Part& part = face.sides[k].parts.back();
+            const Vertex& end = graph.vertices[graph.edges[part.edge].vertices[!part.isReversed]];
+            if (!isTip(graph, end) && !isAloneBetweenLines(graph, face, k)) continue;
+            found.emplace_back(f, k);
+            break;
+        }
+    }
+    for (const auto& [f, k] : found) {
+        Face& face = graph.faces[f];
+        face.sides.insert(face.sides.begin() + static_cast<std::ptrdiff_t>(k) + 1, Side());
+        face.turns.insert(face.turns.begin() + static_cast<std::ptrdiff_t>(k) + 1, 0);
+    }
+    return !found.empty();
+}
+
+void bluntTips(Graph& graph) {
+    for (Face& face : graph.faces) {
+        if (face.woven || !face.endsInPoint()) continue;
+        const auto point =
+            std::ranges::find_if(face.sides, [](const Side& its) { return its.parts.empty(); });
+        face.turns.erase(face.turns.begin() + (point - face.sides.begin()));
+        face.sides.erase(point);
+    }
+}
+
+}  // namespace curvenet
