@@ -428,6 +428,38 @@ TEST_F(AskedFillets, SymmetricOnesTellOfCornersTheyCantTurn) {
     EXPECT_EQ(left(floor), 1);
 }
 
+/// Round corners that are drawn with control points the wall turns fast, and its fillet with it.
+TEST_F(AskedFillets, LeaveSoftCornersSmoothly) {
+    const double corner[][2] = {{-60, -40}, {-20, -40}, {10, -40}, {20, -40}, {20, -30}, {20, 0}, {20, 60}};
+    const struct {
+        double lean, radius;
+        bool isInside;
+    } cases[] = {{0, 4, false}, {0.25, 2, true}, {0.25, 8, false}};
+    for (const auto& [lean, radius, isInside] : cases) {
+        SCOPED_TRACE(testing::Message() << lean << ' ' << radius);
+        Dag_node* const floor = sheet({-100, -100, 0}, {200, 0, 0}, {0, 200, 0});
+        const ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 4, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i < 7; ++i)
+            line->cv(i)[0] = corner[i][0], line->cv(i)[1] = corner[i][1], line->cv(i)[2] = -30;
+        const double up[] = {lean, 0, 1};
+        Dag_node* const wall = DAG_new_surface_node(zq_srf_extr_bs(line.get(), up, 80, 0, 1), "wall");
+        DAG_insert_below(VO_getWorld(), wall);
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {wall}, made->isSecondFlipped = isInside;
+        made->settings.radius = radius;
+        const zq_surface& fillet = *DAG_get_zq_surface(install(std::move(made)).surfaces.at(0));
+        for (int i = 0; i < 500; ++i) {
+            double P[4], uv[2];
+            qxLinear::Vector own, its;
+            zq_eval2_0normal(fillet.u.end(), std::lerp(fillet.v.start(), fillet.v.end(), (i + 0.5) / 500),
+                             &fillet, P, own.data());
+            ASSERT_EQ(qxZQ::closestPoint(DAG_get_zq_surface(wall), P, uv), 0);
+            zq_eval_srf_n(uv[0], uv[1], DAG_get_zq_surface(wall), its.data());
+            ASSERT_LE(cross(own, its).length(), get_continuity_angle_tolerance()) << i;
+        }
+    }
+}
+
 TEST_F(AskedFillets, BlendsNeedAGap) {
     const auto edge = [](double x) {
         return MoContact(DagNodeInstance(sheet({x, 0, 0}, {50, 0, 0}, {0, 60, 0})), MO_CmdContact::AtV, 0);

@@ -577,24 +577,26 @@ TEST_F(PulledNetworks, CurvesMayKeepTangentPlanesAlone) {
     }
 }
 
+/// From x on: a flat top, a round edge and a wall.
+Dag_node* beam(double x, double half, double radius) {
+    const double top[][3] = {{x, 0, 20}, {x, half, 20}},
+                 wall[][3] = {{x, half + radius, 20 - radius}, {x, half + radius, 0}},
+                 middle[] = {x, half, 20 - radius}, along[] = {-1, 0, 0}, out[] = {1, 0, 0};
+    zq_spline* const section = zq_bs_line_2pt(top[0], top[1]);
+    for (zq_spline* part :
+         {zq_bs_carc_ang(middle, along, radius, top[1], 0, M_PI / 2), zq_bs_line_2pt(wall[0], wall[1])})
+        zq_bs_merge(section, &part);
+    const ZqOwned<zq_spline> owner(section);
+    Dag_node* const node = DAG_new_surface_node(zq_srf_extr_bs(section, out, 50, 0, 1), "beam");
+    DAG_insert_below(VO_getWorld(), node);
+    return node;
+}
+
 /// From one beam to a wider one, flat sides lead into flat ones, and the round edge into the other, without a crease between them.
 TEST_F(DrawnSurfaces, BlendsBetweenBeamsHaveFlatSides) {
     constexpr double kRadius = 4;
-    const auto beam = [](double x, double half) {
-        const double top[][3] = {{x, 0, 20}, {x, half, 20}},
-                     wall[][3] = {{x, half + 4, 16}, {x, half + 4, 0}}, middle[] = {x, half, 16},
-                     along[] = {-1, 0, 0}, out[] = {1, 0, 0};
-        zq_spline* const section = zq_bs_line_2pt(top[0], top[1]);
-        for (zq_spline* part :
-             {zq_bs_carc_ang(middle, along, kRadius, top[1], 0, M_PI / 2), zq_bs_line_2pt(wall[0], wall[1])})
-            zq_bs_merge(section, &part);
-        const ZqOwned<zq_spline> owner(section);
-        Dag_node* const node = DAG_new_surface_node(zq_srf_extr_bs(section, out, 50, 0, 1), "beam");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    };
-    const MoContact first(DagNodeInstance(beam(-50, 15)), MO_CmdContact::AtV, 1),
-        second(DagNodeInstance(beam(60, 40)), MO_CmdContact::AtV, 0);
+    const MoContact first(DagNodeInstance(beam(-50, 15, kRadius)), MO_CmdContact::AtV, 1),
+        second(DagNodeInstance(beam(60, 40, kRadius)), MO_CmdContact::AtV, 0);
     const auto expectFlat = [](const Dag_node* node) {
         const zq_surface& s = *DAG_get_zq_surface(node);
         std::vector<std::array<double, 3>> section;
@@ -617,6 +619,46 @@ TEST_F(DrawnSurfaces, BlendsBetweenBeamsHaveFlatSides) {
         freeform->first = {first}, freeform->second = {second};
         freeform->settings.continuityA = freeform->settings.continuityB = order;
         expectFlat(install(std::move(freeform)).surfaces[0]);
+    }
+}
+
+/// Also between their knots, where an edge that is near enough may sway.
+TEST_F(DrawnSurfaces, BlendsBetweenBeamsAreAsSmoothAsAsked) {
+    const struct { double radius, half, other; } cases[] = {{1, 25, 4}, {1, 25, 8}, {1, 40, 8}, {4, 25, 8}};
+    for (const auto& [radius, half, other] : cases) {
+        SCOPED_TRACE(testing::Message() << radius << ' ' << half << ' ' << other);
+        Dag_node* const sides[] = {beam(-50, 15, radius), beam(60, half, other)};
+        const MoContact first(DagNodeInstance(sides[0]), MO_CmdContact::AtV, 1),
+            second(DagNodeInstance(sides[1]), MO_CmdContact::AtV, 0);
+        const auto turned = [&](const Dag_node* node) {
+            const zq_surface& blend = *DAG_get_zq_surface(node);
+            double most = 0;
+            for (const bool atEnd : {false, true}) {
+                const zq_surface& side = *DAG_get_zq_surface(sides[atEnd]);
+                for (int i = 0; i < 500; ++i) {
+                    double P[4], uv[2];
+                    qxLinear::Vector own, its;
+                    zq_eval2_0normal(atEnd ? blend.u.end() : blend.u.start(),
+                                     std::lerp(blend.v.start(), blend.v.end(), (i + 0.5) / 500), &blend, P,
+                                     own.data());
+                    EXPECT_EQ(qxZQ::closestPoint(&side, P, uv), 0);
+                    zq_eval_srf_n(uv[0], uv[1], &side, its.data());
+                    most = std::max(most, std::asin(std::min(1., cross(own, its).length())));
+                }
+            }
+            return most;
+        };
+        auto plain = std::make_unique<BlendSurface>();
+        plain->first = {first}, plain->second = {second};
+        EXPECT_LE(turned(install(std::move(plain)).surface), get_continuity_angle_tolerance());
+        auto freeform = std::make_unique<FreeformBlend>();
+        freeform->first = {first}, freeform->second = {second};
+        EXPECT_LE(turned(install(std::move(freeform)).surfaces[0]), get_continuity_angle_tolerance());
+
+        auto tooFine = std::make_unique<BlendSurface>();
+        tooFine->first = {first}, tooFine->second = {second};
+        tooFine->tolerances.angle = 1e-9;
+        install(std::move(tooFine), BlendSurface::IsNotSmooth);
     }
 }
 

@@ -244,6 +244,25 @@ TEST(SurfaceOffset, CreasedSeamsOpen) {
     EXPECT_LT(off(*s, *made.surface, 0.5).place, 1.1e-3);
 }
 
+/// Its ends run on into each other, but bend to opposite sides: one end of the offset runs faster than the other.
+TEST(SurfaceOffset, SmoothSeamsStaySmooth) {
+    const double places[][2] = {{0, 0},    {4, 0},     {14, 8},  {42, 37}, {0, 50},
+                                {-42, 37}, {-22, -21}, {-15, 0}, {0, 0}};
+    const Spline ring(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 6, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; i < 9; ++i) std::copy_n(places[i], 2, ring->cv(i));
+    const Surface wall(zq_srf_extr_bs(ring.get(), Z, 40, 0, 1));
+    zq_set_formuv(wall.get());
+    for (const double distance : {1., -1.}) {
+        const OffsetSurface made = MS_offset_surface_fit(*wall, {.distance = distance});
+        ASSERT_EQ(made.status, OffsetSurface::Made);
+        double ends[2][3];
+        for (const bool atEnd : {false, true})
+            zq_eval_srf_n(atEnd ? made.surface->u.end() : made.surface->u.start(), 0.5, made.surface.get(),
+                          ends[atEnd]);
+        EXPECT_LT(zq_v_dist(ends[0], ends[1], 3), 1e-4) << distance;
+    }
+}
+
 /// Wherever the corner of a ring lies, also where it begins.
 TEST(SurfaceOffset, PeriodicRingsOpenAtTheirCrease) {
     for (const int crease : {0, 1, 4}) {

@@ -421,7 +421,7 @@ TEST(SurfaceBlends, LeaveACornerLikeAFan) {
     options.leavesStraight = {true, true};
     const SurfaceBlend blend = MS_blend_joints(first, jointOnEdge(*right, {false, false}), options);
     ASSERT_TRUE(blend.surface);
-    EXPECT_LT(blend.turned, options.tolerances.angle);
+    EXPECT_LT(blend.left.angle, options.tolerances.angle);
     EXPECT_LT(blend.surface->v.spans, 60);
 }
 

@@ -149,8 +149,12 @@ double largestTurn(const zq_surface& a, const zq_surface& b) {
     return most;
 }
 
-/// The derivative that a function has at both ends of its domain, where it runs on from one into the other.
-std::vector<double> derivativeAtSeam(const FittedFunction& f, double step) {
+struct SeamSlopes {
+    std::vector<double> start, end;
+};
+/// The derivatives that a function has at both ends of its domain, where it runs on from one into the other. Where a line bends otherwise
+/// from its seam on, its offset also runs faster or slower there.
+SeamSlopes slopesAtSeam(const FittedFunction& f, double step) {
     constexpr double kDifferences[] = {-11 / 6.0, 3, -1.5, 1 / 3.0};
     std::vector<double> value(f.size), start(f.size), end(f.size);
     for (int k = 0; k < 4; ++k) {
@@ -159,10 +163,15 @@ std::vector<double> derivativeAtSeam(const FittedFunction& f, double step) {
         if (!f.value(f.to - k * step, value.data())) return {};
         zq_V_ApbB(end.data(), -kDifferences[k] / step, value.data(), end.data(), f.size);
     }
-    constexpr double kSmooth = 1e-5;
-    if (!(zq_v_dist(start.data(), end.data(), f.size) < kSmooth * zq_v_len(start.data(), f.size))) return {};
-    for (int c = 0; c < f.size; ++c) start[c] = (start[c] + end[c]) / 2;
-    return start;
+    constexpr double kSame = 1e-5, kCorner = 0.2;
+    const double apart = zq_v_dist(start.data(), end.data(), f.size), speed = zq_v_len(start.data(), f.size),
+                 other = zq_v_len(end.data(), f.size);
+    if (apart < kSame * speed) {
+        for (int c = 0; c < f.size; ++c) start[c] = end[c] = (start[c] + end[c]) / 2;
+    } else if (!(apart * apart < (speed - other) * (speed - other) + kCorner * kCorner * speed * other)) {
+        return {};
+    }
+    return {std::move(start), std::move(end)};
 }
 
 /// Rows of points as a function of one direction.
@@ -174,9 +183,10 @@ std::optional<Polygon> fitAlong(const SurfaceFunction& function, bool v, double 
     rows.from = d.start(), rows.to = d.end();
     rows.size = static_cast<int>(size), rows.dim = 3;
     rows.periodic = d.form == ZQ_FORM_PERIODIC;
-    std::vector<double> atSeam;
-    if (d.form == ZQ_FORM_CLOSED) atSeam = derivativeAtSeam(rows, 1e-3 * (rows.to - rows.from) / d.spans);
-    if (!atSeam.empty()) rows.startDerivative = rows.endDerivative = atSeam.data();
+    SeamSlopes atSeam;
+    if (d.form == ZQ_FORM_CLOSED) atSeam = slopesAtSeam(rows, 1e-3 * (rows.to - rows.from) / d.spans);
+    if (!atSeam.start.empty())
+        rows.startDerivative = atSeam.start.data(), rows.endDerivative = atSeam.end.data();
 
     const std::span<const double> knots(d.knots.data() + d.degree, d.spans - 1);
     const auto fit = [&](int leastCopies, int most) {
@@ -208,8 +218,10 @@ ZqOwned<zq_surface> fitBicubic(const SurfaceFunction& function, double tolerance
         fitAlong(function, false, tolerance, mostU, function.lines(true, across), 3 * across.size());
     if (!alongU) return nullptr;
 
-    // As a matrix, since very many lines go through it.
-    const SampledFit toPoints(*alongU, over.u.form == ZQ_FORM_PERIODIC, 0, alongU->degree);
+    // As a matrix, since very many lines go through it. Slopes have to go on over a seam, and take more places to tell.
+    const bool hasSeam = over.u.form == ZQ_FORM_CLOSED;
+    const SampledFit toPoints(*alongU, over.u.form == ZQ_FORM_PERIODIC, hasSeam,
+                              alongU->degree + (hasSeam ? 4 : 0));
     const int places = static_cast<int>(toPoints.places().size());
     std::vector<double> each(static_cast<size_t>(places) * places);
     for (int i = 0; i < places; ++i) each[static_cast<size_t>(i) * (places + 1)] = 1;

@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "nurbs/closest/closest.h"
@@ -14,6 +15,7 @@
 #include "shapes/fillets/blend_ways.h"
 #include "shapes/fillets/ring_sections.h"
 #include "shapes/fillets/surface_fillets.h"
+#include "shapes/joints/edge_rows.h"
 #include "shapes/joints/joint_shares.h"
 #include "shapes/reading/pinches.h"
 #include "shapes/sweeps/rail_way.h"
@@ -473,34 +475,20 @@ class ProfileMoves {
     std::vector<Knot> m_knots;
 };
 
-/// The largest angle between a side and the surface beside it, where that has to be tangent. Where the edge rests, as in a corner that its
-/// sections leave like a fan, it has no direction that could turn.
-double turnedAlong(const zq_surface& surface, const Joint& side, bool isSecond, const BlendOptions& options) {
-    if (options.orders[isSecond] == JointOrder::Position) return 0;
-    constexpr int kInSpan = 4;
-    const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
-    double most = 0;
+/// What is left of what a side asks, at so many places of each span. Where the edge rests, as in a corner that its sections leave like a fan,
+/// it has no direction that could turn.
+JointDeviation leftBeside(const zq_surface& surface, const Joint& side, bool isSecond,
+                          const BlendOptions& options, int perSpan) {
+    const JointOrder order = options.orders[isSecond];
+    if (order == JointOrder::Position) return {};
+    const auto shareOfSide = [&](const Eigen::Vector3d&, double share) {
+        return std::lerp(options.from[isSecond], options.to[isSecond], share);
+    };
+    std::vector<EdgePlace> places =
+        EdgeRows(surface, {false, isSecond}).places(side, order, perSpan, shareOfSide);
     const double rests = options.tolerances.gap / (surface.v.end() - surface.v.start());
-    constexpr double kInside = 1e-6;           // in corners, each span has its own side's normal
-    for (int i = 0; i < surface.v.spans; ++i)  // from end to end: it turns most there
-        for (int k = 0; k <= kInSpan && knots[i + 1] > knots[i]; ++k) {
-            const double v = std::lerp(knots[i], knots[i + 1],
-                                       std::clamp(double(k) / kInSpan, kInside, 1 - kInside)),
-                         share = (v - surface.v.start()) / (surface.v.end() - surface.v.start());
-            const auto ground =
-                side.at(std::lerp(options.from[isSecond], options.to[isSecond], share), JointOrder::Tangent);
-            double P[4];
-            Vector across, along;
-            if (!ground ||
-                zq_eval2_1(isSecond ? surface.u.end() : surface.u.start(), v, &surface, P, across.data(),
-                           along.data()) != 0 ||
-                along.length() <= rests)
-                continue;
-            Vector normal = cross(across, along);
-            if (ground->normal.length2() > 0 && normal.normalize())
-                most = std::max(most, std::asin(std::min(1., cross(normal, ground->normal).length())));
-        }
-    return most;
+    std::erase_if(places, [=](const EdgePlace& place) { return place.along.norm() <= rests; });
+    return largestFault(places, order, isSecond);
 }
 
 /// In the line's own parameters. Null where that isn't exact.
@@ -517,6 +505,17 @@ SectionFit fitOnLine(const Sections& byLength, const zq_spline& line, double gap
 }
 
 }  // namespace
+
+/// Of what is left, as a share of what is allowed: up to 1 where all is met. What has no tolerance is free.
+static double shareOfAllowed(const JointDeviation& left, const JointDeviation& allowed) {
+    const auto shareOf = [](double its, double most) { return most > 0 ? its / most : 0; };
+    return std::max({shareOf(left.angle, allowed.angle), shareOf(left.curvature, allowed.curvature),
+                     shareOf(left.change, allowed.change)});
+}
+
+bool SurfaceBlend::isWithin(const JointDeviation& tolerances) const {
+    return deviation <= tolerances.gap && shareOfAllowed(left, tolerances) <= 1;
+}
 
 /// Between lines that follow each other in one straight line there is nothing to close.
 static bool hasWidth(const zq_surface& surface) {
@@ -561,8 +560,10 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
     if (options.firstLine)
         if (SectionFit exact = fitOnLine(sections, *options.firstLine, tolerances.gap); exact.surface) {
             const bool isPinched = MS_is_pinched(*exact.surface);
-            return {
-                .surface = std::move(exact.surface), .deviation = exact.deviation, .isPinched = isPinched};
+            return {.surface = std::move(exact.surface),
+                    .deviation = exact.deviation,
+                    .left = {},
+                    .isPinched = isPinched};
         }
     const auto fitOn = [&](int even) {
         const auto rail = even > 0 ? MS_even_rail(0, 1, even) : nullptr;
@@ -571,32 +572,43 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
     };
     SectionFit fit = fitOn(options.evenSpans);
     // An edge that is near enough may still sway, and turn the joint.
-    const auto turnedBy = [&](const SectionFit& made) {
-        return made.surface && tolerances.angle > 0
-                   ? std::max(turnedAlong(*made.surface, *lines.front(), false, options),
-                              turnedAlong(*made.surface, *lines.back(), true, options))
-                   : 0;
+    const auto leftAt = [&](const SectionFit& made, int perSpan) {
+        const JointDeviation both[] = {leftBeside(*made.surface, *lines.front(), false, options, perSpan),
+                                       leftBeside(*made.surface, *lines.back(), true, options, perSpan)};
+        return largest(both);
     };
-    double turned = turnedBy(fit);
+    const auto leftBy = [&](const SectionFit& made) {
+        constexpr int kFew = 4, kMany = 16;
+        constexpr double kFar = 0.5;  // between few places it may be off by twice as much
+        if (!made.surface || tolerances.angle == 0) return JointDeviation{};
+        const JointDeviation left = leftAt(made, kFew);
+        return shareOfAllowed(left, tolerances) < kFar ? left : leftAt(made, kMany);
+    };
+    JointDeviation left = leftBy(fit);
+    double off = shareOfAllowed(left, tolerances);
     constexpr int kTries = 3;
-    for (int i = 0; i < kTries && options.evenSpans == 0 && turned > tolerances.angle; ++i) {
+    for (int i = 0; i < kTries && options.evenSpans == 0 && off > 1; ++i) {
         const double gap = tolerances.gap;
         SectionFit nearer;
         // Where that takes too many spans, something in between may do.
         constexpr double kWorthIt = 0.6;
-        for (double share = std::pow(std::clamp(0.5 * tolerances.angle / turned, 0.01, 0.5), 1.2);
+        for (double share = std::pow(std::clamp(0.5 / off, 0.01, 0.5), 1.2);
              !nearer.surface && share < kWorthIt; share = std::sqrt(share)) {
             tolerances.gap = gap * share;
             nearer = fitOn(0);
         }
         if (!nearer.surface) break;
-        fit = std::move(nearer), turned = turnedBy(fit);
+        fit = std::move(nearer), left = leftBy(fit);
+        // Where a side's curvature leaps, it stays off however near the surface comes.
+        constexpr double kHelps = 0.8;
+        const double before = std::exchange(off, shareOfAllowed(left, tolerances));
+        if (left.angle <= tolerances.angle && off > kHelps * before) break;
     }
     const bool isRough = !fit.surface && options.isShownRough;
-    if (isRough) fit = fitOn(options.mostSpans), turned = turnedBy(fit);
+    if (isRough) fit = fitOn(options.mostSpans), left = leftBy(fit);
     if (fit.surface && !hasWidth(*fit.surface)) return {};
     const bool isPinched = fit.surface && MS_is_pinched(*fit.surface);
-    return {std::move(fit.surface), fit.deviation, turned, isRough, isPinched};
+    return {std::move(fit.surface), fit.deviation, left, isRough, isPinched};
 }
 
 SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,

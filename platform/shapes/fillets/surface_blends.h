@@ -41,10 +41,12 @@ struct BlendOptions {
 struct SurfaceBlend {
     ZqOwned<zq_surface> surface;  ///< null where a line has no ground, or the blend can't follow it
     double deviation = 0;         ///< from the exact sections, at most
-    double turned = 0;            ///< the largest angle at which it leaves what it has to be tangent to
+    JointDeviation left;          ///< of what its sides ask, beside the gap
     bool isRough = false;         ///< it takes more spans than allowed
     bool isPinched =
         false;  ///< sections cross or turn back: there is no room for them as they were asked for
+
+    bool isWithin(const JointDeviation& tolerances) const;
 };
 /// Profiles (may be none) give sections their shape where they lie, in the order of the lines; in between it changes smoothly. They are
 /// followed as far as the sides' tangents and curvatures let them.

@@ -478,8 +478,8 @@ ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans, int degree) {
     return rail;
 }
 
-/// By how much the surface turns out of its sides at most: an edge that is near enough may still sway.
-static double turnedAlong(const zq_surface& surface, const Sections& sections) {
+/// By how much the surface turns out of its sides at most, at so many places of each span: an edge that is near enough may still sway.
+static double turnedAlong(const zq_surface& surface, const Sections& sections, int perSpan) {
     constexpr double kStep = 1e-4;
     const int last = surface.u.cvCount() - 1;
     double most = 0;
@@ -506,9 +506,19 @@ static double turnedAlong(const zq_surface& surface, const Sections& sections) {
         }
     };
     const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
-    for (int i = 0; i < surface.v.spans; ++i) look(knots[i], kStep * (knots[i + 1] - knots[i]));
+    for (int i = 0; i < surface.v.spans; ++i)
+        for (int k = 0; k < perSpan && knots[i + 1] > knots[i]; ++k)
+            look(std::lerp(knots[i], knots[i + 1], double(k) / perSpan), kStep * (knots[i + 1] - knots[i]));
     look(surface.v.end(), -kStep * (surface.v.end() - knots[surface.v.spans - 1]));
     return most;
+}
+
+/// Few places tell what is far off, or far from that.
+static double mostTurned(const zq_surface& surface, const Sections& sections, double allowed) {
+    constexpr int kFew = 3, kMany = 12;
+    constexpr double kNear = 0.65;
+    const double turned = turnedAlong(surface, sections, kFew);
+    return turned < kNear * allowed || turned > allowed ? turned : turnedAlong(surface, sections, kMany);
 }
 
 /// How far the surface lies beside the sections at most. One that only slides along their way makes no difference.
@@ -546,17 +556,22 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
     if (sections.leavesJointsExactly) tolerances.gap *= kNearer;
     SectionFit fit = fitSections(sections, tolerances, options.mostSpans);
     constexpr int kTries = 3;
-    for (int i = 0; i < kTries && fit.surface && options.order > SectionOrder::Position; ++i) {
-        const double turned = turnedAlong(*fit.surface, sections);
+    const double allowed =
+        0.9 * options.angle;  // an edge that slides along a corner finds it turned a little
+    for (int i = 0; fit.surface && options.order > SectionOrder::Position; ++i) {
+        const double turned = mostTurned(*fit.surface, sections, allowed);
         // Nobody sees so slight a crease, but an offset comes apart there. Those that stay then are the sections' own.
         const bool isCreased =
             !sections.leavesJointsExactly && !MS_creases(*fit.surface, true, kCloseJoint.angle).empty();
-        if (turned <= options.angle && !isCreased) break;
+        if (turned <= allowed && !isCreased) return fit;
         sections.leavesJointsExactly |= isCreased;
-        tolerances.gap *=
-            turned > options.angle ? std::clamp(0.5 * options.angle / turned, 0.01, 0.5) : kNearer;
-        SectionFit nearer = fitSections(sections, tolerances, options.mostSpans);
-        if (!nearer.surface) break;
+        tolerances.gap *= turned > allowed ? std::clamp(0.5 * options.angle / turned, 0.01, 0.5) : kNearer;
+        SectionFit nearer;
+        if (i < kTries) nearer = fitSections(sections, tolerances, options.mostSpans);
+        if (!nearer.surface) {
+            isRough = turned > options.angle;
+            return fit;
+        }
         fit = std::move(nearer);
     }
     isRough = !fit.surface && options.isShownRough;
@@ -566,9 +581,9 @@ SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& 
                                     looser * tolerances.curvature, 0};
         if (fit = fitSections(sections, within, options.mostSpans); !fit.surface) continue;
         // The search counts what slides along the way, too, so it may have come near enough all the same.
-        isRough =
-            options.order > SectionOrder::Tangent || offBeside(*fit.surface, sections) > options.gap ||
-            (options.order == SectionOrder::Tangent && turnedAlong(*fit.surface, sections) > options.angle);
+        isRough = options.order > SectionOrder::Tangent || offBeside(*fit.surface, sections) > options.gap ||
+                  (options.order == SectionOrder::Tangent &&
+                   mostTurned(*fit.surface, sections, options.angle) > options.angle);
         return fit;
     }
     return onEven(options.mostSpans);

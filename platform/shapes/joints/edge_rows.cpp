@@ -219,7 +219,26 @@ void takeLarger(JointDeviation& a, const JointDeviation& b) {
          std::max(a.change, b.change)};
 }
 
+JointDeviation beyondDoubt(const JointDeviation& off, const EdgePlace& place) {
+    const JointDeviation& doubt = place.ground.doubt;
+    return {off.gap - doubt.gap, off.angle - doubt.angle, off.curvature - doubt.curvature,
+            off.change - doubt.change};
+}
+
+double widestOf(std::span<const EdgePlace> places) {
+    double widest = 0;
+    for (const EdgePlace& p : places) widest = std::max(widest, p.width());
+    return widest;
+}
+
 }  // namespace
+
+JointDeviation largestFault(std::span<const EdgePlace> places, JointOrder order, bool atEnd) {
+    const double widest = widestOf(places);
+    JointDeviation all;
+    for (const EdgePlace& p : places) takeLarger(all, beyondDoubt(deviationAt(p, order, atEnd, widest), p));
+    return all;
+}
 
 JointDeviation largest(std::span<const JointDeviation> deviations) {
     JointDeviation all;
@@ -237,14 +256,11 @@ std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointT
     std::vector<JointDeviation> spans(rows.along().spans);
     if (places.empty()) spans.assign(spans.size(), {kInfinite, kInfinite, kInfinite, kInfinite});
     if (faults) *faults = spans;
-    double widest = 0;
-    for (const EdgePlace& p : places) widest = std::max(widest, p.width());
+    const double widest = widestOf(places);
     for (const EdgePlace& p : places) {
-        const JointDeviation off = deviationAt(p, order, task.edge.atEnd, widest), &doubt = p.ground.doubt;
+        const JointDeviation off = deviationAt(p, order, task.edge.atEnd, widest);
         takeLarger(spans[p.span], off);
-        if (faults)
-            takeLarger((*faults)[p.span], {off.gap - doubt.gap, off.angle - doubt.angle,
-                                           off.curvature - doubt.curvature, off.change - doubt.change});
+        if (faults) takeLarger((*faults)[p.span], beyondDoubt(off, p));
     }
     return spans;
 }
@@ -253,15 +269,14 @@ JointDeviation measureCorners(const zq_surface& surface, const JointTask& task, 
     const std::vector<EdgePlace> places =
         EdgeRows(surface, task.edge)
             .places(task.joint, JointOrder::Tangent, 1, [](const Vector3d&, double share) { return share; });
-    double widest = 0;
-    for (const EdgePlace& p : places) widest = std::max(widest, p.width());
+    const double widest = widestOf(places);
     const JointOrder order = std::min(task.order, JointOrder::Tangent);
     JointDeviation all;
     for (const EdgePlace& p : places) {
         if (!p.isCorner) continue;
         const JointDeviation off = deviationAt(p, order, task.edge.atEnd, widest);
         takeLarger(all, off);
-        if (fault) takeLarger(*fault, {off.gap - p.ground.doubt.gap, off.angle - p.ground.doubt.angle});
+        if (fault) takeLarger(*fault, beyondDoubt(off, p));
     }
     return all;
 }

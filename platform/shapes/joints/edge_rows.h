@@ -103,6 +103,8 @@ class EdgeRows {
 /// belong together.
 double nearestShare(const JointTask& task, const Eigen::Vector3d& place, double share);
 
+/// Of all these places of one edge, beyond what the ground contradicts itself by.
+JointDeviation largestFault(std::span<const EdgePlace> places, JointOrder order, bool atEnd);
 /// The largest deviation in each span of the edge. `faults` are what is left of them where the ground contradicts itself.
 std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointTask& task, JointOrder order,
                                          std::vector<JointDeviation>* faults = nullptr);

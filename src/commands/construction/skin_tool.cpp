@@ -161,7 +161,8 @@ int SkinTool::run() {
     ZqOwned<zq_surface> made;
     const auto take = [&](SurfaceBlend blend) {
         if (!blend.surface) return false;
-        gap = blend.deviation, angle = blend.turned, isFolded = blend.isPinched;
+        gap = blend.deviation, angle = blend.left.angle, curvature = blend.left.curvature,
+        isFolded = blend.isPinched;
         made = std::move(blend.surface);
         MO_subdivide_skin(*made, subdivisions);
         return true;
@@ -181,8 +182,7 @@ int SkinTool::run() {
     if (!made) return NoSurface;
     showAll(surfaces, MS_parts_between_creases(std::move(made), tolerances.angle), "skin");
     gather(group, {surfaces.begin(), surfaces.end()}, "Skin");
-    constexpr double kNear = 2;  // tolerances
-    const bool isSmooth = gap <= kNear * tolerances.apart && angle <= kNear * tolerances.angle;
+    const bool isSmooth = gap <= tolerances.apart && angle <= tolerances.angle;
     return isSmooth && !isFolded ? 0 : IsNotSmooth;
 }
 

@@ -19,7 +19,7 @@ struct SkinTool final : CommandOf<SkinTool>, SkinOptions {
 
     Tolerances tolerances;  ///< of joints, and for corners
 
-    /// How far joints are off after the last run. Between two rings curvatures are built, not measured.
+    /// How far joints are off after the last run.
     double gap = 0, angle = 0, curvature = 0;
 
     template <class Io>

@@ -5,7 +5,7 @@
 
 #include "commands/commands.h"
 #include "commands/fillets/chain_ways.h"
-#include "commands/plain_surfaces.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/registry.h"
 #include "events/events.h"
 #include "geometry/joint_neighbours.h"
@@ -107,10 +107,11 @@ int BlendSurface::run() {
     SurfaceBlend blend =
         MS_blend_joints(joints[0], joints[1], options, {}, a.isSmoothRing() && b.isSmoothRing());
     if (!blend.surface || blend.isPinched) return HasNoBlend;
-    MO_make_plain(blend.surface.get(), command()->surfaces, {tolerances.gap, tolerances.angle});
+    const bool isSmooth = blend.isWithin(options.tolerances) &&
+                          MO_make_blend_plain(*blend.surface, command()->surfaces, joints, options);
     const char* name = first[0]->node() ? DAG_get_name(first[0]->node()) : nullptr;
-    return show(surface, blend.surface.release(),
-                name && *name ? (std::string(name) + "_blend").c_str() : "blend")
-               ? 0
-               : HasNoBlend;
+    if (!show(surface, blend.surface.release(),
+              name && *name ? (std::string(name) + "_blend").c_str() : "blend"))
+        return HasNoBlend;
+    return isSmooth ? 0 : IsNotSmooth;
 }

@@ -8,7 +8,7 @@
 
 struct BlendSurface final : CommandOf<BlendSurface> {
     static constexpr int kNumber = 8;
-    enum Status : int { HasNoChain = -2, IsApart = 1, HasNoBlend = 2 };
+    enum Status : int { HasNoChain = -2, IsApart = 1, HasNoBlend = 2, IsNotSmooth = 3 };
 
     /// Places that belong together, one on each chain. Closed chains begin there. Where users have chosen none, they lie side by side, and
     /// both chains run the same way, whichever of them is reversed.

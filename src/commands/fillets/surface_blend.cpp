@@ -8,7 +8,6 @@
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
 #include "commands/new_parameters.h"
-#include "commands/plain_surfaces.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
 #include "geometry/joint_neighbours.h"
@@ -59,9 +58,10 @@ bool goesFromEndToEnd(const FilletSettings& settings) {
                                 FilletSettings::isAlongEdges);
 }
 
-/// Without weights and of low degree, it has to meet its sides anew.
-bool makePlain(zq_surface& blend, CommandSurfaces kind, const Joint (&joints)[2],
-               const BlendOptions& options) {
+}  // namespace
+
+bool MO_make_blend_plain(zq_surface& blend, CommandSurfaces kind, const Joint (&joints)[2],
+                         const BlendOptions& options) {
     if (kind == CommandSurfaces::AsBuilt) return true;
     MO_make_plain(&blend, kind, {options.tolerances.gap, options.tolerances.angle});
     std::vector<JointTask> tasks;
@@ -71,8 +71,6 @@ bool makePlain(zq_surface& blend, CommandSurfaces kind, const Joint (&joints)[2]
                              std::min(options.orders[atEnd], JointOrder::Curvature)});
     return tasks.empty() || MO_join_sweep(blend, tasks, options.tolerances, options.mostSpans).reached;
 }
-
-}  // namespace
 
 template class CommandOf<FreeformBlend>;
 template class CommandOf<ProfileBlend>;
@@ -146,9 +144,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     options.evenSpans = settings.hasExplicitControl ? settings.evenSpans : 0;
     SurfaceBlend blend = MS_blend_joints(joints[0], joints[1], options, profiles, isClosed);
     if (!blend.surface) return HasNoSurface;
-    const bool isNear =
-        blend.deviation <= 2 * options.tolerances.gap && blend.turned <= 2 * options.tolerances.angle;
-    int status = isNear && !blend.isPinched ? 0 : IsNotSmooth;
+    int status = blend.isWithin(options.tolerances) && !blend.isPinched ? 0 : IsNotSmooth;
 
     FilletEnds ends[] = {FilletEnds(settings.tolerances), FilletEnds(settings.tolerances)};
     for (const int i : {0, 1}) {
@@ -162,7 +158,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     FilletSettings::Finished done = settings.finished(std::move(made));
     if (blend.isRough || !done.areAsAsked) status = HasTooManySpans;
     for (const auto& surface : done.surfaces)
-        if (!makePlain(*surface, this->command()->surfaces, joints, options) && status == 0)
+        if (!MO_make_blend_plain(*surface, this->command()->surfaces, joints, options) && status == 0)
             status = IsNotSmooth;
     const std::string name = done.surfaces.size() > 1 ? "_piece" : "_srf";
     this->showAll(surfaces, std::move(done.surfaces), (Kind::kName + name).c_str());

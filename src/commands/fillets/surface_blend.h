@@ -4,9 +4,14 @@
 
 #include "commands/command.h"
 #include "commands/fillets/settings.h"
+#include "commands/plain_surfaces.h"
 #include "shapes/fillets/surface_blends.h"
 
 class MoMultiContact;
+
+/// Where a blend has to do without weights and high degrees, it meets its sides anew. False where it can't.
+bool MO_make_blend_plain(zq_surface& blend, CommandSurfaces kind, const Joint (&joints)[2],
+                         const BlendOptions& options);
 
 /// What both kinds share.
 template <class Kind>
