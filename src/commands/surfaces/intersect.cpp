@@ -14,6 +14,7 @@
 #include "commands/surfaces/other_meetings.h"
 #include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
+#include "geometry/trims/trim_records.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
@@ -207,12 +208,22 @@ void letReturn(const DrawnSources& now, DrawnSources& sources) {
         sources[i].node = now[i].node, sources[i].place = now[i].place;
 }
 
+/// They run where the face was cut off before it came into this body.
+void leaveOutLinesOnNothing(Side& side, double tolerance) {
+    for (MetSurface& surface : side.surfaces)
+        if (const auto left = surface.lines.empty() ? nullptr : MO_left_below(side.whole, surface.its.node))
+            std::erase_if(surface.lines, [&](const MetLine& line) {
+                return MO_uv_stretches_in_faces(line.curve.spline.get(), left->ring.get(), tolerance).empty();
+            });
+}
+
 /// False where the other one meets nothing of it, and all stays as it is.
 bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double together,
             const DrawingOfCommand& drawing) {
     std::vector<MetSurface>& surfaces = side.surfaces;
     if (areBodies)
         drawing.keepFirst(MO_take_flush_lines(surfaces, side.uncut, side.drawn, side.counts), side.drawn);
+    if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, together / kWide);
     const auto wereLeftWhole = UncutFaces::leftWhole(side.drawn);
     if (surfaces.size() > 1) MO_leave_out_touched(surfaces, side.uncut, side.drawn);
     DrawnSources now;
@@ -235,9 +246,10 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose());
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
-    ofCutters.isInside = [&](const Dag_node* node) {
+    ofCutters.isInside = [&](Dag_node* node) -> std::optional<bool> {
         const auto its = numbers.find(node);
-        return its == numbers.end() ? std::nullopt : amongCutters(surfaces[its->second]).isBehind;
+        if (its != numbers.end()) return amongCutters(surfaces[its->second]).isBehind;
+        return MO_has_gone_below(side.whole, node) ? std::optional(false) : std::nullopt;
     };
     std::vector<size_t> known;
     const auto bodiesAmong = [&]() -> const std::vector<size_t>& {
@@ -251,11 +263,14 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
                bodiesAmong()[first->second] == bodiesAmong()[second->second];
     };
     CurvesByNode lines = takeLines(surfaces, ofCutters.inputs);
-    if (!MO_draw_on_each(side.drawn, std::move(lines), ofCutters, drawing)) return false;
+    const bool isDrawn = MO_draw_on_each(side.drawn, std::move(lines), ofCutters, drawing);
+    const bool isOnlyLooking =
+        areBodies && side.drawn.empty();  // where they lie tells what is meant once they meet
+    if (!isDrawn && !isOnlyLooking) return false;
     if (surfaces.size() > 1 && !surfaces[0].isCopy())
         side.uncut.follow(MO_faces_of_body(surfaces, amongCutters, side.drawn), wereLeftWhole,
                           {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
-    return true;
+    return isDrawn;
 }
 
 /// No copy ends elsewhere than its original any more. What was cut off some of them goes by where these lie.
@@ -381,6 +396,10 @@ bool Intersect::isBeyondSheet(const Dag_node* face) const {
     };
     if (DAG_is_trimmed_away(face))
         return std::ranges::any_of(onTarget, isBoundary) || std::ranges::any_of(onFirst, isBoundary);
+    return isHiddenThere(face);
+}
+
+bool Intersect::isHiddenThere(const Dag_node* face) const {
     return uncutTarget.isHiddenThere(face, onTarget) || uncutFirst.isHiddenThere(face, onFirst);
 }
 
@@ -397,8 +416,11 @@ int Intersect::run() {
                (haveOthers && !MO_cuts_by_other_meetings(its.whole).empty());
     };
     const auto surfacesOf = [&](const DagNodeInstance& whole, const Side& its, const Side& other) {
-        return MO_surfaces_below(whole, its.drawn, !its.others.empty(),
-                                 hasCut(its, other) ? &toolStages : nullptr);
+        std::vector<SurfaceInWorld> all = MO_surfaces_below(whole, its.drawn, !its.others.empty(),
+                                                            hasCut(its, other) ? &toolStages : nullptr);
+        std::erase_if(all,
+                      [&](const SurfaceInWorld& each) { return MO_has_gone_below(its.whole, each.node); });
+        return all;
     };
     const std::vector<SurfaceInWorld> targets = surfacesOf(target.place(), below, above);
     std::vector<SurfaceInWorld> cutters;
@@ -445,7 +467,11 @@ int Intersect::run() {
                                                      known->inputCount == 1 ? nullptr : known);
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
-    if (!drawOn(below, above, areBodies, isNew, together, drawing)) return 1;
+    if (!drawOn(below, above, areBodies, isNew, together, drawing)) {
+        if (areBodies && onTarget.empty() && onFirst.empty())
+            drawOn(above, below, areBodies, isNew, together, drawing);
+        return 1;
+    }
     bool areOthersDone = true;
     if (areCopies)
         areOthersDone = !below.doesEnclose() || followOnCopies(above, below, together, drawing);

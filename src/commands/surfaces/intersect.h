@@ -64,6 +64,8 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
     bool doesPartBoth(const Dag_node* surface, const Dag_node* other) const;
     /// Nothing of the face is seen, as it lies beyond such a sheet.
     bool isBeyondSheet(const Dag_node* face) const;
+    /// Users have hidden the face, as all of it lies where they have cut off its body.
+    bool isHiddenThere(const Dag_node* face) const;
     /// A plane takes the place of a surface, and a surface that of the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& now) override;

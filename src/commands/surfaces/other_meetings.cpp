@@ -1,9 +1,14 @@
 #include "commands/surfaces/other_meetings.h"
 
 #include <algorithm>
+#include <iterator>
+#include <set>
 
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/stages.h"
+#include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
 
 namespace {
@@ -51,6 +56,38 @@ std::vector<const MO_Curve_on_Surface*> MO_cuts_by_other_meetings(const Dag_node
         for (const MO_Curve_on_Surface* const line : meeting.onOther.lines)
             if (line && line->surfaceNode && MO_cos_is_trim_boundary(line)) cuts.push_back(line);
     return cuts;
+}
+
+/// Of what lies below the group, and holds the face.
+static std::vector<Meeting> meetingsBelow(const Dag_node* group, const Dag_node* face) {
+    std::vector<Meeting> meetings;
+    for (const Dag_node* body = face; body && body != group; body = DAG_get_parent(body))
+        std::ranges::copy(otherMeetingsOf(body), std::back_inserter(meetings));
+    return meetings;
+}
+
+std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* face) {
+    std::set<int> stages;
+    if (DAG_get_trim_face_list(face) > 0)
+        for (const Meeting& meeting : meetingsBelow(group, face))
+            for (const MO_Curve_on_Surface* const line : meeting.onBody.lines)
+                if (line && line->surfaceNode == face && MO_cos_is_trim_boundary(line))
+                    stages.insert(int(line->trimStage) + 1);
+    if (stages.empty()) return nullptr;
+    TrimReplay replay(face);
+    const int last = *stages.rbegin();
+    for (int stage = 1; stage < last; ++stage)
+        if (!stages.contains(stage)) replay.replace(stage, {});
+    replay.cutTo(last);
+    return replay.share();
+}
+
+bool MO_has_gone_below(const Dag_node* group, Dag_node* face) {
+    const auto isHiddenBy = [=](const Meeting& meeting) { return meeting.command.isHiddenThere(face); };
+    if (DAG_get_disp_invisible(face) && std::ranges::any_of(meetingsBelow(group, face), isHiddenBy))
+        return true;
+    const auto left = MO_left_below(group, face);
+    return left && !left->ring;
 }
 
 std::vector<std::pair<MO_Curve_on_Surface*, size_t>> MO_lines_elsewhere(const Dag_node* body,

@@ -1,16 +1,24 @@
 // Several commands may have one body meet others, as where there is one for each plate that a drill comes to. Each has to know what users
 // have cut along the lines of the others.
 #pragma once
+#include <memory>
 #include <utility>
 #include <vector>
 
 #include "commands/drawn_sources.h"
 #include "commands/trim/body_cuts.h"
 
+struct TrimFaces;
+
 /// What others have drawn on the body. None where users have cut it along nothing of that.
 std::vector<BodyCuts::Other> MO_lines_of_other_meetings(const Dag_node* body);
 /// What others have drawn on all that the body meets, where users have cut that along it.
 std::vector<const MO_Curve_on_Surface*> MO_cuts_by_other_meetings(const Dag_node* body);
+/// Users have united bodies, or cut them out of each other, and have put them into this group since. What they have left of the face then,
+/// with the curves where they are now. Null is all of it.
+std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* face);
+/// That is nothing: they have cut off all of it, or hidden it, as it lay where the others were cut off.
+bool MO_has_gone_below(const Dag_node* group, Dag_node* face);
 /// What the same surfaces of a body have drawn on others, with their numbers among these.
 std::vector<std::pair<MO_Curve_on_Surface*, size_t>> MO_lines_elsewhere(const Dag_node* body,
                                                                         const DrawnSources& among);

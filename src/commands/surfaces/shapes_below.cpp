@@ -165,7 +165,7 @@ void goOnAsPieces(const DrawnOnOne& drawn, const PieceSides& former) {
 /// The trims along its windows go on without them, until they come back. Where all of the plate is on one side of what cut it, so are the
 /// pieces that were picked there.
 void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
-    const Dag_node* const plate = drawn.curves.empty() ? nullptr : drawn.curves[0]->surfaceNode;
+    Dag_node* const plate = drawn.curves.empty() ? nullptr : drawn.curves[0]->surfaceNode;
     if (ofInputs.bodies && isPartOfAbsent(plate)) return;  // a copy that waits comes back as it was
     if (ofInputs.isInside && !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(plate))
         if (const std::optional<bool> isInside = ofInputs.isInside(plate)) {

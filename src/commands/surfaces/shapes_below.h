@@ -58,7 +58,7 @@ struct DrawnOnEach {
     /// Of each input, in which direction it goes through surfaces, or back. None where that can't be told.
     std::vector<qxLinear::Vector> ways = {};
     /// Whether all of a surface that nothing is drawn on any more lies in what cut it. Nothing where that can't be told.
-    std::function<std::optional<bool>(const Dag_node* surface)> isInside = {};
+    std::function<std::optional<bool>(Dag_node* surface)> isInside = {};
     /// Whether two of the surfaces hang together.
     std::function<bool(const Dag_node*, const Dag_node*)> areOneBody = {};
     /// Where both are bodies, either lies in the other one or beside it when they don't meet. Else nobody knows what has become of a cut

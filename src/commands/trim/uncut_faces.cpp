@@ -53,29 +53,35 @@ std::optional<CutPart> partCutOff(const std::vector<const MO_Curve_on_Surface*>&
                                                                    : std::nullopt;
 }
 
-/// The same by all that is seen: a hidden sole is neither cut nor left whole.
-std::optional<CutPart> partCutOffSeen(const DrawnLines& drawn) {
+/// A hidden sole is neither cut nor left whole. Others were cut before all of their body was hidden.
+std::optional<CutPart> partCutOffKnown(const DrawnLines& drawn) {
     std::vector<const MO_Curve_on_Surface*> lines;
     for (const MO_Curve_on_Surface* line : drawn)
-        if (line && !DAG_get_disp_invisible(line->surfaceNode)) lines.push_back(line);
+        if (line && (MO_cos_is_trim_boundary(line) || !DAG_get_disp_invisible(line->surfaceNode)))
+            lines.push_back(line);
     return partCutOff(lines);
 }
 
-/// A stage that takes all of the surface or nothing, by where that lies, and is cut once the line is drawn. It is its user's, like those
-/// of the other faces.
+/// A further one, which is its user's, like those of the other faces.
+void addStageAlong(const std::vector<MO_Curve_on_Surface*>& lines, TrimStage stage) {
+    Dag_node* const surface = lines[0]->surfaceNode;
+    const int number = DAG_get_trim_face_list(surface) + 1;
+    for (MO_Curve_on_Surface* const line : lines) line->flags |= COS_USERS_TRIM;
+    TrimReplay replay(surface);
+    replay.replace(number, std::move(stage));
+    replay.cutTo(number);
+    replay.install();
+    MO_trim_cmd_ensure(surface, true);
+}
+
+/// A stage that takes all of the surface or nothing, by where that lies, and is cut once the line is drawn.
 void trimBesideLine(MO_Curve_on_Surface* line, const CutPart& part, bool isSurfaceInside) {
     Dag_node* const surface = line->surfaceNode;
     MO_record_trim_selectors_from_faces(surface);
-    const int stage = DAG_get_trim_face_list(surface) + 1;
-    DAG_let_curve_join_trim(line, uint32_t(stage - 1));
+    DAG_let_curve_join_trim(line, uint32_t(DAG_get_trim_face_list(surface)));
     DAG_let_curve_lie_beside(line, isSurfaceInside);
-    line->flags |= COS_USERS_TRIM;
     const auto [u, v] = middleOf(*DAG_get_zq_surface(surface));
-    TrimReplay replay(surface);
-    replay.replace(stage, {part.side, {{u, v, {MO_trim_edge_beside(line, part.isInside)}}}});
-    replay.cutTo(stage);
-    replay.install();
-    MO_trim_cmd_ensure(surface, true);
+    addStageAlong({line}, {part.side, {{u, v, {MO_trim_edge_beside(line, part.isInside)}}}});
 }
 
 MO_Curve_on_Surface* newLineBeside(const FaceOfBody& face, const CutPart& part) {
@@ -134,7 +140,7 @@ bool UncutFaces::isHiddenSince(const Dag_node* face) const {
 
 bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) const {
     if (!isHiddenSince(face)) return false;
-    const std::optional<CutPart> part = partCutOffSeen(drawn);
+    const std::optional<CutPart> part = partCutOffKnown(drawn);
     const std::vector<Dag_node*>& there = part && part->isInsideGone() ? inside : outside;
     return part && std::ranges::find(there, face) != there.end();
 }
@@ -172,14 +178,24 @@ using LinesByFace = std::unordered_map<const Dag_node*, std::vector<const MO_Cur
 
 /// The other body has come to cross it, and nobody has cut it yet.
 void cutOff(const CutPart& part, Dag_node* face, const DrawnLines& drawn) {
+    std::vector<MO_Curve_on_Surface*> lines;
     std::vector<trim_selector> picks;
     for (MO_Curve_on_Surface* line : drawn)
         if (line && line->surfaceNode == face && isLeftWhole(line) &&
-            MO_cos_inside(line) != CosInside::Unknown)
+            MO_cos_inside(line) != CosInside::Unknown) {
+            lines.push_back(line);
             picks.emplace_back().edges.push_back(MO_trim_edge_beside(line, part.isInside));
+        }
     if (picks.empty()) return;
     MO_cmd_current()->object->declare();  // picks ask who draws the curves
-    trimBeside(face, part.side, picks);
+    if (!DAG_get_trim_face(face) || MO_are_trims_up_to_date(face)) {
+        trimBeside(face, part.side, picks);
+        return;
+    }
+    // Others have still to cut it where it is now.
+    for (MO_Curve_on_Surface* const line : lines)
+        DAG_let_curve_join_trim(line, uint32_t(DAG_get_trim_face_list(face)));
+    addStageAlong(lines, {part.side, std::move(picks)});
 }
 
 using WereInside = std::unordered_map<const Dag_node*, bool>;
@@ -193,7 +209,7 @@ void hideFurtherCopies(const std::vector<FaceOfBody>& faces, const WereInside& w
                !wereInside.contains(face.node) && !areSpared.contains(face.node);
     };
     if (std::ranges::none_of(faces, isFurther)) return;
-    const std::optional<CutPart> part = partCutOffSeen(drawn);
+    const std::optional<CutPart> part = partCutOffKnown(drawn);
     if (!part) return;
     const auto isLeft = [&](const Dag_node* face) {
         return !linesOn.contains(face) && !DAG_get_disp_invisible(face) && !DAG_is_hidden_by_ancestor(face);

@@ -1,6 +1,7 @@
 #include "geometry/trims/pick_insides.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "geometry/trims/cut.h"
 #include "geometry/trims/region_shapes.h"
@@ -11,11 +12,21 @@
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/uv_regions.h"
 
-/// Of each region, whether any of the curves has it on its inside.
-static std::vector<bool> areInsideAny(const TrimCut& cut) {
+/// Of each region, whether any of the curves has it on its inside. Earlier trims may have parted it from all of them.
+static std::vector<bool> areInsideAny(const Dag_node* surface, const TrimCut& cut) {
+    const auto insidesOf = [](const TrimCut& its) {
+        std::vector<size_t> numbers;
+        for (size_t i = 0; i < its.curves.size(); ++i)
+            std::ranges::copy(its.regionsInside(i), std::back_inserter(numbers));
+        return numbers;
+    };
     std::vector<bool> areInside(cut.regions.size(), false);
-    for (size_t i = 0; i < cut.curves.size(); ++i)
-        for (const size_t region : cut.regionsInside(i)) areInside[region] = true;
+    for (const size_t region : insidesOf(cut)) areInside[region] = true;
+    const std::vector<size_t> apart = cut.regionsApart();
+    if (apart.empty()) return areInside;
+    const TrimCut whole(surface, nullptr, cut.curves);
+    const std::vector<size_t> insides = insidesOf(whole);
+    for (const size_t region : apart) areInside[region] = cut.liesIn(region, whole, insides);
     return areInside;
 }
 
@@ -26,7 +37,7 @@ bool isCutBeside(const Dag_node* surface, int stage, const std::vector<MO_Curve_
     const TrimCut cut(surface, before ? before->ring.get() : nullptr, curves);
     std::vector<nurbs::Region> left;
     zq_for_ring(after->ring.get(), [&](const zq_face* face) { left.emplace_back(face); });
-    const std::vector<bool> areInside = areInsideAny(cut);
+    const std::vector<bool> areInside = areInsideAny(surface, cut);
     for (size_t i = 0; i < cut.regions.size(); ++i) {
         double u, v;
         if (!region_shapes::findInside(cut.regions[i].get(), u, v)) continue;
@@ -43,7 +54,7 @@ TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Cu
     replay.cutTo(stage - 1);
     if (replay.leavesNothing()) return TrimStatus::NothingCutOff;
     const TrimCut cut(surface, replay.faces(), curves);
-    const std::vector<bool> areInside = areInsideAny(cut);
+    const std::vector<bool> areInside = areInsideAny(surface, cut);
     TrimWish wish{TrimSide::Discard, {}};
     for (size_t i = 0; i < cut.regions.size(); ++i)
         if (double u, v;

@@ -1,0 +1,89 @@
+// Bodies that were united, grouped, and then cut out of a block or united with it: two commands cut their faces. They stay closed wherever
+// the group, or one of them, is dragged.
+#include "united_bodies.h"
+
+namespace {
+
+using namespace scene_test;
+using qxLinear::Point;
+
+class GroupedBodies : public UnitedBodies {
+ protected:
+    static constexpr Box kBlock{{0, 0, 0}, {100, 60, 30}};
+    /// Those that are hidden have gone already.
+    void cutShown(Dag_node* body, const Solid& other, bool goesInside) {
+        for (Dag_node* const face : childrenOf(body))
+            if (!DAG_get_disp_invisible(face)) cutAtOnce(face, other, goesInside);
+    }
+};
+
+TEST_F(GroupedBodies, StayClosedWhereverTheyAreDragged) {
+    enum Node { First, Both };
+    struct Case {
+        const char* name;
+        bool isBoss;
+        bool isApart;  ///< at first, as the status tells
+        Box first, second;
+        std::vector<std::pair<Node, Point>> moves;
+    };
+    const Box wide{{30, 15, 20}, {60, 40, 40}}, narrow{{50, 20, 25}, {75, 35, 35}};
+    const std::vector<std::pair<Node, Point>> about{
+        {Both, {0, 0, 10}}, {Both, {0, 0, 0}}, {Both, {-42, 0, 3}}, {Both, {0, 0, 50}}, {Both, {0, 0, 0}}};
+    for (const Case& its :
+         {Case{"pocket", false, false, wide, narrow, about}, Case{"boss", true, false, wide, narrow, about},
+          Case{"boss that lay in the block",
+               true,
+               true,
+               {{30, 15, 5}, {60, 40, 20}},
+               {{50, 20, 8}, {75, 35, 25}},
+               {{Both, {0, 0, 12}}, {Both, {0, 0, 0}}, {Both, {0, 30, 0}}, {Both, {0, 0, 0}}}},
+          Case{"one that comes to part a face of the other",
+               false,
+               false,
+               {{-9, 28, 21}, {31, 65, 38}},
+               {{15, 22, 7}, {26, 46, 28}},
+               {{First, {0, 14, -11}}, {First, {0, 0, 0}}}}})
+        for (const bool isBlockFirst : {false, true}) {
+            SCOPED_TRACE(std::string(its.name) + (isBlockFirst ? ", block first" : ""));
+            Dag_node *const block = draw(kBlock), *const first = draw(its.first),
+                            *const second = draw(its.second), *const both = make("both");
+            meet(first, second);
+            cut(first, its.second), cut(second, its.first);
+            for (Dag_node* const each : {first, second}) DAG_group_general(both, each, true, true);
+            auto made = std::make_unique<Intersect>();
+            made->first = isBlockFirst ? block : both, made->target = isBlockFirst ? both : block;
+            made->isOnBoth = true, made->tolerance = 1e-3;
+            install(std::move(made), its.isApart);
+            cutAtOnce(block, [&](const Point& at) { return std::min(its.first(at), its.second(at)); });
+            for (Dag_node* const each : {first, second}) cutShown(each, kBlock, its.isBoss);
+            MSG_send_update();
+
+            const auto expect = [&](const char* when) {
+                const auto place = [](const Dag_node* node) {
+                    return Point(DAG_transform_get(node).translation);
+                };
+                const auto now = [&](const Box& box, const Dag_node* node) {
+                    return box.moved(place(node)).moved(place(both));
+                };
+                const Box a = now(its.first, first), b = now(its.second, second);
+                Box shared = a;
+                for (const int i : {0, 1, 2})
+                    shared.low[i] = std::max(a.low[i], b.low[i]),
+                    shared.high[i] = std::min(a.high[i], b.high[i]);
+                const double common = kBlock.common(a) + kBlock.common(b) - kBlock.common(shared),
+                             own = a.common(a) + b.common(b) - a.common(b);
+                EXPECT_NEAR(volumes(), 180000 + (its.isBoss ? own : 0) - common, 0.1)
+                    << when << " " << place(both)[0] << " " << place(both)[1] << " " << place(both)[2];
+            };
+            expect("drawn");
+            for (const auto& [node, by] : its.moves) {
+                edit([&] { moveTo(node == First ? first : both, by); });
+                expect("moved");
+            }
+            for (size_t i = 0; i < its.moves.size(); ++i) undo(), expect("undone");
+            TearDown(), SetUp();
+            faces.clear();
+        }
+}
+
+}  // namespace
