@@ -103,17 +103,18 @@ class Laying {
         for (auto& [name, region] : found) all.push_back(std::move(region));
         return all;
     }
+    /// Both sides of a crease that fades out there are one curve.
     bool isTouch(const Vertex& vertex) const {
         constexpr double kTouch = 0.02;
-        std::vector<Vector> ways;
-        for (const auto& [edge, isEnd] : vertex.ends) {
-            Vector way = derivativesAt(*m_graph.edges[edge].curve, isEnd)[1];
-            way.normalize();
-            if (isEnd) way = -way;
-            if (std::ranges::any_of(ways, [&](const Vector& its) { return (its - way).length() < kTouch; }))
-                return true;
-            ways.push_back(way);
-        }
+        const auto touch = [&](const std::pair<int, bool>& one, const std::pair<int, bool>& other) {
+            const Edge &a = m_graph.edges[one.first], &b = m_graph.edges[other.first];
+            const bool areOne = a.source == b.source && a.from == b.from && a.to == b.to;
+            return !areOne && (m_graph.wayFrom(one) - m_graph.wayFrom(other)).length() < kTouch;
+        };
+        const auto& ends = vertex.ends;
+        for (size_t i = 0; i < ends.size(); ++i)
+            for (size_t k = 0; k < i; ++k)
+                if (touch(ends[i], ends[k])) return true;
         return false;
     }
 

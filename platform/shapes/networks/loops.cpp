@@ -373,7 +373,19 @@ void joinSides(Graph& graph) {
             std::ranges::sort(turns, std::greater());
             if (turns[kPlain - 1] > kLeastCorner) straight = turns[kPlain - 1];
         }
-        const auto isStraight = [&](size_t after) { return std::abs(face.turns[after % count]) < straight; };
+        // Where only one end slants, its corners tell that both sides run along each other.
+        const auto isEndOfStrip = [&](size_t after) {
+            constexpr double kParallel = 0.02;
+            const double turn = face.turns[after % count];
+            const auto runsAlong = [&](size_t next) {
+                return std::abs(turn + face.turns[next % count] - kPi) < kParallel;
+            };
+            return count >= kPlain && turn > kLeastCorner &&
+                   (runsAlong(after + 1) || runsAlong(after + count - 1));
+        };
+        const auto isStraight = [&](size_t after) {
+            return std::abs(face.turns[after % count]) < straight && !isEndOfStrip(after);
+        };
         size_t first = 0;
         while (first < count && isStraight(first + count - 1)) ++first;
         // A smooth outline has two halves.
