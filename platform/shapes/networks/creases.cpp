@@ -393,14 +393,12 @@ Floor floorOf(const Graph& graph, const Face& face) {
             if (edge.neighbour) return Floor::None;
             for (const int v : edge.vertices) {
                 if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return Floor::None;
-                int bentRims = 0;
                 for (const auto& [line, isEnd] : graph.vertices[v].ends) {
                     if (leavesBehind(line)) its = Floor::BesideBends;
                     const auto d = derivativesAt(*graph.edges[line].curve, isEnd);
                     if (std::abs(dot(d[2], up)) <= kBends * d[1].length()) continue;
-                    its = Floor::BesideBends, bentRims += graph.edges[line].isRim();
+                    its = Floor::BesideBends;
                 }
-                if (bentRims > 1) return Floor::None;  // both sides of a crease that fades out there
             }
         }
     return its;
