@@ -15,9 +15,10 @@ using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 
 constexpr double kInLine = 0.1;
 
-/// Leaves one edge on its left, and always turns left as far as the plane of the face allows. True where that comes back along the other.
-/// Where a rim turns down steeply, its face and the wall below it both lie nearly in that plane: the one that lies in it best goes on.
-bool enclosesFace(const Graph& graph, const End& first, const End& last, Vector normal) {
+/// Leaves one edge on its left, and always turns left as far as the plane of the face allows. Where that comes back along the other, tells
+/// how far it turns on the way. Where a rim turns down steeply, its face and the wall below it both lie nearly in that plane: the one that
+/// lies in it best goes on.
+std::optional<double> turnRound(const Graph& graph, const End& first, const End& last, Vector normal) {
     constexpr double kSamePlane = 0.8, kSameSheet = 0.02;
     constexpr double kTouch = 0.02;  // edges that lean together have a plane, unlike those that run on
     struct Way {
@@ -28,11 +29,12 @@ bool enclosesFace(const Graph& graph, const End& first, const End& last, Vector 
     constexpr int kMostSides = 100;
     const Vector corner = normal;
     End leaving = first;
+    double turn = 0;
     for (int side = 0; side < kMostSides; ++side) {
         const End arriving{leaving.first, !leaving.second};
         const Edge& edge = graph.edges[leaving.first];
-        normal = carried(*edge.curve, normal, leaving.second);
-        if (arriving == last) return dot(normal, corner) > kSamePlane;
+        normal = carried(*edge.curve, normal, leaving.second, &turn);
+        if (arriving == last) return dot(normal, corner) > kSamePlane ? std::optional(turn) : std::nullopt;
         const Vector in = -graph.wayFrom(arriving);
         std::vector<Way> ways;
         double least[] = {HUGE_VAL, HUGE_VAL};  // of those that turn right, and left
@@ -53,14 +55,14 @@ bool enclosesFace(const Graph& graph, const End& first, const End& last, Vector 
         }
         std::erase_if(ways, [&](const Way& way) { return way.lean > least[way.turn > 0] + kSameSheet; });
         const auto next = std::ranges::max_element(ways, {}, &Way::turn);
-        if (next == ways.end() || next->end == first) return false;
-        leaving = next->end, normal = next->plane;
+        if (next == ways.end() || next->end == first) return std::nullopt;
+        leaving = next->end, normal = next->plane, turn += next->turn;
     }
-    return false;
+    return std::nullopt;
 }
 
 /// The plane in which a face leaves one edge on its left and comes back along the other. 0 where there is none. Of edges in line with each
-/// other only the next corner tells it.
+/// other only the next corner tells it. A loop that turns right goes round a face that has a corner outwards there: that is seen from behind.
 Vector planeBetween(const Graph& graph, const End& first, const End& last) {
     std::vector<Vector> planes{cross(graph.wayFrom(first), graph.wayFrom(last))};
     if (planes[0].length() < kInLine) {
@@ -72,8 +74,11 @@ Vector planeBetween(const Graph& graph, const End& first, const End& last) {
                 plane.length() >= kInLine)
                 planes.push_back(carried(*edge.curve, plane, arriving.second));
     }
-    for (Vector& plane : planes)
-        if (plane.normalize() && enclosesFace(graph, first, last, plane)) return plane;
+    for (Vector& plane : planes) {
+        if (!plane.normalize()) continue;
+        if (const std::optional<double> turn = turnRound(graph, first, last, plane))
+            return *turn < -std::numbers::pi ? -plane : plane;
+    }
     return {};
 }
 
@@ -131,7 +136,7 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
         for (int k = 0; k < count; ++k) {
             const int i = order[k], next = order[(k + 1) % count];
             const double facing = dot(planeOf(i, next), up);
-            if (std::abs(facing) < kFromTheSide) continue;
+            if (facing < kFromTheSide) continue;
             ++view.faces, view.least = std::min(view.least, facing);
         }
         return view;

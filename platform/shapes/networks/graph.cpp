@@ -468,14 +468,16 @@ double CarriedNormal::turnTo(const Vector& next) {
     return turn;
 }
 
-Vector carried(const zq_spline& curve, Vector normal, bool backwards) {
+Vector carried(const zq_spline& curve, Vector normal, bool backwards, double* turn) {
     constexpr int kSteps = 40;
     const auto wayAt = [&](int step) {
         const double t = double(step) / kSteps;
         return unit(derivativesAt(curve, backwards ? 1 - t : t)[1]);
     };
     CarriedNormal its(normal, wayAt(0));
-    for (int k = 1; k <= kSteps; ++k) its.turnTo(wayAt(k));
+    double turned = 0;
+    for (int k = 1; k <= kSteps; ++k) turned += its.turnTo(wayAt(k));
+    if (turn) *turn += turned;
     return its.normal;
 }
 

@@ -261,8 +261,9 @@ struct CarriedNormal {
     /// On to where the curve runs that way. Answers how far it turned left.
     double turnTo(const qxLinear::Vector& next);
 };
-/// From one end of the curve to the other.
-qxLinear::Vector carried(const zq_spline& curve, qxLinear::Vector normal, bool backwards);
+/// From one end of the curve to the other. Adds to `turn` how far that turns left.
+qxLinear::Vector carried(const zq_spline& curve, qxLinear::Vector normal, bool backwards,
+                         double* turn = nullptr);
 /// From where the edges of a fold's corner are seen in the order of more faces. Nothing where its normal does as well.
 std::optional<qxLinear::Vector> clearerView(const Graph& graph, const Vertex& vertex);
 
