@@ -103,18 +103,14 @@ class Laying {
         for (auto& [name, region] : found) all.push_back(std::move(region));
         return all;
     }
-    /// Both sides of a crease that fades out there are one curve.
     bool isTouch(const Vertex& vertex) const {
         constexpr double kTouch = 0.02;
-        const auto touch = [&](const std::pair<int, bool>& one, const std::pair<int, bool>& other) {
-            const Edge &a = m_graph.edges[one.first], &b = m_graph.edges[other.first];
-            const bool areOne = a.source == b.source && a.from == b.from && a.to == b.to;
-            return !areOne && (m_graph.wayFrom(one) - m_graph.wayFrom(other)).length() < kTouch;
-        };
         const auto& ends = vertex.ends;
         for (size_t i = 0; i < ends.size(); ++i)
             for (size_t k = 0; k < i; ++k)
-                if (touch(ends[i], ends[k])) return true;
+                if (!m_graph.areOneCrease(ends[i], ends[k]) &&
+                    (m_graph.wayFrom(ends[i]) - m_graph.wayFrom(ends[k])).length() < kTouch)
+                    return true;
         return false;
     }
 
