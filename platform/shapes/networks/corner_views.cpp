@@ -25,38 +25,48 @@ std::optional<double> turnRound(const Graph& graph, const End& first, const End&
         End end;
         double turn, lean;
         Vector plane;
+        double turnBefore;  ///< of the edge that leads there
     };
     constexpr int kMostSides = 100;
     const Vector corner = normal;
     End leaving = first;
+    Part before{last.first, !last.second};
     double turn = 0;
     for (int side = 0; side < kMostSides; ++side) {
         const End arriving{leaving.first, !leaving.second};
         const Edge& edge = graph.edges[leaving.first];
-        normal = carried(*edge.curve, normal, leaving.second, &turn);
-        if (arriving == last) return dot(normal, corner) > kSamePlane ? std::optional(turn) : std::nullopt;
+        const Part part{leaving.first, leaving.second};
+        const auto carriedTo = [&](const End& next) {
+            return carriedAlong(graph, before, part, {next.first, next.second}, normal);
+        };
+        if (arriving == last) {
+            const EndOfSide its = carriedTo(first);
+            return dot(its.normal, corner) > kSamePlane ? std::optional(turn + its.turn) : std::nullopt;
+        }
         const Vector in = -graph.wayFrom(arriving);
         std::vector<Way> ways;
         double least[] = {HUGE_VAL, HUGE_VAL};  // of those that turn right, and left
         for (const End& end : graph.vertices[edge.vertices[arriving.second]].ends) {
             if (end == arriving) continue;
             const Vector out = graph.wayFrom(end);
+            const auto [up, turnBefore] = carriedTo(end);
             Vector across = cross(in, out);
-            const double turn = std::atan2(dot(normal, across), dot(in, out));
+            const double turn = std::atan2(dot(up, across), dot(in, out));
             if (!(across.length() > (dot(in, out) < 0 ? kTouch : kInLine))) {
-                ways.push_back({end, turn, 0, normal});
+                ways.push_back({end, turn, 0, up, turnBefore});
                 continue;
             }
             across.normalize();
-            const double agreement = dot(across, normal), lean = cross(across, normal).length();
+            const double agreement = dot(across, up), lean = cross(across, up).length();
             if (std::abs(agreement) < kSamePlane) continue;
-            ways.push_back({end, turn, lean, agreement < 0 ? -across : across});
+            ways.push_back({end, turn, lean, agreement < 0 ? -across : across, turnBefore});
             least[turn > 0] = std::min(least[turn > 0], lean);
         }
         std::erase_if(ways, [&](const Way& way) { return way.lean > least[way.turn > 0] + kSameSheet; });
         const auto next = std::ranges::max_element(ways, {}, &Way::turn);
         if (next == ways.end() || next->end == first) return std::nullopt;
-        leaving = next->end, normal = next->plane, turn += next->turn;
+        turn += next->turnBefore + next->turn;
+        before = part, leaving = next->end, normal = next->plane;
     }
     return std::nullopt;
 }

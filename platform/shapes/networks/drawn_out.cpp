@@ -223,6 +223,7 @@ void drawOutFaces(Graph& graph, double gap, double angle) {
         if (!drawn) continue;
         face.sides = std::move(drawn->sides), face.turns = std::move(drawn->turns);
         face.paired.clear(), face.woven = std::move(drawn->surface);
+        face.isDrawnOut = true;
     }
     freeBesideFloors(graph);
 }

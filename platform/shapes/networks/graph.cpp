@@ -468,16 +468,14 @@ double CarriedNormal::turnTo(const Vector& next) {
     return turn;
 }
 
-Vector carried(const zq_spline& curve, Vector normal, bool backwards, double* turn) {
+Vector carried(const zq_spline& curve, Vector normal, bool backwards) {
     constexpr int kSteps = 40;
     const auto wayAt = [&](int step) {
         const double t = double(step) / kSteps;
         return unit(derivativesAt(curve, backwards ? 1 - t : t)[1]);
     };
     CarriedNormal its(normal, wayAt(0));
-    double turned = 0;
-    for (int k = 1; k <= kSteps; ++k) turned += its.turnTo(wayAt(k));
-    if (turn) *turn += turned;
+    for (int k = 1; k <= kSteps; ++k) its.turnTo(wayAt(k));
     return its.normal;
 }
 

@@ -190,7 +190,8 @@ struct Face {
     int holeIn = -1;                       ///< it is no face, but the outline of a hole in this one
     bool isFloor = false;                  ///< flat, though what ends at it bends
     std::shared_ptr<const Sheet> sheet{};  ///< it lies there
-    std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid
+    std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid or drawn out
+    bool isDrawnOut = false;  ///< between sections: it turns as these do, seen along its way
     /// Its sides, if only so the arcs of opposite ones lie beside each other.
     std::vector<Side> paired{};
 
@@ -264,9 +265,17 @@ struct CarriedNormal {
     /// On to where the curve runs that way. Answers how far it turned left.
     double turnTo(const qxLinear::Vector& next);
 };
-/// From one end of the curve to the other. Adds to `turn` how far that turns left.
-qxLinear::Vector carried(const zq_spline& curve, qxLinear::Vector normal, bool backwards,
-                         double* turn = nullptr);
+/// From one end of the curve to the other.
+qxLinear::Vector carried(const zq_spline& curve, qxLinear::Vector normal, bool backwards);
+/// The normal of a face at the end of a side, and how far that turns to the left of it.
+struct EndOfSide {
+    qxLinear::Vector normal;
+    double turn;
+};
+/// It turns about the side as little as it can. But between sides that run against each other a face is swept along these, as a moulding is
+/// between its mitres: there it lies as they and the side do.
+EndOfSide carriedAlong(const Graph& graph, const Part& before, const Part& part, const Part& next,
+                       const qxLinear::Vector& up);
 /// From where the edges of a fold's corner are seen in the order of more faces. Nothing where its normal does as well.
 std::optional<qxLinear::Vector> clearerView(const Graph& graph, const Vertex& vertex);
 
