@@ -275,7 +275,7 @@ Curves profiled(const Corners& outline, const Section& section) {
 /// Halfway between two corners each side shows the section as it was drawn, and what is flat within is.
 TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
     constexpr double kQuarter = 4 * (M_SQRT2 - 1) / 3;  // of a radius: how far handles of a quarter reach
-    const Section wave{{{{0, 0, 0}, {3, 4, 0}, {6, -4, 0}, {8, 0, 0}}}},
+    const Section wave{{{{0, 0, 0}, {8. / 3, 4, 0}, {16. / 3, -4, 0}, {8, 0, 0}}}},
         level{{{{0, 0, 0}, {6, 0, 0}, {6, 3, 0}, {12, 3, 0}}}},
         tray{{{{0, 20, 0}, {0, 15, 0}, {0, 10, 0}, {0, 5, 0}}},
              {{{0, 5, 0}, {0, 5 - 5 * kQuarter, 0}, {5 * kQuarter - 5, 0, 0}, {-5, 0, 0}}}},
@@ -308,7 +308,7 @@ TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
                     least = found.distance;
             return least;
         };
-        double off = 0, lowest = HUGE_VAL, highest = -HUGE_VAL;
+        double off = 0;
         for (const auto& part : section)
             for (const double t : {0.2, 0.5, 0.8}) {
                 const double s = 1 - t, cubic[] = {s * s * s, 3 * s * s * t, 3 * s * t * t, t * t * t};
@@ -321,11 +321,10 @@ TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
                 }
             }
         EXPECT_LT(off, 0.01);
-        checkAll(faces,
-                 [&](const Point& p) { lowest = std::min(lowest, p[2]), highest = std::max(highest, p[2]); });
-        if (&section == &wave) continue;
-        EXPECT_GT(lowest, -0.001) << "flat ends";
-        EXPECT_LT(highest, std::max(section.front()[0][1], section.back()[3][1]) + 0.001) << "flat ends";
+        Point middle(0, 0, 0);
+        for (const Point& corner : outline.at)
+            middle = middle + 1. / static_cast<double>(outline.count()) * (corner - Point(0, 0, 0));
+        EXPECT_LT(farFrom(middle), 0.01);
     }
 }
 
