@@ -243,6 +243,139 @@ TEST(ProfiledNetworks, RoofsOverSharpAndRoundCornersLeadStraightToTheirTips) {
     }
 }
 
+/// An outline with sharp corners but for those that have a radius, counterclockwise.
+struct Corners {
+    std::vector<Point> at;
+    std::vector<double> radii;
+
+    size_t count() const { return at.size(); }
+    qxLinear::Vector way(size_t side) const {
+        qxLinear::Vector way = at[(side + 1) % count()] - at[side % count()];
+        way.normalize();
+        return way;
+    }
+    qxLinear::Vector outwards(size_t side) const { return {way(side)[1], -way(side)[0], 0}; }
+    /// Where a section stands so far outside: at a sharp corner, or where an arc begins or ends.
+    Point place(size_t corner, bool isEnd, double outside, double z) const {
+        const size_t before = corner + count() - 1;
+        const qxLinear::Vector a = outwards(before), b = outwards(corner),
+                               mitre = 1 / (1 + dot(a, b)) * (a + b);
+        const double radius = radii.empty() ? 0 : radii[corner % count()];
+        Point place = at[corner % count()] + (radius > 0 ? -radius : outside) * mitre;
+        if (radius > 0) place = place + (radius + outside) * (isEnd ? b : a);
+        place[2] = z;
+        return place;
+    }
+    Curves ring(double outside, double z) const {
+        Curves pieces;
+        for (size_t i = 0; i < count(); ++i) {
+            const Point start = place(i, false, outside, z), end = place(i, true, outside, z);
+            if (distance(start, end) > 1e-9) {
+                const Point centre = place(i, false, -radii[i], z);
+                qxLinear::Vector half = (start - centre) + (end - centre);
+                half.normalize();
+                pieces.emplace_back(arc(start, centre + distance(start, centre) * half, end));
+            }
+            pieces.emplace_back(polyline({end, place(i + 1, false, outside, z)}));
+        }
+        return pieces;
+    }
+};
+using Section = std::vector<std::array<Point, 4>>;  ///< of cubics: outside, z
+
+/// Rings where its parts meet, and the section at each corner and at the ends of arcs.
+Curves profiled(const Corners& outline, const Section& section) {
+    Curves curves = outline.ring(section[0][0][0], section[0][0][1]);
+    for (const auto& part : section) {
+        std::ranges::move(outline.ring(part[3][0], part[3][1]), std::back_inserter(curves));
+        for (size_t i = 0; i < outline.count(); ++i)
+            for (const bool isEnd : {false, true}) {
+                if (isEnd && (outline.radii.empty() || outline.radii[i] == 0)) continue;
+                curves.emplace_back(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+                for (int k = 0; k < 4; ++k)
+                    std::copy_n(outline.place(i, isEnd, part[k][0], part[k][1]).data(), 3,
+                                curves.back()->cv(k));
+            }
+    }
+    return curves;
+}
+
+/// Halfway between two corners each side shows the section as it was drawn, and what is flat within is.
+TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
+    constexpr double kQuarter = 4 * (M_SQRT2 - 1) / 3;  // of a radius: how far handles of a quarter reach
+    const Section wave{{{{0, 0, 0}, {8. / 3, 4, 0}, {16. / 3, -4, 0}, {8, 0, 0}}}},
+        level{{{{0, 0, 0}, {6, 0, 0}, {6, 3, 0}, {12, 3, 0}}}},
+        tray{{{{0, 20, 0}, {0, 15, 0}, {0, 10, 0}, {0, 5, 0}}},
+             {{{0, 5, 0}, {0, 5 - 5 * kQuarter, 0}, {5 * kQuarter - 5, 0, 0}, {-5, 0, 0}}}},
+        plate{{{{0, 0, 0}, {10 * kQuarter, 0, 0}, {10, 10 - 10 * kQuarter, 0}, {10, 10, 0}}},
+              {{{10, 10, 0}, {10, 10 + 10 * kQuarter, 0}, {10 * kQuarter, 20, 0}, {0, 20, 0}}}};
+    const Corners rectangle{{{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}}, {}},
+        trapeze{{{0, 0, 0}, {100, 0, 0}, {20, 40, 0}, {-20, 40, 0}}, {}},
+        window{{{0, 0, 0}, {120, 0, 0}, {95, 45, 0}, {35, 40, 0}}, {}}, mixed{rectangle.at, {0, 0, 15, 15}},
+        across{rectangle.at, {0, 15, 0, 15}};
+    struct Case {
+        const char* name;
+        const Corners& outline;
+        const Section& section;
+    };
+    for (const auto& [name, outline, section] : {Case{"wave, trapeze", trapeze, wave},
+                                                 {"level, rectangle", rectangle, level},
+                                                 {"level, trapeze", trapeze, level},
+                                                 {"level, window", window, level},
+                                                 {"tray, mixed", mixed, tray},
+                                                 {"tray, across", across, tray},
+                                                 {"plate", rectangle, plate}}) {
+        SCOPED_TRACE(name);
+        const std::vector<NetworkFace> faces = facesBetween(profiled(outline, section));
+        std::vector<nurbs::SurfaceSearch> searches;
+        for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+        const auto farFrom = [&](const Point& place) {
+            double least = HUGE_VAL;
+            for (const auto& search : searches)
+                if (nurbs::SurfacePoint found; search.closest(place.data(), found, least))
+                    least = found.distance;
+            return least;
+        };
+        double off = 0;
+        for (const auto& part : section)
+            for (const double t : {0.2, 0.5, 0.8}) {
+                const double s = 1 - t, cubic[] = {s * s * s, 3 * s * s * t, 3 * s * t * t, t * t * t};
+                double outside = 0, z = 0;
+                for (int k = 0; k < 4; ++k) outside += cubic[k] * part[k][0], z += cubic[k] * part[k][1];
+                for (size_t i = 0; i < outline.count(); ++i) {
+                    const Point start = outline.place(i, true, outside, z);
+                    off = std::max(off,
+                                   farFrom(start + 0.5 * (outline.place(i + 1, false, outside, z) - start)));
+                }
+            }
+        EXPECT_LT(off, 0.01);
+        Point middle(0, 0, 0);
+        for (const Point& corner : outline.at)
+            middle = middle + 1. / static_cast<double>(outline.count()) * (corner - Point(0, 0, 0));
+        EXPECT_LT(farFrom(middle), 0.01);
+    }
+}
+
+/// Walls of the upper part that stand upright go on into the neck below.
+TEST(ProfiledNetworks, HoppersHaveAllWallsAboveTheirNecks) {
+    struct Box {
+        double left, right, front, back, z;
+    };
+    for (const Box& neck : {Box{0, 50, 0, 50, 0}, {0, 60, 20, 55, 0}, {0, 30, 0, 40, 0}}) {
+        Curves curves;
+        std::vector<std::array<Point, 4>> rings;
+        for (const auto& [left, right, front, back, z] :
+             {Box{0, 60, 0, 60, 10}, neck, {neck.left, neck.right, neck.front, neck.back, -10}})
+            rings.push_back({{{left, front, z}, {right, front, z}, {right, back, z}, {left, back, z}}});
+        for (size_t k = 0; k < rings.size(); ++k)
+            for (int i = 0; i < 4; ++i) {
+                curves.emplace_back(polyline({rings[k][i], rings[k][(i + 1) % 4]}));
+                if (k > 0) curves.emplace_back(polyline({rings[k - 1][i], rings[k][i]}));
+            }
+        EXPECT_EQ(facesBetween(curves).size(), 10U) << neck.right << ' ' << neck.front;
+    }
+}
+
 constexpr double kMoulding = 10;
 
 /// Bows up by three quarters of `bow`.

@@ -15,52 +15,64 @@ using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 
 constexpr double kInLine = 0.1;
 
-/// Leaves one edge on its left, and always turns left as far as the plane of the face allows. True where that comes back along the other.
-/// Where a rim turns down steeply, its face and the wall below it both lie nearly in that plane: the one that lies in it best goes on.
-bool enclosesFace(const Graph& graph, const End& first, const End& last, Vector normal) {
+/// Leaves one edge on its left, and always turns left as far as the plane of the face allows. Where that comes back along the other, tells
+/// how far it turns on the way. Where a rim turns down steeply, its face and the wall below it both lie nearly in that plane: the one that
+/// lies in it best goes on.
+std::optional<double> turnRound(const Graph& graph, const End& first, const End& last, Vector normal) {
     constexpr double kSamePlane = 0.8, kSameSheet = 0.02;
     constexpr double kTouch = 0.02;  // edges that lean together have a plane, unlike those that run on
     struct Way {
         End end;
         double turn, lean;
         Vector plane;
+        double turnBefore;  ///< of the edge that leads there
     };
     constexpr int kMostSides = 100;
     const Vector corner = normal;
     End leaving = first;
+    Part before{last.first, !last.second};
+    double turn = 0;
     for (int side = 0; side < kMostSides; ++side) {
         const End arriving{leaving.first, !leaving.second};
         const Edge& edge = graph.edges[leaving.first];
-        normal = carried(*edge.curve, normal, leaving.second);
-        if (arriving == last) return dot(normal, corner) > kSamePlane;
+        const Part part{leaving.first, leaving.second};
+        const auto carriedTo = [&](const End& next) {
+            return carriedAlong(graph, before, part, {next.first, next.second}, normal);
+        };
+        if (arriving == last) {
+            const EndOfSide its = carriedTo(first);
+            return dot(its.normal, corner) > kSamePlane ? std::optional(turn + its.turn) : std::nullopt;
+        }
         const Vector in = -graph.wayFrom(arriving);
         std::vector<Way> ways;
         double least[] = {HUGE_VAL, HUGE_VAL};  // of those that turn right, and left
         for (const End& end : graph.vertices[edge.vertices[arriving.second]].ends) {
             if (end == arriving) continue;
             const Vector out = graph.wayFrom(end);
+            const auto [up, turnBefore] = carriedTo(end);
             Vector across = cross(in, out);
-            const double turn = std::atan2(dot(normal, across), dot(in, out));
+            const double turn = std::atan2(dot(up, across), dot(in, out));
             if (!(across.length() > (dot(in, out) < 0 ? kTouch : kInLine))) {
-                ways.push_back({end, turn, 0, normal});
+                ways.push_back({end, turn, 0, up, turnBefore});
                 continue;
             }
             across.normalize();
-            const double agreement = dot(across, normal), lean = cross(across, normal).length();
+            const double agreement = dot(across, up), lean = cross(across, up).length();
             if (std::abs(agreement) < kSamePlane) continue;
-            ways.push_back({end, turn, lean, agreement < 0 ? -across : across});
+            ways.push_back({end, turn, lean, agreement < 0 ? -across : across, turnBefore});
             least[turn > 0] = std::min(least[turn > 0], lean);
         }
         std::erase_if(ways, [&](const Way& way) { return way.lean > least[way.turn > 0] + kSameSheet; });
         const auto next = std::ranges::max_element(ways, {}, &Way::turn);
-        if (next == ways.end() || next->end == first) return false;
-        leaving = next->end, normal = next->plane;
+        if (next == ways.end() || next->end == first) return std::nullopt;
+        turn += next->turnBefore + next->turn;
+        before = part, leaving = next->end, normal = next->plane;
     }
-    return false;
+    return std::nullopt;
 }
 
 /// The plane in which a face leaves one edge on its left and comes back along the other. 0 where there is none. Of edges in line with each
-/// other only the next corner tells it.
+/// other only the next corner tells it. A loop that turns right goes round a face that has a corner outwards there: that is seen from behind.
 Vector planeBetween(const Graph& graph, const End& first, const End& last) {
     std::vector<Vector> planes{cross(graph.wayFrom(first), graph.wayFrom(last))};
     if (planes[0].length() < kInLine) {
@@ -72,8 +84,11 @@ Vector planeBetween(const Graph& graph, const End& first, const End& last) {
                 plane.length() >= kInLine)
                 planes.push_back(carried(*edge.curve, plane, arriving.second));
     }
-    for (Vector& plane : planes)
-        if (plane.normalize() && enclosesFace(graph, first, last, plane)) return plane;
+    for (Vector& plane : planes) {
+        if (!plane.normalize()) continue;
+        if (const std::optional<double> turn = turnRound(graph, first, last, plane))
+            return *turn < -std::numbers::pi ? -plane : plane;
+    }
     return {};
 }
 
@@ -131,7 +146,7 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
         for (int k = 0; k < count; ++k) {
             const int i = order[k], next = order[(k + 1) % count];
             const double facing = dot(planeOf(i, next), up);
-            if (std::abs(facing) < kFromTheSide) continue;
+            if (facing < kFromTheSide) continue;
             ++view.faces, view.least = std::min(view.least, facing);
         }
         return view;

@@ -72,10 +72,12 @@ class Creases {
     };
     struct Ends {
         bool isAsked = false;
-        std::vector<End> both{};  ///< none where there is but one face
+        bool foldsBetween = false;  ///< whether or not it does so at its ends
+        std::vector<End> both{};    ///< none where there is but one face
     };
     static bool isCrease(const Ends& ends) {
-        return !ends.both.empty() && (ends.isAsked || std::ranges::any_of(ends.both, &End::isApart));
+        return !ends.both.empty() &&
+               (ends.isAsked || ends.foldsBetween || std::ranges::any_of(ends.both, &End::isApart));
     }
     static constexpr double kNoPlane = 0.1;  ///< both sides run on into each other there
 
@@ -128,10 +130,47 @@ class Creases {
                       !isTip(m_graph, m_graph.vertices[m_graph.edges[edge].vertices[end]]);
         return its;
     }
+    /// How a face leaves an edge at both ends, if it does so the same way.
+    std::optional<std::array<Vector, 2>> sweptAlong(const Use& use) const {
+        constexpr double kSame = 0.95;
+        std::array<Vector, 2> ways;
+        for (const bool end : {false, true}) {
+            const size_t count = sidesOf(use).size();
+            const bool isLast = this->isLast(use, end);
+            const Part& next = sidesOf(use)[(use.side + (isLast ? 1 : count - 1)) % count].parts[0];
+            ways[end] = isLast ? wayAt(m_graph, next, false) : -wayAt(m_graph, next, true);
+        }
+        if (dot(ways[0], ways[1]) < kSame) return std::nullopt;
+        return ways;
+    }
+    /// A mitre may begin and end level, where all lies in one plane. In between its faces lie as their sides lead them.
+    bool foldsBetween(int edge) const {
+        constexpr int kSteps = 8;
+        const std::vector<Use>& uses = m_uses[edge];
+        const auto one = sweptAlong(uses[0]), other = sweptAlong(uses[1]);
+        if (!one || !other) return false;
+        const auto isBetweenLines = [&](const Use& use) {
+            return m_isLine[nextEdge(use, false)] && m_isLine[nextEdge(use, true)];
+        };
+        const double most =
+            std::ranges::all_of(uses, isBetweenLines) ? std::min(m_angle, m_stiffAngle) : m_angle;
+        for (int k = 1; k < kSteps; ++k) {
+            const double t = double(k) / kSteps;
+            Vector way = derivativesAt(*m_graph.edges[edge].curve, t)[1];
+            way.normalize();
+            const auto planeOf = [&](const std::array<Vector, 2>& ways) {
+                return cross(way, ways[0] + t * (ways[1] - ways[0]));
+            };
+            if (angleBetween(planeOf(*one), planeOf(*other)) > most) return true;
+        }
+        return false;
+    }
     void findEnds() {
         for (int e = 0; e < static_cast<int>(m_uses.size()); ++e) {
             m_ends.push_back({m_graph.edges[e].isCrease});
-            if (m_uses[e].size() == 2) m_ends.back().both = {endOf(e, false), endOf(e, true)};
+            if (m_uses[e].size() != 2) continue;
+            m_ends.back().foldsBetween = foldsBetween(e);
+            m_ends.back().both = {endOf(e, false), endOf(e, true)};
         }
     }
 
@@ -412,14 +451,12 @@ Floor floorOf(const Graph& graph, const Face& face) {
             if (edge.neighbour) return Floor::None;
             for (const int v : edge.vertices) {
                 if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return Floor::None;
-                int bentRims = 0;
                 for (const auto& [line, isEnd] : graph.vertices[v].ends) {
                     if (leavesBehind(line)) its = Floor::BesideBends;
                     const auto d = derivativesAt(*graph.edges[line].curve, isEnd);
                     if (std::abs(dot(d[2], up)) <= kBends * d[1].length()) continue;
-                    its = Floor::BesideBends, bentRims += graph.edges[line].isRim();
+                    its = Floor::BesideBends;
                 }
-                if (bentRims > 1) return Floor::None;  // both sides of a crease that fades out there
             }
         }
     return its;

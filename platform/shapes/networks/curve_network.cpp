@@ -483,7 +483,8 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
         faces[i] = closed(graph, graph.faces[i], options);
         faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
-        faces[i].hasKink = faces[i].surface && hasKink(graph, faces[i].number, *faces[i].surface);
+        faces[i].hasKink = faces[i].surface && !graph.faces[i].isDrawnOut &&
+                           hasKink(graph, faces[i].number, *faces[i].surface);
     });
     std::set<int> round;
     for (const int lost : graph.partsLost) round.insert(loops[lost].begin(), loops[lost].end());
@@ -645,7 +646,8 @@ void tellKinks(const Graph& graph, std::vector<NetworkFace>& faces) {
     constexpr int kLines = 24;
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
         NetworkFace& face = faces[i];
-        face.hasKink |= face.surface && hasKink(graph, face.number, *face.surface, kLines);
+        face.hasKink |=
+            face.surface && !graph.faces[i].isDrawnOut && hasKink(graph, face.number, *face.surface, kLines);
     });
 }
 

@@ -176,35 +176,54 @@ bool runOn(const Form& one, const Form& other, int number, const Edge& edge, dou
     return true;
 }
 
-}  // namespace
+/// Up to where else than at creases a sheet may end.
+enum class Until { Creases, Bends };
 
-/// Only whole sheets: beside what bends otherwise, crossings know how a face goes over into that.
-void drawOutFaces(Graph& graph, double gap, double angle) {
-    std::vector<Form> forms = formsOf(graph, gap);
+/// Which faces lie on sheets of which all forms are known. Beside what bends otherwise, crossings know how a face goes over into that. But
+/// where a crease fades out, they only know the mean of both sides: there a sheet ends where its lines go on into bends.
+std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms, double angle, Until until) {
     const auto faceOf = [&](int f) { return graph.faces[f].holeIn >= 0 ? graph.faces[f].holeIn : f; };
     const int count = static_cast<int>(forms.size());
+    const bool ends = until == Until::Bends;
     qx::Groups<int> sheets(forms.size());
     for (int f = 0; f < count; ++f) sheets.join(f, faceOf(f));
     for (const Edge& edge : graph.edges)
-        if (edge.faces[0] >= 0 && edge.faces[1] >= 0) sheets.join(edge.faces[0], edge.faces[1]);
-    std::vector<char> isKnown(forms.size(), true);
+        if (edge.faces[0] >= 0 && edge.faces[1] >= 0 && !(ends && edge.isTangent))
+            sheets.join(edge.faces[0], edge.faces[1]);
+    std::vector<char> isKnown(forms.size(), !ends);
+    for (const Vertex& vertex : graph.vertices)
+        if (ends && graph.hasFadingCrease(vertex))
+            for (const auto& [edge, isEnd] : vertex.ends)
+                isKnown[sheets.of(graph.edges[edge].faces[0])] = true;
     for (int f = 0; f < count; ++f)
         if (!forms[faceOf(f)].isKnown()) isKnown[sheets.of(f)] = false;
     for (size_t e = 0; e < graph.edges.size(); ++e) {
         const Edge& edge = graph.edges[e];
-        if (edge.faces[0] < 0 || edge.faces[1] < 0 || !isKnown[sheets.of(edge.faces[0])]) continue;
-        if (!runOn(forms[faceOf(edge.faces[0])], forms[faceOf(edge.faces[1])], static_cast<int>(e), edge,
-                   angle))
-            isKnown[sheets.of(edge.faces[0])] = false;
+        if (edge.faces[0] < 0 || edge.faces[1] < 0) continue;
+        const Form &one = forms[faceOf(edge.faces[0])], &other = forms[faceOf(edge.faces[1])];
+        if (one.isKnown() && other.isKnown() && !runOn(one, other, static_cast<int>(e), edge, angle))
+            for (const int f : edge.faces) isKnown[sheets.of(f)] = false;
     }
-    for (int f = 0; f < count; ++f) {
+    std::vector<char> known;
+    for (int f = 0; f < count; ++f) known.push_back(isKnown[sheets.of(f)]);
+    return known;
+}
+
+}  // namespace
+
+void drawOutFaces(Graph& graph, double gap, double angle) {
+    std::vector<Form> forms = formsOf(graph, gap);
+    const std::vector<char> onSheets = knownFaces(graph, forms, angle, Until::Creases),
+                            upToBends = knownFaces(graph, forms, angle, Until::Bends);
+    for (size_t f = 0; f < forms.size(); ++f) {
         Face& face = graph.faces[f];
-        if (!isKnown[sheets.of(f)] || face.holeIn >= 0) continue;
+        if (!(onSheets[f] || upToBends[f]) || face.holeIn >= 0) continue;
         std::optional<DrawnOut>& drawn = forms[f].drawn;
         face.isFloor = !drawn;
         if (!drawn) continue;
         face.sides = std::move(drawn->sides), face.turns = std::move(drawn->turns);
         face.paired.clear(), face.woven = std::move(drawn->surface);
+        face.isDrawnOut = true;
     }
     freeBesideFloors(graph);
 }

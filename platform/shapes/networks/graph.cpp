@@ -487,6 +487,18 @@ Vector Graph::wayFrom(const std::pair<int, bool>& end) const {
     return end.second ? -way : way;
 }
 
+bool Graph::areOneCrease(const std::pair<int, bool>& end, const std::pair<int, bool>& other) const {
+    const Edge &a = edges[end.first], &b = edges[other.first];
+    return end.first != other.first && a.source >= 0 && a.source == b.source && a.from == b.from &&
+           a.to == b.to;
+}
+bool Graph::hasFadingCrease(const Vertex& vertex) const {
+    for (size_t i = 0; i < vertex.ends.size(); ++i)
+        for (size_t k = 0; k < i; ++k)
+            if (areOneCrease(vertex.ends[i], vertex.ends[k])) return true;
+    return false;
+}
+
 namespace {
 
 /// The edges round a ring that nothing else meets, as they leave their crossings. None where the crossing lies on no such ring.

@@ -199,7 +199,8 @@ struct Face {
     int holeIn = -1;                       ///< it is no face, but the outline of a hole in this one
     bool isFloor = false;                  ///< flat, though what ends at it bends
     std::shared_ptr<const Sheet> sheet{};  ///< it lies there
-    std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid
+    std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid or drawn out
+    bool isDrawnOut = false;  ///< between sections: it turns as these do, seen along its way
     /// Its sides, if only so the arcs of opposite ones lie beside each other.
     std::vector<Side> paired{};
 
@@ -238,6 +239,9 @@ struct Graph {
     bool turnsAtEnd(const Side& side) const;
     /// How an edge leaves its crossing.
     qxLinear::Vector wayFrom(const std::pair<int, bool>& end) const;
+    /// Whether they are both sides of a crease. Where that fades out they end at the same crossing.
+    bool areOneCrease(const std::pair<int, bool>& end, const std::pair<int, bool>& other) const;
+    bool hasFadingCrease(const Vertex& vertex) const;
 
  private:
     static constexpr int kTurnSteps = 64;
@@ -275,6 +279,15 @@ struct CarriedNormal {
 };
 /// From one end of the curve to the other.
 qxLinear::Vector carried(const zq_spline& curve, qxLinear::Vector normal, bool backwards);
+/// The normal of a face at the end of a side, and how far that turns to the left of it.
+struct EndOfSide {
+    qxLinear::Vector normal;
+    double turn;
+};
+/// It turns about the side as little as it can. But between sides that run against each other a face is swept along these, as a moulding is
+/// between its mitres: there it lies as they and the side do.
+EndOfSide carriedAlong(const Graph& graph, const Part& before, const Part& part, const Part& next,
+                       const qxLinear::Vector& up);
 /// From where the edges of a fold's corner are seen in the order of more faces. Nothing where its normal does as well.
 std::optional<qxLinear::Vector> clearerView(const Graph& graph, const Vertex& vertex);
 

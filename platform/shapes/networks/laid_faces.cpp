@@ -105,15 +105,12 @@ class Laying {
     }
     bool isTouch(const Vertex& vertex) const {
         constexpr double kTouch = 0.02;
-        std::vector<Vector> ways;
-        for (const auto& [edge, isEnd] : vertex.ends) {
-            Vector way = derivativesAt(*m_graph.edges[edge].curve, isEnd)[1];
-            way.normalize();
-            if (isEnd) way = -way;
-            if (std::ranges::any_of(ways, [&](const Vector& its) { return (its - way).length() < kTouch; }))
-                return true;
-            ways.push_back(way);
-        }
+        const auto& ends = vertex.ends;
+        for (size_t i = 0; i < ends.size(); ++i)
+            for (size_t k = 0; k < i; ++k)
+                if (!m_graph.areOneCrease(ends[i], ends[k]) &&
+                    (m_graph.wayFrom(ends[i]) - m_graph.wayFrom(ends[k])).length() < kTouch)
+                    return true;
         return false;
     }
 

@@ -20,6 +20,34 @@ Vector wayAt(const Graph& graph, const Part& part, bool atEnd) {
     return part.isReversed ? -way : way;
 }
 
+constexpr double kInLine = 0.3;  ///< the sine of an angle: below it two ways tell no plane
+
+EndOfSide carriedAlong(const Graph& graph, const Part& before, const Part& part, const Part& next,
+                       const Vector& up) {
+    constexpr int kSteps = 20;
+    constexpr double kAgainst = 0.95;
+    const Vector swept = wayAt(graph, before, true), start = wayAt(graph, part, false);
+    const double side = dot(up, cross(swept, start)) < 0 ? -1 : 1;
+    const auto angleTo = [&](const Vector& way) {
+        return side * std::acos(std::clamp(dot(swept, way), -1., 1.));
+    };
+    bool isSwept =
+        dot(swept, wayAt(graph, next, false)) < -kAgainst && cross(swept, start).length() > kInLine;
+    CarriedNormal its(up, start);
+    double turn = 0;
+    for (int step = 1; step <= kSteps; ++step) {
+        Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(double(step) / kSteps))[1];
+        way.normalize();
+        if (part.isReversed) way = -way;
+        turn += its.turnTo(way);
+        isSwept &= cross(swept, way).length() > kInLine;
+    }
+    if (!isSwept) return {its.normal, turn};
+    Vector normal = side * cross(swept, its.way);
+    normal.normalize();
+    return {normal, angleTo(its.way) - angleTo(start)};
+}
+
 namespace {
 
 constexpr double kPi = std::numbers::pi;
@@ -57,41 +85,6 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
     return places;
 }
 
-constexpr double kInLine = 0.3;  ///< the sine of an angle: below it two ways tell no plane
-
-/// The normal of a face at the end of a side, and how far that turns to the left of it.
-struct Carried {
-    Vector normal;
-    double turn;
-};
-/// It turns about the side as little as it can. But between sides that run against each other a face is swept along these, as a moulding is
-/// between its mitres: there it lies as they and the side do.
-Carried carriedAlong(const Graph& graph, const Part& before, const Part& part, const Part& next,
-                     const Vector& up) {
-    constexpr int kSteps = 20;
-    constexpr double kAgainst = 0.95;
-    const Vector swept = wayAt(graph, before, true), start = wayAt(graph, part, false);
-    const double side = dot(up, cross(swept, start)) < 0 ? -1 : 1;
-    const auto angleTo = [&](const Vector& way) {
-        return side * std::acos(std::clamp(dot(swept, way), -1., 1.));
-    };
-    bool isSwept =
-        dot(swept, wayAt(graph, next, false)) < -kAgainst && cross(swept, start).length() > kInLine;
-    CarriedNormal its(up, start);
-    double turn = 0;
-    for (int step = 1; step <= kSteps; ++step) {
-        Vector way = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(double(step) / kSteps))[1];
-        way.normalize();
-        if (part.isReversed) way = -way;
-        turn += its.turnTo(way);
-        isSwept &= cross(swept, way).length() > kInLine;
-    }
-    if (!isSwept) return {its.normal, turn};
-    Vector normal = side * cross(swept, its.way);
-    normal.normalize();
-    return {normal, angleTo(its.way) - angleTo(start)};
-}
-
 /// A loop through corners of folds: there the planes of its own corners tell how it turns, not those of the crossings. Answers how far
 /// it turns in all; 0 where it runs over a fold, as the rim of a step does.
 double turnInOwnPlane(const Graph& graph, Face& face) {
@@ -106,7 +99,7 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
         if (k == count && !(up.length() > 0)) up = aboveOf(placesRound(graph, face));
         const Part &part = face.sides[i].parts[0], &next = face.sides[(i + 1) % count].parts[0];
         const Part& before = face.sides[(i + count - 1) % count].parts[0];
-        const Carried its = carriedAlong(graph, before, part, next, up);
+        const EndOfSide its = carriedAlong(graph, before, part, next, up);
         if (k >= count) sum += its.turn;
         up = its.normal;
         const Vector in = wayAt(graph, part, true), out = wayAt(graph, next, false);
@@ -374,7 +367,19 @@ void joinSides(Graph& graph) {
             std::ranges::sort(turns, std::greater());
             if (turns[kPlain - 1] > kLeastCorner) straight = turns[kPlain - 1];
         }
-        const auto isStraight = [&](size_t after) { return std::abs(face.turns[after % count]) < straight; };
+        // Where only one end slants, its corners tell that both sides run along each other.
+        const auto isEndOfStrip = [&](size_t after) {
+            constexpr double kParallel = 0.02;
+            const double turn = face.turns[after % count];
+            const auto runsAlong = [&](size_t next) {
+                return std::abs(turn + face.turns[next % count] - kPi) < kParallel;
+            };
+            return count >= kPlain && turn > kLeastCorner &&
+                   (runsAlong(after + 1) || runsAlong(after + count - 1));
+        };
+        const auto isStraight = [&](size_t after) {
+            return std::abs(face.turns[after % count]) < straight && !isEndOfStrip(after);
+        };
         size_t first = 0;
         while (first < count && isStraight(first + count - 1)) ++first;
         // A smooth outline has two halves.
