@@ -473,6 +473,7 @@ struct Patches {
     std::set<int> curvesRoundLost;  ///< round parts that have no surface
 };
 Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const NetworkOptions& options) {
+    leadWalls(graph, options.gap, options.angle);
     divideFaces(graph);
     if (!options.sharesKnots) pairArcs(graph, Speed::Smooth);  // each face has its own parameters then
     for (Face& face : graph.faces)

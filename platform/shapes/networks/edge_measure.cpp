@@ -53,7 +53,9 @@ std::optional<Ground> groundBeside(const zq_surface& surface, const Use& use, do
         t = std::clamp(t + dot(at - Point(P), way) / way.length2(), along.start(), along.end());
     }
     // Where a smooth side has a corner of a patch, or sides touch, that has no normal to speak of.
-    constexpr double kNoCorner = 0.05;
+    constexpr double kNoCorner = 0.05, kPoint = 1e-6;
+    const auto [shorter, longer] = std::minmax({d[0].length(), d[1].length()});
+    if (shorter <= kPoint * longer) return std::nullopt;  // it ends in a point
     if (cross(d[0], d[1]).length() < kNoCorner * d[0].length() * d[1].length()) return std::nullopt;
     const std::optional<JointGround> ground = groundOn(surface, uv, JointOrder::Curvature);
     if (!ground) return std::nullopt;
