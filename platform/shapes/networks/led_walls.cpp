@@ -407,11 +407,22 @@ void leadWalls(Graph& graph, double gap, double angle) {
         for (const int f : edge.faces)
             if (f >= 0) isHeld[f] |= edge.neighbour && !woven.contains(edge.neighbour);
     }
+    // Along a crease each face has an edge of its own, but the curve is the same.
+    std::map<const zq_spline*, int> uses;
+    for (const Edge& edge : graph.edges) uses[edge.curve.get()] += edge.faces[1] < 0 ? 1 : 2;
+    const auto isAlone = [&](const Face& face) {
+        return std::ranges::all_of(face.sides, [&](const Side& side) {
+            return std::ranges::all_of(
+                side.parts, [&](const Part& its) { return uses[graph.edges[its.edge].curve.get()] == 1; });
+        });
+    };
     std::map<int, std::vector<int>> sheets;
     for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f) sheets[groups.of(f)].push_back(f);
     for (const auto& [name, faces] : sheets) {
         if (std::ranges::any_of(faces, [&](int f) { return isHeld[f] || graph.faces[f].holeIn >= 0; }))
             continue;
+        if (faces.size() == 1 && isAlone(graph.faces[faces[0]]))
+            continue;  // its outline is all that is drawn
         std::vector<Wall> walls = wallsOf(graph, faces, gap, angle);
         for (size_t i = 0; i < walls.size(); ++i) {
             for (Edge& edge : graph.edges)
