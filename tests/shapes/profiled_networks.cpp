@@ -784,6 +784,114 @@ TEST(ProfiledNetworks, FunnelsHaveWallsRoundTheCornersBetweenTheirLines) {
     }
 }
 
+/// As far out as it reaches in a direction.
+Point furthestOf(const std::vector<Point>& outline, double angle) {
+    return *std::ranges::max_element(
+        outline, {}, [=](const Point& its) { return its[0] * std::cos(angle) + its[1] * std::sin(angle); });
+}
+double distanceTo(const std::vector<NetworkFace>& faces, const Point& place) {
+    double least = HUGE_VAL;
+    for (const NetworkFace& face : faces)
+        if (nurbs::SurfacePoint found;
+            nurbs::SurfaceSearch(face.surface.get()).closest(place.data(), found, least))
+            least = found.distance;
+    return least;
+}
+
+/// Round a corner without a line it is a cone, as sheet metal would be, and what lies between two of them is flat.
+TEST(ProfiledNetworks, FunnelsAreSmoothRoundCornersWithoutLines) {
+    constexpr double kHeight = 40;
+    const std::vector<Point> square{{50, 50, 0}, {-50, 50, 0}, {-50, -50, 0}, {50, -50, 0}},
+        wide{{100, 30, 0}, {-100, 30, 0}, {-100, -30, 0}, {100, -30, 0}},
+        triangle{{60, 0, 0}, {-30, 52, 0}, {-30, -52, 0}};
+    std::vector<Point> turned{{20, 0, 0}, {0, 20, 0}, {-20, 0, 0}, {0, -20, 0}}, octagon, ring;
+    for (int k = 0; k < 8; ++k)
+        octagon.emplace_back(20 * std::cos((k + 0.5) * M_PI / 4), 20 * std::sin((k + 0.5) * M_PI / 4), 0);
+    for (int k = 0; k < 3600; ++k)
+        ring.emplace_back(10 * std::cos(k * M_PI / 1800), 10 * std::sin(k * M_PI / 1800), 0);
+    struct Case {
+        const char* what;
+        const std::vector<Point>&mouth, &neck;
+    };
+    for (const auto& [what, mouth, neck] :
+         {Case{"square to ring", square, ring}, Case{"wide to ring", wide, ring},
+          Case{"triangle to ring", triangle, ring}, Case{"square to a turned one", square, turned},
+          Case{"square to octagon", square, octagon}, Case{"octagon to ring", octagon, ring}})
+        for (const bool isUpright : {false, true}) {
+            SCOPED_TRACE(::testing::Message() << what << (isUpright ? ", upright" : ""));
+            Curves curves;
+            std::vector<Point> high = mouth, low = neck;
+            for (Point& its : high) its[2] = kHeight;
+            for (size_t i = 0; i < high.size(); ++i) {
+                const Point middle = high[i] + (high[(i + 1) % high.size()] - high[i]) / 2;
+                const double angle = std::atan2(middle[1], middle[0]);
+                const Point from = furthestOf(low, angle - 1e-9), other = furthestOf(low, angle + 1e-9),
+                            foot = from + (other - from) / 2;
+                curves.push_back(isUpright ? risingLine(foot, middle)
+                                           : ZqOwned<zq_spline>(polyline({foot, middle})));
+            }
+            high.push_back(high[0]), low.push_back(low[0]);
+            curves.emplace_back(polyline(high));
+            curves.emplace_back(&neck == &ring ? circle({0, 0, 0}, 10, {0, 0, 1}) : polyline(low));
+            std::vector<NetworkCurve> all;
+            for (const auto& curve : curves) all.push_back({curve.get()});
+            constexpr double kAngle = 0.1 * M_PI / 180;
+            std::vector<NetworkEdge> edges;
+            const std::vector<NetworkFace> faces = MS_curve_network(
+                all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100}, nullptr, &edges);
+            for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+            for (const NetworkEdge& edge : edges)
+                EXPECT_TRUE(!edge.isJoint || edge.isCrease || edge.left.angle < kAngle);
+            for (int k = 0; k < 24; ++k)
+                for (const double t : {0.3, 0.6}) {
+                    const double angle = (k + 0.4) * M_PI / 12, share = isUpright ? t * t * (3 - 2 * t) : t,
+                                 risen = isUpright ? t * (1.5 - 1.5 * t + t * t) : t;
+                    const Point from = furthestOf(low, angle), to = furthestOf(high, angle);
+                    const Point place(std::lerp(from[0], to[0], share), std::lerp(from[1], to[1], share),
+                                      risen * kHeight);
+                    EXPECT_LT(distanceTo(faces, place), 0.01) << angle << ' ' << t;
+                }
+        }
+}
+
+/// Lines at the corners and between them leave the mouth and the neck upright: what lies between two of them does so as well.
+TEST(ProfiledNetworks, FunnelsRiseAsTheirLinesDo) {
+    constexpr double kHeight = 60;
+    constexpr int kSteps = 8;
+    for (const double radius : {0., 10.}) {
+        const Outline mouth{50, 50, radius}, neck{20, 20, 20};
+        Curves curves;
+        curves.push_back(neck.wholeRing(0, 0));
+        if (radius > 0)
+            curves.push_back(mouth.wholeRing(0, kHeight));
+        else
+            curves.emplace_back(polyline({{50, 50, kHeight},
+                                          {-50, 50, kHeight},
+                                          {-50, -50, kHeight},
+                                          {50, -50, kHeight},
+                                          {50, 50, kHeight}}));
+        for (int corner = 0; corner < 4; ++corner) {
+            curves.push_back(risingLine(neck.at(corner, 0.5, 0, 0), mouth.at(corner, 0.5, 0, kHeight)));
+            const double x = std::cos(corner * M_PI / 2), y = std::sin(corner * M_PI / 2);
+            curves.push_back(risingLine({20 * x, 20 * y, 0}, {50 * x, 50 * y, kHeight}));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        const double straight = 50 - radius, whole = straight + radius * M_PI / 4;
+        for (int k = 1; k < kSteps; ++k) {
+            const double share = double(k) / kSteps, way = share * whole, angle = share * M_PI / 4,
+                         turn = radius > 0 ? std::max(0., way - straight) / radius : 0;
+            const Point from(20 * std::cos(angle), 20 * std::sin(angle), 0),
+                to(straight + radius * std::cos(turn), std::min(way, straight) + radius * std::sin(turn), 0);
+            for (const double t : {0.3, 0.6}) {
+                const double gone = t * t * (3 - 2 * t);
+                const Point place(std::lerp(from[0], to[0], gone), std::lerp(from[1], to[1], gone),
+                                  t * (1.5 - 1.5 * t + t * t) * kHeight);
+                EXPECT_LT(distanceTo(faces, place), 0.03) << radius << ' ' << share << ' ' << t;
+            }
+        }
+    }
+}
+
 /// From an outline to a round neck, with lines on the diagonals that leave both upright.
 TEST(ProfiledNetworks, FunnelsAreSymmetric) {
     struct Funnel {

@@ -172,7 +172,27 @@ class Creases {
             m_ends.back().foldsBetween = foldsBetween(e);
             m_ends.back().both = {endOf(e, false), endOf(e, true)};
         }
+        foldRoundCorners();
     }
+    /// At a corner where nothing else is drawn both faces have the same two sides, and so the same plane, however they stand to each other. A
+    /// fold that comes to it goes on behind it.
+    void foldRoundCorners() {
+        std::vector<int> folds;
+        for (int e = 0; e < static_cast<int>(m_ends.size()); ++e)
+            if (isCrease(m_ends[e])) folds.push_back(e);
+        for (size_t i = 0; i < folds.size(); ++i)
+            for (const int v : m_graph.edges[folds[i]].vertices) {
+                if (!isBare(v)) continue;
+                for (const auto& [next, isEnd] : m_graph.vertices[v].ends) {
+                    if (isCrease(m_ends[next]) || m_ends[next].both.empty() ||
+                        !std::ranges::all_of(m_graph.edges[next].vertices,
+                                             [&](int its) { return isBare(its); }))
+                        continue;
+                    m_ends[next].isAsked = true, folds.push_back(next);
+                }
+            }
+    }
+    bool isBare(int vertex) const { return m_graph.vertices[vertex].ends.size() == 2; }
 
     /// The next end that is known along the line, and how far away it is.
     struct Known {

@@ -475,7 +475,9 @@ struct Patches {
     std::set<int> curvesRoundLost;  ///< round parts that have no surface
 };
 Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const NetworkOptions& options) {
-    findOwnBends(graph), divideFaces(graph);
+    leadWalls(graph, options.gap, options.angle);
+    findOwnBends(graph);
+    divideFaces(graph);
     if (!options.sharesKnots) pairArcs(graph, Speed::Smooth);  // each face has its own parameters then
     for (Face& face : graph.faces)
         if (!face.paired.empty()) face.sides = std::move(face.paired);

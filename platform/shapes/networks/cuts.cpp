@@ -281,7 +281,8 @@ void cutFaces(Graph& graph, int attempt, bool atRoundCorners) {
         joinSides(graph);
         return made;
     };
-    for (Face& face : graph.faces) face.sidesBefore = static_cast<int>(face.sides.size());
+    for (Face& face : graph.faces)
+        if (!face.woven) face.sidesBefore = static_cast<int>(face.sides.size());
     openHoles(graph, attempt);
     if (graph.edges.size() > oldEdges) finish();
     for (Face& face : graph.faces) face.cutsLeft = cutsNeeded(graph, face, atRoundCorners);

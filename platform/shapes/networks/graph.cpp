@@ -625,6 +625,48 @@ bool isBesideOneFace(const Graph& graph, int number) {
     return false;
 }
 
+/// From a crossing along an outline to the next one, round corners at which nothing else is drawn.
+using Stretch = std::vector<std::pair<int, bool>>;
+Stretch stretchFrom(const Graph& graph, const std::pair<int, bool>& end) {
+    constexpr size_t kMostEdges = 100;
+    Stretch stretch{end};
+    while (stretch.size() < kMostEdges) {
+        const auto& [edge, isEnd] = stretch.back();
+        const std::vector<std::pair<int, bool>>& ends =
+            graph.vertices[graph.edges[edge].vertices[!isEnd]].ends;
+        if (ends.size() != 2) return stretch;
+        stretch.push_back(ends[ends[0] == std::pair(edge, !isEnd)]);
+    }
+    return {};
+}
+Vector carriedAlong(const Graph& graph, const Stretch& stretch, Vector normal) {
+    for (size_t i = 0; i < stretch.size(); ++i) {
+        const auto& [edge, isEnd] = stretch[i];
+        if (i > 0) {
+            CarriedNormal its(normal, -graph.wayFrom({stretch[i - 1].first, !stretch[i - 1].second}));
+            its.turnTo(graph.wayFrom(stretch[i]));
+            normal = its.normal;
+        }
+        normal = carried(*graph.edges[edge].curve, normal, isEnd);
+    }
+    return normal;
+}
+/// Above 0 where both ends of it call the same side up. What leaves them in planes of their own tells that for what lies beside it.
+double sameUpside(const Graph& graph, const Stretch& stretch) {
+    const std::pair<int, bool> first = stretch[0], last{stretch.back().first, !stretch.back().second};
+    const auto vertexAt = [&](const std::pair<int, bool>& end) -> const Vertex& {
+        return graph.vertices[graph.edges[end.first].vertices[end.second]];
+    };
+    const Vertex &from = vertexAt(first), &to = vertexAt(last);
+    if (!from.isFolded && !to.isFolded) return dot(carriedAlong(graph, stretch, from.normal), to.normal);
+    const Beside start = planesBeside(graph, from, first), end = planesBeside(graph, to, last);
+    const Vector left = carriedAlong(graph, stretch, start.left),
+                 right = carriedAlong(graph, stretch, start.right);
+    // Seen from the end, left and right are exchanged.
+    return std::max(dot(left, end.right), dot(right, end.left)) -
+           std::max(-dot(left, end.left), -dot(right, end.right));
+}
+
 /// Not negative where both ends of an edge call the same side up; the nearer to 0, the less is that certain. Where one is the corner of a
 /// fold, its normal stands between those of its faces and may tell nothing: but one face at least goes on beside the edge, from end to end.
 double sameUpside(const Graph& graph, int number) {
@@ -645,13 +687,7 @@ double sameUpside(const Graph& graph, int number) {
         // Seen from the end, left and right are exchanged.
         return isBesideOneFace(graph, number) ? -both : both;
     }
-    const Beside start = planesBeside(graph, from, {number, false}),
-                 end = planesBeside(graph, to, {number, true});
-    const Vector left = carried(*edge.curve, start.left, false),
-                 right = carried(*edge.curve, start.right, false);
-    // Seen from the end, left and right are exchanged.
-    return std::max(dot(left, end.right), dot(right, end.left)) -
-           std::max(-dot(left, end.left), -dot(right, end.right));
+    return sameUpside(graph, Stretch{{number, false}});
 }
 
 /// Which edges have one upside. Round an outline that comes back as it was: else the least certain edge told it wrongly.
@@ -661,6 +697,25 @@ void findSigns(Graph& graph) {
         certainty.push_back(sameUpside(graph, static_cast<int>(i)));
         graph.edges[i].sign = certainty[i] >= 0 ? 1 : -1;
     }
+    // The plane of an outline's corner lies across upright walls, and tells nothing of them: what lies before it and behind it does.
+    const auto agreementAlong = [&](int number) {
+        const Edge& edge = graph.edges[number];
+        return std::abs(dot(carried(*edge.curve, graph.vertices[edge.vertices[0]].normal, false),
+                            graph.vertices[edge.vertices[1]].normal));
+    };
+    for (const Vertex& vertex : graph.vertices)
+        for (const std::pair<int, bool>& end : vertex.ends) {
+            const Stretch stretch = vertex.ends.size() > 2 ? stretchFrom(graph, end) : Stretch();
+            if (stretch.size() < 2) continue;
+            constexpr double kSure = 0.5;
+            const int across = std::ranges::min(stretch, {}, [&](const auto& its) {
+                                   return agreementAlong(its.first);
+                               }).first;
+            double its = sameUpside(graph, stretch);
+            if (agreementAlong(across) >= kSure || std::abs(its) < kSure) continue;
+            for (const auto& [edge, isEnd] : stretch) its *= graph.edges[edge].sign;
+            if (its < 0) graph.edges[across].sign *= -1;
+        }
     std::vector<char> isDone(graph.edges.size());
     for (const Vertex& vertex : graph.vertices) {
         if (vertex.ends.size() != 2 || isDone[vertex.ends[0].first]) continue;

@@ -342,6 +342,8 @@ void weaveGrids(Graph& graph, double gap);
 void drawOutFaces(Graph& graph, double gap, double angle);
 /// Lines that only cross at the top of a smooth rim tell little about what lies between them: as a whole they do.
 void layDomes(Graph& graph, double gap);
+/// Walls between outlines that lie one above the other: where a corner has no line of its own, there is a cone round it.
+void leadWalls(Graph& graph, double gap, double angle);
 /// Whether no middle sees all of the face.
 bool needsCuts(const Graph& graph, const Face& face);
 /// Faces that have to be divided where nothing is drawn get sheets, and lie on these. So do others whose numbers are asked for.

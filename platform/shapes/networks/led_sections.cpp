@@ -48,7 +48,7 @@ LedSections::LedSections(const Ribs& ribs, How how) : m_up(acrossSections(ribs.s
     for (Eigen::Index line = 0; line < count; ++line) m_ways.middleRows<3>(3 * line) = waysOf(placesOf(line));
 
     m_byChanges = MatrixXd::Zero(numbers, kChanges);
-    if (how == How::Changing) {
+    if (how == How::Between || how == How::Changing) {
         constexpr double kHardly = 0.005;  // ribs that are nearly the same tell nothing
         const double little = static_cast<double>(count) * std::pow(kHardly * m_size, 2);
         const auto changes = m_ways.leftCols<kChanges>();
@@ -59,6 +59,7 @@ LedSections::LedSections(const Ribs& ribs, How how) : m_up(acrossSections(ribs.s
                       products;
     }
     m_byMoves = MatrixXd::Zero(numbers, kMoves);
+    if (how == How::Between) return;
     if (count == 1) {
         leadAlone(m_ways.rightCols<kMoves>());
         return;

@@ -14,7 +14,8 @@ class LedSections {
         double size;
     };
     enum class How {
-        Changing,  ///< as from the first rib to the last one, and besides that as when moving
+        Between,   ///< as from the first rib to the last one, and no more
+        Changing,  ///< like that, and besides as when moving
         Moving,    ///< and growing and turning
         Growing    ///< and moving, without a turn
     };

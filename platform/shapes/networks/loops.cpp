@@ -90,7 +90,7 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
 double turnInOwnPlane(const Graph& graph, Face& face) {
     constexpr double kSamePlane = 0.15;
     const size_t count = face.sides.size();
-    Vector up;
+    Vector up, corner;
     double sum = 0;
     // Once round to find a plane, and once to measure.
     for (size_t k = 0; k < 2 * count; ++k) {
@@ -107,7 +107,19 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
         if (normal.length() > kInLine) {
             normal.normalize();
             const double agreement = dot(normal, up);
-            if (up.length() > 0 && std::abs(agreement) < kSamePlane) return 0;
+            // Where nothing else is drawn, an upright wall leads round the corner. Between two of them a line is still to come.
+            const bool isBare =
+                graph.vertices[graph.edges[part.edge].vertices[!part.isReversed]].ends.size() == 2;
+            if (isBare && !(up.length() > 0)) continue;
+            if (up.length() > 0 && std::abs(agreement) < kSamePlane) {
+                if (!isBare || dot(normal, corner) < 0) return 0;
+                corner = normal;
+                CarriedNormal wall(up, in);
+                const double turn = wall.turnTo(out);
+                up = wall.normal;
+                if (k >= count) face.turns[i] = std::acos(std::clamp(dot(in, out), -1., 1.)), sum += turn;
+                continue;
+            }
             up = agreement < 0 ? -normal : normal;
         }
         if (k < count) continue;

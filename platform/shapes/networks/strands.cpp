@@ -196,7 +196,7 @@ std::vector<double> Strand::middleOfTurn(size_t i) const {
 }
 
 std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const {
-    constexpr int kHalvings = 30;
+    constexpr int kPlaces = 16, kHalvings = 30;
     constexpr double kAcross = 0.3;
     const auto heightAt = [&](double way) {
         Vector place;
@@ -206,9 +206,10 @@ std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const
     const double from = heightAt(ways[i]), rise = heightAt(ways[i + 1]) - from;
     if (std::abs(rise) < kAcross * (ways[i + 1] - ways[i])) return {};
     std::vector<double> places;
-    for (const double share : {0.25, 0.5, 0.75}) {
+    for (int k = 1; k < kPlaces; ++k) {
+        const double share = double(k) / kPlaces;
         double low = ways[i], high = ways[i + 1];
-        for (int k = 0; k < kHalvings; ++k) {
+        for (int i = 0; i < kHalvings; ++i) {
             const double middle = (low + high) / 2;
             ((heightAt(middle) - from) / rise < share ? low : high) = middle;
         }

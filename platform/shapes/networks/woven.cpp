@@ -106,8 +106,8 @@ std::vector<double> commonTurns(const std::vector<Strand>& lines) {
     return turns;
 }
 
-/// Along lines that hardly turn from rib to rib, or round others.
-enum class Carried { Straight, Round };
+/// Along lines that all go the same way from one rib to the other, along others that hardly turn, or round them.
+enum class Carried { Alike, Straight, Round };
 
 /// Strands between their crossings, and how much each of those that cross them counts there.
 struct Threads {
@@ -192,16 +192,20 @@ void takeWoven(Graph& graph, const Cell& cell, Woven woven) {
 bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried carried) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return false;
+    const bool areAllAlike = carried == Carried::Alike;
+    if (areAllAlike && (ribs.all().size() != 2 || lines.isClosed() || lines.all().size() < 2)) return false;
     // Ribs that stand round a bow would have to turn with it. Many round a whole ring tell that by themselves, but not at open ends.
     constexpr double kCarries = 1.2;
     const std::vector<double> turns = commonTurns(lines.all());
     const bool isStraight = std::ranges::max(turns) <= kCarries;
-    if (isStraight != (carried == Carried::Straight)) return false;
+    if (!areAllAlike && isStraight != (carried == Carried::Straight)) return false;
     const bool isWing = isSharp && isStraight &&
                         (lines.isClosed() || std::accumulate(turns.begin(), turns.end(), 0.) <= kCarries);
     constexpr size_t kFewLines = 2;  // lead any section
     const bool isAlone = lines.all().size() == 1;
-    if (isStraight && !isWing && !isAlone && !ribs.hasTip() && lines.all().size() <= kFewLines) return false;
+    if (!areAllAlike && isStraight && !isWing && !isAlone && !ribs.hasTip() &&
+        lines.all().size() <= kFewLines)
+        return false;
     double size = HUGE_VAL;
     for (const Strands* strands : {&lines, &ribs})
         for (const Strand& strand : strands->all()) size = std::min(size, strand.ways.back());
@@ -212,14 +216,19 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
         ofLines(ribs, grid.isInMirror(graph, Down), grid.isInMirror(graph, Up));
     const Threads along(lines, ofRibs), across(ribs, ofLines);
     const double little = (isWing ? 0.005 : 0.001) * size;  // on a wing crossings tell little
-    if (!isStraight && !areAlike(across.parts, little)) return false;
+    if (!areAllAlike && !isStraight && !areAlike(across.parts, little)) return false;
     const Matrix crossings = crossingsOf(across, ofLines.count(), ofRibs.count());
     std::vector<Eigen::MatrixXd> off;  // by so much lines leave what is mixed from ribs
     for (size_t i = 0; i < along.parts.size(); ++i)
         off.emplace_back(pointsOf(along.parts[i]) - along.shares[i] * crossings.transpose());
+    // Straight ones go any way.
+    if (areAllAlike && std::ranges::all_of(off, [=](const Eigen::MatrixXd& its) {
+            return its.cwiseAbs().maxCoeff() <= little;
+        }))
+        return false;
     using How = LedSections::How;
-    std::vector<How> ways{isStraight ? How::Moving : How::Growing};
-    if (isStraight && !lines.isClosed()) ways.insert(ways.begin(), How::Changing);
+    std::vector<How> ways{areAllAlike ? How::Between : isStraight ? How::Moving : How::Growing};
+    if (!areAllAlike && isStraight && !lines.isClosed()) ways.insert(ways.begin(), How::Changing);
     std::optional<Lead> lead;
     for (const How how : ways) {
         const LedSections sections(ribsOf(ribs, crossings, size), how);
@@ -320,7 +329,7 @@ void weaveSheets(Graph& graph, double gap) {
             return weave(graph, isTurned ? *turned : *grid, gap, sharp[!isTurned] > 0, carried) ||
                    weave(graph, isTurned ? *grid : *turned, gap, sharp[isTurned] > 0, carried);
         };
-        if (!weaveAs(Carried::Straight)) weaveAs(Carried::Round);
+        weaveAs(Carried::Alike) || weaveAs(Carried::Straight) || weaveAs(Carried::Round);
     }
 }
 
