@@ -8,6 +8,7 @@
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
 #include "shapes/networks/curve_network.h"
 
 using namespace shapes_test;
@@ -168,6 +169,63 @@ TEST(ProfiledNetworks, TallWallsOfTraysAreFlat) {
             if (p[2] > kRound) most = std::max(most, std::abs(outline.outside(p)));
         });
         EXPECT_LT(most, 0.003) << height;
+    }
+}
+
+/// A plane or a bowed panel cuts their walls, upright ones or those with draft, and rounds lead from these into the floor.
+TEST(ProfiledNetworks, WallsOfTraysKeepTheirSectionUpToSlantedRims) {
+    const Outline outline{60, 40, 15};
+    constexpr double kRound = 5;
+    struct Case {
+        double draft, bow;
+        bool hasMiddles;  ///< lines there instead of at the ends of arcs
+    };
+    for (const Case& its :
+         {Case{0, 0, false}, {0, 0, true}, {0.1, 0, false}, {0.1, 0, true}, {0.1, 0.003, true}}) {
+        const double lean = std::atan(its.draft), foot = kRound * (1 - std::sin(lean)),
+                     inside = -kRound * std::cos(lean);
+        // Corners begin at even numbers, and sides at odd ones.
+        const auto at = [&](double round, double outside, double z) {
+            const int corner = static_cast<int>(round / 2) % 4;
+            const double t = std::fmod(round, 2);
+            if (t <= 1) return outline.at(corner, t, outside, z);
+            const Point end = outline.at(corner, 1, outside, z);
+            return end + (t - 1) * (outline.at((corner + 1) % 4, 0, outside, z) - end);
+        };
+        const auto rimAt = [&](double round) {
+            Point place = at(round, 0, 0);
+            for (int k = 0; k < 30; ++k) {
+                const double z = 40 + 0.2 * place[0] + 0.1 * place[1] - its.bow * place[0] * place[0];
+                place = at(round, its.draft * (z - foot), z);
+            }
+            return place;
+        };
+        Curves curves = outline.ring(0, foot);
+        std::ranges::move(outline.ring(inside, 0), std::back_inserter(curves));
+        for (int k = 0; k < 8; ++k) {
+            nurbs::FittedFunction piece;
+            piece.degree = 5;
+            piece.value = [&](double t, double* out) {
+                return std::copy_n(rimAt(k + t).data(), 3, out), true;
+            };
+            curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(piece, 1e-5))));
+            if (its.hasMiddles && k % 2 == 0) continue;
+            const double round = its.hasMiddles ? k + 0.5 : k, halfway = kRound * std::sqrt(0.5);
+            curves.emplace_back(polyline({rimAt(round), at(round, 0, foot)}));
+            curves.emplace_back(
+                arc(at(round, 0, foot), at(round, inside + halfway, kRound - halfway), at(round, inside, 0)));
+        }
+        double most = 0, highest = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            const double outside = outline.outside(p), z = p[2];
+            most = std::max(most, z > foot ? std::abs(outside - its.draft * (z - foot))
+                                  : outside < inside
+                                      ? std::abs(z)
+                                      : std::abs(std::hypot(outside - inside, z - kRound) - kRound));
+            highest = std::max(highest, z);
+        });
+        EXPECT_LT(most, 0.002) << its.draft << ", " << its.bow << ", " << its.hasMiddles;
+        EXPECT_GT(highest, 40) << "there are walls";
     }
 }
 

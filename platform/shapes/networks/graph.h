@@ -336,7 +336,8 @@ bool pointTips(Graph& graph);
 /// Takes it away again, but from those that are woven.
 void bluntTips(Graph& graph);
 /// Crossings tell little about what lies far between them, as round a wing's nose or on a melon with three lines. Where whole grids tell
-/// more, they become surfaces at once: what runs one way is carried along what runs the other way.
+/// more, they become surfaces at once: what runs one way is carried along what runs the other way. Rows between straight lines are ruled
+/// first, if tangent planes don't turn along these.
 void weaveGrids(Graph& graph, double gap);
 /// Between mitres a frame's section is drawn out straight, whatever its crossings tell: there flat and round sides share one.
 void drawOutFaces(Graph& graph, double gap, double angle);

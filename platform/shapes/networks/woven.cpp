@@ -13,6 +13,7 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "shapes/networks/folds.h"
 #include "shapes/networks/led_sections.h"
+#include "shapes/networks/ruled.h"
 #include "shapes/networks/strands.h"
 
 using nurbs::Polygon;
@@ -290,6 +291,52 @@ void meetWoven(Graph& graph) {
     if (isAny) graph.findShapes();
 }
 
+using RuledFaces = std::vector<std::pair<int, RuledFace>>;  ///< with their numbers
+
+/// Rows of which all faces are ruled between straight lines, as the walls of a tray.
+RuledFaces ruledRows(const Graph& graph, const Grid& grid, double gap) {
+    RuledFaces faces;
+    for (const std::vector<Cell>& row : grid.rows) {
+        std::vector<std::optional<RuledFace>> its(row.size());
+        qxUtil::parallelFor(row.size(), 1, [&](size_t k) {
+            const Face& face = graph.faces[row[k].face];
+            its[k] = ruledFace(graph, face, (row[k].first + 1) % 4, gap, Sections::Any);
+        });
+        if (std::ranges::any_of(its, [](const auto& face) { return !face; })) continue;
+        for (size_t k = 0; k < row.size(); ++k) faces.emplace_back(row[k].face, std::move(*its[k]));
+    }
+    return faces;
+}
+
+/// All faces, or else what goes the long way round: a frame's corners are carried on from its straight sides, and need these beside them.
+bool rule(Graph& graph, const Grid& grid, const Grid& turned, size_t count, double gap) {
+    RuledFaces most;
+    for (const Grid* its : {&grid, &turned}) {
+        const bool isLong =
+            its->isClosed[0] != its->isClosed[1] ? its->isClosed[0] : its->rows[0].size() >= its->rows.size();
+        RuledFaces found = ruledRows(graph, *its, gap);
+        if ((isLong || found.size() == count) && found.size() > most.size()) most = std::move(found);
+    }
+    for (auto& [number, face] : most) face.giveTo(graph.faces[number]);
+    return !most.empty();
+}
+
+/// Those of these faces that may be cells of one grid.
+std::vector<std::vector<int>> sheetsAmong(const Graph& graph, const std::vector<int>& faces) {
+    std::vector<char> isIn(graph.faces.size());
+    for (const int f : faces) isIn[f] = isCell(graph.faces[f]);
+    qx::Groups<int> groups(graph.faces.size());
+    for (const Edge& edge : graph.edges)
+        if (std::ranges::all_of(edge.faces, [&](int f) { return f >= 0 && isIn[f]; }))
+            groups.join(edge.faces[0], edge.faces[1]);
+    std::map<int, std::vector<int>> sheets;
+    for (const int f : faces)
+        if (isIn[f]) sheets[groups.of(f)].push_back(f);
+    std::vector<std::vector<int>> all;
+    for (auto& [name, sheet] : sheets) all.push_back(std::move(sheet));
+    return all;
+}
+
 }  // namespace
 
 namespace {
@@ -299,24 +346,24 @@ void weaveSheets(Graph& graph, double gap) {
     std::vector<char> isSharp(graph.edges.size());
     qxUtil::parallelFor(isSharp.size(), 8,
                         [&](size_t i) { isSharp[i] = turnsSharply(*graph.edges[i].curve); });
-    std::vector<char> hasHole(graph.faces.size());
+    std::vector<char> isUsable(graph.faces.size(), true);
     for (const Face& face : graph.faces)
-        if (face.holeIn >= 0) hasHole[face.holeIn] = true;
-    qx::Groups<int> groups(graph.faces.size());
+        if (face.holeIn >= 0) isUsable[face.holeIn] = false;
     for (const Edge& edge : graph.edges)
-        if (std::ranges::all_of(edge.faces, [&](int f) { return f >= 0 && isCell(graph.faces[f]); }))
-            groups.join(edge.faces[0], edge.faces[1]);
-    std::map<int, std::vector<int>> sheets;
-    for (int f = 0; f < static_cast<int>(graph.faces.size()); ++f)
-        if (isCell(graph.faces[f])) sheets[groups.of(f)].push_back(f);
-    for (const auto& [name, faces] : sheets) {
-        bool isUsable = std::ranges::none_of(faces, [&](int f) { return hasHole[f]; });
-        for (const int f : faces)
-            for (const Side& side : graph.faces[f].sides)
-                for (const Part& part : side.parts) isUsable &= !graph.edges[part.edge].neighbour;
-        if (!isUsable) continue;
+        for (const int f : edge.faces)
+            if (f >= 0 && edge.neighbour) isUsable[f] = false;
+    std::vector<int> all(graph.faces.size());
+    std::iota(all.begin(), all.end(), 0);
+    for (std::vector<std::vector<int>> sheets = sheetsAmong(graph, all); !sheets.empty();) {
+        const std::vector<int> faces = std::move(sheets.back());
+        sheets.pop_back();
+        if (!std::ranges::all_of(faces, [&](int f) { return isUsable[f]; })) continue;
         const std::optional<Grid> grid = Grid::of(graph, faces, 0), turned = Grid::of(graph, faces, 1);
         if (!grid || !turned) continue;
+        if (rule(graph, *grid, *turned, faces.size(), gap)) {
+            std::ranges::move(sheetsAmong(graph, faces), std::back_inserter(sheets));
+            continue;
+        }
         int sharp[2] = {};
         for (const std::vector<Cell>& row : grid->rows)
             for (const Cell& cell : row)
