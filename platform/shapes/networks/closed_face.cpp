@@ -323,7 +323,7 @@ class FaceCloser {
 
     /// A rim that nothing holds may swing far though that hardly helps the joints. Then the face goes on meeting it, with more knots if need
     /// be. It does so as well where it would be sharp behind smooth joints.
-    /// `held` are the m_tasks as they are with rims, `start` is the face that met these, and `left` what the joints have now.
+    /// `held` are the tasks as they are with rims, `start` is the face that met these, and `left` what the joints have now.
     void keepRims(const zq_surface& start, const std::vector<JointTask>& held,
                   const std::vector<JointDeviation>& left) {
         constexpr int kMany = 1000;  // control points with which it would take seconds
@@ -414,7 +414,7 @@ class FaceCloser {
     std::vector<JointTask> m_tasks;
     ZqOwned<zq_surface> m_plain;
     NetworkFace m_made;
-    bool m_isTooLarge = false;  ///< to be bent
+    bool m_isTooLarge = false;  ///< then it is never bent
 };
 
 /// Nobody meets it, and one of its sides is straight.
