@@ -183,7 +183,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
     cutCreases(graph, options.creaseAngle,
                options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle);
-    if (options.foldsAlongLines) freeBesideLines(graph);
+    if (options.foldsAlongLines) findLeaps(graph);
     joinSides(graph);
     const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
     const auto stretches = stretchesRound(graph, numbers);

@@ -322,7 +322,7 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
 /// creases is smooth by itself.
 void cutCreases(Graph& graph, double angle, double stiffAngle);
 /// Where lines across an edge go on into bends, as beside the round edge of a box, each side has its own curvature: flat faces stay flat.
-void freeBesideLines(Graph& graph);
+void findLeaps(Graph& graph);
 /// Where faces bend otherwise on both sides of an edge, its field knows only the mean. But at its own corners each face has two curves, and
 /// between these that changes evenly.
 void findOwnBends(Graph& graph);

@@ -13,6 +13,8 @@ using qxLinear::Vector;
 namespace curvenet {
 namespace {
 
+using End = std::pair<int, bool>;
+
 /// At an end of an edge that runs that way there, and as it is at right angles to that.
 struct CrossBend {
     Vector way, outwards;
@@ -65,7 +67,7 @@ class BendsAcross {
 };
 
 /// Whether the faces beside an edge bend otherwise across it at its end, as the next edges on both sides tell.
-bool bendsOtherwiseBeside(const Graph& graph, const std::pair<int, bool>& end) {
+bool bendsOtherwiseBeside(const Graph& graph, const End& end) {
     constexpr double kAcross = 0.2, kOther = 0.3;
     constexpr size_t kAllRound = 4;
     const Vertex& vertex = graph.vertices[graph.edges[end.first].vertices[end.second]];
@@ -101,71 +103,79 @@ bool bendsOtherwiseBeside(const Graph& graph, const std::pair<int, bool>& end) {
                kOther * std::max({std::abs(one->across), std::abs(other->across), std::abs(bendOf(end))});
 }
 
-}  // namespace
+/// How an edge bends so far from its end, as a share of it.
+Vector bendAt(const Graph& graph, const End& end, double way = 0) {
+    const auto d = derivativesAt(*graph.edges[end.first].curve, end.second ? 1 - way : way);
+    return cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
+}
 
-void freeBesideLines(Graph& graph) {
+CrossBend crossBend(const Graph& graph, const End& end, const Vector& way) {
+    const Vector bend = bendAt(graph, end);
+    return {way, -bend / bend.length(), cross(graph.wayFrom(end), way).length2() / bend.length()};
+}
+
+/// Both as they leave the crossing. The line may go on into a bend at its other end as well.
+struct LineIntoBend {
+    End line, bend;
+};
+/// What crosses an edge at its end that way.
+std::optional<LineIntoBend> lineAcross(const Graph& graph, const End& end) {
     constexpr double kOn = 0.999;   // cosine: a curve that goes straight on behind the crossing
     constexpr double kBends = 0.1;  // radians over its length
-    constexpr double kHardly = 0.02;
+    constexpr double kHardly = 0.02, kFurther = 0.05;
     constexpr double kAcross = 0.2;  // a curve that only touches the edge tells nothing of what is across it
-    const auto bendAt = [&](const std::pair<int, bool>& end, double way = 0) {
-        const auto d = derivativesAt(*graph.edges[end.first].curve, end.second ? 1 - way : way);
-        return cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
-    };
-    const auto crossBend = [&](const std::pair<int, bool>& end, const Vector& way) -> CrossBend {
-        const Vector bend = bendAt(end);
-        return {way, -bend / bend.length(), cross(graph.wayFrom(end), way).length2() / bend.length()};
-    };
-    // A line that crosses the edge there and goes on into a bend, and that bend. It may do so again at its other end.
-    using End = std::pair<int, bool>;
-    const auto leapAt = [&](int edge, bool isEnd) -> std::optional<std::array<End, 2>> {
-        const auto& ends = graph.vertices[graph.edges[edge].vertices[isEnd]].ends;
-        const Vector along = graph.wayFrom({edge, isEnd});
-        for (const End& line : ends)
-            for (const End& bend : ends) {
-                if (line.first == edge || bend.first == edge) continue;
-                if (dot(graph.wayFrom(line), graph.wayFrom(bend)) > -kOn ||
-                    cross(graph.wayFrom(line), along).length() < kAcross)
-                    continue;
-                constexpr double kFurther = 0.05;
-                const double bends = bendAt(bend).length();
-                if (bends * graph.edges[bend.first].length > kBends &&
-                    std::max(bendAt(line).length(), bendAt(line, kFurther).length()) < kHardly * bends)
-                    return {{line, bend}};
-            }
-        return std::nullopt;
-    };
-    std::vector<std::array<std::optional<std::array<End, 2>>, 2>> leaps(graph.edges.size());
+    const auto& ends = graph.vertices[graph.edges[end.first].vertices[end.second]].ends;
+    const Vector along = graph.wayFrom(end);
+    for (const End& line : ends)
+        for (const End& bend : ends) {
+            if (line.first == end.first || bend.first == end.first) continue;
+            if (dot(graph.wayFrom(line), graph.wayFrom(bend)) > -kOn ||
+                cross(graph.wayFrom(line), along).length() < kAcross)
+                continue;
+            const double bends = bendAt(graph, bend).length();
+            if (bends * graph.edges[bend.first].length > kBends &&
+                std::max(bendAt(graph, line).length(), bendAt(graph, line, kFurther).length()) <
+                    kHardly * bends)
+                return LineIntoBend{line, bend};
+        }
+    return std::nullopt;
+}
+
+}  // namespace
+
+void findLeaps(Graph& graph) {
+    std::vector<std::array<std::optional<LineIntoBend>, 2>> lines(graph.edges.size());
     for (int e = 0; e < std::ssize(graph.edges); ++e)
         if (!graph.edges[e].isRim() && !graph.edges[e].neighbour)
-            leaps[e] = {leapAt(e, false), leapAt(e, true)};
+            lines[e] = {lineAcross(graph, {e, false}), lineAcross(graph, {e, true})};
     // What leaps at one end of an edge does so at the other one, though no line crosses it there.
     for (int e = 0; e < std::ssize(graph.edges); ++e)
         for (const bool end : {false, true})
             if (Vertex& vertex = graph.vertices[graph.edges[e].vertices[end]];
-                !leaps[e][end] && leaps[e][!end] && bendsOtherwiseBeside(graph, {e, end}))
+                !lines[e][end] && lines[e][!end] && bendsOtherwiseBeside(graph, {e, end}))
                 vertex.isParted = true;
     for (size_t e = 0; e < graph.edges.size(); ++e) {
         Edge& edge = graph.edges[e];
-        const auto& both = leaps[e];
+        const auto& both = lines[e];
         const auto isParted = [&](int end) { return graph.vertices[edge.vertices[end]].isParted; };
         const Vector ways[] = {graph.wayFrom({static_cast<int>(e), false}),
                                graph.wayFrom({static_cast<int>(e), true})};
         for (const int at : {0, 1})
             if (isParted(at))
                 edge.leaps[at] = {cross(graph.vertices[edge.vertices[at]].normal, ways[at]),
-                                  bendAt({static_cast<int>(e), at == 1})};
+                                  bendAt(graph, {static_cast<int>(e), at == 1})};
         const bool leapsAllAlong = (both[0] || isParted(0)) && (both[1] || isParted(1));
         if (edge.isRim() || edge.neighbour || !(edge.isTangent || leapsAllAlong)) continue;
         edge.isTangent = true;
         std::optional<BendsAcross> bends;
         if (both[0] && both[1])
             bends.emplace(graph, edge,
-                          std::array{crossBend((*both[0])[1], ways[0]), crossBend((*both[1])[1], -ways[1])});
+                          std::array{crossBend(graph, both[0]->bend, ways[0]),
+                                     crossBend(graph, both[1]->bend, -ways[1])});
         for (const int at : {0, 1}) {
             if (isParted(at) || !both[at]) continue;
             const auto& [line, bend] = *both[at];
-            const Vector more = (bendAt(bend) - bendAt(line)) / 2;
+            const Vector more = (bendAt(graph, bend) - bendAt(graph, line)) / 2;
             graph.edges[line.first].leaps[line.second] = {ways[at], -more};
             graph.edges[bend.first].leaps[bend.second] = {ways[at], more,
                                                           bends ? bends->changeAt(at) : Vector()};
