@@ -458,8 +458,8 @@ nurbs::MeshLimits roughLimits(double length) {
     return limits;
 }
 
-/// Other ways round them on which they stand upright, as at the end of a tube or of a pipe on a plate: a body would close those with a
-/// dome. Answers a point of each.
+/// Other ways round them that are no windows: they stand upright there, as at the end of a tube or of a pipe on a plate, or lie inside, as
+/// the flange of a spool. A body would close those. Answers a point of each.
 std::vector<int32_t> farEnds(const FaceNet& net, const FaceOutline& outline) {
     const std::vector<int32_t> own = net.border(outline.pointAt(0));
     std::map<std::pair<int32_t, int32_t>, Normal> beside;
@@ -476,12 +476,12 @@ std::vector<int32_t> farEnds(const FaceNet& net, const FaceOutline& outline) {
             area += cross(net.points[ring[i - 1]] - net.points[ring[0]],
                           net.points[ring[i]] - net.points[ring[0]]);
         const Normal up(area);
-        double length = 0, leaning = 0;
+        double length = 0, outside = 0;
         for (size_t i = 1; i < ring.size(); ++i) {
             const double step = distance(net.points[ring[i - 1]], net.points[ring[i]]);
-            length += step, leaning += step * std::abs(dot(up, beside[{ring[i - 1], ring[i]}]));
+            length += step, outside -= step * dot(up, beside[{ring[i - 1], ring[i]}]);
         }
-        if (leaning < kUpright * length) ends.push_back(ring[0]);
+        if (outside < kUpright * length) ends.push_back(ring[0]);
     }
     return ends;
 }

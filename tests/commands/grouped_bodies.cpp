@@ -29,8 +29,13 @@ TEST_F(GroupedBodies, StayClosedWhereverTheyAreDragged) {
     const Box wide{{30, 15, 20}, {60, 40, 40}}, narrow{{50, 20, 25}, {75, 35, 35}};
     const std::vector<std::pair<Node, Point>> about{
         {Both, {0, 0, 10}}, {Both, {0, 0, 0}}, {Both, {-42, 0, 3}}, {Both, {0, 0, 50}}, {Both, {0, 0, 0}}};
+    const std::vector<std::pair<Node, Point>> oneAbout{{First, {0, 0, -12}}, {First, {0, 0, 0}},
+                                                       {First, {0, 11, 0}},  {First, {-14, 0, 0}},
+                                                       {First, {0, 0, 7}},   {First, {0, 0, 0}}};
     for (const Case& its :
          {Case{"pocket", false, false, wide, narrow, about}, Case{"boss", true, false, wide, narrow, about},
+          Case{"pocket, one part", false, false, wide, narrow, oneAbout},
+          Case{"boss, one part", true, false, wide, narrow, oneAbout},
           Case{"boss that lay in the block",
                true,
                true,

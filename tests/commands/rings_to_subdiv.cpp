@@ -59,6 +59,11 @@ class RingsToSubdiv : public WithBodies {
         walls(hexagon(0), kHeight), wall(kRadius / 2, 0);
         for (const double z : {0., kHeight}) face({hexagon(z)}, {round(kRadius / 2, z)});
     }
+    /// A tube between two flanges.
+    void spool() {
+        wall(kRadius / 2, 0);
+        for (const double z : {0., kHeight}) face({}, {round(kRadius, z), round(kRadius / 2, z)});
+    }
     /// All that was drawn.
     const Subdiv* converted() {
         auto made = std::make_unique<SurfaceToSubdiv>();
@@ -128,6 +133,14 @@ TEST_F(RingsToSubdiv, RoundBodiesCanBeKeptSymmetric) {
     }
 }
 
+double borderOf(const Subdiv::Cage& cage) {
+    double border = 0;
+    for (int32_t e = 0; e < cage.edgeEnd(); ++e)
+        if (cage.hasEdge(e) && cage.twin(e) == qxGeom::kNone)
+            border += distance(cage.vertex(cage.from(e)), cage.vertex(cage.to(e)));
+    return border;
+}
+
 /// Neither is closed by a dome.
 TEST_F(RingsToSubdiv, PipesOnAPlateStayOpen) {
     constexpr double kAside = 10, kBore = 4;
@@ -141,13 +154,17 @@ TEST_F(RingsToSubdiv, PipesOnAPlateStayOpen) {
     face({edge}, holes);
     const Subdiv* const body = converted();
     ASSERT_TRUE(body);
-    const Subdiv::Cage& cage = body->getControlCage();
-    double border = 0;
-    for (int32_t e = 0; e < cage.edgeEnd(); ++e)
-        if (cage.hasEdge(e) && cage.twin(e) == qxGeom::kNone)
-            border += distance(cage.vertex(cage.from(e)), cage.vertex(cage.to(e)));
     const double wanted = 120 + 2 * 2 * kPi * kBore;
-    EXPECT_NEAR(border, wanted, 0.03 * wanted);
+    EXPECT_NEAR(borderOf(body->getControlCage()), wanted, 0.03 * wanted);
+}
+
+/// The rim of a flange is no window in it.
+TEST_F(RingsToSubdiv, SpoolsStayOpen) {
+    spool();
+    const Subdiv* const body = converted();
+    ASSERT_TRUE(body);
+    const double wanted = 2 * 2 * kPi * kRadius;
+    EXPECT_NEAR(borderOf(body->getControlCage()), wanted, 0.03 * wanted);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_measure.h"
@@ -47,6 +48,29 @@ double enclosed(const zq_spline& first, const zq_spline& second) {
 }
 
 }  // namespace
+
+/// Round corners that face each other belong together, also where the rails come nearer and the next end of an arc is less far away.
+TEST(TwoRails, MirroredRoundCornersFaceEachOther) {
+    const auto rail = [](double side) {
+        const double turn = std::atan(0.5), way = std::sqrt(80), radius = way / std::tan(turn / 2),
+                     end = 60 + way;
+        const auto at = [=](double x, double y) { return Point(x, side * y, 0); };
+        const Point middle = at(end - radius * std::sin(turn / 2), 50 - radius * (1 - std::cos(turn / 2)));
+        return Spline(joined({polyline({at(140, 50), at(end, 50)}), arc(at(end, 50), middle, at(52, 46)),
+                              polyline({at(52, 46), at(0, 20)})}));
+    };
+    const Spline rails[] = {rail(1), rail(-1)}, roof(polyline({{140, 50, 0}, {140, 0, 50}, {140, -50, 0}}));
+    for (const SweepMode mode : {SweepMode::Parameters, SweepMode::Lengths}) {
+        const Swept made =
+            MO_sweep({.profiles = {{roof.get()}}, .rails = {rails[0].get(), rails[1].get()}}, {.mode = mode});
+        ASSERT_TRUE(made.surface);
+        for (int i = 0; i <= 50; ++i) {
+            double ends[2][4];
+            for (const int v : {0, 1}) zq_eval2_0(i / 50., v, made.surface.get(), ends[v]);
+            EXPECT_NEAR(ends[0][0], ends[1][0], 1e-3) << i;
+        }
+    }
+}
 
 /// A flat strip that lies on itself has more area than its rails enclose.
 TEST(TwoRails, UnlikeCornersBelongTogether) {

@@ -224,9 +224,19 @@ void RailPairs::addBends(std::vector<RailPair>& pairs) {
     constexpr double kAcross = 0.5;  // radians: other gaps on both sides of a corner let it lean
     const std::vector<CurveBend> others = MC_bends_along(m_second);
     for (const CurveBend& bend : MC_bends_along(m_first)) {
-        const Point at = nurbs::pointAt(m_first, bend.t);
-        const auto beside = std::ranges::min_element(
-            others, {}, [&](const CurveBend& its) { return distance(at, nurbs::pointAt(m_second, its.t)); });
+        Point at;
+        Vector way;
+        placeAt(m_first, bend.t, at, way), way.normalize();
+        // Where the rails come together, that at the other end of an arc may be nearer than the one that faces it.
+        const auto farness = [&](const CurveBend& its) {
+            Point there;
+            Vector itsWay;
+            placeAt(m_second, its.t, there, itsWay), itsWay.normalize();
+            Vector middle = way + itsWay;
+            middle.normalize();
+            return distance(at, there) + std::abs(dot(there - at, middle));
+        };
+        const auto beside = std::ranges::min_element(others, {}, farness);
         if (beside == others.end() || !isAcross({bend.t, beside->t}, kAcross)) continue;
         const auto next = std::ranges::upper_bound(pairs, bend.t, {}, &RailPair::first);
         if (next == pairs.begin() || next == pairs.end() || next[-1].first == bend.t ||

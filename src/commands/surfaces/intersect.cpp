@@ -62,6 +62,7 @@ struct Side {
     std::vector<BodyCuts::Other> others = {};  ///< what other commands have drawn on it
     std::vector<MetSurface> surfaces = {};
     std::optional<CutPart> meant = {};  ///< to go, where nothing was cut off it
+    bool hasGone = false;               ///< two bodies don't meet any more, and it is what they had in common
 
     bool isGroup() const { return !surfaces.empty() && surfaces[0].its.node != whole; }
     bool doesEnclose() const {
@@ -208,13 +209,18 @@ void letReturn(const DrawnSources& now, DrawnSources& sources) {
         sources[i].node = now[i].node, sources[i].place = now[i].place;
 }
 
-/// They run where the face was cut off before it came into this body.
-void leaveOutLinesOnNothing(Side& side, double tolerance) {
-    for (MetSurface& surface : side.surfaces)
-        if (const auto left = surface.lines.empty() ? nullptr : MO_left_below(side.whole, surface.its.node))
-            std::erase_if(surface.lines, [&](const MetLine& line) {
-                return MO_uv_stretches_in_faces(line.curve.spline.get(), left->ring.get(), tolerance).empty();
-            });
+/// They run where the face was cut off before it came into this body. Once it is cut along others, all of them tell which of its pieces lie
+/// inside, also those that come to no line.
+void leaveOutLinesOnNothing(Side& side, bool isNew, double tolerance) {
+    for (MetSurface& surface : side.surfaces) {
+        const auto left = surface.lines.empty() ? nullptr : MO_left_below(side.whole, surface.its.node);
+        if (!left) continue;
+        const auto isOnNothing = [&](const MetLine& line) {
+            return MO_uv_stretches_in_faces(line.curve.spline.get(), left->ring.get(), tolerance).empty();
+        };
+        if (isNew || std::ranges::all_of(surface.lines, isOnNothing))
+            std::erase_if(surface.lines, isOnNothing);
+    }
 }
 
 /// False where the other one meets nothing of it, and all stays as it is.
@@ -223,8 +229,8 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     std::vector<MetSurface>& surfaces = side.surfaces;
     if (areBodies)
         drawing.keepFirst(MO_take_flush_lines(surfaces, side.uncut, side.drawn, side.counts), side.drawn);
-    if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, together / kWide);
-    const auto wereLeftWhole = UncutFaces::leftWhole(side.drawn);
+    if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, isNew, together / kWide);
+    const UncutFaces::Former former = UncutFaces::formerOf(side.drawn);
     if (surfaces.size() > 1) MO_leave_out_touched(surfaces, side.uncut, side.drawn);
     DrawnSources now;
     for (const MetSurface& cutter : other.surfaces) now.emplace_back(DagNodeInstance(cutter.its.node));
@@ -268,7 +274,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         areBodies && side.drawn.empty();  // where they lie tells what is meant once they meet
     if (!isDrawn && !isOnlyLooking) return false;
     if (surfaces.size() > 1 && !surfaces[0].isCopy())
-        side.uncut.follow(MO_faces_of_body(surfaces, amongCutters, side.drawn), wereLeftWhole,
+        side.uncut.follow(MO_faces_of_body(side.whole, surfaces, amongCutters, side.drawn), former,
                           {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
     return isDrawn;
 }
@@ -415,11 +421,12 @@ int Intersect::run() {
         return MO_are_trimmed_along(other.drawn) || !other.others.empty() ||
                (haveOthers && !MO_cuts_by_other_meetings(its.whole).empty());
     };
-    const auto surfacesOf = [&](const DagNodeInstance& whole, const Side& its, const Side& other) {
+    const auto surfacesOf = [&](const DagNodeInstance& whole, Side& its, const Side& other) {
         std::vector<SurfaceInWorld> all = MO_surfaces_below(whole, its.drawn, !its.others.empty(),
                                                             hasCut(its, other) ? &toolStages : nullptr);
-        std::erase_if(all,
-                      [&](const SurfaceInWorld& each) { return MO_has_gone_below(its.whole, each.node); });
+        const size_t gone = std::erase_if(
+            all, [&](const SurfaceInWorld& each) { return MO_has_gone_below(its.whole, each.node); });
+        its.hasGone = gone > 0 && all.empty() && MO_are_trimmed_along(other.drawn);
         return all;
     };
     const std::vector<SurfaceInWorld> targets = surfacesOf(target.place(), below, above);
@@ -428,7 +435,7 @@ int Intersect::run() {
         cutters = surfacesOf(first.place(), above, below);
     else if (auto sheet = sheetOf(***plane, targets))
         cutters.push_back({nullptr, std::move(sheet)});
-    if (cutters.empty()) {  // a row of one has no copies: holes along theirs wait for them
+    if (cutters.empty() && !above.hasGone) {  // a row of one has no copies: holes along theirs wait for them
         MO_follow_sources({}, cutTarget, targetCounts, onTarget);
         keepFirst(MO_take_off(onTarget, targetCounts), onTarget);
         return 1;
@@ -445,7 +452,8 @@ int Intersect::run() {
     if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !onTarget.empty(), together);
     if ((isOnBoth || areCopies) && below.isGroup())
         targetSheets.turnTogether(below.surfaces, !onFirst.empty(), together);
-    const bool areBodies = isOnBoth && !plane && (above.isGroup() || below.isGroup()) &&
+    const bool areBodies = isOnBoth && !plane &&
+                           (above.isGroup() || below.isGroup() || above.hasGone || below.hasGone) &&
                            above.doesEnclose() && below.doesEnclose();
 
     const bool haveWalls = isOnBoth ? areBodies : above.isGroup() && above.doesEnclose();

@@ -11,6 +11,7 @@
 #include "commands/construction/arrays.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/moved_results.h"
+#include "commands/surfaces/other_meetings.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
@@ -120,6 +121,7 @@ std::vector<Point> placesOn(const zq_face& face) {
 }  // namespace
 
 AmongCutters::Place AmongCutters::operator()(const MetSurface& ground) {
+    if (m_cutters.empty()) return {false};
     const zq_mmbox& there = *zq_box(ground.its.surface.get());
     if (zq_q_box_valid(&m_around, 3) && !zq_box_box_meet(&there, &m_around, 3)) {
         const auto next = std::ranges::min_element(m_cutters, {}, [&](const MetSurface& cutter) {
@@ -234,8 +236,8 @@ static bool isArrayCopy(const Dag_node* node) {
     return false;
 }
 
-std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& grounds, AmongCutters& amongCutters,
-                                         const DrawnCurves& drawn) {
+std::vector<FaceOfBody> MO_faces_of_body(const Dag_node* body, const std::vector<MetSurface>& grounds,
+                                         AmongCutters& amongCutters, const DrawnCurves& drawn) {
     std::unordered_set<const Dag_node*> areMet, areCrossed;
     for (const MO_Curve_on_Surface* line : drawn)
         if (line) (MO_runs_along_border(line) ? areMet : areCrossed).insert(line->surfaceNode);
@@ -247,7 +249,8 @@ std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& grounds,
                              !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(ground.its.node);
         const AmongCutters::Place beside = isAsked ? amongCutters(ground) : AmongCutters::Place();
         faces.push_back({ground.its.node, beside.isBehind, isAsked && isTouched, beside.cutter,
-                         isArrayCopy(ground.its.node), isForUsers});
+                         isArrayCopy(ground.its.node), isForUsers, MO_is_met_below(body, ground.its.node),
+                         MO_is_hidden_by_other_meetings(ground.its.node)});
     }
     return faces;
 }

@@ -89,7 +89,7 @@ class AmongCutters {
 void MO_leave_out_touched(std::vector<MetSurface>& surfaces, const UncutFaces& uncut,
                           const DrawnCurves& drawn);
 /// Patchworks are trimmed as one, and see to that themselves.
-std::vector<FaceOfBody> MO_faces_of_body(const std::vector<MetSurface>& surfaces, AmongCutters& amongCutters,
-                                         const DrawnCurves& drawn);
+std::vector<FaceOfBody> MO_faces_of_body(const Dag_node* body, const std::vector<MetSurface>& surfaces,
+                                         AmongCutters& amongCutters, const DrawnCurves& drawn);
 /// For each surface the first of those that it hangs together with.
 std::vector<size_t> MO_bodies_among(const std::vector<MetSurface>& surfaces, double together);

@@ -82,10 +82,21 @@ std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* 
     return replay.share();
 }
 
-bool MO_has_gone_below(const Dag_node* group, Dag_node* face) {
+bool MO_is_met_below(const Dag_node* group, const Dag_node* face) {
+    return !meetingsBelow(group, face).empty();
+}
+
+static bool isHiddenBelow(const Dag_node* group, const Dag_node* face) {
     const auto isHiddenBy = [=](const Meeting& meeting) { return meeting.command.isHiddenThere(face); };
-    if (DAG_get_disp_invisible(face) && std::ranges::any_of(meetingsBelow(group, face), isHiddenBy))
-        return true;
+    return DAG_get_disp_invisible(face) && std::ranges::any_of(meetingsBelow(group, face), isHiddenBy);
+}
+
+bool MO_is_hidden_by_other_meetings(const Dag_node* face) {
+    return isHiddenBelow(nullptr, face);
+}
+
+bool MO_has_gone_below(const Dag_node* group, Dag_node* face) {
+    if (isHiddenBelow(group, face)) return true;
     const auto left = MO_left_below(group, face);
     return left && !left->ring;
 }

@@ -19,6 +19,10 @@ std::vector<const MO_Curve_on_Surface*> MO_cuts_by_other_meetings(const Dag_node
 std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* face);
 /// That is nothing: they have cut off all of it, or hidden it, as it lay where the others were cut off.
 bool MO_has_gone_below(const Dag_node* group, Dag_node* face);
+/// Another command has the face meet something below the group.
+bool MO_is_met_below(const Dag_node* group, const Dag_node* face);
+/// Users have hidden the face, as it lies where they have cut off its body, or a group with that, along the lines of another command.
+bool MO_is_hidden_by_other_meetings(const Dag_node* face);
 /// What the same surfaces of a body have drawn on others, with their numbers among these.
 std::vector<std::pair<MO_Curve_on_Surface*, size_t>> MO_lines_elsewhere(const Dag_node* body,
                                                                         const DrawnSources& among);

@@ -62,10 +62,9 @@ std::optional<CutPart> partCutOffKnown(const DrawnLines& drawn) {
     return partCutOff(lines);
 }
 
-/// A further one, which is its user's, like those of the other faces.
-void addStageAlong(const std::vector<MO_Curve_on_Surface*>& lines, TrimStage stage) {
+/// The stage, which may be a further one, is its user's, like those of the other faces.
+void cutAlong(const std::vector<MO_Curve_on_Surface*>& lines, int number, TrimStage stage) {
     Dag_node* const surface = lines[0]->surfaceNode;
-    const int number = DAG_get_trim_face_list(surface) + 1;
     for (MO_Curve_on_Surface* const line : lines) line->flags |= COS_USERS_TRIM;
     TrimReplay replay(surface);
     replay.replace(number, std::move(stage));
@@ -78,10 +77,11 @@ void addStageAlong(const std::vector<MO_Curve_on_Surface*>& lines, TrimStage sta
 void trimBesideLine(MO_Curve_on_Surface* line, const CutPart& part, bool isSurfaceInside) {
     Dag_node* const surface = line->surfaceNode;
     MO_record_trim_selectors_from_faces(surface);
-    DAG_let_curve_join_trim(line, uint32_t(DAG_get_trim_face_list(surface)));
+    const int stage = DAG_get_trim_face_list(surface) + 1;
+    DAG_let_curve_join_trim(line, uint32_t(stage - 1));
     DAG_let_curve_lie_beside(line, isSurfaceInside);
     const auto [u, v] = middleOf(*DAG_get_zq_surface(surface));
-    addStageAlong({line}, {part.side, {{u, v, {MO_trim_edge_beside(line, part.isInside)}}}});
+    cutAlong({line}, stage, {part.side, {{u, v, {MO_trim_edge_beside(line, part.isInside)}}}});
 }
 
 MO_Curve_on_Surface* newLineBeside(const FaceOfBody& face, const CutPart& part) {
@@ -122,7 +122,7 @@ MO_Curve_on_Surface* MO_cut_whole_face(const FaceOfBody& face, const CutPart& pa
     return line;
 }
 
-std::unordered_set<const Dag_node*> UncutFaces::leftWhole(const DrawnLines& drawn) {
+UncutFaces::Former UncutFaces::formerOf(const DrawnLines& drawn) {
     std::unordered_set<const Dag_node*> faces;
     bool isAnyCut = false;
     for (const MO_Curve_on_Surface* line : drawn) {
@@ -130,8 +130,8 @@ std::unordered_set<const Dag_node*> UncutFaces::leftWhole(const DrawnLines& draw
         isAnyCut |= MO_cos_is_trim_boundary(line);
         if (isLeftWhole(line)) faces.insert(line->surfaceNode);
     }
-    if (!isAnyCut) faces.clear();
-    return faces;
+    if (!isAnyCut) return {};
+    return {std::move(faces), partCutOffKnown(drawn)};
 }
 
 bool UncutFaces::isHiddenSince(const Dag_node* face) const {
@@ -139,7 +139,10 @@ bool UncutFaces::isHiddenSince(const Dag_node* face) const {
 }
 
 bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) const {
-    if (!isHiddenSince(face)) return false;
+    const auto isCutThere = [=](const auto& line) {
+        return line && line->surfaceNode == face && MO_cos_is_trim_boundary(line);
+    };
+    if (!isHiddenSince(face) || std::ranges::any_of(drawn, isCutThere)) return false;
     const std::optional<CutPart> part = partCutOffKnown(drawn);
     const std::vector<Dag_node*>& there = part && part->isInsideGone() ? inside : outside;
     return part && std::ranges::find(there, face) != there.end();
@@ -181,21 +184,22 @@ void cutOff(const CutPart& part, Dag_node* face, const DrawnLines& drawn) {
     std::vector<MO_Curve_on_Surface*> lines;
     std::vector<trim_selector> picks;
     for (MO_Curve_on_Surface* line : drawn)
-        if (line && line->surfaceNode == face && isLeftWhole(line) &&
+        if (line && line->surfaceNode == face && !DAG_is_curve_waiting(line) && !MO_runs_along_border(line) &&
             MO_cos_inside(line) != CosInside::Unknown) {
             lines.push_back(line);
             picks.emplace_back().edges.push_back(MO_trim_edge_beside(line, part.isInside));
         }
-    if (picks.empty()) return;
+    if (std::ranges::none_of(lines, isLeftWhole)) return;
     MO_cmd_current()->object->declare();  // picks ask who draws the curves
-    if (!DAG_get_trim_face(face) || MO_are_trims_up_to_date(face)) {
+    if (!DAG_get_trim_face(face)) {
         trimBeside(face, part.side, picks);
         return;
     }
-    // Others have still to cut it where it is now.
-    for (MO_Curve_on_Surface* const line : lines)
-        DAG_let_curve_join_trim(line, uint32_t(DAG_get_trim_face_list(face)));
-    addStageAlong(lines, {part.side, std::move(picks)});
+    // Others have still to cut it where it is now. What has gone by their last cut may be needed then, and was no part of this one.
+    const auto cut = std::ranges::find_if(lines, MO_cos_is_trim_boundary);
+    const int stage = cut != lines.end() ? int((*cut)->trimStage) + 1 : DAG_get_trim_face_list(face) + 1;
+    for (MO_Curve_on_Surface* const line : lines) DAG_let_curve_join_trim(line, uint32_t(stage - 1));
+    cutAlong(lines, stage, {part.side, std::move(picks)});
 }
 
 using WereInside = std::unordered_map<const Dag_node*, bool>;
@@ -238,15 +242,14 @@ std::unordered_map<size_t, Body> bodiesOf(const std::vector<FaceOfBody>& faces,
         if (its == linesOn.end() || isOtherKept(face, its->second)) continue;
         Body& body = bodies[numbers[i]];
         body.lines.insert(body.lines.end(), its->second.begin(), its->second.end());
-        body.isHidden |= !uncut.contains(face) && DAG_get_disp_invisible(face);
+        body.isHidden |= !uncut.contains(face) && DAG_get_disp_invisible(face) && !faces[i].isHiddenByOthers;
     }
     return bodies;
 }
 
 }  // namespace
 
-void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
-                        const std::unordered_set<const Dag_node*>& wereLeftWhole, LinesOnFaces lines,
+void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& former, LinesOnFaces lines,
                         const std::function<std::vector<size_t>()>& bodies,
                         const std::optional<CutPart>& meant) {
     LinesByFace linesOn;
@@ -260,14 +263,23 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
         if (areSpared.insert(face).second) spared.push_back(face);
     };
 
+    // It had gone before its part came into this body, and is back.
+    const auto isFurther = [&](const FaceOfBody& face) {
+        if (!face.isOfPart || wereInside.contains(face.node) || former.leftWhole.contains(face.node) ||
+            std::ranges::find(hidden, face.node) != hidden.end())
+            return false;
+        const auto its = linesOn.find(face.node);
+        return its == linesOn.end() || std::ranges::none_of(its->second, MO_cos_is_trim_boundary);
+    };
     std::vector<size_t> moved;
     for (size_t i = 0; i < faces.size(); ++i) {
         const FaceOfBody& face = faces[i];
         const bool isMet = linesOn.contains(face.node);
-        if (!isMet && wereLeftWhole.contains(face.node)) spare(face.node);
+        if (!isMet && former.leftWhole.contains(face.node)) spare(face.node);
         if (face.isForUsers && DAG_get_disp_invisible(face.node)) continue;
         const auto before = wereInside.find(face.node);
-        if (before != wereInside.end() && (isMet || face.isInside.value_or(before->second) != before->second))
+        if (before == wereInside.end() ? isFurther(face)
+                                       : isMet || face.isInside.value_or(before->second) != before->second)
             moved.push_back(i);
     }
     if (!moved.empty() && lines.counts.size() == linesOn.size() * lines.inputCount) {
@@ -276,10 +288,13 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
         for (const size_t i : moved) {
             const FaceOfBody& face = faces[i];
             const Body& body = all[numbers[i]];
-            const std::optional<CutPart> part = meant ? meant : partCutOff(body.lines);
+            std::optional<CutPart> part = meant ? meant : partCutOff(body.lines);
+            if (!part) part = former.cutOff;
             if (!part || areSpared.contains(face.node)) continue;
-            const bool wasGone = wereInside.at(face.node) == part->isInsideGone(),
-                       isHidden = DAG_get_disp_invisible(face.node);
+            const auto before = wereInside.find(face.node);
+            const bool wasGone = before != wereInside.end() && !face.isHiddenByOthers &&
+                                 before->second == part->isInsideGone(),
+                       isHidden = DAG_get_disp_invisible(face.node) && !face.isHiddenByOthers;
             if (wasGone && !isHidden) spare(face.node);
             if (wasGone != isHidden || (isHidden && body.isHidden)) continue;
             if (isHidden) DAG_set_disp_invisible(face.node, false);  // that was to the same end
@@ -298,7 +313,14 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces,
             hidden.push_back(face.node);
     hideFurtherCopies(faces, wereInside, areSpared, linesOn, lines.drawn);
 
-    inside.clear(), outside.clear(), touched.clear();
+    // What has gone with another body meanwhile is still hidden where it comes back.
+    std::unordered_set<const Dag_node*> areHere;
+    for (const FaceOfBody& face : faces) areHere.insert(face.node);
+    for (std::vector<Dag_node*>* const there : {&inside, &outside})
+        std::erase_if(*there, [&](const Dag_node* face) {
+            return areHere.contains(face) || !DAG_get_disp_invisible(face);
+        });
+    touched.clear();
     for (const FaceOfBody& face : faces) {
         const auto before = wereInside.find(face.node);
         const std::optional<bool> isInside =

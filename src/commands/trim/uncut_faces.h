@@ -23,6 +23,8 @@ struct FaceOfBody {
     size_t cutter = 0;        ///< the input that it lies next to
     bool isCopy = false;      ///< in an array
     bool isForUsers = false;  ///< it lies in a face of the other body, and they choose which of the two stays
+    bool isOfPart = false;    ///< users have cut its body before they put that into this one
+    bool isHiddenByOthers = false;  ///< it lies where they have cut off along another command's lines
 };
 /// What a command has drawn on them. See `DrawnOnEach` for the counts.
 struct LinesOnFaces {
@@ -54,13 +56,15 @@ struct UncutFaces {
     /// Lines along a border part nothing. While nothing was cut, users see them, and faces from whose lines something is made keep them.
     void meetTouched(bool isAnyCut, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
 
-    /// Before the command draws anew: the faces with lines that nothing was cut along, while something was along others.
-    static std::unordered_set<const Dag_node*> leftWhole(
-        const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+    /// What users have made of the body, as it is before the command draws anew.
+    struct Former {
+        std::unordered_set<const Dag_node*> leftWhole;  ///< though others were cut along their lines
+        std::optional<CutPart> cutOff;                  ///< one side of the other body, all along
+    };
+    static Former formerOf(const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
     /// After that. Those that go get a line that waits there. `bodies`: for each face the first of those that it hangs together with.
     /// `meant` counts for those that nothing was cut off.
-    void follow(const std::vector<FaceOfBody>& faces,
-                const std::unordered_set<const Dag_node*>& wereLeftWhole, LinesOnFaces lines,
+    void follow(const std::vector<FaceOfBody>& faces, const Former& former, LinesOnFaces lines,
                 const std::function<std::vector<size_t>()>& bodies, const std::optional<CutPart>& meant);
     void forget(const void* record);
 
