@@ -110,7 +110,7 @@ std::vector<Eigen::VectorXd> speedsOf(const std::vector<std::vector<double>>& wa
 
 }  // namespace
 
-Strand::Strand(const Graph& graph, const std::vector<const Side*>& sides) {
+Strand::Strand(const Graph& graph, const std::vector<const Side*>& sides, bool isClosed) {
     for (const Side* side : sides) {
         m_pieces.push_back(graph.curveOf(*side));
         if (!m_pieces.back()) return;
@@ -119,9 +119,11 @@ Strand::Strand(const Graph& graph, const std::vector<const Side*>& sides) {
         ways.push_back(ways.back() + m_speeds.back().length());
     }
     isUsable = std::ranges::all_of(m_speeds, [](const EvenSpeed& its) { return its.length() > 0; });
-    for (size_t i = 0; i + 1 < m_pieces.size(); ++i) {
-        const Vector in = derivativesAt(*m_pieces[i], 1)[1], out = derivativesAt(*m_pieces[i + 1], 0)[1];
-        constexpr double kKink = 1e-3;
+    for (size_t i = isClosed ? 0 : 1; i < m_pieces.size(); ++i) {
+        const Vector in = derivativesAt(*m_pieces[i ? i - 1 : m_pieces.size() - 1], 1)[1],
+                     out = derivativesAt(*m_pieces[i], 0)[1];
+        // Fitted rings hardly close smoothly, nor do halves of a section at its nose. Such a kink is rounded within the tolerance.
+        constexpr double kKink = 0.04;
         isUsable &= dot(in, out) > 0 && cross(in, out).length() < kKink * in.length() * out.length();
     }
 }
@@ -250,7 +252,7 @@ Strands::Strands(const Graph& graph, const Grid& grid, bool runUp) : m_isClosed(
             if (isPoint)
                 tip = graph.groundAt(cell.sides[runUp ? Down : Left], isLast, JointOrder::Position).place;
         }
-        m_strands.emplace_back(graph, sides).tip = tip;
+        m_strands.emplace_back(graph, sides, m_isClosed).tip = tip;
     }
 }
 

@@ -16,7 +16,7 @@ namespace curvenet {
 /// A curve that runs through the whole grid, passed at an even speed.
 class Strand {
  public:
-    Strand(const Graph& graph, const std::vector<const Side*>& sides);
+    Strand(const Graph& graph, const std::vector<const Side*>& sides, bool isClosed);
 
     void placeAt(double way, double* out) const;
     /// As far along a piece as a share tells, with length 1.
