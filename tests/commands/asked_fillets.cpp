@@ -8,6 +8,7 @@
 
 #include "../modelling/cages.h"
 #include "application/change.h"
+#include "application/tolerances.h"
 #include "bodies/subdiv.h"
 #include "commands/construction/bridge_fillet.h"
 #include "commands/construction/corner_blend.h"
@@ -723,6 +724,81 @@ TEST_F(AskedFillets, CornersCloseBetweenLeaningWalls) {
                 }
             }
         }
+}
+
+/// Fillets grow up to a corner as the panels bend: these end beside them, and the patch leaves them smoothly.
+TEST_F(AskedFillets, CornersOfBentPanelsAreClosedAndSmooth) {
+    const auto bent = [](const std::array<double, 3>& corner, const std::array<double, 3>& u,
+                         const std::array<double, 3>& v, int axis, std::array<double, 2> bow) {
+        Dag_node* const panel = sheet(corner, u, v);
+        zq_surface* const bowed = zq_copy(DAG_get_zq_surface(panel));
+        zq_srf_up_mu_mv(bowed, 2, 2);
+        for (const int i : {0, 1, 2})
+            for (const int j : {0, 1, 2}) bowed->cv(i, j)[axis] -= bow[0] * (i == 2) + bow[1] * (j == 2);
+        DAG_replace_zq_surface(panel, bowed);
+        return panel;
+    };
+    const auto normalAt = [](Dag_node* node, const qxLinear::Point& place, double& away) {
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        double uv[2];
+        qxLinear::Point on;
+        qxLinear::Vector normal;
+        zq_cls_pt_srf(&s, place.data(), uv);
+        zq_eval2_0normal(uv[0], uv[1], &s, on.data(), normal.data());
+        away = distance(on, place);
+        return normal;
+    };
+    for (const int first : {0, 1, 2}) {
+        SCOPED_TRACE(first);
+        Dag_node *const floor = bent({0, 0, 0}, {100, 0, 0}, {0, 100, 0}, 2, {8, 8}),
+                        *const a = bent({0, 0, -20}, {0, 0, 100}, {100, 0, 0}, 1, {0, -8}),
+                        *const b = bent({0, 0, -20}, {0, 100, 0}, {0, 0, 100}, 0, {-8, 0});
+        Dag_node* const sides[][2] = {{floor, a}, {b, floor}, {a, b}};
+        Dag_node* fillets[3];
+        for (const int step : {0, 1, 2}) {
+            const int i = (first + step) % 3;
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {sides[i][0]}, made->second = {sides[i][1]};
+            made->settings.radius = i == 2 ? 5 : 10, made->settings.trim = EndTrim::Surfaces;
+            fillets[i] = install(std::move(made)).surfaces.at(0);
+        }
+        auto made = std::make_unique<BallCorner>();
+        made->first = fillets[0], made->middle = fillets[2], made->second = fillets[1], made->base = floor;
+        made->trim = EndTrim::Surfaces;
+        Dag_node* const patch = install(std::move(made)).corner;
+        const zq_surface& its = *DAG_get_zq_surface(patch);
+        for (int i = 0; i <= 100; ++i)
+            for (const auto& [u, v] :
+                 {std::pair{i / 100., 0.}, {i / 100., 1.}, {0., i / 100.}, {1., i / 100.}}) {
+                const qxLinear::Point place(at(its, u, v).data());
+                double nearest = HUGE_VAL, away;
+                qxLinear::Vector beside;
+                for (Dag_node* const node : {fillets[0], fillets[1], fillets[2], floor})
+                    if (const qxLinear::Vector normal = normalAt(node, place, away); away < nearest)
+                        nearest = away, beside = normal;
+                EXPECT_LT(cross(beside, normalAt(patch, place, away)).length(),
+                          get_continuity_angle_tolerance());
+            }
+
+        constexpr double kBeside = 0.01;
+        for (const auto& [fillet, wall, up] : {std::tuple{fillets[0], a, 0}, {fillets[1], b, 1}}) {
+            const zq_surface &round = *DAG_get_zq_surface(fillet), &ground = *DAG_get_zq_surface(wall);
+            for (const double u : {round.u.start(), round.u.end()})
+                for (int i = 1; i < 100; ++i) {
+                    const double v = std::lerp(round.v.start(), round.v.end(), i / 100.);
+                    if (!isThere(fillet, std::midpoint(round.u.start(), round.u.end()), v)) continue;
+                    const auto place = at(round, u, v);
+                    double uv[2];
+                    zq_cls_pt_srf(&ground, place.data(), uv);
+                    if (zq_pt_to_srf_error(&ground, place.data(), uv) > 1e-3) continue;
+                    for (const double step : {kBeside, -kBeside}) {
+                        double its[] = {uv[0], uv[1]};
+                        its[up] += step / 100;
+                        EXPECT_EQ(isThere(wall, its[0], its[1]), step > 0) << place[0] << ' ' << place[1];
+                    }
+                }
+        }
+    }
 }
 
 /// Each fillet is made between walls that the former ones have cut off. Whichever comes last, their lines cross on all three walls, nothing

@@ -34,6 +34,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/drawn/builders.h"
+#include "shapes/offsets/offset_surface.h"
 #include "universe/universe.h"
 #include "with_commands.h"
 
@@ -230,17 +231,25 @@ TEST_F(Flanges, BallsRollRoundLeaningWallsUnderBentLids) {
     }
 }
 
-/// Round corners turn a section, and a panel that twists turns it, too: all at once, the sheet has a crease.
-TEST_F(Flanges, RolledEdgesTellOfCreasesWherePanelsTwist) {
-    for (const auto& [twist, status] : {std::pair(0., 0), {2., int{TubeFlange::IsNotSmooth}}}) {
+/// Round corners turn a section, and a panel that twists turns it, too, all at once. A slight crease evens out, and others are told.
+TEST_F(Flanges, AreSmoothWherePanelsTwistOrTell) {
+    for (const auto& [twist, status] : {std::pair(0., 0), {2., 0}, {20., int{TubeFlange::IsNotSmooth}}}) {
         const double corners[][3] = {
             {-30, -30, twist}, {-30, 30, -twist}, {30, -30, -twist}, {30, 30, twist}};
         zq_surface* const shape = zq_bld_srf_Bez(3, 1, 1, 0);
         for (int i = 0; i < 4; ++i) std::copy_n(corners[i], 3, shape->cv(i / 2, i % 2));
-        auto made = std::make_unique<TubeFlange>();
-        made->edges = {ringOn(shape, 5)};
-        made->radius.add(0, 2), made->angle.add(0, 90), made->length.add(0, 8);
-        install(std::move(made), status);
+        const MoContact rim = ringOn(shape, 5);
+        auto rolled = std::make_unique<TubeFlange>();
+        rolled->edges = {rim};
+        rolled->radius.add(0, 2), rolled->angle.add(0, 90), rolled->length.add(0, 8);
+        auto leaning = std::make_unique<FilletFlange>();
+        leaning->edges = {rim}, leaning->standsOnSurface = true, leaning->angle = 20;
+        leaning->settings.radius = 2, leaning->length.add(0, 8);
+        for (Dag_node* const sheet : {install(std::move(rolled), status).sheet.value,
+                                      install(std::move(leaning), status).flange.value})
+            EXPECT_EQ(MS_creases(*DAG_get_zq_surface(sheet), true, get_continuity_angle_tolerance()).empty(),
+                      status == 0)
+                << twist;
     }
 }
 

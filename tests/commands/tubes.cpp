@@ -1,6 +1,7 @@
 // Tubes, and surfaces that leave others: their shapes against closed forms, and that they follow.
 #include <cmath>
 
+#include "../shapes/drawn_curves.h"
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/surfaces/accelerated_surface.h"
@@ -25,6 +26,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/joints.h"
+#include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/extrude.h"
 #include "universe/universe.h"
 #include "with_commands.h"
@@ -80,6 +82,26 @@ TEST_F(Tubes, GrowEvenlyOverJoints) {
     made->radius.add(0, 50), made->radius.add(1, 100);
     const ZqOwned<zq_surface> tube = MO_copy_world_surface(install(std::move(made)).surface);
     EXPECT_LE(tube->v.cvCount(), 20);
+}
+
+/// Lines and arcs are of a low degree, and have knots like those of corners.
+TEST_F(Tubes, AreSmoothWhereTheirRadiusChanges) {
+    const double foot[] = {0, 0, 0}, joint[] = {60, 0, 0}, centre[] = {60, 20, 0}, up[] = {0, 0, 1};
+    zq_spline* const bent = zq_bs_line_2pt(foot, joint);
+    const ZqOwned<zq_spline> arc(zq_bs_carc_ang(centre, up, 20, joint, 0, M_PI / 2));
+    ASSERT_EQ(zq_bs_tmerge(bent, arc.get()), 0);
+    for (const auto& [drawn, last] : {std::pair(zq_bs_line_2pt(foot, joint), 3.),
+                                      {zq_bs_cir_CrN(foot, 50, up), 3.},
+                                      {shapes_test::roundSquare(50, 15, 0), 3.},
+                                      {bent, 8.}}) {
+        auto made = std::make_unique<TubeSurface>();
+        made->rail.emplace_back(on(add(drawn)));
+        made->radius.add(0, 3), made->radius.add(0.5, 6), made->radius.add(1, last);
+        const zq_surface& tube = *DAG_get_zq_surface(install(std::move(made)).surface);
+        constexpr double kSeen = 5e-4;  // radians
+        EXPECT_TRUE(MS_creases(tube, true, kSeen).empty());
+        EXPECT_LE(tube.v.spans, 60);
+    }
 }
 
 TEST_F(Tubes, FitBetweenTheirCorners) {

@@ -462,12 +462,12 @@ ZqOwned<zq_surface> MS_shortened_to_corner(const zq_surface& blend, const Corner
     auto part = MS_fillet_between(*whole, cut.atEnd ? far : end, cut.atEnd ? end : far, options);
     if (!part) return nullptr;
     if (!cut.runsInV) zq_srf_trns(part.get());
-    // Sections that run aslant are only near. Where the patch begins they have to be on the line.
+    // Sections that run aslant are only near. Where the patch begins they have to be on the line, and to leave it as they did.
     const SurfaceEdge edge{cut.runsInV, cut.atEnd};
     const Joint line = jointOn(blend, [&](double share, double* uv) {
         zq_eval_bs_0(std::lerp(cut.line->start(), cut.line->end(), share), cut.line.get(), uv);
     });
-    const JointTask task{edge, jointBeside(line, *part, edge, JointFit::Whole), JointOrder::Position};
+    const JointTask task{edge, jointBeside(line, *part, edge, JointFit::Whole), JointOrder::Tangent};
     alignEdges(*part, {&task, 1}, tolerances, options.mostSpans);
     return part;
 }

@@ -15,6 +15,9 @@
 
 #include "base/finite.h"
 #include "base/linear/points.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/basis.h"
@@ -23,6 +26,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
+#include "shapes/offsets/offset_surface.h"
 #include "shapes/weights.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -240,11 +244,14 @@ class FitOnRail {
             align(last - 1, last, 0, 1, m_spline.end(), m_spline.start());
     }
     static constexpr double kStraight = 1e-3;  ///< nobody would take it for a corner
+    /// Knots alone have no corner. A slight one there is what sections leave when their line bends otherwise all at once, as walls do that
+    /// lean, and not meant. Rails keep what they have.
+    double leastCorner() const { return m_rail.dim == 1 ? 0.02 : kStraight; }
     /// A row may turn within a surface that doesn't, as the far edge of a wall that leans: then both sides run on in one tangent plane.
     /// False where the surface has a corner, too.
-    static bool layFlat(const Vector& across, Vector& arrives, Vector& leaves) {
+    bool layFlat(const Vector& across, Vector& arrives, Vector& leaves) const {
         Vector before = cross(across, arrives), behind = cross(across, leaves);
-        if (!before.normalize() || !behind.normalize() || (behind - before).length() > kStraight)
+        if (!before.normalize() || !behind.normalize() || (behind - before).length() > leastCorner())
             return false;
         Vector normal = before + behind;
         normal.normalize();
@@ -633,6 +640,20 @@ std::optional<nurbs::Polygon> fitWithin(int mostSpans, const nurbs::FittedFuncti
     return made;
 }
 
+/// What a line or an arc can't follow as it is would take many spans of its degree, with creases between them.
+SectionFit fitOnRail(const Sections& sections, double tolerance, int mostSpans) {
+    constexpr int kSmooth = 3;
+    const zq_spline& rail = *sections.rail;
+    const bool mayDivide = mostSpans > rail.spans;
+    SectionFit made = FitOnRail(sections, tolerance, rail.degree < kSmooth ? rail.spans : mostSpans).run();
+    if (rail.degree >= kSmooth || !mayDivide || (made.surface && made.deviation <= tolerance)) return made;
+    const ZqOwned<zq_spline> higher(zq_bs_copy(&rail));
+    if (zq_set_deg_bs(higher.get(), kSmooth) != 0) return made;
+    Sections onHigher = sections;
+    onHigher.rail = higher.get();
+    return FitOnRail(onHigher, tolerance, mostSpans).run();
+}
+
 SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances, int mostSpans) {
     const EdgeRows edges(sections, tolerances);
     nurbs::FittedFunction function;
@@ -669,7 +690,25 @@ SectionFit fitSections(const Sections& sections, const JointDeviation& tolerance
     if (sections.section.spans < 1 || !(tolerances.gap > 0)) return {};
     if (!sections.rail) return fitFreely(sections, tolerances, mostSpans);
     if (sections.rail->spans < 1 || !(sections.rail->end() > sections.rail->start())) return {};
-    return FitOnRail(sections, tolerances.gap, mostSpans).run();
+    return fitOnRail(sections, tolerances.gap, mostSpans);
+}
+
+SectionFit fitSmoothly(const Sections& sections, double tolerance, int mostSpans) {
+    SectionFit onRail = fitSections(sections, {.gap = tolerance}, mostSpans);
+    constexpr double kSeen = 1e-4;  // radians
+    const zq_spline& rail = *sections.rail;
+    const auto isCreased = [&] {
+        return nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
+               !MS_creases(*onRail.surface, true, kSeen).empty();
+    };
+    if (!onRail.surface || (onRail.deviation <= tolerance && !isCreased())) return onRail;
+    Sections freely = sections;
+    freely.rail = nullptr, freely.from = rail.start(), freely.to = rail.end();
+    freely.joints = {rail.knots.begin() + rail.degree, rail.knots.end() - rail.degree};
+    freely.leavesJointsExactly = true;
+    SectionFit smooth = fitSections(freely, {.gap = tolerance}, mostSpans);
+    const bool isNear = smooth.surface && smooth.deviation <= std::max(tolerance, onRail.deviation);
+    return isNear ? std::move(smooth) : std::move(onRail);
 }
 
 bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {

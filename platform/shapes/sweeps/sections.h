@@ -14,8 +14,8 @@ struct Sections {
     double from = 0, to = 1;
     bool closed = false;  ///< runs on smoothly where it ends
     /// Gives the surface its degree, knots and weights: what has the same all along is exact, as the rail itself. Where that isn't
-    /// near enough its spans are divided. At knots as multiple as its degree there may be corners. Null: the degree below, and knots
-    /// where they help.
+    /// near enough its spans are divided. At knots as multiple as its degree there may be corners; where it has knots alone, of
+    /// dimension 1, slight ones are evened out. Null: the degree below, and knots where they help.
     const zq_spline* rail = nullptr;
     /// On a rail: where the way that the sections take may bend otherwise. Knots there spare many even parts.
     std::vector<double> bends = {};
@@ -35,6 +35,10 @@ struct SectionFit {
 /// both edges (the first and the last control point's) as the sections do, within that and the share of curvature. An angle of 0 leaves
 /// the edges free.
 SectionFit fitSections(const Sections& sections, const JointDeviation& tolerances, int mostSpans = 4000);
+
+/// On its rail. Where that has no corner but the surface would have one, or where that leads away from the sections, without it: knots of
+/// smooth rails may be as multiple as those of corners, and what lies beside a rail that bends all at once needs others.
+SectionFit fitSmoothly(const Sections& sections, double tolerance, int mostSpans = 4000);
 
 /// Where a section reaches further than the way bends, or has room between two corners, it runs backwards there, or a part of it does. One
 /// that lies along the way turns over. So many places of each section are looked at. The rail has the surface's v.

@@ -18,7 +18,6 @@
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/seams.h"
 #include "shapes/curves/segments.h"
-#include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curvature_rebuild.h"
 #include "shapes/surfaces.h"
@@ -272,38 +271,9 @@ int SweepSteps::mostSpans(const zq_spline& rail) {
 
 void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_spline& rail, bool isClosed) {
     const int most = mostSpans(rail);
-    const auto made = [&](const zq_spline& on, int spans) {
-        return fitSections({.section = profile, .at = section, .closed = isClosed, .rail = &on},
-                           {.gap = m_curves.tolerance}, spans);
-    };
-    // What a rail of a low degree can't follow takes many spans: then a higher one is better.
-    constexpr int kSmooth = 3;
-    SectionFit fitted = made(rail, rail.degree < kSmooth ? rail.spans : most);
-    if (!m_options.isExplicit && rail.degree < kSmooth &&
-        !(fitted.surface && fitted.deviation <= m_curves.tolerance)) {
-        const Curve higher(zq_bs_copy(&rail));
-        if (zq_set_deg_bs(higher.get(), kSmooth) == 0) fitted = made(*higher, most);
-    }
-    // The knots of smooth rails may be as multiple as those of corners. Where no corner is, the surface shouldn't have one. And where a
-    // rail bends all at once, what lies beside it needs other knots.
-    constexpr double kSeen = 1e-4;  // radians
-    const auto isCreased = [&] {
-        return nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
-               !MS_creases(*fitted.surface, true, kSeen).empty();
-    };
-    if (!m_options.isExplicit && fitted.surface && (fitted.deviation > m_curves.tolerance || isCreased())) {
-        const std::vector<double> inner(rail.knots.begin() + rail.degree, rail.knots.end() - rail.degree);
-        SectionFit smooth = fitSections({.section = profile,
-                                         .at = section,
-                                         .from = rail.start(),
-                                         .to = rail.end(),
-                                         .closed = isClosed,
-                                         .joints = inner,
-                                         .leavesJointsExactly = true},
-                                        {.gap = m_curves.tolerance}, most);
-        if (smooth.surface && smooth.deviation <= std::max(m_curves.tolerance, fitted.deviation))
-            fitted = std::move(smooth);
-    }
+    const Sections along{.section = profile, .at = section, .closed = isClosed, .rail = &rail};
+    SectionFit fitted = m_options.isExplicit ? fitSections(along, {.gap = m_curves.tolerance}, most)
+                                             : fitSmoothly(along, m_curves.tolerance, most);
     if (!fitted.surface || isThread(*fitted.surface, m_curves.tolerance)) refuse(NoSurface);
     m_made.deviation = std::max(m_made.deviation, fitted.deviation);
     if (m_made.deviation > m_curves.tolerance) warn(SpansRanOut);

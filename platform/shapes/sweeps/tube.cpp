@@ -106,12 +106,12 @@ SectionFit MO_tube_surface(const zq_spline& rail, const std::function<double(dou
                       .rail = &along.rail()};
     if (options.isSingleSpan) sections.closed = false, sections.rail = oneSpan.get();
     if (options.isSingleSpan) return fitSections(sections, {.gap = options.tolerance}, 1);
-    SectionFit tube = fitSections(sections, {.gap = options.tolerance});
+    SectionFit tube = fitSmoothly(sections, options.tolerance);
     constexpr int kAround = 16;
     if (tube.surface && foldsAlong(*tube.surface, along.rail(), kAround)) return {};
     // Arcs that make a ring are exact as they are. Others have to know that they are one.
     if (!tube.surface || sections.closed || !comesBackSmoothly(rail) || hasSmoothSeam(*tube.surface))
         return tube;
     sections.closed = true;
-    return fitSections(sections, {.gap = options.tolerance});
+    return fitSmoothly(sections, options.tolerance);
 }

@@ -152,7 +152,8 @@ bool FilletFlange::runsBack() const {
 struct FilletFlange::Made {
     std::vector<ZqOwned<zq_surface>> fillets, flanges, walls;
     SurfaceEnds ends;
-    bool isSteeper = false, lacksFlange = false, isCut = true, isWhole = true, areAsAsked = true;
+    bool isSteeper = false, lacksFlange = false, isCut = true, isWhole = true, isSmooth = true,
+         areAsAsked = true;
 };
 
 /// Answers what has kept it from making anything.
@@ -210,6 +211,7 @@ int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
     all.lacksFlange |= !made->flange && flangeLength(0) > 0;
     all.isWhole &= made->fillet.isWhole;
     all.areAsAsked &= !upright.isRough && !made->fillet.isRough;
+    all.isSmooth &= !made->flange || MS_creases(*made->flange, true, settings.tolerances.angle).empty();
     along.clip(made->fillet, &side.faces());
     if (made->flange) made->flange = along.clipped(std::move(made->flange));
     MO_add_ends(all.ends, MO_panel_ends(side, made->fillet, settings.tolerances, all.isCut));
@@ -251,6 +253,7 @@ int FilletFlange::run() {
     if (settings.trim == EndTrim::Surfaces && (!made.isCut || MO_leave_uncut(onPanel, settings.tolerances)))
         return IsNotTrimmed;
     if (!made.isWhole) return IsIncomplete;
+    if (!made.isSmooth) return IsNotSmooth;
     return made.areAsAsked ? 0 : HasTooManySpans;
 }
 

@@ -74,6 +74,8 @@ struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlan
     static constexpr int kNumber = 44;
     enum Status : int {
         IsIncomplete = 1,  ///< there is no line to go along, or the fillet has room on a part of it alone
+        IsNotSmooth =
+            7,  ///< the flange has a crease, as one that leans where a line goes on into an arc on a panel that twists there
         HasTooManySpans = 8,
         IsNotTrimmed = 11,
         HasNoWall = 20,  ///< none has that angle to the pull direction; one may stand across the edge instead

@@ -20,6 +20,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "shapes/fillets/surface_blends.h"
+#include "shapes/offsets/offset_surface.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -338,7 +339,8 @@ struct PanelGap::Made {
     Surfaces firstFillets, firstFlanges, secondFillets, secondFlanges, closeouts, walls;
     SurfaceEnds firstEnds, secondEnds;
     ZqOwned<zq_spline> gapShape;  ///< over its share of the way, where it varies
-    bool isSteeper = false, lacksFlange = false, areCut = true, areWhole = true, areAsAsked = true;
+    bool isSteeper = false, lacksFlange = false, areCut = true, areWhole = true, areSmooth = true,
+         areAsAsked = true;
 };
 
 PanelGap::Plan PanelGap::planFor(const ChainLines& lines, const Joint& line, const PickedSide& first,
@@ -422,6 +424,8 @@ int PanelGap::makeAlong(const std::vector<Input<MoContact>>& its, KnownStages& s
     all.areWhole &= made.near.fillet.isWhole && (!made.far || made.far->fillet.isWhole);
     all.areAsAsked &=
         !stages->isRough && !made.near.fillet.isRough && !(made.far && made.far->fillet.isRough);
+    for (const zq_surface* flange : {made.near.flange.get(), made.far ? made.far->flange.get() : nullptr})
+        all.areSmooth &= !flange || MS_creases(*flange, true, settings.tolerances.angle).empty();
     if (made.far && made.near.flange && made.far->flange) {
         std::ranges::copy(measured(*stages->wall, *made.near.flange, *made.far->flange, plan.asked),
                           std::back_inserter(checked));
@@ -473,6 +477,7 @@ int PanelGap::run() {
     if (made.lacksFlange) return HasNoFlange;
     if (settings.trim == EndTrim::Surfaces && !made.areCut) return IsNotTrimmed;
     if (!made.areWhole) return IsIncomplete;
+    if (!made.areSmooth) return IsNotSmooth;
     return made.areAsAsked ? 0 : HasTooManySpans;
 }
 

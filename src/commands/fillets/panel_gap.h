@@ -102,8 +102,9 @@ struct PanelGap final : WithHand<DirectedCommand<PanelGap>> {
         HasNoSecondFillet = 10,
         IsNotTrimmed = 12,
         HasTooManySpans = 13,
-        HasNoFlange = 14,  ///< one of them has no room; the fillets are there
-        IsIncomplete = 15  ///< a fillet has room on a part of its way alone
+        HasNoFlange = 14,   ///< one of them has no room; the fillets are there
+        IsIncomplete = 15,  ///< a fillet has room on a part of its way alone
+        IsNotSmooth = 16    ///< a flange has a crease, as `FilletFlange`'s
     };
     int validate() const override;
     bool isSameAnywhere() const override {

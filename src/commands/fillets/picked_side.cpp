@@ -13,6 +13,7 @@
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/bezier.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -85,14 +86,16 @@ PickedSide::PickedSide(const std::vector<Input<Dag_node*>>& surfaces, bool isFli
 
 namespace {
 
+/// `bend`: how the way turns.
 WayOut wayOut(const zq_face& face, const double* from, const std::array<double, 2>& way, double reach,
-              double tolerance) {
+              double tolerance, const std::array<double, 2>& bend = {}) {
     double P[3], Pu[3], Pv[3];
     if (zq_eval2_1(from[0], from[1], face.surface, P, Pu, Pv) != 0) return {};
     const double speed = (way[0] * Vector(Pu) + way[1] * Vector(Pv)).length();
     if (!(speed > 0)) return {};
     const auto at = [&](double far) {
-        return std::array{from[0] + far / speed * way[0], from[1] + far / speed * way[1]};
+        const double t = far / speed;
+        return std::array{from[0] + t * (way[0] + t / 2 * bend[0]), from[1] + t * (way[1] + t / 2 * bend[1])};
     };
     const auto isInside = [&](double far) {
         const auto uv = at(far);
@@ -111,7 +114,14 @@ WayOut wayOut(const zq_face& face, const double* from, const std::array<double, 
     }
     if (inside < tolerance) return {true};
     const auto to = at(outside);
-    return {true, inside, ZqOwned<zq_spline>(zq_bs_line_2pt(from, to.data(), 2))};
+    ZqOwned<zq_spline> line(zq_bs_line_2pt(from, to.data(), 2));
+    if (bend != std::array{0., 0.}) {
+        line.reset(zq_bld_bs_Bez(2, 2, 0));
+        const double half = outside / speed / 2,
+                     middle[] = {from[0] + half * way[0], from[1] + half * way[1]};
+        for (int i = 0; const double* point : {from, middle, to.data()}) std::copy_n(point, 2, line->cv(i++));
+    }
+    return {true, inside, std::move(line)};
 }
 
 /// Across the face.
@@ -624,20 +634,24 @@ bool FilletEnds::goesOnBeside(const Line& line, bool atEnd, const zq_spline& acr
 WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     WayOut across = wayAcrossStrip(line, atEnd);
     if (across.line && goesOnBeside(line, atEnd, *across.line)) return across;
-    double uv[5];
-    if (zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, uv + 2) != 0)
+    double uv[3], slope[3], bend[3];
+    if (zq_eval_bs_2(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv, slope, bend) != 0)
         return {};
     const double out = atEnd ? 1 : -1;
+    // As the fillet does where it grows.
+    const auto ahead = [&](double reach) {
+        return wayOut(*line.face, uv, {out * slope[0], out * slope[1]}, reach, m_tolerances.lines,
+                      {bend[0], bend[1]});
+    };
     // What lies straight ahead of a fillet that was cut off stays.
     const double reach = line.stopsEarly[atEnd] ? 2 * m_tolerances.lines : line.widths[atEnd];
-    WayOut straight = wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach, m_tolerances.lines);
+    WayOut straight = ahead(reach);
     if (!straight.isOut && across.isOut) return across;
     if ((straight.isOut && !straight.line && !line.turnsOff[atEnd]) || !line.under[atEnd]) return straight;
     WayOut under = wayOut(*line.face, uv, *line.under[atEnd], reachBelowEnd(line, atEnd), m_tolerances.lines);
     if (line.turnsOff[atEnd]) return under;
     if (!straight.isOut && !under.isOut && !line.stopsEarly[atEnd])
-        return wayOut(*line.face, uv, {out * uv[2], out * uv[3]}, reach + leadOfOther(line, atEnd),
-                      m_tolerances.lines);
+        return ahead(reach + leadOfOther(line, atEnd));
     constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
     return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
                                                                                        : std::move(under);
