@@ -186,6 +186,58 @@ TEST(SkinnedDrawings, MayBeginAtAnyCornerOrBetween) {
     }
 }
 
+/// Wherever outlines begin, and whichever way a square stands on another one, their mirror images make the same duct.
+TEST(SkinnedDrawings, SymmetricOutlinesMakeSymmetricDucts) {
+    const auto diamond = [](double half, double z) {
+        return polyline({{half, 0, z}, {0, half, z}, {-half, 0, z}, {0, -half, z}, {half, 0, z}});
+    };
+    const auto squareFromSide = [](double half, double z) {
+        return polyline({{half, 0, z},
+                         {half, half, z},
+                         {-half, half, z},
+                         {-half, -half, z},
+                         {half, -half, z},
+                         {half, 0, z}});
+    };
+    // It begins in the middle of a round corner, so that this one is drawn in two pieces.
+    const auto fromRoundCorner = [](double half, double corner, double z) {
+        const double in = half - corner, bow = in + corner * std::sqrt(0.5),
+                     near = in + corner * std::sin(kPi / 8), far = in + corner * std::cos(kPi / 8);
+        return shapes_test::joined(
+            {arc({bow, bow, z}, {near, far, z}, {in, half, z}), polyline({{in, half, z}, {-in, half, z}}),
+             arc({-in, half, z}, {-bow, bow, z}, {-half, in, z}), polyline({{-half, in, z}, {-half, -in, z}}),
+             arc({-half, -in, z}, {-bow, -bow, z}, {-in, -half, z}),
+             polyline({{-in, -half, z}, {in, -half, z}}), arc({in, -half, z}, {bow, -bow, z}, {half, -in, z}),
+             polyline({{half, -in, z}, {half, in, z}}), arc({half, in, z}, {far, near, z}, {bow, bow, z})});
+    };
+    const struct {
+        const char* name;
+        std::vector<zq_spline*> sections;
+    } cases[] = {
+        {"a round corner in two pieces",
+         {fromRoundCorner(20, 8, 0), square(10, 30), shapes_test::roundSquare(20, 8, 60)}},
+        {"a square on its corner", {square(20, 0), diamond(12, 30)}},
+        {"two of them", {square(20, 0), diamond(16, 30), diamond(12, 60)}},
+        {"both begin between their corners", {squareFromSide(20, 0), squareFromSide(12, 30)}},
+    };
+    for (const auto& [name, sections] : cases) {
+        const std::vector<Spline> owned(sections.begin(), sections.end());
+        MC_turn_alike(sections);
+        const auto made = MO_skin_surface(sections, {});
+        ASSERT_TRUE(made) << name;
+        const nurbs::SurfaceSearch search(made.get());
+        for (int i = 0; i <= 40; ++i)
+            for (const double v : {0.2, 0.5, 0.8}) {
+                double place[4];
+                zq_eval2_0(std::lerp(made->u.start(), made->u.end(), i / 40.), v, made.get(), place);
+                place[0] = -place[0];
+                nurbs::SurfacePoint nearest;
+                ASSERT_TRUE(search.closest(place, nearest)) << name;
+                EXPECT_LT(nearest.distance, 2e-3) << name << ' ' << i << ' ' << v;
+            }
+    }
+}
+
 /// In how many pieces a side was drawn, nobody sees in the surface.
 TEST(SkinnedDrawings, PairCornersHoweverTheirSidesAreDrawn) {
     using Cuts = std::vector<double>;

@@ -17,7 +17,7 @@ std::optional<size_t> nearest(const SeenCorner& corner, const std::vector<SeenCo
     double least = HUGE_VAL, next = HUGE_VAL;
     size_t best = 0;
     for (size_t i = 0; i < others.size(); ++i) {
-        const double apart = (others[i].from - corner.from).length();
+        const double apart = (others[i].place - corner.place).length();
         if (apart < least)
             next = std::exchange(least, apart), best = i;
         else
@@ -34,18 +34,59 @@ bool areInOrder(const std::vector<SharesBeside>& pairs) {
     return pairs.size() < 3 || round < 1.5;
 }
 
-}  // namespace
-
-std::vector<SharesBeside> MC_corners_beside(const std::vector<SeenCorner>& first,
-                                            const std::vector<SeenCorner>& second) {
-    constexpr size_t kMost = 16;  // polylines that stand for something round go by their lengths
-    if (std::max(first.size(), second.size()) > kMost) return {};
+std::vector<SharesBeside> clearPairs(const std::vector<SeenCorner>& first,
+                                     const std::vector<SeenCorner>& second) {
+    if (std::max(first.size(), second.size()) > kMostSeenCorners) return {};
     std::vector<SharesBeside> pairs;
     for (size_t i = 0; i < first.size(); ++i)
         if (const auto its = nearest(first[i], second); its && nearest(second[*its], first) == i)
             pairs.push_back({first[i].at, second[*its].at});
     std::ranges::sort(pairs, {}, &SharesBeside::first);
     return areInOrder(pairs) ? pairs : std::vector<SharesBeside>();
+}
+
+/// How far corners are from places of the other ring, in sum, for each corner of that to begin with.
+std::vector<double> farnesses(const std::vector<SeenCorner>& first, const std::vector<SeenCorner>& second,
+                              qxLinear::Vector SeenCorner::*there) {
+    const size_t count = first.size();
+    std::vector<double> sums(count);
+    for (size_t shift = 0; shift < count; ++shift)
+        for (size_t i = 0; i < count; ++i)
+            sums[shift] += (first[i].place - second[(i + shift) % count].*there).length();
+    return sums;
+}
+
+/// Each corner of one ring beside the middle of a side of the other one.
+std::vector<SharesBeside> turnedPairs(const std::vector<SeenCorner>& first,
+                                      const std::vector<SeenCorner>& second) {
+    const size_t count = first.size();
+    const std::vector<double> sums = farnesses(first, second, &SeenCorner::halfway);
+    const size_t best = std::ranges::min_element(sums) - sums.begin();
+    const auto halfwayFrom = [&](const std::vector<SeenCorner>& ring, size_t i) {
+        return inTurn(ring[i].at + inTurn(ring[(i + 1) % count].at - ring[i].at) / 2);
+    };
+    std::vector<SharesBeside> pairs;
+    for (size_t i = 0; i < count; ++i) {
+        pairs.push_back({first[i].at, halfwayFrom(second, (i + best) % count)});
+        pairs.push_back({halfwayFrom(first, i), second[(i + best + 1) % count].at});
+    }
+    std::ranges::sort(pairs, {}, &SharesBeside::first);
+    return pairs;
+}
+
+}  // namespace
+
+bool MC_are_turned(const std::vector<SeenCorner>& first, const std::vector<SeenCorner>& second) {
+    if (first.size() != second.size() || first.size() < 2 || first.size() > kMostSeenCorners) return false;
+    constexpr double kAlike = 1.02;
+    std::vector<double> sums = farnesses(first, second, &SeenCorner::place);
+    std::ranges::nth_element(sums, sums.begin() + 1);
+    return sums[1] < kAlike * sums[0];
+}
+
+std::vector<SharesBeside> MC_corners_beside(const std::vector<SeenCorner>& first,
+                                            const std::vector<SeenCorner>& second) {
+    return MC_are_turned(first, second) ? turnedPairs(first, second) : clearPairs(first, second);
 }
 
 double MC_share_beside(const std::vector<SharesBeside>& pairs, double first) {

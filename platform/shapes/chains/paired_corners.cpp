@@ -24,8 +24,12 @@ enum class Stops : bool { Corners, Bends };
 /// Where a section's pieces end, the last one included. All numbers are shares.
 class Pieces {
  public:
-    explicit Pieces(const zq_spline& section, Stops stops = Stops::Corners) {
+    /// `others` are knots that count as corners, too.
+    explicit Pieces(const zq_spline& section, Stops stops = Stops::Corners,
+                    std::span<const double> others = {}) {
         std::vector<double> corners = nurbs::kinks(&section, ZQ_tol_parall);
+        m_isSharp = !corners.empty();
+        corners.insert(corners.end(), others.begin(), others.end());
         if (stops == Stops::Bends)
             for (const CurveBend& bend : MC_bends_along(section)) corners.push_back(bend.t);
         const auto end = section.knots.end() - section.degree;
@@ -44,6 +48,8 @@ class Pieces {
 
     /// With that in which a ring begins.
     size_t corners() const { return m_corners; }
+    /// A ring with a side in two pieces, or that begins within one, passes it in more than its share. Smooth ones stay as they go together.
+    bool mayBeginAtAny() const { return !m_isSharp || m_corners == m_ends.size(); }
     bool goesWith(const Pieces& other) const {
         constexpr double kSame = 1e-9;
         return std::ranges::equal(m_ends, other.m_ends, [](const End& a, const End& b) {
@@ -109,10 +115,11 @@ class Pieces {
 
     std::vector<End> m_ends;
     size_t m_corners = 0;
+    bool m_isSharp = false;
 };
 
-/// None where they go together as they are, or none of them has a corner.
-std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections) {
+/// None where they go together as they are, or none of them has a corner. `mayBeginElsewhere`: they have to do so from each corner on.
+std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections, bool mayBeginElsewhere) {
     std::vector<Pieces> all;
     const auto take = [&](Stops stops) {
         all.clear();
@@ -125,7 +132,9 @@ std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections) {
             break;
         }
     const auto isSmooth = [](const Pieces& its) { return its.corners() == 0; };
-    const auto goesWithFirst = [&](const Pieces& its) { return its.goesWith(all[0]); };
+    const auto goesWithFirst = [&](const Pieces& its) {
+        return its.goesWith(all[0]) && (!mayBeginElsewhere || its.mayBeginAtAny());
+    };
     if (std::ranges::all_of(all, isSmooth) || std::ranges::all_of(all, goesWithFirst)) return {};
     return all;
 }
@@ -139,12 +148,12 @@ bool MC_begins_at_corner(const zq_spline& ring) {
 }
 
 void MC_pass_evenly(std::span<zq_spline* const> sections) {
-    const std::vector<Pieces> all = piecesOf(sections);
+    const std::vector<Pieces> all = piecesOf(sections, true);
     for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], all[i].waysToCorners(*sections[i]));
 }
 
 void MC_pair_corners(std::span<zq_spline* const> sections) {
-    const std::vector<Pieces> all = piecesOf(sections);
+    const std::vector<Pieces> all = piecesOf(sections, false);
     if (std::ranges::any_of(all, [&](const Pieces& its) { return its.corners() != all[0].corners(); }))
         return;
     std::vector<double> corners;  // in the middle of where they all have them
@@ -157,8 +166,11 @@ void MC_pair_corners(std::span<zq_spline* const> sections) {
     for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], corners);
 }
 
-void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead) {
-    const Pieces its(section);
+void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead,
+                     std::span<const double> others) {
+    zq_bs_mek(&section);
+    for (const double t : others) zq_bs_add_kn(t, section.degree, &section);
+    const Pieces its(section, Stops::Corners, others);
     std::vector<double> corners = its.waysToCorners(section);
     std::ranges::transform(corners, corners.begin(), lead);
     corners.back() = 1;

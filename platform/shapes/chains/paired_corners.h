@@ -13,7 +13,9 @@ void MC_pass_evenly(std::span<zq_spline* const> sections);
 void MC_pair_corners(std::span<zq_spline* const> sections);
 
 /// Each corner, by its share of the way, goes to that share of the parameters, and what lies between along with it.
-void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead);
+/// So does what lies at these parameters.
+void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead,
+                     std::span<const double> others = {});
 
 /// A closed one.
 bool MC_begins_at_corner(const zq_spline& ring);

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
@@ -23,6 +24,7 @@
 #include "shapes/chains/chains.h"
 #include "shapes/chains/corners_beside.h"
 #include "shapes/chains/paired_corners.h"
+#include "shapes/chains/whole_arcs.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/seams.h"
@@ -133,9 +135,14 @@ class Ring {
         static const double kSeen = std::cos(qxLinear::toRadians(15));
         const double size = std::sqrt(m_area.length());
         std::vector<double> sharp = nurbs::kinks(&m_curve, kSeen);
-        if (beginsAtCorner()) sharp.push_back(m_curve.start());
+        if (beginsAtCorner()) sharp.insert(sharp.begin(), m_curve.start());
         std::vector<SeenCorner> seen;
-        for (const double t : sharp) seen.push_back({shareOf(t), carried(from(t)) / size});
+        const double once = m_curve.end() - m_curve.start();
+        for (size_t i = 0; i < sharp.size(); ++i) {
+            const double t = sharp[i], next = i + 1 < sharp.size() ? sharp[i + 1] : sharp[0] + once;
+            seen.push_back(
+                {shareOf(t), carried(from(t)) / size, carried(from(inside(std::midpoint(t, next)))) / size});
+        }
         return seen;
     }
     double shareOf(double t) const { return (t - m_curve.start()) / (m_curve.end() - m_curve.start()); }
@@ -218,6 +225,24 @@ class Ring {
     double m_reach = 0;
 };
 
+Carry carryBetween(const Ring& from, const Ring& to) {
+    // Half a turn could go either way: it goes by the way to the next ring.
+    const bool isHalfTurn = dot(from.area(), to.area()) < -0.9 * from.area().length() * to.area().length();
+    return [start = from.area(), end = to.area(),
+            between = isHalfTurn ? to.middle() - from.middle() : from.area()](const Vector& v) {
+        return carriedAlong(v, start, between, end);
+    };
+}
+
+/// Neighbours of which one is turned against the other.
+bool areTurned(const zq_spline* before, const zq_spline* section) {
+    const Ring beside(*before), ring(*section);
+    const auto cornersOf = [](const Ring& its, const Carry& carried) {
+        return its.seenCorners(carried, [&](double t) { return its.shareOf(t); });
+    };
+    return MC_are_turned(cornersOf(beside, carryBetween(beside, ring)), cornersOf(ring, std::identity()));
+}
+
 /// Shares of the parameters of one ring, and those of the way round the one that is to run beside it.
 std::vector<SharesBeside> cornersBeside(const Ring& beside, const zq_spline& section, const Ring& ring,
                                         const Carry& carried) {
@@ -235,9 +260,17 @@ bool beginBeside(zq_spline& section, const Ring& ring, const Ring& beside, const
                  before = ways.shareAt(start);
     MC_begin_at(section, start);
     std::vector<SharesBeside> lead{{0, 0}};
-    for (const auto& [first, second] : pairs)
-        if (const double way = second - before; first > 0) lead.push_back({way - std::floor(way), first});
-    MC_lead_corners(section, [&](double way) { return MC_share_beside(lead, way); });
+    std::vector<double> led;
+    const RailWays now(section);
+    const Ring begun(section);
+    for (const auto& [first, second] : pairs) {
+        if (!(first > 0)) continue;
+        const double way = second - before, share = way - std::floor(way);
+        lead.push_back({share, first});
+        led.push_back(begun.knotNear(now.parameterAt(share * now.length())));
+    }
+    MC_lead_corners(
+        section, [&](double way) { return MC_share_beside(lead, way); }, led);
     return true;
 }
 
@@ -285,15 +318,6 @@ void turnLike(zq_spline& section, const Ring::Circle& circle, const Ring& beside
                  });
     const double angle = std::atan2(aside, ahead);
     if (std::abs(angle) > 1e-9) zq_rotate(&section, circle.centre.data(), circle.axis.data(), angle);
-}
-
-Carry carryBetween(const Ring& from, const Ring& to) {
-    // Half a turn could go either way: it goes by the way to the next ring.
-    const bool isHalfTurn = dot(from.area(), to.area()) < -0.9 * from.area().length() * to.area().length();
-    return [start = from.area(), end = to.area(),
-            between = isHalfTurn ? to.middle() - from.middle() : from.area()](const Vector& v) {
-        return carriedAlong(v, start, between, end);
-    };
 }
 
 /// `way` leads to where the others begin, if the ring has corners and this isn't told by its neighbour.
@@ -366,6 +390,8 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
     std::ranges::copy_if(rings, std::back_inserter(sized),
                          [](const zq_spline* ring) { return !Ring(*ring).isPoint(); });
     if (sized.empty()) return;
+    const Point start = pointAt(*sized[0], sized[0]->start());
+    for (zq_spline* ring : sized) MC_join_arcs(*ring);
     MC_pass_evenly(sized);
     const auto firstOf = [&](auto suits) {
         return std::ranges::find_if(sized, [=](const zq_spline* ring) { return suits(Ring(*ring)); });
@@ -373,13 +399,18 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
     auto leader = firstOf([](const Ring& ring) { return ring.beginsAtCorner(); });
     if (leader == sized.end()) {
         leader = firstOf([](const Ring& ring) { return !ring.corners().empty(); });
-        if (leader != sized.end()) MC_begin_at(**leader, Ring(**leader).corners()[0]);
+        if (leader != sized.end())
+            MC_begin_at(**leader, Ring(**leader).corners()[0]);
+        else if (double t = 0; distance(start, pointAt(*sized[0], sized[0]->start())) > ZQ_tol_dist &&
+                               zq_cls_pt_bs(sized[0], start.data(), &t) == 1)
+            MC_begin_at(*sized[0], t);
     }
     const size_t from = leader == sized.end() ? 0 : leader - sized.begin();
     std::vector<size_t> counts;  // of corners
     for (const zq_spline* ring : sized) counts.push_back(Ring(*ring).corners().size());
     const size_t sharp = counts.size() - std::ranges::count(counts, 0);
-    const bool areUnlike = sharp > 1 && std::ranges::count(counts, counts[from]) < std::ssize(counts);
+    const bool areUnlike = sharp > 1 && (std::ranges::count(counts, counts[from]) < std::ssize(counts) ||
+                                         std::ranges::adjacent_find(sized, areTurned) != sized.end());
     if (areUnlike) beginWhereMostTurn(sized, from, counts, pairs);
     // Carried from ring to ring, as along a rail: a direction of the world would twist what bends.
     const Vector way = Ring(*sized[from]).places()[0];

@@ -1,0 +1,6 @@
+// Rings whose arcs were drawn in pieces, as where one begins in the middle of a round corner.
+#pragma once
+#include "nurbs/fwd.h"
+
+/// Each arc is drawn as one, and has the weights that it has in other rings. A ring that changes begins where one of them does, or a line.
+void MC_join_arcs(zq_spline& ring);
