@@ -164,7 +164,8 @@ TEST_F(RingsToSubdiv, SpoolsStayOpen) {
     const Subdiv* const body = converted();
     ASSERT_TRUE(body);
     const double wanted = 2 * 2 * kPi * kRadius;
-    EXPECT_NEAR(borderOf(body->getControlCage()), wanted, 0.03 * wanted);
+    // The few edges there lie a little outside of the limit surface.
+    EXPECT_NEAR(borderOf(body->getControlCage()), wanted, 0.05 * wanted);
 }
 
 }  // namespace

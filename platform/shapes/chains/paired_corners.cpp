@@ -28,6 +28,7 @@ class Pieces {
     explicit Pieces(const zq_spline& section, Stops stops = Stops::Corners,
                     std::span<const double> others = {}) {
         std::vector<double> corners = nurbs::kinks(&section, ZQ_tol_parall);
+        m_isSharp = !corners.empty();
         corners.insert(corners.end(), others.begin(), others.end());
         if (stops == Stops::Bends)
             for (const CurveBend& bend : MC_bends_along(section)) corners.push_back(bend.t);
@@ -47,8 +48,8 @@ class Pieces {
 
     /// With that in which a ring begins.
     size_t corners() const { return m_corners; }
-    /// A ring with a side in two pieces, or that begins within one, passes it in more than its share.
-    bool endInCorners() const { return m_corners == m_ends.size(); }
+    /// A ring with a side in two pieces, or that begins within one, passes it in more than its share. Smooth ones stay as they go together.
+    bool mayBeginAtAny() const { return !m_isSharp || m_corners == m_ends.size(); }
     bool goesWith(const Pieces& other) const {
         constexpr double kSame = 1e-9;
         return std::ranges::equal(m_ends, other.m_ends, [](const End& a, const End& b) {
@@ -114,6 +115,7 @@ class Pieces {
 
     std::vector<End> m_ends;
     size_t m_corners = 0;
+    bool m_isSharp = false;
 };
 
 /// None where they go together as they are, or none of them has a corner. `mayBeginElsewhere`: they have to do so from each corner on.
@@ -131,7 +133,7 @@ std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections, bool mayBegin
         }
     const auto isSmooth = [](const Pieces& its) { return its.corners() == 0; };
     const auto goesWithFirst = [&](const Pieces& its) {
-        return its.goesWith(all[0]) && (!mayBeginElsewhere || its.endInCorners());
+        return its.goesWith(all[0]) && (!mayBeginElsewhere || its.mayBeginAtAny());
     };
     if (std::ranges::all_of(all, isSmooth) || std::ranges::all_of(all, goesWithFirst)) return {};
     return all;

@@ -12,7 +12,8 @@ void MC_pass_evenly(std::span<zq_spline* const> sections);
 /// Sections that begin alike also get their corners at the same parameters, if all have as many.
 void MC_pair_corners(std::span<zq_spline* const> sections);
 
-/// Each corner, by its share of the way, goes to that share of the parameters, and what lies between along with it. So do these parameters.
+/// Each corner, by its share of the way, goes to that share of the parameters, and what lies between along with it.
+/// So does what lies at these parameters.
 void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead,
                      std::span<const double> others = {});
 

@@ -262,11 +262,12 @@ bool beginBeside(zq_spline& section, const Ring& ring, const Ring& beside, const
     std::vector<SharesBeside> lead{{0, 0}};
     std::vector<double> led;
     const RailWays now(section);
+    const Ring begun(section);
     for (const auto& [first, second] : pairs) {
         if (!(first > 0)) continue;
         const double way = second - before, share = way - std::floor(way);
         lead.push_back({share, first});
-        led.push_back(Ring(section).knotNear(now.parameterAt(share * now.length())));
+        led.push_back(begun.knotNear(now.parameterAt(share * now.length())));
     }
     MC_lead_corners(
         section, [&](double way) { return MC_share_beside(lead, way); }, led);
