@@ -141,4 +141,26 @@ TEST(SolidNetworks, HaveAllFacesRoundCornersThatNoViewShows) {
     }
 }
 
+/// A cab whose roof is half a cylinder, as wide as the box below it.
+TEST(SolidNetworks, HaveRoundFacesRoundSuchCorners) {
+    constexpr double kEnd = 200, kWide = 80, kHigh = 40;
+    std::vector<ZqOwned<zq_spline>> drawn;
+    for (const double y : {0., kWide}) {
+        drawn.emplace_back(polyline(
+            {{60, y, kHigh}, {0, y, kHigh}, {0, y, 0}, {kEnd, y, 0}, {kEnd, y, kHigh}, {140, y, kHigh}}));
+        drawn.emplace_back(polyline({{60, y, kHigh}, {140, y, kHigh}}));
+        drawn.emplace_back(arc({60, y, kHigh}, {100, y, kHigh + 40}, {140, y, kHigh}));
+    }
+    for (const Point& at : {Point(0, 0, 0), Point(kEnd, 0, 0), Point(0, 0, kHigh), Point(60, 0, kHigh),
+                            Point(140, 0, kHigh), Point(kEnd, 0, kHigh)})
+        drawn.emplace_back(polyline({at, Point(at[0], kWide, at[2])}));
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawn) curves.push_back({curve.get()});
+    double area = 0;
+    for (const NetworkFace& face : MS_curve_network(curves)) area += zq_area_srf(face.surface.get(), 1e-3);
+    const double floor = kEnd * kWide, walls = 2 * (kEnd + kWide) * kHigh, ends = M_PI * 40 * 40,
+                 roof = M_PI * 40 * kWide;
+    EXPECT_NEAR(area, floor + walls + (kEnd - 80) * kWide + ends + roof, 1);
+}
+
 }  // namespace

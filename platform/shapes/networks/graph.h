@@ -300,8 +300,8 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Where one outline has a sharp corner and the next one is round, sections that belong to the ends of its arc. The drawing has others.
 std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap);
-/// The faces of solids that are drawn by their edges alone, and have flat faces only: of each solid.
-std::vector<std::vector<Face>> flatSolids(const Graph& graph);
+/// The faces of each solid that is drawn by its edges alone, where the order of these round a corner isn't sure.
+std::vector<std::vector<Face>> solidsOf(const Graph& graph);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
 /// Those of the loops that were left open which are faces after all.

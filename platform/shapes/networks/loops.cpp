@@ -195,7 +195,6 @@ std::set<int> edgesRound(const Face& face) {
 void addSeenFromAbove(Graph& graph, Face face) {
     const Vector up = aboveOf(placesRound(graph, face));
     const size_t count = face.sides.size();
-    face.turns.resize(count);
     for (size_t i = 0; i < count; ++i)
         face.turns[i] = turnFrom(up, wayAt(graph, face.sides[i].parts[0], true),
                                  wayAt(graph, face.sides[(i + 1) % count].parts[0], false));
@@ -208,7 +207,7 @@ void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) 
     std::set<std::set<int>> found;
     for (const auto* loops : {&graph.faces, &graph.leftOpen, &graph.tangles, &lone})
         for (const Face& loop : *loops) found.insert(edgesRound(loop));
-    for (std::vector<Face>& solid : flatSolids(graph)) {
+    for (std::vector<Face>& solid : solidsOf(graph)) {
         if (std::ranges::all_of(solid, [&](const Face& face) { return found.contains(edgesRound(face)); }))
             continue;
         std::set<int> edges;
@@ -219,7 +218,7 @@ void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) 
         for (Edge& edge : graph.edges) std::ranges::fill(edge.faces, -1);
         for (Face& face : faces)
             if (!isOfSolid(face)) takeFace(graph, std::move(face));
-        for (Face& face : solid) addSeenFromAbove(graph, std::move(face));
+        for (Face& face : solid) takeFace(graph, std::move(face));
     }
 }
 
