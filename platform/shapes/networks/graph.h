@@ -24,6 +24,11 @@ using Shape = std::array<double, 7>;
 /// At a knot, those of what follows or of what comes before.
 std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t,
                                               nurbs::Side side = nurbs::Side::Right);
+inline qxLinear::Vector unit(qxLinear::Vector v) {
+    v.normalize();
+    return v;
+}
+
 /// So little that whatever crosses it goes on evenly.
 bool hardlyTurns(const zq_spline& curve);
 /// A line from 0 to 1.
@@ -61,8 +66,7 @@ struct Vertex {
     bool isFixed = false;                     ///< its plane and shape are given
     double misfit = 0;                        ///< by which angle the curves leave its plane
     std::shared_ptr<const WorldBend> around;  ///< of the face in which its outline is a hole
-    bool isParted =
-        false;  ///< each face round it bends in its own way, as its edges tell: together they have no shape
+    bool isParted = false;  ///< it has no shape: each face round it bends as its own edges tell
     bool isFolded = false;  ///< they leave to all sides, as at the corner of a box
 
     Flat flat(const qxLinear::Vector& v) const { return {dot(v, x), dot(v, y)}; }
@@ -320,7 +324,7 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
 /// creases is smooth by itself.
 void cutCreases(Graph& graph, double angle, double stiffAngle);
 /// Where lines across an edge go on into bends, as beside the round edge of a box, each side has its own curvature: flat faces stay flat.
-void freeBesideLines(Graph& graph);
+void findLeaps(Graph& graph);
 /// Where faces bend otherwise on both sides of an edge, its field knows only the mean. But at its own corners each face has two curves, and
 /// between these that changes evenly.
 void findOwnBends(Graph& graph);

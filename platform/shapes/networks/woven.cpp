@@ -188,25 +188,45 @@ void takeWoven(Graph& graph, const Cell& cell, Woven woven) {
     face.isFloor = false;  // it runs on into the rest of the grid
 }
 
+/// How lines run from rib to rib.
+struct Bearing {
+    bool isStraight;  ///< they hardly turn
+    bool isWing;      ///< and between them ribs turn so sharply that crossings tell little
+
+    Bearing(const Strands& lines, bool isSharp) {
+        // Ribs that stand round a bow would have to turn with it. Many round a whole ring tell that by themselves, but not at open ends.
+        constexpr double kCarries = 1.2;
+        const std::vector<double> turns = commonTurns(lines.all());
+        isStraight = std::ranges::max(turns) <= kCarries;
+        isWing = isSharp && isStraight &&
+                 (lines.isClosed() || std::accumulate(turns.begin(), turns.end(), 0.) <= kCarries);
+    }
+};
+
+/// Whether lines tell more of the ribs than crossings do, if they carry them that way.
+bool canCarry(Carried carried, const Strands& lines, const Strands& ribs, const Bearing& its) {
+    const size_t count = lines.all().size();
+    if (carried == Carried::Alike) return ribs.all().size() == 2 && !lines.isClosed() && count > 1;
+    if (its.isStraight != (carried == Carried::Straight)) return false;
+    constexpr size_t kLeadsAny = 2;  // so few lines agree on any section
+    return !its.isStraight || its.isWing || count != kLeadsAny || ribs.hasTip();
+}
+
+/// The first one on which the lines agree counts.
+std::vector<LedSections::How> waysToLead(Carried carried, const Strands& lines) {
+    using How = LedSections::How;
+    if (carried == Carried::Alike) return {How::Between};
+    if (carried == Carried::Round) return {How::Growing};
+    return lines.isClosed() ? std::vector{How::Moving} : std::vector{How::Changing, How::Moving};
+}
+
 /// The curves of each direction are carried along those of the other one. Between ribs, lines lead the section: it moves and grows with
 /// them as a whole, as far as they agree on that. Lines that turn much from rib to rib only lead those that don't turn with them.
 bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried carried) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return false;
-    const bool areAllAlike = carried == Carried::Alike;
-    if (areAllAlike && (ribs.all().size() != 2 || lines.isClosed() || lines.all().size() < 2)) return false;
-    // Ribs that stand round a bow would have to turn with it. Many round a whole ring tell that by themselves, but not at open ends.
-    constexpr double kCarries = 1.2;
-    const std::vector<double> turns = commonTurns(lines.all());
-    const bool isStraight = std::ranges::max(turns) <= kCarries;
-    if (!areAllAlike && isStraight != (carried == Carried::Straight)) return false;
-    const bool isWing = isSharp && isStraight &&
-                        (lines.isClosed() || std::accumulate(turns.begin(), turns.end(), 0.) <= kCarries);
-    constexpr size_t kFewLines = 2;  // lead any section
-    const bool isAlone = lines.all().size() == 1;
-    if (!areAllAlike && isStraight && !isWing && !isAlone && !ribs.hasTip() &&
-        lines.all().size() <= kFewLines)
-        return false;
+    const Bearing bearing(lines, isSharp);
+    if (!canCarry(carried, lines, ribs, bearing)) return false;
     double size = HUGE_VAL;
     for (const Strands* strands : {&lines, &ribs})
         for (const Strand& strand : strands->all()) size = std::min(size, strand.ways.back());
@@ -216,25 +236,21 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
     const Shares ofRibs(lines, grid.isInMirror(graph, Left), grid.isInMirror(graph, Right)),
         ofLines(ribs, grid.isInMirror(graph, Down), grid.isInMirror(graph, Up));
     const Threads along(lines, ofRibs), across(ribs, ofLines);
-    const double little = (isWing ? 0.005 : 0.001) * size;  // on a wing crossings tell little
-    if (!areAllAlike && !isStraight && !areAlike(across.parts, little)) return false;
+    const double little = (bearing.isWing ? 0.005 : 0.001) * size;  // on a wing crossings tell little
+    if (carried == Carried::Round && !areAlike(across.parts, little)) return false;
     const Matrix crossings = crossingsOf(across, ofLines.count(), ofRibs.count());
     std::vector<Eigen::MatrixXd> off;  // by so much lines leave what is mixed from ribs
     for (size_t i = 0; i < along.parts.size(); ++i)
         off.emplace_back(pointsOf(along.parts[i]) - along.shares[i] * crossings.transpose());
+    const auto isLittle = [=](const Eigen::MatrixXd& its) { return its.cwiseAbs().maxCoeff() <= little; };
     // Straight ones go any way.
-    if (areAllAlike && std::ranges::all_of(off, [=](const Eigen::MatrixXd& its) {
-            return its.cwiseAbs().maxCoeff() <= little;
-        }))
-        return false;
-    using How = LedSections::How;
-    std::vector<How> ways{areAllAlike ? How::Between : isStraight ? How::Moving : How::Growing};
-    if (!areAllAlike && isStraight && !lines.isClosed()) ways.insert(ways.begin(), How::Changing);
+    if (carried == Carried::Alike && std::ranges::all_of(off, isLittle)) return false;
+    const bool isAlone = lines.all().size() == 1;
     std::optional<Lead> lead;
-    for (const How how : ways) {
+    for (const LedSections::How how : waysToLead(carried, lines)) {
         const LedSections sections(ribsOf(ribs, crossings, size), how);
         constexpr double kStraight = 0.99;
-        if (isAlone && !isWing && sections.straightness() < kStraight) return false;
+        if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return false;
         lead = Lead::by(sections, off, little);
         if (lead) break;
     }
@@ -336,10 +352,6 @@ std::vector<std::vector<int>> sheetsAmong(const Graph& graph, const std::vector<
     for (auto& [name, sheet] : sheets) all.push_back(std::move(sheet));
     return all;
 }
-
-}  // namespace
-
-namespace {
 
 /// Every sheet that is a whole grid.
 void weaveSheets(Graph& graph, double gap) {

@@ -1,0 +1,313 @@
+// Networks between outlines one above the other, as people draw hoppers, ducts and funnels.
+#include "nurbs/closest/closest.h"
+#include "profiled_networks.h"
+
+using namespace shapes_test;
+
+namespace {
+
+/// Walls of the upper part that stand upright go on into the neck below.
+TEST(FunnelsOfCurves, HoppersHaveAllWallsAboveTheirNecks) {
+    struct Box {
+        double left, right, front, back, z;
+    };
+    for (const Box& neck : {Box{0, 50, 0, 50, 0}, {0, 60, 20, 55, 0}, {0, 30, 0, 40, 0}}) {
+        Curves curves;
+        std::vector<std::array<Point, 4>> rings;
+        for (const auto& [left, right, front, back, z] :
+             {Box{0, 60, 0, 60, 10}, neck, {neck.left, neck.right, neck.front, neck.back, -10}})
+            rings.push_back({{{left, front, z}, {right, front, z}, {right, back, z}, {left, back, z}}});
+        for (size_t k = 0; k < rings.size(); ++k)
+            for (int i = 0; i < 4; ++i) {
+                curves.emplace_back(polyline({rings[k][i], rings[k][(i + 1) % 4]}));
+                if (k > 0) curves.emplace_back(polyline({rings[k - 1][i], rings[k][i]}));
+            }
+        EXPECT_EQ(facesBetween(curves).size(), 10U) << neck.right << ' ' << neck.front;
+    }
+}
+
+/// Small round corners bend sharply where lines meet them, but are no corners that would close an end.
+TEST(FunnelsOfCurves, HoppersStayOpenBetweenLinesInTheirCorners) {
+    constexpr double kHeight = 100;
+    const Outline mouth{100, 100, 10}, neck{50, 50, 10};
+    Curves curves;
+    curves.push_back(mouth.wholeRing(0, kHeight));
+    curves.push_back(neck.wholeRing(0, 0));
+    for (int corner = 0; corner < 4; ++corner)
+        curves.emplace_back(polyline({neck.at(corner, 0.5, 0, 0), mouth.at(corner, 0.5, 0, kHeight)}));
+    EXPECT_EQ(facesBetween(curves).size(), 4U);
+}
+
+/// From a neck at the foot to an outline above it, upright at both ends.
+ZqOwned<zq_spline> risingLine(const Point& low, const Point& high) {
+    ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+    const double middle = (low[2] + high[2]) / 2;
+    const Point points[] = {low, {low[0], low[1], middle}, {high[0], high[1], middle}, high};
+    for (int i = 0; i < 4; ++i) std::copy_n(points[i].data(), 3, line->cv(i));
+    return line;
+}
+
+/// From a round neck to a mouth with sharp corners, with lines to these or to the middles between them.
+Curves funnel(std::vector<Point> mouth, double height, bool atCorners) {
+    constexpr double kNeck = 10;
+    Curves curves;
+    for (Point& corner : mouth) corner[2] = height;
+    for (size_t i = 0; i < mouth.size(); ++i) {
+        const Point &corner = mouth[i], &next = mouth[(i + 1) % mouth.size()],
+                    high = atCorners ? corner : corner + (next - corner) / 2;
+        const double share = kNeck / std::hypot(high[0], high[1]);
+        curves.push_back(risingLine({share * high[0], share * high[1], 0}, high));
+    }
+    mouth.push_back(mouth[0]);
+    curves.emplace_back(polyline(mouth));
+    curves.emplace_back(circle({0, 0, 0}, kNeck, {0, 0, 1}));
+    return curves;
+}
+
+/// Whichever curve is picked first, there is a wall behind each side of the mouth, and a lid on it.
+TEST(FunnelsOfCurves, FunnelsHaveAllWallsBetweenTheirCorners) {
+    const std::vector<Point> mouths[] = {{{60, 0, 0}, {-30, 52, 0}, {-30, -52, 0}},
+                                         {{50, 50, 0}, {-50, 50, 0}, {-50, -50, 0}, {50, -50, 0}},
+                                         {{100, 30, 0}, {-100, 30, 0}, {-100, -30, 0}, {100, -30, 0}}};
+    for (const std::vector<Point>& mouth : mouths)
+        for (const double height : {20., 40.}) {
+            Curves curves = funnel(mouth, height, true);
+            for (size_t first = 0; first < curves.size(); ++first) {
+                SCOPED_TRACE(::testing::Message()
+                             << mouth.size() << " corners, height " << height << ", " << first);
+                size_t walls = 0, lids = 0;
+                for (const NetworkFace& face : facesBetween(curves)) {
+                    EXPECT_FALSE(face.foldsBack || face.hasKink);
+                    const zq_surface& s = *face.surface;
+                    const double middle =
+                        nurbs::pointAt(s, (s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2)[2];
+                    if (middle > 0.999 * height) {
+                        ++lids;
+                        continue;
+                    }
+                    ++walls;
+                    EXPECT_NEAR(middle, height / 2, 0.3 * height);  // neither hollow nor bulging
+                }
+                EXPECT_EQ(walls, mouth.size());
+                EXPECT_GT(lids, 0);
+                std::ranges::rotate(curves, curves.begin() + 1);
+            }
+        }
+}
+
+/// Nothing meets a wall but the folds beside it.
+TEST(FunnelsOfCurves, TallFunnelsAreRuledBetweenStraightLines) {
+    constexpr double kHeight = 80;
+    constexpr int kSteps = 8;
+    Curves curves = funnel({{100, 30, 0}, {-100, 30, 0}, {-100, -30, 0}, {100, -30, 0}}, kHeight, true);
+    std::vector<std::array<Point, 2>> lines;
+    for (int i = 0; i < 4; ++i) {
+        const zq_spline& line = *curves[i];
+        lines.push_back({nurbs::pointAt(line, line.start()), nurbs::pointAt(line, line.end())});
+        curves[i].reset(polyline({lines[i][0], lines[i][1]}));
+    }
+    const std::vector<NetworkFace> faces = facesBetween(curves);
+    std::vector<nurbs::SurfaceSearch> searches;
+    for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+    for (int i = 0; i < 4; ++i) {
+        const auto& [low, high] = lines[i];
+        const auto& [nextLow, nextHigh] = lines[(i + 1) % 4];
+        const double angle = std::atan2(low[1], low[0]),
+                     turn = std::remainder(std::atan2(nextLow[1], nextLow[0]) - angle, 2 * M_PI);
+        for (int j = 1; j < kSteps; ++j) {
+            const double share = double(j) / kSteps;
+            const Point neck(10 * std::cos(angle + share * turn), 10 * std::sin(angle + share * turn), 0),
+                mouth = high + share * (nextHigh - high), place = neck + share * (mouth - neck);
+            double least = HUGE_VAL;
+            for (const auto& search : searches)
+                if (nurbs::SurfacePoint found; search.closest(place.data(), found, least))
+                    least = found.distance;
+            EXPECT_LT(least, 0.01) << i << ' ' << share;
+        }
+    }
+}
+
+/// Nothing is drawn at the corners of the mouth: there the fold beside the lid fades out.
+TEST(FunnelsOfCurves, FunnelsHaveFlatLidsBetweenFewLines) {
+    Curves curves = funnel({{50, 50, 0}, {-50, 50, 0}, {-50, -50, 0}, {50, -50, 0}}, 40, false);
+    for (size_t first = 0; first < curves.size(); first += 2) {
+        int lids = 0;
+        for (const NetworkFace& face : facesBetween(curves)) {
+            EXPECT_FALSE(face.foldsBack || face.hasKink) << first;
+            if (face.sides != 4) continue;
+            ++lids;
+            std::vector<NetworkFace> lid(1);
+            lid[0].surface.reset(zq_srf_copy(face.surface.get()));
+            checkAll(lid, [&](const Point& p) { EXPECT_NEAR(p[2], 40, 1e-6) << first; });
+        }
+        EXPECT_EQ(lids, 1) << first;
+        std::ranges::rotate(curves, curves.begin() + 2);
+    }
+}
+
+/// However steep it is, and though its long sides lean more than the short ones.
+TEST(FunnelsOfCurves, FunnelsHaveWallsRoundTheCornersBetweenTheirLines) {
+    constexpr double kWide = 30, kDeep = 20, kNeck = 10;
+    for (const double height : {10., 18., 25., 40., 60.}) {
+        Curves curves;
+        curves.emplace_back(polyline({{kWide, -kDeep, 0},
+                                      {kWide, kDeep, 0},
+                                      {-kWide, kDeep, 0},
+                                      {-kWide, -kDeep, 0},
+                                      {kWide, -kDeep, 0}}));
+        curves.emplace_back(circle({0, 0, height}, kNeck, {0, 0, 1}));
+        for (const Point& out : {Point(1, 0, 0), Point(0, 1, 0), Point(-1, 0, 0), Point(0, -1, 0)})
+            curves.emplace_back(
+                polyline({{kWide * out[0], kDeep * out[1], 0}, {kNeck * out[0], kNeck * out[1], height}}));
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink) << height;
+        for (const auto& curve : curves) {
+            double least = HUGE_VAL;
+            const Point place = nurbs::pointAt(*curve, std::lerp(curve->start(), curve->end(), 0.4));
+            for (const NetworkFace& face : faces)
+                if (nurbs::SurfacePoint found;
+                    nurbs::SurfaceSearch(face.surface.get()).closest(place.data(), found, least))
+                    least = found.distance;
+            EXPECT_LT(least, 0.01) << height;
+        }
+    }
+}
+
+/// As far out as it reaches in a direction.
+Point furthestOf(const std::vector<Point>& outline, double angle) {
+    return *std::ranges::max_element(
+        outline, {}, [=](const Point& its) { return its[0] * std::cos(angle) + its[1] * std::sin(angle); });
+}
+double distanceTo(const std::vector<NetworkFace>& faces, const Point& place) {
+    double least = HUGE_VAL;
+    for (const NetworkFace& face : faces)
+        if (nurbs::SurfacePoint found;
+            nurbs::SurfaceSearch(face.surface.get()).closest(place.data(), found, least))
+            least = found.distance;
+    return least;
+}
+
+/// Round a corner without a line it is a cone, as sheet metal would be, and what lies between two of them is flat.
+TEST(FunnelsOfCurves, FunnelsAreSmoothRoundCornersWithoutLines) {
+    constexpr double kHeight = 40;
+    const std::vector<Point> square{{50, 50, 0}, {-50, 50, 0}, {-50, -50, 0}, {50, -50, 0}},
+        wide{{100, 30, 0}, {-100, 30, 0}, {-100, -30, 0}, {100, -30, 0}},
+        triangle{{60, 0, 0}, {-30, 52, 0}, {-30, -52, 0}};
+    std::vector<Point> turned{{20, 0, 0}, {0, 20, 0}, {-20, 0, 0}, {0, -20, 0}}, octagon, ring;
+    for (int k = 0; k < 8; ++k)
+        octagon.emplace_back(20 * std::cos((k + 0.5) * M_PI / 4), 20 * std::sin((k + 0.5) * M_PI / 4), 0);
+    for (int k = 0; k < 3600; ++k)
+        ring.emplace_back(10 * std::cos(k * M_PI / 1800), 10 * std::sin(k * M_PI / 1800), 0);
+    struct Case {
+        const char* what;
+        const std::vector<Point>&mouth, &neck;
+    };
+    for (const auto& [what, mouth, neck] :
+         {Case{"square to ring", square, ring}, Case{"wide to ring", wide, ring},
+          Case{"triangle to ring", triangle, ring}, Case{"square to a turned one", square, turned},
+          Case{"square to octagon", square, octagon}, Case{"octagon to ring", octagon, ring}})
+        for (const bool isUpright : {false, true}) {
+            SCOPED_TRACE(::testing::Message() << what << (isUpright ? ", upright" : ""));
+            Curves curves;
+            std::vector<Point> high = mouth, low = neck;
+            for (Point& its : high) its[2] = kHeight;
+            for (size_t i = 0; i < high.size(); ++i) {
+                const Point middle = high[i] + (high[(i + 1) % high.size()] - high[i]) / 2;
+                const double angle = std::atan2(middle[1], middle[0]);
+                const Point from = furthestOf(low, angle - 1e-9), other = furthestOf(low, angle + 1e-9),
+                            foot = from + (other - from) / 2;
+                curves.push_back(isUpright ? risingLine(foot, middle)
+                                           : ZqOwned<zq_spline>(polyline({foot, middle})));
+            }
+            high.push_back(high[0]), low.push_back(low[0]);
+            curves.emplace_back(polyline(high));
+            curves.emplace_back(&neck == &ring ? circle({0, 0, 0}, 10, {0, 0, 1}) : polyline(low));
+            std::vector<NetworkCurve> all;
+            for (const auto& curve : curves) all.push_back({curve.get()});
+            constexpr double kAngle = 0.1 * M_PI / 180;
+            std::vector<NetworkEdge> edges;
+            const std::vector<NetworkFace> faces = MS_curve_network(
+                all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100}, nullptr, &edges);
+            for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+            for (const NetworkEdge& edge : edges)
+                EXPECT_TRUE(!edge.isJoint || edge.isCrease || edge.left.angle < kAngle);
+            for (int k = 0; k < 24; ++k)
+                for (const double t : {0.3, 0.6}) {
+                    const double angle = (k + 0.4) * M_PI / 12, share = isUpright ? t * t * (3 - 2 * t) : t,
+                                 risen = isUpright ? t * (1.5 - 1.5 * t + t * t) : t;
+                    const Point from = furthestOf(low, angle), to = furthestOf(high, angle);
+                    const Point place(std::lerp(from[0], to[0], share), std::lerp(from[1], to[1], share),
+                                      risen * kHeight);
+                    EXPECT_LT(distanceTo(faces, place), 0.01) << angle << ' ' << t;
+                }
+        }
+}
+
+/// Lines at the corners and between them leave the mouth and the neck upright: what lies between two of them does so as well.
+TEST(FunnelsOfCurves, FunnelsRiseAsTheirLinesDo) {
+    constexpr double kHeight = 60;
+    constexpr int kSteps = 8;
+    for (const double radius : {0., 10.}) {
+        const Outline mouth{50, 50, radius}, neck{20, 20, 20};
+        Curves curves;
+        curves.push_back(neck.wholeRing(0, 0));
+        if (radius > 0)
+            curves.push_back(mouth.wholeRing(0, kHeight));
+        else
+            curves.emplace_back(polyline({{50, 50, kHeight},
+                                          {-50, 50, kHeight},
+                                          {-50, -50, kHeight},
+                                          {50, -50, kHeight},
+                                          {50, 50, kHeight}}));
+        for (int corner = 0; corner < 4; ++corner) {
+            curves.push_back(risingLine(neck.at(corner, 0.5, 0, 0), mouth.at(corner, 0.5, 0, kHeight)));
+            const double x = std::cos(corner * M_PI / 2), y = std::sin(corner * M_PI / 2);
+            curves.push_back(risingLine({20 * x, 20 * y, 0}, {50 * x, 50 * y, kHeight}));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        const double straight = 50 - radius, whole = straight + radius * M_PI / 4;
+        for (int k = 1; k < kSteps; ++k) {
+            const double share = double(k) / kSteps, way = share * whole, angle = share * M_PI / 4,
+                         turn = radius > 0 ? std::max(0., way - straight) / radius : 0;
+            const Point from(20 * std::cos(angle), 20 * std::sin(angle), 0),
+                to(straight + radius * std::cos(turn), std::min(way, straight) + radius * std::sin(turn), 0);
+            for (const double t : {0.3, 0.6}) {
+                const double gone = t * t * (3 - 2 * t);
+                const Point place(std::lerp(from[0], to[0], gone), std::lerp(from[1], to[1], gone),
+                                  t * (1.5 - 1.5 * t + t * t) * kHeight);
+                EXPECT_LT(distanceTo(faces, place), 0.03) << radius << ' ' << share << ' ' << t;
+            }
+        }
+    }
+}
+
+/// From an outline to a round neck, with lines on the diagonals that leave both upright.
+TEST(FunnelsOfCurves, FunnelsAreSymmetric) {
+    struct Funnel {
+        Outline outline;
+        double neck, height;
+    };
+    for (const auto& [outline, neck, height] : {Funnel{{60, 40, 10}, 10, 20}, {{50, 50, 20}, 20, 80}}) {
+        Curves curves = outline.ring(0, height);
+        curves.emplace_back(circle({0, 0, 0}, neck, {0, 0, 1}));
+        for (int corner = 0; corner < 4; ++corner) {
+            const Point high = outline.at(corner, 0.5, 0, height),
+                        low = Outline{neck, neck, neck}.at(corner, 0.5, 0, 0);
+            curves.push_back(risingLine(low, high));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        std::vector<nurbs::SurfaceSearch> searches;
+        for (const NetworkFace& face : faces) searches.emplace_back(face.surface.get());
+        double most = 0;
+        checkAll(faces, [&](const Point& p) {
+            const double mirrored[] = {p[0], -p[1], p[2]};
+            double least = HUGE_VAL;
+            for (const auto& search : searches)
+                if (nurbs::SurfacePoint found; search.closest(mirrored, found, least)) least = found.distance;
+            most = std::max(most, least);
+        });
+        EXPECT_LT(most, 0.01) << outline.depth;
+    }
+}
+
+}  // namespace

@@ -1,0 +1,213 @@
+// Networks of hats and trays: walls between a brim or a rim and a floor.
+#include <random>
+
+#include "nurbs/fitting/function_fit.h"
+#include "profiled_networks.h"
+
+using namespace shapes_test;
+
+namespace {
+
+/// A round leads from the brim into the wall. Where it begins, the brim's corners would rise if they bent as it does.
+TEST(TraysOfCurves, HatsHaveFlatBrims) {
+    constexpr double kBrim = 20, kRound = 3, kHeight = 27;
+    for (const Outline& outline : {Outline{60, 40, 20}, {50, 30, 30}}) {
+        Curves curves;
+        for (const auto& [outside, z] : {std::pair{kBrim, 0.}, {kRound, 0.}, {0., kRound}, {0., kHeight}})
+            std::ranges::move(outline.ring(outside, z), std::back_inserter(curves));
+        for (int corner = 0; corner < 4; ++corner)
+            for (const int end : {0, 1}) {
+                const auto at = [&](double outside, double z) { return outline.at(corner, end, outside, z); };
+                if (end == 1 && distance(at(0, 0), outline.at((corner + 1) % 4, 0, 0, 0)) < 1e-9) continue;
+                const double halfway = kRound * (1 - std::sqrt(0.5));
+                curves.emplace_back(polyline({at(kBrim, 0), at(kRound, 0)}));
+                curves.emplace_back(arc(at(kRound, 0), at(halfway, halfway), at(0, kRound)));
+                curves.emplace_back(polyline({at(0, kRound), at(0, kHeight)}));
+            }
+        double most = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            const double outside = outline.outside(p), z = p[2];
+            most = std::max(most, outside > kRound ? std::abs(z)
+                                  : z > kRound     ? std::abs(outside)
+                                               : std::abs(std::hypot(outside - kRound, z - kRound) - kRound));
+        });
+        EXPECT_LT(most, 0.05) << outline.depth;
+    }
+}
+
+/// Brim and wall end in the middle of the side where the ring between them begins.
+TEST(TraysOfCurves, HatsAreWholeWhereverTheirRingsBegin) {
+    for (const Outline& outline :
+         {Outline{40, 24, 10}, {40, 25, 15}, {40, 26, 15}, {40, 30, 15}, {40, 30, 20}}) {
+        constexpr std::pair<double, double> kRings[] = {{10, 0}, {0, 0}, {-3, 10}};
+        Curves curves;
+        for (const auto& [outside, z] : kRings) curves.push_back(outline.wholeRing(outside, z));
+        for (int side = 0; side < 4; ++side) {
+            std::vector<Point> line;
+            for (const auto& [outside, z] : kRings) {
+                const double x = outline.width + outside, y = outline.depth + outside;
+                line.push_back(side % 2 ? Point(0, side == 1 ? y : -y, z) : Point(side == 0 ? x : -x, 0, z));
+            }
+            curves.emplace_back(polyline(line));
+        }
+        EXPECT_EQ(facesBetween(curves).size(), 8U) << outline.depth << ", " << outline.radius;
+    }
+}
+
+/// Rounds lead into the floor in the middle of each side. Whichever curve comes first, nothing of that bends the lines that divide it.
+TEST(TraysOfCurves, TraysHaveFlatFloors) {
+    const Outline outline{50, 30, 15};
+    constexpr double kRound = 3, kFloor = -20;
+    std::mt19937 random(7);
+    for (int order = 0; order < 12; ++order) {
+        Curves curves;
+        for (const auto& [outside, z] : {std::pair{0., 0.}, {0., kFloor + kRound}, {-kRound, kFloor}})
+            std::ranges::move(outline.ring(outside, z), std::back_inserter(curves));
+        for (int side = 0; side < 4; ++side) {
+            const auto at = [&](double outside, double z) {
+                const double x = outline.width + outside, y = outline.depth + outside;
+                return side % 2 ? Point(0, side == 1 ? y : -y, z) : Point(side == 0 ? x : -x, 0, z);
+            };
+            const double halfway = kRound * (1 - std::sqrt(0.5));
+            curves.emplace_back(polyline({at(0, 0), at(0, kFloor + kRound)}));
+            curves.emplace_back(
+                arc(at(0, kFloor + kRound), at(-halfway, kFloor + halfway), at(-kRound, kFloor)));
+        }
+        std::ranges::shuffle(curves, random);
+        for (const auto& curve : curves)
+            if (random() % 2) zq_bs_dir_rev(curve.get());
+        double most = 0, nearest = HUGE_VAL;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            nearest = std::min(nearest, distance(p, Point(0, 0, kFloor)));
+            if (outline.outside(p) < -kRound - 1) most = std::max(most, std::abs(p[2] - kFloor));
+        });
+        EXPECT_LT(most, 0.01) << order;
+        EXPECT_LT(nearest, 5) << "there is a floor";
+    }
+}
+
+/// Narrow rounds lead from them into the floor.
+TEST(TraysOfCurves, TallWallsOfTraysAreFlat) {
+    const Outline outline{50, 30, 6};
+    constexpr double kRound = 4;
+    for (const double height : {20., 30., 40.}) {
+        Curves curves;
+        for (const auto& [outside, z] : {std::pair{0., height}, {0., kRound}, {-kRound, 0.}})
+            std::ranges::move(outline.ring(outside, z), std::back_inserter(curves));
+        for (int corner = 0; corner < 4; ++corner)
+            for (const int end : {0, 1}) {
+                const auto at = [&](double outside, double z) { return outline.at(corner, end, outside, z); };
+                const double halfway = kRound * (1 - std::sqrt(0.5));
+                curves.emplace_back(polyline({at(0, height), at(0, kRound)}));
+                curves.emplace_back(arc(at(0, kRound), at(-halfway, halfway), at(-kRound, 0)));
+            }
+        double most = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            if (p[2] > kRound) most = std::max(most, std::abs(outline.outside(p)));
+        });
+        EXPECT_LT(most, 0.003) << height;
+    }
+}
+
+/// A plane or a bowed panel cuts their walls, upright ones or those with draft, and rounds lead from these into the floor.
+TEST(TraysOfCurves, WallsOfTraysKeepTheirSectionUpToSlantedRims) {
+    const Outline outline{60, 40, 15};
+    constexpr double kRound = 5;
+    struct Case {
+        double draft, bow;
+        bool hasMiddles;  ///< lines there instead of at the ends of arcs
+    };
+    for (const Case& its :
+         {Case{0, 0, false}, {0, 0, true}, {0.1, 0, false}, {0.1, 0, true}, {0.1, 0.003, true}}) {
+        const double lean = std::atan(its.draft), foot = kRound * (1 - std::sin(lean)),
+                     inside = -kRound * std::cos(lean);
+        // Corners begin at even numbers, and sides at odd ones.
+        const auto at = [&](double round, double outside, double z) {
+            const int corner = static_cast<int>(round / 2) % 4;
+            const double t = std::fmod(round, 2);
+            if (t <= 1) return outline.at(corner, t, outside, z);
+            const Point end = outline.at(corner, 1, outside, z);
+            return end + (t - 1) * (outline.at((corner + 1) % 4, 0, outside, z) - end);
+        };
+        const auto rimAt = [&](double round) {
+            Point place = at(round, 0, 0);
+            for (int k = 0; k < 30; ++k) {
+                const double z = 40 + 0.2 * place[0] + 0.1 * place[1] - its.bow * place[0] * place[0];
+                place = at(round, its.draft * (z - foot), z);
+            }
+            return place;
+        };
+        Curves curves = outline.ring(0, foot);
+        std::ranges::move(outline.ring(inside, 0), std::back_inserter(curves));
+        for (int k = 0; k < 8; ++k) {
+            nurbs::FittedFunction piece;
+            piece.degree = 5;
+            piece.value = [&](double t, double* out) {
+                return std::copy_n(rimAt(k + t).data(), 3, out), true;
+            };
+            curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(piece, 1e-5))));
+            if (its.hasMiddles && k % 2 == 0) continue;
+            const double round = its.hasMiddles ? k + 0.5 : k, halfway = kRound * std::sqrt(0.5);
+            curves.emplace_back(polyline({rimAt(round), at(round, 0, foot)}));
+            curves.emplace_back(
+                arc(at(round, 0, foot), at(round, inside + halfway, kRound - halfway), at(round, inside, 0)));
+        }
+        double most = 0, highest = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            const double outside = outline.outside(p), z = p[2];
+            most = std::max(most, z > foot ? std::abs(outside - its.draft * (z - foot))
+                                  : outside < inside
+                                      ? std::abs(z)
+                                      : std::abs(std::hypot(outside - inside, z - kRound) - kRound));
+            highest = std::max(highest, z);
+        });
+        EXPECT_LT(most, 0.002) << its.draft << ", " << its.bow << ", " << its.hasMiddles;
+        EXPECT_GT(highest, 40) << "there are walls";
+    }
+}
+
+/// Rounds lead from their walls into the floor, which isn't drawn between its corners. Where a section is one curve, crossings are less exact.
+TEST(TraysOfCurves, TraysWithSharpCornersHaveFlatFloors) {
+    constexpr double kSize = 30, kHeight = 20, kRound = 4;
+    for (const auto& [count, areWhole] : {std::pair(3, false), {4, true}, {6, false}, {6, true}}) {
+        // Corners have whole numbers.
+        const auto at = [&](double corner, double inside, double z) {
+            const double angle = 2 * M_PI * corner / count, half = M_PI / count,
+                         away = 2 * half * std::abs(corner - std::floor(corner + 0.5)),
+                         far = (kSize * std::cos(half) - inside) / std::cos(half - away);
+            return Point(far * std::cos(angle), far * std::sin(angle), z);
+        };
+        Curves curves;
+        const auto add = [&](double corner) {
+            curves.emplace_back(polyline({at(corner, 0, kHeight), at(corner, 0, kRound)}));
+            zq_spline* round = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+            constexpr std::pair<double, double> kSection[] = {
+                {0, kRound}, {0, 0.45 * kRound}, {0.45 * kRound, 0}, {kRound, 0}};
+            for (int i = 0; const auto& [inside, z] : kSection)
+                std::copy_n(at(corner, inside, z).data(), 3, round->cv(i++));
+            if (areWhole)
+                zq_bs_merge(curves.back().get(), &round);
+            else
+                curves.emplace_back(round);
+        };
+        for (int corner = 0; corner < count; ++corner) {
+            for (const auto& [inside, z] : {std::pair{0., kHeight}, {0., kRound}, {kRound, 0.}})
+                curves.emplace_back(polyline({at(corner, inside, z), at(corner + 1, inside, z)}));
+            add(corner);
+            if (areWhole) add(corner + 0.5);
+        }
+        double lowest = HUGE_VAL, nearest = HUGE_VAL, highest = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            lowest = std::min(lowest, p[2]);
+            if (p[2] > kHeight / 2) return;
+            const double beside = std::hypot(p[0], p[1]);
+            nearest = std::min(nearest, beside);
+            if (beside < kSize * std::cos(M_PI / count) - kRound) highest = std::max(highest, p[2]);
+        });
+        EXPECT_GT(lowest, -0.001) << count << areWhole;
+        EXPECT_LT(highest, 0.001) << count << areWhole;
+        EXPECT_LT(nearest, 5) << "there is a floor";
+    }
+}
+
+}  // namespace
