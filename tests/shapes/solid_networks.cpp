@@ -163,4 +163,27 @@ TEST(SolidNetworks, HaveRoundFacesRoundSuchCorners) {
     EXPECT_NEAR(area, floor + walls + (kEnd - 80) * kWide + ends + roof, 1);
 }
 
+/// Their common rim encloses no face.
+TEST(SolidNetworks, AreWholeWhereTwoConesMeet) {
+    constexpr double kRadius = 40;
+    for (const int lines : {4, 6}) {
+        std::vector<ZqOwned<zq_spline>> drawn;
+        const auto rimAt = [&](double line) {
+            const double angle = 2 * M_PI * line / lines;
+            return Point(kRadius * std::cos(angle), kRadius * std::sin(angle), 0);
+        };
+        for (int line = 0; line < lines; ++line) {
+            drawn.emplace_back(arc(rimAt(line), rimAt(line + 0.5), rimAt(line + 1)));
+            for (const double tip : {60., -20.}) drawn.emplace_back(polyline({rimAt(line), {0, 0, tip}}));
+        }
+        std::vector<NetworkCurve> curves;
+        for (const auto& curve : drawn) curves.push_back({curve.get()});
+        double area = 0;
+        for (const NetworkFace& face : MS_curve_network(curves))
+            area += zq_area_srf(face.surface.get(), 1e-3);
+        const double cones = M_PI * kRadius * (std::hypot(kRadius, 60) + std::hypot(kRadius, 20));
+        EXPECT_NEAR(area, cones, 1) << lines;
+    }
+}
+
 }  // namespace

@@ -43,6 +43,9 @@ double exactGap(double gap, const zq_ob& shape);
 /// By a larger angle curves leave every plane through a crossing where a body ends in a tip.
 inline constexpr double kTip = 0.01;
 
+/// From so many edges on their order round a corner of folds has to be found: three have but one.
+inline constexpr size_t kAnyOrder = 4;
+
 /// Sheets only come near the surfaces round them, by less than this, in radians. A crossing that leans over more knows another surface.
 inline constexpr double kNearSheet = 0.01;
 

@@ -14,9 +14,14 @@ using qxLinear::Vector;
 namespace curvenet {
 namespace {
 
+constexpr double kInLine = 0.1;  ///< the sine of an angle: below it two ways tell no plane
+
 class Solid {
  public:
-    Solid(const Graph& graph, const std::vector<int>& edges) : m_graph(graph) {
+    /// Where loops have left edges with less than two faces, these may bend more, and of loops between others the longest is no face.
+    Solid(const Graph& graph, const std::vector<int>& edges)
+        : m_graph(graph),
+          m_isOpen(std::ranges::any_of(edges, [&](int edge) { return graph.edges[edge].faces[1] < 0; })) {
         for (const int edge : edges) {
             m_beside[edge];
             for (const bool isReversed : {false, true})
@@ -65,9 +70,11 @@ class Solid {
         const Vector in = wayAt(m_graph, part, true);
         for (const Part& next : behind(part)) {
             const EndOfSide its = carriedAlong(m_graph, before, part, next, up);
-            const Vector out = wayAt(m_graph, next, false);
-            const double corner = std::atan2(dot(its.normal, cross(in, out)), dot(in, out));
-            ways.push_back({next, its.turn + corner, corner, std::abs(dot(its.normal, out)), its.normal});
+            const Vector out = wayAt(m_graph, next, false), across = cross(in, out);
+            const double corner = std::atan2(dot(its.normal, across), dot(in, out));
+            Vector plane = dot(its.normal, across) < 0 ? -across : across;
+            if (!(plane.length() > kInLine && plane.normalize())) plane = its.normal;
+            ways.push_back({next, its.turn + corner, corner, std::abs(dot(its.normal, out)), plane});
         }
         if (ways.empty()) return {part, 0, 0, 1, up};
         const double least = std::ranges::min_element(ways, {}, &Way::lean)->lean;
@@ -77,7 +84,7 @@ class Solid {
 
     /// From a corner round what lies to the left: nothing is drawn in there.
     void findLoop(const Part& last, const Part& first) {
-        constexpr double kInLine = 0.1, kMostLean = 0.3;
+        const double mostLean = m_isOpen ? 0.9 : 0.3;
         Vector up = cross(wayAt(m_graph, last, true), wayAt(m_graph, first, false));
         if (!(up.length() > kInLine && up.normalize())) return;
         const Vector corner = up;
@@ -86,7 +93,7 @@ class Solid {
         double turn = 0;
         for (Part before = last, part = first; edges.insert(part.edge).second;) {
             const Way next = leftmost(before, part, up);
-            if (next.lean > kMostLean) return;
+            if (next.lean > mostLean) return;
             turn += next.turn;
             face.sides.push_back({{part}}), face.turns.push_back(next.corner);
             before = part, part = next.part, up = next.up;
@@ -109,16 +116,30 @@ class Solid {
                 for (const int loop : loops) isNew |= !std::exchange(m_loops[loop].isFace, true);
             const auto isFace = [&](int loop) { return m_loops[loop].isFace; };
             if (loops.size() <= 2 || std::ranges::count_if(loops, isFace) != 2) continue;
-            for (const int loop : std::set(loops)) {
-                if (isFace(loop)) continue;
-                for (const Side& side : m_loops[loop].face.sides) m_beside[side.parts[0].edge].erase(loop);
-                isNew = true;
-            }
+            for (const int loop : std::set(loops))
+                if (!isFace(loop)) drop(loop), isNew = true;
         }
         return isNew;
     }
+    void drop(int loop) {
+        for (const Side& side : m_loops[loop].face.sides) m_beside[side.parts[0].edge].erase(loop);
+    }
+    bool dropLongest() {
+        int longest = -1;
+        double most = 0;
+        for (const auto& [edge, loops] : m_beside)
+            for (const int loop : loops) {
+                double length = 0;
+                for (const Side& side : m_loops[loop].face.sides)
+                    length += m_graph.edges[side.parts[0].edge].length;
+                if (!m_loops[loop].isFace && length > most) most = length, longest = loop;
+            }
+        if (longest >= 0) drop(longest);
+        return longest >= 0;
+    }
 
     const Graph& m_graph;
+    const bool m_isOpen;
     std::vector<Loop> m_loops;
     std::set<std::set<int>> m_known;        ///< by their edges
     std::map<int, std::set<int>> m_beside;  ///< of each edge, the loops that may be its faces
@@ -129,7 +150,6 @@ class Solid {
 std::vector<std::vector<Face>> solidsOf(const Graph& graph) {
     qx::Groups<int> groups(graph.vertices.size());
     for (const Edge& edge : graph.edges) groups.join(edge.vertices[0], edge.vertices[1]);
-    constexpr size_t kAnyOrder = 4;  // three edges have but one
     constexpr double kNoPlane = 0.25;
     std::set<int> unsure;
     for (int v = 0; v < std::ssize(graph.vertices); ++v)
