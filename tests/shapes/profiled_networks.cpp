@@ -316,6 +316,35 @@ TEST(ProfiledNetworks, FramesBowRoundCornersBetweenFewLines) {
     }
 }
 
+/// Lines rise, fall and rise again between outlines in one plane, and more of them stand on one side than on the other.
+TEST(ProfiledNetworks, FramesKeepTheirSwingRoundCorners) {
+    const Outline outline{50, 30, 10};
+    constexpr double kBroad = 12, kSwing = 18;
+    Curves curves;
+    for (const double outside : {0., kBroad}) curves.push_back(outline.wholeRing(outside, 0));
+    const auto addLine = [&](const Point& foot, const Point& out) {
+        zq_spline* line = zq_bld_bs(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN);
+        line->knots = {0, 0, 0, 1, 1, 1};
+        const double heights[] = {0, kSwing / 3, -kSwing / 3, 0};
+        for (int i = 0; i < 4; ++i) {
+            const double way = kBroad * i / 3,
+                         place[] = {foot[0] + way * out[0], foot[1] + way * out[1], heights[i]};
+            std::copy_n(place, 3, line->cv(i));
+        }
+        curves.emplace_back(line);
+    };
+    for (const double y : {-10., 10.}) addLine({50, y, 0}, {1, 0, 0});
+    addLine({-50, 0, 0}, {-1, 0, 0}), addLine({0, 30, 0}, {0, 1, 0}), addLine({0, -30, 0}, {0, -1, 0});
+    const auto faces = facesBetween(curves);
+    EXPECT_EQ(faces.size(), 5U);
+    double most = 0;
+    checkAll(faces, [&](const Point& p) {
+        const double t = outline.outside(p) / kBroad;
+        most = std::max(most, std::abs(p[2] - kSwing * t * (1 - t) * (1 - 2 * t)));
+    });
+    EXPECT_LT(most, 0.001);
+}
+
 /// Nothing bends at the window's own outline: it is flat as the strip round it is.
 TEST(ProfiledNetworks, WindowsWithinFlatStripsAreFlat) {
     const Outline outline{50, 30, 10};

@@ -120,8 +120,7 @@ std::vector<int> seenFrom(const std::vector<Vector>& ways, const Vector& up) {
 
 std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
     const int count = static_cast<int>(vertex.ends.size());
-    constexpr int kAnyOrder = 4;  // three edges have but one
-    if (count < kAnyOrder) return std::nullopt;
+    if (vertex.ends.size() < kAnyOrder) return std::nullopt;
     std::vector<Vector> ways;
     for (const End& end : vertex.ends) ways.push_back(graph.wayFrom(end));
     std::map<std::pair<int, int>, Vector> known;

@@ -43,6 +43,9 @@ double exactGap(double gap, const zq_ob& shape);
 /// By a larger angle curves leave every plane through a crossing where a body ends in a tip.
 inline constexpr double kTip = 0.01;
 
+/// From so many edges on their order round a corner of folds has to be found: three have but one.
+inline constexpr size_t kAnyOrder = 4;
+
 /// Sheets only come near the surfaces round them, by less than this, in radians. A crossing that leans over more knows another surface.
 inline constexpr double kNearSheet = 0.01;
 
@@ -304,6 +307,8 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Where one outline has a sharp corner and the next one is round, sections that belong to the ends of its arc. The drawing has others.
 std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap);
+/// The faces of each solid that is drawn by its edges alone, where the order of these round a corner isn't sure.
+std::vector<std::vector<Face>> solidsOf(const Graph& graph);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
 /// Those of the loops that were left open which are faces after all.

@@ -36,7 +36,8 @@ class LedSections {
 
     Eigen::Vector3d m_up, m_middle;
     double m_size, m_straightness;
-    Eigen::MatrixXd m_ways;                  ///< of the crossings
+    bool m_riseAlike;        ///< all lines lead as far across the ribs' planes, or come back to the same one
+    Eigen::MatrixXd m_ways;  ///< of the crossings
     Eigen::MatrixXd m_byChanges, m_byMoves;  ///< what is off, times these, tells by how much
 };
 

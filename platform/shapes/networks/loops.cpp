@@ -185,6 +185,12 @@ bool isLost(const Graph& graph, const Face& loop) {
            std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) > 0;
 }
 
+std::set<int> edgesRound(const Face& face) {
+    std::set<int> edges;
+    for (const Side& side : face.sides) edges.insert(side.parts[0].edge);
+    return edges;
+}
+
 /// One whose own outline tells how it turns.
 void addSeenFromAbove(Graph& graph, Face face) {
     const Vector up = aboveOf(placesRound(graph, face));
@@ -193,6 +199,27 @@ void addSeenFromAbove(Graph& graph, Face face) {
         face.turns[i] = turnFrom(up, wayAt(graph, face.sides[i].parts[0], true),
                                  wayAt(graph, face.sides[(i + 1) % count].parts[0], false));
     takeFace(graph, std::move(face));
+}
+
+/// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.
+void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) {
+    const std::array others{&graph.leftOpen, &graph.tangles, &rims, &lone};
+    std::set<std::set<int>> found;
+    for (const auto* loops : {&graph.faces, &graph.leftOpen, &graph.tangles, &lone})
+        for (const Face& loop : *loops) found.insert(edgesRound(loop));
+    for (std::vector<Face>& solid : solidsOf(graph)) {
+        if (std::ranges::all_of(solid, [&](const Face& face) { return found.contains(edgesRound(face)); }))
+            continue;
+        std::set<int> edges;
+        for (const Face& face : solid) edges.merge(edgesRound(face));
+        const auto isOfSolid = [&](const Face& loop) { return edges.contains(loop.sides[0].parts[0].edge); };
+        for (std::vector<Face>* loops : others) std::erase_if(*loops, isOfSolid);
+        std::vector<Face> faces = std::exchange(graph.faces, {});
+        for (Edge& edge : graph.edges) std::ranges::fill(edge.faces, -1);
+        for (Face& face : faces)
+            if (!isOfSolid(face)) takeFace(graph, std::move(face));
+        for (Face& face : solid) takeFace(graph, std::move(face));
+    }
 }
 
 }  // namespace
@@ -325,6 +352,7 @@ void findFaces(Graph& graph) {
                 }
                 takeFace(graph, std::move(face));
             }
+    mendSolids(graph, rims, lone);
     // Corners of a wavy outline may lie in such planes that it seems to turn outwards from both sides.
     for (Face& face : lone) {
         const bool isTaken = std::ranges::any_of(

@@ -200,20 +200,28 @@ std::vector<double> Strand::middleOfTurn(size_t i) const {
 std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const {
     constexpr int kPlaces = 16, kHalvings = 30;
     constexpr double kAcross = 0.3;
-    const auto heightAt = [&](double way) {
+    const auto at = [&](double way) {
         Vector place;
         placeAt(way, place.data());
-        return dot(place, sections);
+        return place;
     };
-    const double from = heightAt(ways[i]), rise = heightAt(ways[i + 1]) - from;
-    if (std::abs(rise) < kAcross * (ways[i + 1] - ways[i])) return {};
+    const Vector start = at(ways[i]), chord = at(ways[i + 1]) - start;
+    const double length = ways[i + 1] - ways[i];
+    Vector ahead = sections;
+    if (std::abs(dot(chord, sections)) < kAcross * length) {  // it leads aside more than up
+        ahead = chord - dot(chord, sections) * sections;
+        if (!(sections.length2() > 0 && ahead.normalize()) ||
+            std::min(dot(directionAt(i, 0), ahead), dot(directionAt(i, 1), ahead)) < kAcross)
+            return {};
+    }
+    const double rise = dot(chord, ahead);
     std::vector<double> places;
     for (int k = 1; k < kPlaces; ++k) {
         const double share = double(k) / kPlaces;
         double low = ways[i], high = ways[i + 1];
         for (int i = 0; i < kHalvings; ++i) {
             const double middle = (low + high) / 2;
-            ((heightAt(middle) - from) / rise < share ? low : high) = middle;
+            (dot(at(middle) - start, ahead) / rise < share ? low : high) = middle;
         }
         places.push_back((low + high) / 2);
     }

@@ -1,0 +1,169 @@
+// Solids drawn by their edges alone. Where a smaller box stands on one as wide as that, edges leave a corner to all sides, and no view tells
+// their order. But of all loops only some can be faces: each edge has two.
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <map>
+#include <set>
+
+#include "base/groups.h"
+#include "shapes/networks/graph.h"
+
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+constexpr double kInLine = 0.1;  ///< the sine of an angle: below it two ways tell no plane
+
+class Solid {
+ public:
+    /// Where loops have left edges with less than two faces, these may bend more, and of loops between others the longest is no face.
+    Solid(const Graph& graph, const std::vector<int>& edges)
+        : m_graph(graph),
+          m_isOpen(std::ranges::any_of(edges, [&](int edge) { return graph.edges[edge].faces[1] < 0; })) {
+        for (const int edge : edges) {
+            m_beside[edge];
+            for (const bool isReversed : {false, true})
+                for (const Part& next : behind({edge, isReversed})) findLoop({edge, isReversed}, next);
+        }
+    }
+
+    /// None unless each edge has two, and no other loops could be these.
+    std::vector<Face> faces() {
+        while (decide()) {
+        }
+        std::vector<Face> faces;
+        for (const auto& [edge, loops] : m_beside)
+            if (loops.size() != 2) return {};
+        for (Loop& loop : m_loops)
+            if (loop.isFace) faces.push_back(std::move(loop.face));
+        return faces;
+    }
+
+ private:
+    struct Loop {
+        Face face;
+        bool isFace = false;
+    };
+    /// On from the end of a side, as seen from above its face.
+    struct Way {
+        Part part;
+        double turn;  ///< there, and along the side
+        double corner;
+        double lean;
+        Vector up;
+    };
+
+    std::vector<Part> behind(const Part& part) const {
+        std::vector<Part> all;
+        for (const auto& [edge, isEnd] :
+             m_graph.vertices[m_graph.edges[part.edge].vertices[!part.isReversed]].ends)
+            if (edge != part.edge) all.push_back({edge, isEnd});
+        return all;
+    }
+
+    /// Of the edges that go on in the face's plane, the one most to the left.
+    Way leftmost(const Part& before, const Part& part, const Vector& up) const {
+        constexpr double kSamePlane = 0.01;
+        std::vector<Way> ways;
+        const Vector in = wayAt(m_graph, part, true);
+        for (const Part& next : behind(part)) {
+            const EndOfSide its = carriedAlong(m_graph, before, part, next, up);
+            const Vector out = wayAt(m_graph, next, false), across = cross(in, out);
+            const double corner = std::atan2(dot(its.normal, across), dot(in, out));
+            Vector plane = dot(its.normal, across) < 0 ? -across : across;
+            if (!(plane.length() > kInLine && plane.normalize())) plane = its.normal;
+            ways.push_back({next, its.turn + corner, corner, std::abs(dot(its.normal, out)), plane});
+        }
+        if (ways.empty()) return {part, 0, 0, 1, up};
+        const double least = std::ranges::min_element(ways, {}, &Way::lean)->lean;
+        std::erase_if(ways, [&](const Way& way) { return way.lean > least + kSamePlane; });
+        return *std::ranges::max_element(ways, {}, &Way::corner);
+    }
+
+    /// From a corner round what lies to the left: nothing is drawn in there.
+    void findLoop(const Part& last, const Part& first) {
+        const double mostLean = m_isOpen ? 0.9 : 0.3;
+        Vector up = cross(wayAt(m_graph, last, true), wayAt(m_graph, first, false));
+        if (!(up.length() > kInLine && up.normalize())) return;
+        const Vector corner = up;
+        Face face;
+        std::set<int> edges;
+        double turn = 0;
+        for (Part before = last, part = first; edges.insert(part.edge).second;) {
+            const Way next = leftmost(before, part, up);
+            if (next.lean > mostLean) return;
+            turn += next.turn;
+            face.sides.push_back({{part}}), face.turns.push_back(next.corner);
+            before = part, part = next.part, up = next.up;
+            if (part.edge != first.edge) continue;
+            const bool isClosed =
+                before.edge == last.edge && part.isReversed == first.isReversed && dot(up, corner) > 0;
+            if (isClosed && turn > 0 && m_known.insert(edges).second) {
+                for (const int edge : edges) m_beside[edge].insert(static_cast<int>(m_loops.size()));
+                m_loops.push_back({std::move(face)});
+            }
+            return;
+        }
+    }
+
+    /// What an edge needs is a face, and what lies between faces, as below the smaller box, is none.
+    bool decide() {
+        bool isNew = false;
+        for (const auto& [edge, loops] : m_beside) {
+            if (loops.size() == 2)
+                for (const int loop : loops) isNew |= !std::exchange(m_loops[loop].isFace, true);
+            const auto isFace = [&](int loop) { return m_loops[loop].isFace; };
+            if (loops.size() <= 2 || std::ranges::count_if(loops, isFace) != 2) continue;
+            for (const int loop : std::set(loops))
+                if (!isFace(loop)) drop(loop), isNew = true;
+        }
+        return isNew;
+    }
+    void drop(int loop) {
+        for (const Side& side : m_loops[loop].face.sides) m_beside[side.parts[0].edge].erase(loop);
+    }
+    bool dropLongest() {
+        int longest = -1;
+        double most = 0;
+        for (const auto& [edge, loops] : m_beside)
+            for (const int loop : loops) {
+                double length = 0;
+                for (const Side& side : m_loops[loop].face.sides)
+                    length += m_graph.edges[side.parts[0].edge].length;
+                if (!m_loops[loop].isFace && length > most) most = length, longest = loop;
+            }
+        if (longest >= 0) drop(longest);
+        return longest >= 0;
+    }
+
+    const Graph& m_graph;
+    const bool m_isOpen;
+    std::vector<Loop> m_loops;
+    std::set<std::set<int>> m_known;        ///< by their edges
+    std::map<int, std::set<int>> m_beside;  ///< of each edge, the loops that may be its faces
+};
+
+}  // namespace
+
+std::vector<std::vector<Face>> solidsOf(const Graph& graph) {
+    qx::Groups<int> groups(graph.vertices.size());
+    for (const Edge& edge : graph.edges) groups.join(edge.vertices[0], edge.vertices[1]);
+    constexpr double kNoPlane = 0.25;
+    std::set<int> unsure;
+    for (int v = 0; v < std::ssize(graph.vertices); ++v)
+        if (graph.vertices[v].misfit > kNoPlane && graph.vertices[v].ends.size() >= kAnyOrder)
+            unsure.insert(groups.of(v));
+    std::vector<std::vector<Face>> solids;
+    for (const int group : unsure) {
+        std::vector<int> edges;
+        for (int e = 0; e < std::ssize(graph.edges); ++e)
+            if (groups.of(graph.edges[e].vertices[0]) == group) edges.push_back(e);
+        if (std::vector<Face> faces = Solid(graph, edges).faces(); !faces.empty())
+            solids.push_back(std::move(faces));
+    }
+    return solids;
+}
+
+}  // namespace curvenet

@@ -1,0 +1,189 @@
+// Networks of all edges of a solid.
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <set>
+
+#include "drawn_curves.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "shapes/networks/curve_network.h"
+
+using namespace shapes_test;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+struct Solid {
+    const char* name;
+    std::vector<Point> corners;
+    std::vector<std::vector<int>> faces;
+
+    double area() const {
+        double sum = 0;
+        for (const std::vector<int>& face : faces) {
+            Vector its;
+            for (size_t i = 0; i < face.size(); ++i)
+                its += cross(corners[face[i]] - corners[face[0]],
+                             corners[face[(i + 1) % face.size()]] - corners[face[0]]);
+            sum += its.length() / 2;
+        }
+        return sum;
+    }
+};
+
+/// Edges leave some of their corners to all sides: seen from anywhere, a face is hidden or between others.
+TEST(SolidNetworks, HaveAllFacesRoundCornersThatNoViewShows) {
+    const Solid solids[] = {{"a cab on a pickup, as wide as that",
+                             {{0, 0, 0},
+                              {200, 0, 0},
+                              {200, 80, 0},
+                              {0, 80, 0},
+                              {0, 0, 40},
+                              {200, 0, 40},
+                              {200, 80, 40},
+                              {0, 80, 40},
+                              {60, 0, 80},
+                              {140, 0, 80},
+                              {140, 80, 80},
+                              {60, 80, 80},
+                              {60, 0, 40},
+                              {140, 0, 40},
+                              {140, 80, 40},
+                              {60, 80, 40}},
+                             {{0, 1, 2, 3},
+                              {0, 1, 5, 13, 12, 4},
+                              {1, 2, 6, 5},
+                              {2, 3, 7, 15, 14, 6},
+                              {3, 0, 4, 7},
+                              {4, 12, 15, 7},
+                              {13, 5, 6, 14},
+                              {12, 13, 9, 8},
+                              {13, 14, 10, 9},
+                              {14, 15, 11, 10},
+                              {15, 12, 8, 11},
+                              {8, 9, 10, 11}}},
+                            {"cubes piled up in a corner",
+                             {{0, 0, 0},
+                              {60, 0, 0},
+                              {60, 60, 0},
+                              {0, 60, 0},
+                              {0, 0, 60},
+                              {30, 0, 60},
+                              {30, 30, 60},
+                              {0, 30, 60},
+                              {30, 0, 30},
+                              {60, 0, 30},
+                              {60, 30, 30},
+                              {30, 30, 30},
+                              {0, 30, 30},
+                              {30, 60, 30},
+                              {0, 60, 30},
+                              {60, 30, 0},
+                              {30, 30, 0},
+                              {30, 60, 0}},
+                             {{16, 15, 1, 0, 3, 17},
+                              {0, 1, 9, 8, 5, 4},
+                              {1, 15, 10, 9},
+                              {15, 16, 11, 10},
+                              {16, 17, 13, 11},
+                              {17, 3, 14, 13},
+                              {3, 0, 4, 7, 12, 14},
+                              {4, 5, 6, 7},
+                              {5, 8, 11, 6},
+                              {6, 11, 12, 7},
+                              {8, 9, 10, 11},
+                              {11, 13, 14, 12}}},
+                            {"a frame with mitres",
+                             {{0, 0, 0},
+                              {90, 0, 0},
+                              {45, 80, 0},
+                              {30, 20, 0},
+                              {60, 20, 0},
+                              {45, 50, 0},
+                              {0, 0, 10},
+                              {90, 0, 10},
+                              {45, 80, 10},
+                              {30, 20, 10},
+                              {60, 20, 10},
+                              {45, 50, 10}},
+                             {{0, 1, 4, 3},
+                              {1, 2, 5, 4},
+                              {2, 0, 3, 5},
+                              {6, 7, 10, 9},
+                              {7, 8, 11, 10},
+                              {8, 6, 9, 11},
+                              {0, 1, 7, 6},
+                              {1, 2, 8, 7},
+                              {2, 0, 6, 8},
+                              {3, 4, 10, 9},
+                              {4, 5, 11, 10},
+                              {5, 3, 9, 11}}}};
+    for (const Solid& solid : solids) {
+        SCOPED_TRACE(solid.name);
+        std::set<std::set<int>> edges;
+        for (const std::vector<int>& face : solid.faces)
+            for (size_t i = 0; i < face.size(); ++i) edges.insert({face[i], face[(i + 1) % face.size()]});
+        std::vector<ZqOwned<zq_spline>> lines;
+        std::vector<NetworkCurve> curves;
+        for (const std::set<int>& edge : edges) {
+            lines.emplace_back(polyline({solid.corners[*edge.begin()], solid.corners[*edge.rbegin()]}));
+            curves.push_back({lines.back().get()});
+        }
+        std::set<int> faces;
+        double area = 0;
+        for (const NetworkFace& face : MS_curve_network(curves)) {
+            faces.insert(face.number);
+            area += zq_area_srf(face.surface.get(), 1e-3);
+        }
+        EXPECT_EQ(faces.size(), solid.faces.size());
+        EXPECT_NEAR(area, solid.area(), 0.01);
+    }
+}
+
+/// A cab whose roof is half a cylinder, as wide as the box below it.
+TEST(SolidNetworks, HaveRoundFacesRoundSuchCorners) {
+    constexpr double kEnd = 200, kWide = 80, kHigh = 40;
+    std::vector<ZqOwned<zq_spline>> drawn;
+    for (const double y : {0., kWide}) {
+        drawn.emplace_back(polyline(
+            {{60, y, kHigh}, {0, y, kHigh}, {0, y, 0}, {kEnd, y, 0}, {kEnd, y, kHigh}, {140, y, kHigh}}));
+        drawn.emplace_back(polyline({{60, y, kHigh}, {140, y, kHigh}}));
+        drawn.emplace_back(arc({60, y, kHigh}, {100, y, kHigh + 40}, {140, y, kHigh}));
+    }
+    for (const Point& at : {Point(0, 0, 0), Point(kEnd, 0, 0), Point(0, 0, kHigh), Point(60, 0, kHigh),
+                            Point(140, 0, kHigh), Point(kEnd, 0, kHigh)})
+        drawn.emplace_back(polyline({at, Point(at[0], kWide, at[2])}));
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawn) curves.push_back({curve.get()});
+    double area = 0;
+    for (const NetworkFace& face : MS_curve_network(curves)) area += zq_area_srf(face.surface.get(), 1e-3);
+    const double floor = kEnd * kWide, walls = 2 * (kEnd + kWide) * kHigh, ends = M_PI * 40 * 40,
+                 roof = M_PI * 40 * kWide;
+    EXPECT_NEAR(area, floor + walls + (kEnd - 80) * kWide + ends + roof, 1);
+}
+
+/// Their common rim encloses no face.
+TEST(SolidNetworks, AreWholeWhereTwoConesMeet) {
+    constexpr double kRadius = 40;
+    for (const int lines : {4, 6}) {
+        std::vector<ZqOwned<zq_spline>> drawn;
+        const auto rimAt = [&](double line) {
+            const double angle = 2 * M_PI * line / lines;
+            return Point(kRadius * std::cos(angle), kRadius * std::sin(angle), 0);
+        };
+        for (int line = 0; line < lines; ++line) {
+            drawn.emplace_back(arc(rimAt(line), rimAt(line + 0.5), rimAt(line + 1)));
+            for (const double tip : {60., -20.}) drawn.emplace_back(polyline({rimAt(line), {0, 0, tip}}));
+        }
+        std::vector<NetworkCurve> curves;
+        for (const auto& curve : drawn) curves.push_back({curve.get()});
+        double area = 0;
+        for (const NetworkFace& face : MS_curve_network(curves))
+            area += zq_area_srf(face.surface.get(), 1e-3);
+        const double cones = M_PI * kRadius * (std::hypot(kRadius, 60) + std::hypot(kRadius, 20));
+        EXPECT_NEAR(area, cones, 1) << lines;
+    }
+}
+
+}  // namespace
