@@ -24,12 +24,12 @@ double RailWays::between(double from, double to) const {
 RailWays::RailWays(const zq_spline& rail) : m_rail(rail) {
     constexpr int kInSpan = 4;
     const double* knot = m_rail.knots + m_rail.degree - 1;
-    m_stations.push_back({knot[0], 0});
+    m_stations.push_back({knot[0], 0, speedAt(m_rail, knot[0])});
     for (int i = 0; i < m_rail.spans; ++i)
         for (int k = 1; knot[i + 1] > knot[i] && k <= kInSpan; ++k) {
             const Station& last = m_stations.back();
             const double t = std::lerp(knot[i], knot[i + 1], static_cast<double>(k) / kInSpan);
-            m_stations.push_back({t, last.way + between(last.t, t)});
+            m_stations.push_back({t, last.way + between(last.t, t), speedAt(m_rail, t)});
         }
 }
 
@@ -39,25 +39,44 @@ double RailWays::wayTo(double t) const {
     return next[-1].way + between(next[-1].t, t);
 }
 
+/// Hardly slower at its ends than all along.
+bool RailWays::isSteady(const Station& from, const Station& to) {
+    constexpr double kSteady = 0.3;
+    return to.way > from.way &&
+           std::min(from.speed, to.speed) * (to.t - from.t) > kSteady * (to.way - from.way);
+}
+
+/// By the cubic that runs through both stations as fast as the curve does: then hardly more than one step is left to do.
+double RailWays::guessBetween(const Station& from, const Station& to, double way) {
+    const double whole = to.way - from.way, x = whole > 0 ? std::clamp((way - from.way) / whole, 0., 1.) : 0,
+                 y = 1 - x;
+    if (!isSteady(from, to)) return std::lerp(from.t, to.t, x);
+    return std::clamp(
+        from.t + (to.t - from.t) * x * x * (1 + 2 * y) + whole * x * y * (y / from.speed - x / to.speed),
+        from.t, to.t);
+}
+
 double RailWays::parameterAt(double way) const {
     const auto next = std::partition_point(m_stations.begin() + 1, m_stations.end() - 1,
                                            [&](const Station& station) { return station.way <= way; });
-    double low = next[-1].t, high = next->t;
-    const double share = next->way > next[-1].way ? (way - next[-1].way) / (next->way - next[-1].way) : 0;
-    double t = std::lerp(low, high, std::clamp(share, 0.0, 1.0));
-    // Newton's method, and halves where that would leave the stretch.
+    const Station &from = next[-1], &to = *next;
+    double low = from.t, high = to.t, t = guessBetween(from, to, way),
+           off = from.way + between(from.t, t) - way;
+    // Newton's method, and halves where that would leave the stretch. Each step squares what is left.
     constexpr int kSteps = 40;
     constexpr double kNoise = 2e-16;  // no way is known any better
-    for (int i = 0; i < kSteps; ++i) {
-        const double off = next[-1].way + between(next[-1].t, t) - way;
-        if (std::abs(off) <= kNoise * length()) break;
+    constexpr double kLast = 1e-10, kShort = 1e-3;
+    for (int i = 0; i < kSteps && std::abs(off) > kNoise * length(); ++i) {
         (off > 0 ? high : low) = t;
-        const double speed = speedAt(m_rail, t);
-        double to = speed > 0 ? t - off / speed : low;
-        if (!(to > low && to < high)) to = std::midpoint(low, high);
-        const bool isThere = std::abs(to - t) <= 1e-15 * (std::abs(t) + next->t - next[-1].t);
-        t = to;
-        if (isThere) break;
+        const double speed = speedAt(m_rail, t), before = t;
+        t = speed > 0 ? t - off / speed : low;
+        if (!(t > low && t < high)) t = std::midpoint(low, high);
+        const double step = t - before;
+        if (std::abs(step) <= kLast * (to.t - from.t)) break;
+        if (isSteady(from, to) && std::abs(step) < kShort * (to.t - from.t))  // Simpson's rule has all digits
+            off += step / 6 * (speed + 4 * speedAt(m_rail, before + step / 2) + speedAt(m_rail, t));
+        else
+            off = from.way + between(from.t, t) - way;
     }
     return t;
 }

@@ -18,8 +18,10 @@ class RailWays {
 
  private:
     struct Station {
-        double t, way;
+        double t, way, speed;
     };
+    static bool isSteady(const Station& from, const Station& to);
+    static double guessBetween(const Station& from, const Station& to, double way);
     double between(double from, double to) const;
 
     const nurbs::SplineView m_rail;

@@ -22,11 +22,11 @@ bool touch(const BallTask& task, const CrossPlane& plane, double radius, BallCon
     constexpr double kExact = 1e-9, kNearly = 1e-7, kOfCrease = 2e-4;  // of the radius
     constexpr double kLongestStep = 0.25, kLost = 0.5;                 // of the domain
     double last = HUGE_VAL, least = kOfCrease;
-    BallContact nearest;
+    double nearest[4] = {};
     for (int step = 0; step <= kMostSteps; ++step) {
         const bool isLast = step == kMostSteps;
         if (isLast && least == kOfCrease) return false;
-        if (isLast) contact = nearest;
+        if (isLast) std::copy_n(nearest, 4, contact.uv[0]);
         for (const int i : {0, 1})
             if (!task.side(i).footAt(contact.faces[i], contact.uv[i], contact.feet[i])) return false;
         const Foot &a = contact.feet[0], &b = contact.feet[1];
@@ -54,7 +54,7 @@ bool touch(const BallTask& task, const CrossPlane& plane, double radius, BallCon
             constexpr double kLeast = 0.1;  // it has to cross the plane rather than to run along it
             return contact.ahead.normalize() && dot(contact.ahead, plane.normal) > kLeast;
         }
-        if (away < least) least = away, nearest = contact;
+        if (away < least) least = away, std::copy_n(contact.uv[0], 4, nearest);
         last = away;
         const Eigen::Vector4d move = solver.solve(-off);
         if (!move.allFinite()) return false;

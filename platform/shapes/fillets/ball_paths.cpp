@@ -543,14 +543,15 @@ CrossPlane BallPath::planeAt(double way) const {
 bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact) const {
     // A start from a stop on the same side of all changes, so that the feet lie on the right faces.
     double from = -HUGE_VAL, to = HUGE_VAL, away = HUGE_VAL;
+    const BallContact* nearest = nullptr;
     const auto change = std::ranges::upper_bound(changes, way, {}, &Change::way);
     if (change != changes.begin()) {
         const Change& last = *(change - 1);
-        from = last.way, contact = last.after, away = way - from;
+        from = last.way, nearest = &last.after, away = way - from;
     }
     if (change != changes.end()) {
         to = change->way;
-        if (to - way < away) contact = change->before, away = to - way;
+        if (to - way < away) nearest = &change->before, away = to - way;
     }
     const auto next = std::lower_bound(stops.begin(), stops.end(), way,
                                        [](const Stop& stop, double w) { return stop.way < w; });
@@ -558,8 +559,9 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
     for (auto stop = next - std::min<ptrdiff_t>(next - stops.begin(), kAround);
          stop != stops.end() && stop - next < kAround; ++stop)
         if (stop->way > from && stop->way < to && std::abs(stop->way - way) < away)
-            away = std::abs(stop->way - way), contact = stop->contact;
-    if (!(away < HUGE_VAL)) return false;
+            away = std::abs(stop->way - way), nearest = &stop->contact;
+    if (!nearest) return false;
+    contact = *nearest;
 
     // Between neighbours on the same faces a cubic is so near that one step is left to do.
     const Stop* around[4];

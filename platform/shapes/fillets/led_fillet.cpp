@@ -175,7 +175,7 @@ class LedFillet {
                           }};
         sections.from = from, sections.to = to;
         SurfaceFillet fillet;
-        SectionFit fit = MS_fit_fillet(sections, m_options, fillet.isRough);
+        SectionFit fit = MS_fit_fillet(remembered(std::move(sections)), m_options, fillet.isRough);
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
         fillet.isWhole =
             (from == 0 || endsWithSide(from, to - from)) && (to == 1 || endsWithSide(to, from - to));

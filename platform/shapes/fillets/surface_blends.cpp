@@ -548,10 +548,10 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
         const auto next = std::ranges::lower_bound(joints, share - kBehind);
         return next != joints.end() && *next <= share + kBehind ? *next + kBehind : share;
     };
-    Sections sections{section, [&](double share, double* points) {
-                          if (isClosed) share -= std::floor(share);
-                          return at(std::clamp(offCorners(share), 0., 1.), points);
-                      }};
+    Sections sections = remembered({section, [&](double share, double* points) {
+                                        if (isClosed) share -= std::floor(share);
+                                        return at(std::clamp(offCorners(share), 0., 1.), points);
+                                    }});
     sections.closed = isClosed, sections.joints = joints;
     sections.leavesJointsExactly = true;
     JointDeviation tolerances = options.tolerances;
@@ -582,7 +582,8 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
         constexpr double kFar = 0.5;  // between few places it may be off by twice as much
         if (!made.surface || tolerances.angle == 0) return JointDeviation{};
         const JointDeviation left = leftAt(made, kFew);
-        return shareOfAllowed(left, tolerances) < kFar ? left : leftAt(made, kMany);
+        const double off = shareOfAllowed(left, tolerances);
+        return off < kFar || off > 1 ? left : leftAt(made, kMany);
     };
     JointDeviation left = leftBy(fit);
     double off = shareOfAllowed(left, tolerances);

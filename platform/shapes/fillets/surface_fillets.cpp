@@ -478,48 +478,78 @@ ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans, int degree) {
     return rail;
 }
 
-/// By how much the surface turns out of its sides at most, at so many places of each span: an edge that is near enough may still sway.
-static double turnedAlong(const zq_surface& surface, const Sections& sections, int perSpan) {
-    constexpr double kStep = 1e-4;
+namespace {
+
+/// A section, and which way each of its points takes there.
+struct MovingSection {
+    Row points;
+    std::array<Vector, std::tuple_size_v<Row>> ways;
+};
+/// From those a step aside, or at a knot from what lies ahead alone.
+std::optional<MovingSection> movingAt(const Sections& sections, double t, double step, bool isKnot) {
+    MovingSection made;
+    Row before, behind;
+    const auto read = [&](double at, Row& row) { return sections.at(at, row[0].data()); };
+    if (!read(isKnot ? t : t - step, before) || !read(t + step, behind) ||
+        (isKnot && !read(t + 2 * step, made.points)))
+        return std::nullopt;
+    for (int i = 0; i < sections.section.cvCount(); ++i) {
+        const Vector way = behind[i] - before[i];
+        made.ways[i] = isKnot ? 4. * way - (made.points[i] - before[i]) : way;
+        made.points[i] = isKnot ? before[i] : before[i] + way / 2;
+    }
+    return made;
+}
+
+/// By how much the surface turns out of its sides there.
+double turnedAt(const zq_surface& surface, const Sections& sections, double v, double step, bool isKnot) {
+    const auto its = movingAt(sections, v, step, isKnot);
+    if (!its) return 0;
     const int last = surface.u.cvCount() - 1;
     double most = 0;
-    const auto look = [&](double v, double step) {
-        Row rows[3];
-        for (int i = 0; i < 3; ++i)
-            if (!sections.at(v + i * step, rows[i][0].data())) return;
-        const auto wayOf = [&](int row) {
-            return 4. * (rows[1][row] - rows[0][row]) - (rows[2][row] - rows[0][row]);
-        };
-        for (const bool isSecond : {false, true}) {
-            const int edge = isSecond ? last : 0, next = isSecond ? last - 1 : 1;
-            const Vector way = wayOf(edge);
-            constexpr double kStill = 1e-3;  // round a corner of its own radius, a fillet rests on the lid
-            if (way.length() < kStill * wayOf(last - edge).length()) continue;
-            double P[4];
-            Vector across, along;
-            if (zq_eval2_1(isSecond ? surface.u.end() : surface.u.start(), v, &surface, P, across.data(),
-                           along.data()) != 0)
-                continue;
-            Vector normal = cross(across, along), its = cross(rows[0][next] - rows[0][edge], way);
-            if (normal.normalize() && its.normalize())
-                most = std::max(most, std::asin(std::min(1., cross(normal, its).length())));
-        }
-    };
-    const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
-    for (int i = 0; i < surface.v.spans; ++i)
-        for (int k = 0; k < perSpan && knots[i + 1] > knots[i]; ++k)
-            look(std::lerp(knots[i], knots[i + 1], double(k) / perSpan), kStep * (knots[i + 1] - knots[i]));
-    look(surface.v.end(), -kStep * (surface.v.end() - knots[surface.v.spans - 1]));
+    for (const bool isSecond : {false, true}) {
+        const int edge = isSecond ? last : 0, next = isSecond ? last - 1 : 1;
+        const Vector& way = its->ways[edge];
+        constexpr double kStill = 1e-3;  // round a corner of its own radius, a fillet rests on the lid
+        if (way.length() < kStill * its->ways[last - edge].length()) continue;
+        double P[4];
+        Vector across, along;
+        if (zq_eval2_1(isSecond ? surface.u.end() : surface.u.start(), v, &surface, P, across.data(),
+                       along.data()) != 0)
+            continue;
+        Vector own = cross(across, along), wanted = cross(its->points[next] - its->points[edge], way);
+        if (own.normalize() && wanted.normalize())
+            most = std::max(most, std::asin(std::min(1., cross(own, wanted).length())));
+    }
     return most;
 }
 
-/// Few places tell what is far off, or far from that.
-static double mostTurned(const zq_surface& surface, const Sections& sections, double allowed) {
+/// The same at most: an edge that is near enough may still sway. Few places tell what is far off, and which spans are far from that.
+double mostTurned(const zq_surface& surface, const Sections& sections, double allowed) {
     constexpr int kFew = 3, kMany = 12;
-    constexpr double kNear = 0.65;
-    const double turned = turnedAlong(surface, sections, kFew);
-    return turned < kNear * allowed || turned > allowed ? turned : turnedAlong(surface, sections, kMany);
+    constexpr double kNear = 0.65, kStep = 1e-4;
+    const int spans = surface.v.spans;
+    const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
+    const auto turnedIn = [&](int span, int places) {
+        const double length = knots[span + 1] - knots[span];
+        double most = 0;
+        for (int k = 0; k < places && length > 0; ++k)
+            most = std::max(
+                most, turnedAt(surface, sections, knots[span] + k * length / places, kStep * length, k == 0));
+        return most;
+    };
+    std::vector<double> turned;
+    for (int i = 0; i < spans; ++i) turned.push_back(turnedIn(i, kFew));
+    turned.push_back(
+        turnedAt(surface, sections, surface.v.end(), -kStep * (surface.v.end() - knots[spans - 1]), true));
+    double most = std::ranges::max(turned);
+    if (most > allowed) return most;
+    for (int i = 0; i < spans; ++i)
+        if (std::max(turned[i], turned[i + 1]) > kNear * allowed) most = std::max(most, turnedIn(i, kMany));
+    return most;
 }
+
+}  // namespace
 
 /// How far the surface lies beside the sections at most. One that only slides along their way makes no difference.
 static double offBeside(const zq_surface& surface, const Sections& sections) {
@@ -644,7 +674,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         std::vector<FilletContact> contacts[2];
         qxUtil::parallelFor(3, 1, [&](size_t i) {
             if (i == 2)
-                fit = fitRows(rows, sections, options, isRough);
+                fit = fitRows(rows, remembered(sections), options, isRough);
             else
                 contacts[i] = contactsOf(task, options, path, rows.joints(), static_cast<int>(i),
                                          stretchFor(static_cast<int>(i)), areRough[i]);

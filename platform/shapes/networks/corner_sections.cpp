@@ -2,7 +2,6 @@
 // are all rounded alike, lines at the middles of the sides don't tell where the corner's ball begins.
 #include <algorithm>
 #include <cmath>
-#include <optional>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -40,14 +39,13 @@ class CornerSections {
     Point at(const End& end) const { return Point(derivativesAt(curveOf(end), end.second)[0]); }
     static End otherEnd(const End& end) { return {end.first, !end.second}; }
 
-    /// From its end to the other one, if it is a line.
-    std::optional<Vector> lineFrom(const End& end) const {
-        const Vector way = at(otherEnd(end)) - at(end);
-        return runsAlong(end, way) ? std::optional(way) : std::nullopt;
-    }
+    Vector wayAcross(const End& end) const { return at(otherEnd(end)) - at(end); }
+    bool isLine(const End& end) const { return runsAlong(end, wayAcross(end)); }
     /// Whether it begins with a line as long as that.
     bool runsAlong(const End& end, const Vector& way) const {
         constexpr int kSteps = 8;
+        constexpr double kAstray = 0.05;  // radians: most leave that way at once
+        if (cross(m_graph.wayFrom(end), way).length() > kAstray * way.length()) return false;
         const nurbs::CurveSearch search(&curveOf(end));
         for (int k = 1; k <= kSteps; ++k) {
             const Point place = at(end) + double(k) / kSteps * way;
@@ -56,36 +54,40 @@ class CornerSections {
         }
         return true;
     }
-    /// Whether it goes on behind that line, and into a bend that is no sliver beside the section.
-    bool bendsBehind(const End& end, const Vector& way, double sectionLength) const {
-        constexpr double kBehind = 0.05, kBends = 0.01,
-                         kSliver = 0.05;  // of the way left, radians, of the section
+    /// Whether it goes on behind that way by more than a sliver beside the section.
+    bool goesOnBehind(const End& end, const Vector& way, double sectionLength) const {
+        constexpr double kSliver = 0.05;
+        return distance(at(end) + way, at(otherEnd(end))) > kSliver * sectionLength;
+    }
+    /// Whether it does so into a bend.
+    bool bendsBehind(const End& end, const Vector& way) const {
+        constexpr double kBehind = 0.05, kBends = 0.01;  // of the way left, radians
         const Point place = at(end) + way;
         double t = 0;
         qxZQ::closestPoint(&curveOf(end), place.data(), &t);
         const auto d = derivativesAt(curveOf(end), std::lerp(t, end.second ? 0. : 1., kBehind));
-        return distance(place, at(otherEnd(end))) > kSliver * sectionLength &&
-               cross(d[1], way).length() > kBends * d[1].length() * way.length();
+        return cross(d[1], way).length() > kBends * d[1].length() * way.length();
     }
 
     /// The section, seen from the side's end where a line leads from it to a corner, and how both sides beside it leave it.
     void addMoved(const End& section, const End& toCorner, const End& opposite) {
-        const std::optional<Vector> way = lineFrom(toCorner);
-        if (!way || lineFrom(section) || !runsAlong(opposite, *way) ||
-            !bendsBehind(opposite, *way, m_graph.edges[section.first].length))
+        const Vector way = wayAcross(toCorner);
+        if (isStraight(curveOf(section)) ||
+            !goesOnBehind(opposite, way, m_graph.edges[section.first].length) || !runsAlong(toCorner, way) ||
+            isLine(section) || !runsAlong(opposite, way) || !bendsBehind(opposite, way))
             return;
         // Beyond the opposite side the profile may go on, as up a wall, until that has a corner there, too. Only the whole of it tells how
         // all faces beside it go on.
         std::vector<End> profile{section};
-        for (End beside = opposite; distance(at(beside) + *way, at(otherEnd(beside))) > m_gap;) {
+        for (End beside = opposite; distance(at(beside) + way, at(otherEnd(beside))) > m_gap;) {
             const End last = otherEnd(profile.back());
             const End* const next = leaving(last, -m_graph.wayFrom(last));
             if (!next) break;
-            const End* const along = leaving(otherEnd(*next), *way);
-            if (!along || !runsAlong(*along, *way) || profile.size() > m_graph.edges.size()) return;
+            const End* const along = leaving(otherEnd(*next), way);
+            if (!along || !runsAlong(*along, way) || profile.size() > m_graph.edges.size()) return;
             profile.push_back(*next), beside = *along;
         }
-        for (const End& its : profile) add(its, *way);
+        for (const End& its : profile) add(its, way);
     }
     /// What else leaves the crossing at that end, in this direction.
     const End* leaving(const End& end, const Vector& way) const {

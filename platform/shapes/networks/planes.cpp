@@ -246,8 +246,9 @@ void findSigns(Graph& graph) {
             const int across = std::ranges::min(stretch, {}, [&](const auto& its) {
                                    return agreementAlong(its.first);
                                }).first;
+            if (agreementAlong(across) >= kSure) continue;
             double its = sameUpside(graph, stretch);
-            if (agreementAlong(across) >= kSure || std::abs(its) < kSure) continue;
+            if (std::abs(its) < kSure) continue;
             for (const auto& [edge, isEnd] : stretch) its *= graph.edges[edge].sign;
             if (its < 0) graph.edges[across].sign *= -1;
         }

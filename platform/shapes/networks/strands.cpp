@@ -198,8 +198,8 @@ std::vector<double> Strand::middleOfTurn(size_t i) const {
 }
 
 std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const {
-    constexpr int kPlaces = 16, kHalvings = 30;
-    constexpr double kAcross = 0.3;
+    constexpr int kPlaces = 16, kSteps = 30;
+    constexpr double kAcross = 0.3, kSame = 1e-9;
     const auto at = [&](double way) {
         Vector place;
         placeAt(way, place.data());
@@ -218,12 +218,17 @@ std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const
     std::vector<double> places;
     for (int k = 1; k < kPlaces; ++k) {
         const double share = double(k) / kPlaces;
-        double low = ways[i], high = ways[i + 1];
-        for (int i = 0; i < kHalvings; ++i) {
-            const double middle = (low + high) / 2;
-            (dot(at(middle) - start, ahead) / rise < share ? low : high) = middle;
+        double low = ways[i], high = ways[i + 1], way = std::lerp(low, high, share);
+        // Newton's steps, or else halves.
+        for (int step = 0; step < kSteps && high - low > kSame * length; ++step) {
+            const auto d = derivativesOn(way);
+            const double off = dot(d[0] - start, ahead) / rise - share, last = way;
+            (off < 0 ? low : high) = way;
+            way -= off * rise * d[1].length() / dot(d[1], ahead);
+            if (std::abs(way - last) <= kSame * length) break;
+            if (!(way > low && way < high)) way = std::midpoint(low, high);
         }
-        places.push_back((low + high) / 2);
+        places.push_back(std::clamp(way, low, high));
     }
     return places;
 }

@@ -8,8 +8,10 @@
 #include <cmath>
 #include <iterator>
 #include <map>
+#include <memory>
 #include <numeric>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -685,6 +687,20 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
 }
 
 }  // namespace
+
+Sections remembered(Sections sections) {
+    using Known = std::unordered_map<double, std::vector<double>>;  // nothing where there is no section
+    const size_t size = 3 * static_cast<size_t>(sections.section.cvCount());
+    sections.at = [at = std::move(sections.at), size, known = std::make_shared<Known>()](double t,
+                                                                                         double* points) {
+        const auto [place, isNew] = known->try_emplace(t);
+        std::vector<double>& its = place->second;
+        if (isNew && at(t, points)) its.assign(points, points + size);
+        std::ranges::copy(its, points);
+        return !its.empty();
+    };
+    return sections;
+}
 
 SectionFit fitSections(const Sections& sections, const JointDeviation& tolerances, int mostSpans) {
     if (sections.section.spans < 1 || !(tolerances.gap > 0)) return {};

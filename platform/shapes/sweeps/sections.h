@@ -26,6 +26,10 @@ struct Sections {
     int degree = 5;  ///< without a rail
 };
 
+/// The same ones, each of which is worked out but once: fits come back to many places, and most of all those that follow each other. They
+/// belong to one thread.
+Sections remembered(Sections sections);
+
 struct SectionFit {
     ZqOwned<zq_surface> surface;  ///< u along the section, v with t; null where there is none within the gap
     double deviation = 0;         ///< at most, beside the way that the sections take
