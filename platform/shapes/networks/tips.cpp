@@ -43,8 +43,8 @@ bool pointTips(Graph& graph) {
         for (size_t k = 0; k < 3; ++k) {
             const Part& part = face.sides[k].parts.back();
             const Vertex& end = graph.vertices[graph.edges[part.edge].vertices[!part.isReversed]];
-            // A lid's top is smooth, but lines may lead its ring up to there as well.
-            const bool isTop = isAmongTriangles(graph, end, false);
+            const bool isTop =
+                isAmongTriangles(graph, end, false);  // of a lid, where lines may lead its ring
             if (!isTop && !isTip(graph, end) && !isAloneBetweenLines(graph, face, k)) continue;
             found.emplace_back(f, k);
             break;
