@@ -21,18 +21,14 @@ bool isAloneBetweenLines(const Graph& graph, const Face& face, size_t corner) {
            std::ranges::all_of(face.sides, isRim) && !(planeOf(graph, face).length2() > 0);
 }
 
-/// Whether nothing else lies round a crossing.
-bool isAmongTriangles(const Graph& graph, const Vertex& vertex, bool mayBeOpen) {
-    const auto isOne = [&](int face) { return face < 0 ? mayBeOpen : graph.faces[face].sides.size() == 3; };
-    return vertex.ends.size() > 2 && std::ranges::all_of(vertex.ends, [&](const auto& end) {
-               return std::ranges::all_of(graph.edges[end.first].faces, isOne);
-           });
-}
-
 }  // namespace
 
 bool isTip(const Graph& graph, const Vertex& vertex) {
-    return vertex.misfit > kTip && isAmongTriangles(graph, vertex, true);
+    const auto isOpenOrTriangle = [&](int face) { return face < 0 || graph.faces[face].sides.size() == 3; };
+    return vertex.ends.size() > 2 && vertex.misfit > kTip &&
+           std::ranges::all_of(vertex.ends, [&](const auto& end) {
+               return std::ranges::all_of(graph.edges[end.first].faces, isOpenOrTriangle);
+           });
 }
 
 bool pointTips(Graph& graph) {
@@ -43,9 +39,7 @@ bool pointTips(Graph& graph) {
         for (size_t k = 0; k < 3; ++k) {
             const Part& part = face.sides[k].parts.back();
             const Vertex& end = graph.vertices[graph.edges[part.edge].vertices[!part.isReversed]];
-            const bool isTop =
-                isAmongTriangles(graph, end, false);  // of a lid, where lines may lead its ring
-            if (!isTop && !isTip(graph, end) && !isAloneBetweenLines(graph, face, k)) continue;
+            if (!isTip(graph, end) && !isAloneBetweenLines(graph, face, k)) continue;
             found.emplace_back(f, k);
             break;
         }
