@@ -66,8 +66,10 @@ class EdgeRows {
     /// curvatures may jump there. `meet` tells the joint's share for a place and its share of the edge.
     template <class Meet>
     std::vector<EdgePlace> places(const Joint& joint, JointOrder order, int perSpan, Meet meet) const {
+        const std::vector<std::pair<int, double>> asked = parameters(joint, perSpan);
         std::vector<EdgePlace> all;
-        for (const auto& [span, t] : parameters(joint, perSpan)) {
+        all.reserve(asked.size());
+        for (const auto& [span, t] : asked) {
             EdgePlace place;
             place.span = span, place.t = t;
             if (!readOwn(place, order)) continue;
