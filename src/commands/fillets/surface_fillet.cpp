@@ -35,13 +35,35 @@ FilletSettings::Finished surfacesOf(std::vector<SurfaceFillet>& fillets, const F
     return settings.finished(std::move(surfaces));
 }
 
+/// A fit counts how near it comes to the sections. What is left between surfaces that bend alike only shows where they meet.
+double bendsOff(const SurfaceFillet& fillet, int which) {
+    const zq_surface::Direction& along = fillet.surface->v;
+    std::vector<Joint> parts;
+    std::vector<double> ends;
+    for (const FilletContact& contact : fillet.contacts[which]) {
+        parts.push_back(jointOn(*contact.surface, [line = contact.line.get()](double share, double* uv) {
+            double P[4];
+            zq_eval_bs_0(std::lerp(line->start(), line->end(), share), line, P);
+            std::copy_n(P, 2, uv);
+        }));
+        ends.push_back((contact.line->end() - along.start()) / (along.end() - along.start()));
+    }
+    if (parts.empty()) return 0;
+    const Joint joint =
+        parts.size() > 1 ? jointInRow(std::move(parts), std::move(ends)) : std::move(parts[0]);
+    return measureJoint(*fillet.surface, {false, which == 1}, joint).curvature;
+}
+
 /// Where a side passes from a line to an arc, sections that meet curvatures and grow or shrink on their way leave a crease. One that nobody
 /// sees doesn't count.
 bool areSmooth(const FilletSettings& settings, const std::vector<SurfaceFillet>& fillets) {
-    const bool hasTangents = settings.options().order > SectionOrder::Position;
+    const SectionOrder order = settings.options().order;
+    const bool hasTangents = order > SectionOrder::Position, meetsBends = order > SectionOrder::Tangent;
     return std::ranges::all_of(fillets, [&](const SurfaceFillet& fillet) {
         return fillet.deviation <= 2 * settings.tolerances.lines &&
-               (!hasTangents || MS_creases(*fillet.surface, true, settings.tolerances.angle).empty());
+               (!hasTangents || MS_creases(*fillet.surface, true, settings.tolerances.angle).empty()) &&
+               (!meetsBends ||
+                std::max(bendsOff(fillet, 0), bendsOff(fillet, 1)) <= settings.tolerances.curvature);
     });
 }
 
