@@ -18,7 +18,7 @@ constexpr double kInLine = 0.1;  ///< the sine of an angle: below it two ways te
 
 class Solid {
  public:
-    /// Where loops have left edges with less than two faces, these may bend more, and of loops between others the longest is no face.
+    /// Where loops have left edges with less than two faces, these may bend more.
     Solid(const Graph& graph, const std::vector<int>& edges)
         : m_graph(graph),
           m_isOpen(std::ranges::any_of(edges, [&](int edge) { return graph.edges[edge].faces[1] < 0; })) {
@@ -31,8 +31,7 @@ class Solid {
 
     /// None unless each edge has two, and no other loops could be these.
     std::vector<Face> faces() {
-        while (decide()) {
-        }
+        while (decide()) continue;
         std::vector<Face> faces;
         for (const auto& [edge, loops] : m_beside)
             if (loops.size() != 2) return {};
@@ -123,19 +122,6 @@ class Solid {
     }
     void drop(int loop) {
         for (const Side& side : m_loops[loop].face.sides) m_beside[side.parts[0].edge].erase(loop);
-    }
-    bool dropLongest() {
-        int longest = -1;
-        double most = 0;
-        for (const auto& [edge, loops] : m_beside)
-            for (const int loop : loops) {
-                double length = 0;
-                for (const Side& side : m_loops[loop].face.sides)
-                    length += m_graph.edges[side.parts[0].edge].length;
-                if (!m_loops[loop].isFace && length > most) most = length, longest = loop;
-            }
-        if (longest >= 0) drop(longest);
-        return longest >= 0;
     }
 
     const Graph& m_graph;

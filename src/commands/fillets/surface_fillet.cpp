@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 
 #include "application/change.h"
@@ -37,20 +38,19 @@ FilletSettings::Finished surfacesOf(std::vector<SurfaceFillet>& fillets, const F
 
 /// A fit counts how near it comes to the sections. What is left between surfaces that bend alike only shows where they meet.
 double bendsOff(const SurfaceFillet& fillet, int which) {
-    const zq_surface::Direction& along = fillet.surface->v;
-    std::vector<Joint> parts;
-    std::vector<double> ends;
-    for (const FilletContact& contact : fillet.contacts[which]) {
-        parts.push_back(jointOn(*contact.surface, [line = contact.line.get()](double share, double* uv) {
-            double P[4];
-            zq_eval_bs_0(std::lerp(line->start(), line->end(), share), line, P);
-            std::copy_n(P, 2, uv);
-        }));
-        ends.push_back((contact.line->end() - along.start()) / (along.end() - along.start()));
-    }
-    if (parts.empty()) return 0;
-    const Joint joint =
-        parts.size() > 1 ? jointInRow(std::move(parts), std::move(ends)) : std::move(parts[0]);
+    const std::vector<FilletContact>& contacts = fillet.contacts[which];
+    if (std::ranges::none_of(contacts, [](const FilletContact& its) { return its.line != nullptr; }))
+        return 0;
+    Joint joint;
+    joint.at = [&, &along = fillet.surface->v](double share, JointOrder order) -> std::optional<JointGround> {
+        const double v = std::lerp(along.start(), along.end(), share);
+        const auto its = std::ranges::find_if(contacts, [=](const FilletContact& contact) {
+            return contact.line && v >= contact.line->start() && v <= contact.line->end();
+        });
+        double uv[3];
+        if (its == contacts.end() || zq_eval_bs_0(v, its->line.get(), uv) != 0) return std::nullopt;
+        return groundOn(*its->surface, uv, order);
+    };
     return measureJoint(*fillet.surface, {false, which == 1}, joint).curvature;
 }
 
