@@ -37,7 +37,10 @@ class Pieces {
             const auto next = std::upper_bound(knot, end, *knot);
             const bool isCorner = std::ranges::count(corners, *knot) > 0,
                        isJoint = isCorner || next - knot >= section.degree;
-            if (isJoint && *knot > section.start() && *knot < section.end())
+            const bool isInner = *knot > section.start() && *knot < section.end();
+            if (isJoint && isInner && !isCorner && section.degree == 1)
+                m_isUneven |= passesUnevenly(section, *knot);
+            if (isJoint && isInner)
                 m_ends.push_back({(*knot - section.start()) / (section.end() - section.start()), isCorner});
             knot = next;
         }
@@ -46,6 +49,9 @@ class Pieces {
         m_ends.push_back({1, true});
     }
 
+    bool isWhole() const { return m_ends.size() == 1; }
+    /// A line was drawn in pieces, and each takes more or less than its share.
+    bool isUneven() const { return m_isUneven; }
     /// With that in which a ring begins.
     size_t corners() const { return m_corners; }
     /// A ring with a side in two pieces, or that begins within one, passes it in more than its share. Smooth ones stay as they go together.
@@ -58,8 +64,7 @@ class Pieces {
     }
 
     /// How far it is along the section to its corners, and to its end.
-    std::vector<double> waysToCorners(const zq_spline& section) const {
-        const RailWays ways(section);
+    std::vector<double> waysToCorners(const zq_spline& section, const RailWays& ways) const {
         std::vector<double> found;
         for (const End& end : m_ends)
             if (end.isCorner) found.push_back(ways.shareAt(parameterAt(section, end.at)));
@@ -69,10 +74,9 @@ class Pieces {
     bool turnsLike(const zq_spline& section, const Pieces& other, const zq_spline& its) const {
         return std::ranges::equal(turnsOf(section), other.turnsOf(its), MC_turns_alike);
     }
-    /// Takes corners to these parameters, and what lies between along with them.
-    void pass(zq_spline& section, const std::vector<double>& corners) const {
-        const RailWays ways(section);
-        const std::vector<double> own = waysToCorners(section);
+    /// Takes corners from these ways to those parameters, and what lies between along with them.
+    void pass(zq_spline& section, const RailWays& ways, const std::vector<double>& own,
+              const std::vector<double>& corners) const {
         std::vector<double> from{0}, to{0};
         for (size_t side = 0; const End& end : m_ends) {
             const double before = side ? own[side - 1] : 0, start = side ? corners[side - 1] : 0,
@@ -109,13 +113,20 @@ class Pieces {
                                                 parameterAt(section, end.at)));
         return turns;
     }
+    static bool passesUnevenly(const zq_spline& section, double knot) {
+        constexpr double kSame = 1e-9;
+        const double beside = kSame * (section.end() - section.start()),
+                     before = nurbs::wayAt(section, knot - beside).length(),
+                     behind = nurbs::wayAt(section, knot + beside).length();
+        return std::abs(before - behind) > kSame * std::max(before, behind);
+    }
     static double parameterAt(const zq_spline& section, double share) {
         return std::lerp(section.start(), section.end(), share);
     }
 
     std::vector<End> m_ends;
     size_t m_corners = 0;
-    bool m_isSharp = false;
+    bool m_isSharp = false, m_isUneven = false;
 };
 
 /// None where they go together as they are, or none of them has a corner. `mayBeginElsewhere`: they have to do so from each corner on.
@@ -131,9 +142,11 @@ std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections, bool mayBegin
             take(Stops::Corners);
             break;
         }
-    const auto isSmooth = [](const Pieces& its) { return its.corners() == 0; };
+    const auto isRing = [](const zq_spline* section) { return zq_q_bs_clsd(section) != 0; };
+    const bool areRings = std::ranges::all_of(sections, isRing);
+    const auto isSmooth = [=](const Pieces& its) { return areRings ? its.corners() == 0 : its.isWhole(); };
     const auto goesWithFirst = [&](const Pieces& its) {
-        return its.goesWith(all[0]) && (!mayBeginElsewhere || its.mayBeginAtAny());
+        return its.goesWith(all[0]) && !its.isUneven() && (!mayBeginElsewhere || its.mayBeginAtAny());
     };
     if (std::ranges::all_of(all, isSmooth) || std::ranges::all_of(all, goesWithFirst)) return {};
     return all;
@@ -149,21 +162,30 @@ bool MC_begins_at_corner(const zq_spline& ring) {
 
 void MC_pass_evenly(std::span<zq_spline* const> sections) {
     const std::vector<Pieces> all = piecesOf(sections, true);
-    for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], all[i].waysToCorners(*sections[i]));
+    for (size_t i = 0; i < all.size(); ++i) {
+        const RailWays ways(*sections[i]);
+        const std::vector<double> corners = all[i].waysToCorners(*sections[i], ways);
+        all[i].pass(*sections[i], ways, corners, corners);
+    }
 }
 
 void MC_pair_corners(std::span<zq_spline* const> sections) {
     const std::vector<Pieces> all = piecesOf(sections, false);
-    if (std::ranges::any_of(all, [&](const Pieces& its) { return its.corners() != all[0].corners(); }))
+    if (std::ranges::any_of(all, [&](const Pieces& its) { return its.corners() != all[0].corners(); })) {
+        const auto isOpen = [](const zq_spline* section) { return zq_q_bs_clsd(section) == 0; };
+        if (std::ranges::any_of(sections, isOpen)) MC_pass_evenly(sections);
         return;
+    }
+    std::vector<RailWays> ways;
+    std::vector<std::vector<double>> own;
     std::vector<double> corners;  // in the middle of where they all have them
     for (size_t i = 0; i < all.size(); ++i) {
-        const std::vector<double> ways = all[i].waysToCorners(*sections[i]);
-        corners.resize(i ? corners.size() : ways.size());
-        if (ways.size() != corners.size()) return;
-        for (size_t k = 0; k < ways.size(); ++k) corners[k] += ways[k] / static_cast<double>(all.size());
+        own.push_back(all[i].waysToCorners(*sections[i], ways.emplace_back(*sections[i])));
+        corners.resize(own[0].size());
+        if (own[i].size() != corners.size()) return;
+        for (size_t k = 0; k < corners.size(); ++k) corners[k] += own[i][k] / static_cast<double>(all.size());
     }
-    for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], corners);
+    for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], ways[i], own[i], corners);
 }
 
 void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead,
@@ -171,8 +193,10 @@ void MC_lead_corners(zq_spline& section, const std::function<double(double)>& le
     zq_bs_mek(&section);
     for (const double t : others) zq_bs_add_kn(t, section.degree, &section);
     const Pieces its(section, Stops::Corners, others);
-    std::vector<double> corners = its.waysToCorners(section);
+    const RailWays ways(section);
+    const std::vector<double> own = its.waysToCorners(section, ways);
+    std::vector<double> corners = own;
     std::ranges::transform(corners, corners.begin(), lead);
     corners.back() = 1;
-    its.pass(section, corners);
+    its.pass(section, ways, own, corners);
 }

@@ -102,6 +102,10 @@ void MC_join_arcs(zq_spline& ring) {
             if (!arc) add(*first->curve);
     }
     if (!changes) return;
+    // Arcs drawn anew end where measured angles have them, and the ring has to stay closed.
+    const int last = whole->cvCount() - 1;
+    for (int c = 0; c < whole->dim; ++c)
+        whole->cv(last)[c] = whole->cv(0)[c] / whole->weight(0) * whole->weight(last);
     zq_spline* made = whole.release();
     zq_bs_transfer(&made, &ring);
 }

@@ -135,8 +135,7 @@ class Together {
         m_common = std::move(common), m_stops = std::move(stops);
     }
 
-    /// Rings with other corners than their neighbours: those that belong together were given the same parameters. Smooth ones go by
-    /// their lengths.
+    /// Rings with other corners than their neighbours: places that belong together were given the same parameters.
     static void stopAtAll(std::span<const zq_spline* const> curves, std::vector<Stops>& stops) {
         if (!std::ranges::all_of(curves, [](const zq_spline* curve) { return zq_q_bs_clsd(curve) != 0; }))
             return;
@@ -157,8 +156,7 @@ class Together {
                 const size_t own =
                     std::ranges::find_if(corners[i], [=](double t) { return std::abs(t - share) < kSame; }) -
                     corners[i].begin();
-                its.push_back(corners[i].empty() ? share
-                              : own < corners[i].size()
+                its.push_back(own < corners[i].size()
                                   ? stops[i][own + 1]
                                   : ways.shareAt(std::lerp(curves[i]->start(), curves[i]->end(), share)));
             }

@@ -38,16 +38,19 @@ ZqOwned<zq_spline> pointLike(const zq_spline& point, const zq_spline& beside) {
     return made;
 }
 
-/// All weights times the same make the same curve, but draw a surface between it and others aside.
-void beginWithUnitWeight(zq_spline& section) {
-    const double first = section.weight(0);
-    if (section.rational <= 0 || !(first > 0) || first == 1) return;
-    for (double& number : section.cvs) number /= first;
+/// All weights times the same make the same curve, but draw a surface between it and others aside. A ring may begin in the middle of an arc,
+/// where weights are smaller: the largest one is the same wherever it begins.
+void takeUnitWeight(zq_spline& section) {
+    if (section.rational <= 0) return;
+    double most = 0;
+    for (int i = 0; i < section.cvCount(); ++i) most = std::max(most, section.weight(i));
+    if (!(most > 0) || most == 1) return;
+    for (double& number : section.cvs) number /= most;
 }
 
-/// Corner by corner, where all have as many. Points have none, but only ends are points.
+/// Corner by corner, where all have as many. Points have none.
 void pairCorners(std::vector<const zq_spline*>& sections, Sections& made) {
-    if (sections[sections.size() / 2]->spans < 2) return;
+    if (std::ranges::all_of(sections, [](const zq_spline* section) { return section->spans < 2; })) return;
     std::vector<zq_spline*> moving;
     for (const zq_spline*& section : sections)
         if (!MO_is_point(*section))
@@ -63,7 +66,7 @@ Sections prepared(std::span<const zq_spline* const> sections, const SkinOptions&
         if (options.matchesFirst && !copies.empty())
             if (zq_spline* rebuilt = MC_rebuild_curve_match(copy, copies.front().get(), true))
                 zq_delete(&copy), copy = rebuilt;
-        beginWithUnitWeight(*copy);
+        takeUnitWeight(*copy);
         copies.emplace_back(copy);
     }
     return copies;
