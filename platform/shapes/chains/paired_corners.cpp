@@ -154,10 +154,10 @@ std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections, bool mayBegin
 
 }  // namespace
 
-bool MC_begins_at_corner(const zq_spline& ring) {
+bool MC_begins_at_corner(const zq_spline& ring, double cosine) {
     Vector before = nurbs::wayAt(ring, ring.end() - 1e-9 * (ring.end() - ring.start())),
            behind = nurbs::wayAt(ring, ring.start());
-    return before.normalize() && behind.normalize() && dot(before, behind) < ZQ_tol_parall;
+    return before.normalize() && behind.normalize() && dot(before, behind) < cosine;
 }
 
 void MC_pass_evenly(std::span<zq_spline* const> sections) {

@@ -114,7 +114,7 @@ std::vector<double> SectionRing::corners() const {
 std::vector<SeenCorner> SectionRing::seenCorners(const Carry& carried) const {
     static const double kSeen = std::cos(qxLinear::toRadians(15));
     std::vector<double> sharp = nurbs::kinks(&m_curve, kSeen);
-    if (MC_begins_at_corner(m_curve)) sharp.insert(sharp.begin(), m_curve.start());
+    if (MC_begins_at_corner(m_curve, kSeen)) sharp.insert(sharp.begin(), m_curve.start());
     if (sharp.empty()) return {};
     const double size = std::sqrt(m_area.length());
     std::vector<SeenCorner> seen;

@@ -42,7 +42,6 @@ class Stops {
  public:
     explicit Stops(const std::vector<double>& ofFirst) {
         for (const double share : ofFirst) m_all.push_back({share});
-        if (m_all.empty()) m_all.push_back({0});
     }
     /// By what belongs together on the last ring and on this one.
     void addRing(const std::vector<SharesBeside>& pairs) {
@@ -136,15 +135,39 @@ void leadCircle(zq_spline& section, const SectionRing::Circle& circle, double tu
     zq_bs_transfer(&made, &section);
 }
 
+/// Corners of rings that stand for something round go where their ways take them. Where that is all but where another ring has a joint, a
+/// span between both would be a sliver.
+void shareNearJoints(std::span<zq_spline* const> sections) {
+    constexpr double kNear = 1e-6;
+    std::vector<double> joints{0, 1};
+    for (zq_spline* section : sections) {
+        const double start = section->start(), once = section->end() - start;
+        const auto end = section->knots.end() - section->degree;
+        for (auto knot = section->knots.begin() + section->degree; knot < end;) {
+            const auto next = std::upper_bound(knot, end, *knot);
+            const double share = (*knot - start) / once;
+            const auto near = std::ranges::lower_bound(joints, share - kNear);
+            if (next - knot >= section->degree && near != joints.end() && *near < share + kNear)
+                std::fill(knot, next, start + once * *near);
+            else if (next - knot >= section->degree)
+                joints.insert(near, share);
+            knot = next;
+        }
+        zq_boxdel(section);
+    }
+}
+
 class Row {
  public:
     explicit Row(std::span<zq_spline* const> sections) : m_sections(sections) {
         m_rings.reserve(sections.size());
         for (const zq_spline* section : sections) {
             const zq_spline& drawn = *m_drawn.emplace_back(zq_bs_copy(section));
-            if (!m_rings.emplace_back(drawn, RingPairs::ByLength).corners().empty())
-                m_sharp.push_back(m_rings.size() - 1);
+            const size_t corners =
+                m_rings.emplace_back(drawn, RingPairs::ByLength).seenCorners(std::identity()).size();
+            if (corners > 0 && corners <= kMostSeenCorners) m_sharp.push_back(m_rings.size() - 1);
         }
+        if (m_sharp.empty()) m_sharp.push_back(withFewestCorners());
     }
 
     void bringTogether() {
@@ -175,6 +198,20 @@ class Row {
     }
 
  private:
+    /// Of rings that all stand for something round.
+    size_t withFewestCorners() const {
+        const auto count = [](const SectionRing& ring) { return ring.corners().size() - 1; };  // none is most
+        return std::ranges::min_element(m_rings, {}, count) - m_rings.begin();
+    }
+    /// By the way round.
+    std::vector<double> cornersOf(const SectionRing& ring) const {
+        std::vector<double> shares;
+        for (const SeenCorner& corner : ring.seenCorners(std::identity())) shares.push_back(corner.at);
+        if (!shares.empty() && shares.size() <= kMostSeenCorners) return shares;
+        shares.clear();
+        for (const double t : ring.corners()) shares.push_back(ring.ways().shareAt(t));
+        return shares;
+    }
     Carry carryAlong(size_t from, size_t to) const {
         std::vector<Carry> steps;
         for (; from != to; from += from < to ? 1 : -1)
@@ -200,12 +237,7 @@ class Row {
     /// sides.
     Stops stopsOfSharpOnes() const {
         std::vector<std::vector<double>> corners;
-        for (const size_t ring : m_sharp) {
-            corners.emplace_back();
-            for (const SeenCorner& corner : m_rings[ring].seenCorners(std::identity()))
-                corners.back().push_back(corner.at);
-            if (corners.back().size() > kMostSeenCorners) corners.back().clear();
-        }
+        for (const size_t ring : m_sharp) corners.push_back(cornersOf(m_rings[ring]));
         Stops stops(corners[0]);
         for (size_t i = 1; i < m_sharp.size(); ++i) {
             stops.addRing(pairsBetween(m_sharp[i - 1], m_sharp[i]));
@@ -262,4 +294,5 @@ class Row {
 
 void MC_bring_unlike_together(std::span<zq_spline* const> rings) {
     Row(rings).bringTogether();
+    shareNearJoints(rings);
 }

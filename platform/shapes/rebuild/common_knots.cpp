@@ -18,6 +18,7 @@
 #include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/chains/paired_corners.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/samples.h"
@@ -124,7 +125,11 @@ class Together {
         for (size_t i = 0; i < curves.size(); ++i) stops.push_back(m_runners[i].stops(*curves[i]));
         Stops common = leader ? Runner(*leader).stops(*leader) : Stops(stops[0].size());
         const auto hasAsMany = [&](const Stops& its) { return its.size() == common.size(); };
-        if (!leader && !std::ranges::all_of(stops, hasAsMany)) {
+        const auto beginsLikeFirst = [&](const zq_spline* curve) {  // in a corner, or between them
+            return zq_q_bs_clsd(curve) == 0 || MC_begins_at_corner(*curve) == MC_begins_at_corner(*curves[0]);
+        };
+        if (!leader &&
+            !(std::ranges::all_of(stops, hasAsMany) && std::ranges::all_of(curves, beginsLikeFirst))) {
             stopAtAll(curves, stops);
             common.resize(stops[0].size());
         }
