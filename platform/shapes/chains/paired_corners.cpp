@@ -37,10 +37,7 @@ class Pieces {
             const auto next = std::upper_bound(knot, end, *knot);
             const bool isCorner = std::ranges::count(corners, *knot) > 0,
                        isJoint = isCorner || next - knot >= section.degree;
-            const bool isInner = *knot > section.start() && *knot < section.end();
-            if (isJoint && isInner && !isCorner && section.degree == 1)
-                m_isUneven |= passesUnevenly(section, *knot);
-            if (isJoint && isInner)
+            if (isJoint && *knot > section.start() && *knot < section.end())
                 m_ends.push_back({(*knot - section.start()) / (section.end() - section.start()), isCorner});
             knot = next;
         }
@@ -49,9 +46,6 @@ class Pieces {
         m_ends.push_back({1, true});
     }
 
-    bool isWhole() const { return m_ends.size() == 1; }
-    /// A line was drawn in pieces, and each takes more or less than its share.
-    bool isUneven() const { return m_isUneven; }
     /// With that in which a ring begins.
     size_t corners() const { return m_corners; }
     /// A ring with a side in two pieces, or that begins within one, passes it in more than its share. Smooth ones stay as they go together.
@@ -113,20 +107,13 @@ class Pieces {
                                                 parameterAt(section, end.at)));
         return turns;
     }
-    static bool passesUnevenly(const zq_spline& section, double knot) {
-        constexpr double kSame = 1e-9;
-        const double beside = kSame * (section.end() - section.start()),
-                     before = nurbs::wayAt(section, knot - beside).length(),
-                     behind = nurbs::wayAt(section, knot + beside).length();
-        return std::abs(before - behind) > kSame * std::max(before, behind);
-    }
     static double parameterAt(const zq_spline& section, double share) {
         return std::lerp(section.start(), section.end(), share);
     }
 
     std::vector<End> m_ends;
     size_t m_corners = 0;
-    bool m_isSharp = false, m_isUneven = false;
+    bool m_isSharp = false;
 };
 
 /// None where they go together as they are, or none of them has a corner. `mayBeginElsewhere`: they have to do so from each corner on.
@@ -142,11 +129,9 @@ std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections, bool mayBegin
             take(Stops::Corners);
             break;
         }
-    const auto isRing = [](const zq_spline* section) { return zq_q_bs_clsd(section) != 0; };
-    const bool areRings = std::ranges::all_of(sections, isRing);
-    const auto isSmooth = [=](const Pieces& its) { return areRings ? its.corners() == 0 : its.isWhole(); };
+    const auto isSmooth = [](const Pieces& its) { return its.corners() == 0; };
     const auto goesWithFirst = [&](const Pieces& its) {
-        return its.goesWith(all[0]) && !its.isUneven() && (!mayBeginElsewhere || its.mayBeginAtAny());
+        return its.goesWith(all[0]) && (!mayBeginElsewhere || its.mayBeginAtAny());
     };
     if (std::ranges::all_of(all, isSmooth) || std::ranges::all_of(all, goesWithFirst)) return {};
     return all;
@@ -171,11 +156,8 @@ void MC_pass_evenly(std::span<zq_spline* const> sections) {
 
 void MC_pair_corners(std::span<zq_spline* const> sections) {
     const std::vector<Pieces> all = piecesOf(sections, false);
-    if (std::ranges::any_of(all, [&](const Pieces& its) { return its.corners() != all[0].corners(); })) {
-        const auto isOpen = [](const zq_spline* section) { return zq_q_bs_clsd(section) == 0; };
-        if (std::ranges::any_of(sections, isOpen)) MC_pass_evenly(sections);
+    if (std::ranges::any_of(all, [&](const Pieces& its) { return its.corners() != all[0].corners(); }))
         return;
-    }
     std::vector<RailWays> ways;
     std::vector<std::vector<double>> own;
     std::vector<double> corners;  // in the middle of where they all have them

@@ -214,3 +214,8 @@ Carry MC_carry_between(const SectionRing& from, const SectionRing& to) {
         return MC_turned_along(MC_turned_along(v, start, between), between, end);
     };
 }
+
+RingBeside MC_carried_beside(const SectionRing& before, Carry carried) {
+    return {[&before, carried = std::move(carried)](double share) { return carried(before.wayTo(share)); },
+            before.bounds()};
+}

@@ -80,3 +80,6 @@ double MC_knot_near(const zq_spline& ring, double t);
 
 /// As a section is carried along a rail: a direction of the world would twist what bends.
 Carry MC_carry_between(const SectionRing& from, const SectionRing& to);
+
+/// What lies beside another ring: the one before it, carried there.
+RingBeside MC_carried_beside(const SectionRing& before, Carry carried);

@@ -62,7 +62,7 @@ void takeArcsOf(zq_spline& section, const SectionRing::Circle& circle, const Sec
 void beginLike(zq_spline& section, const zq_spline& last, RingPairs pairs) {
     const SectionRing before(last, pairs), ring(section, pairs);
     const Carry carried = MC_carry_between(before, ring);
-    const RingBeside beside{[&](double share) { return carried(before.wayTo(share)); }, before.bounds()};
+    const RingBeside beside = MC_carried_beside(before, carried);
     if (const auto circle = ring.circle()) {
         takeArcsOf(section, *circle, before);
         const double angle = SectionRing(section, pairs).turnLike(*circle, beside);
@@ -120,7 +120,7 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
                          [](const zq_spline* ring) { return !SectionRing(*ring).isPoint(); });
     if (sized.empty()) return;
     const Point start = pointAt(*sized[0], sized[0]->start());
-    for (zq_spline* ring : sized) MC_join_arcs(*ring);
+    for (zq_spline* ring : sized) MC_join_arcs(*ring), MC_begin_at_joint(*ring);
     MC_pass_evenly(sized);
     std::vector<size_t> counts;  // of corners
     for (const zq_spline* ring : sized) counts.push_back(SectionRing(*ring).corners().size());
@@ -144,4 +144,13 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
     for (const int step : {1, -1})
         for (size_t i = leader + step; i < sized.size(); i += step)  // below 0 it wraps round
             beginLike(*sized[i], *sized[i - step], pairs);
+}
+
+void MC_begin_evenly(std::span<zq_spline* const> rings) {
+    if (const std::vector<double> corners = SectionRing(*rings[0]).corners(); !corners.empty())
+        MC_begin_at(*rings[0], corners[0]);
+    for (size_t i = 1; i < rings.size(); ++i) {
+        const SectionRing before(*rings[i - 1], RingPairs::ByLength), ring(*rings[i], RingPairs::ByLength);
+        MC_begin_at(*rings[i], ring.startLike(MC_carried_beside(before, MC_carry_between(before, ring))));
+    }
 }

@@ -187,7 +187,7 @@ class Row {
             if (next < m_sharp.size()) neighbours.push_back(next);
             std::vector<double> shares = stops.meanOf(neighbours);
             const RingBeside beside = between(stops, shares, neighbours, i);
-            if (const auto circle = m_rings[i].circle(); circle) {
+            if (const auto circle = m_rings[i].circle()) {
                 leadCircle(section, *circle, m_rings[i].turnLike(*circle, beside), shares, parameters);
                 continue;
             }
@@ -228,9 +228,7 @@ class Row {
         std::vector<SharesBeside> pairs =
             MC_corners_beside(before.seenCorners(carried), ring.seenCorners(std::identity()));
         if (!pairs.empty()) return pairs;
-        const double start =
-            ring.startLike({[&](double share) { return carried(before.wayTo(share)); }, before.bounds()});
-        return {{0, ring.ways().shareAt(start)}};
+        return {{0, ring.ways().shareAt(ring.startLike(MC_carried_beside(before, carried)))}};
     }
 
     /// Wherever a ring has a corner there is one, and they count from a corner that most rings have: from there all runs on evenly to both

@@ -48,9 +48,9 @@ void takeUnitWeight(zq_spline& section) {
     for (double& number : section.cvs) number /= most;
 }
 
-/// Corner by corner, where all have as many. Points have none.
+/// Corner by corner, where all have as many. Points have none, but only ends are points.
 void pairCorners(std::vector<const zq_spline*>& sections, Sections& made) {
-    if (std::ranges::all_of(sections, [](const zq_spline* section) { return section->spans < 2; })) return;
+    if (sections[sections.size() / 2]->spans < 2) return;
     std::vector<zq_spline*> moving;
     for (const zq_spline*& section : sections)
         if (!MO_is_point(*section))
@@ -103,8 +103,8 @@ bool isSmooth(const zq_spline* section) {
     return nurbs::kinks(section, std::cos(kSeen)).empty();
 }
 
-/// Made anew so that places at the same share of their ways go together; smooth rings begin where that suits them. Empty where that can't
-/// be done.
+/// Made anew so that places at the same share of their ways go together; rings begin where that suits them, unless corners go together.
+/// Empty where that can't be done.
 Sections byLength(std::span<const zq_spline* const> sections, const CommonKnots& how) {
     Sections copies;
     std::vector<zq_spline*> all;
@@ -112,6 +112,9 @@ Sections byLength(std::span<const zq_spline* const> sections, const CommonKnots&
         all.push_back(copies.emplace_back(MC_without_rests(*section)).get());
     if (std::ranges::all_of(all, [](const zq_spline* each) { return isSmoothRing(*each) && isSmooth(each); }))
         MC_begin_alike(all, RingPairs::ByLength);
+    else if (!how.pairsCorners &&
+             std::ranges::all_of(all, [](const zq_spline* each) { return zq_q_bs_clsd(each) != 0; }))
+        MC_begin_evenly(all);
     return MC_on_common_knots(std::vector<const zq_spline*>(all.begin(), all.end()), how).curves;
 }
 

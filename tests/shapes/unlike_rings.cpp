@@ -1,9 +1,10 @@
-// Skins through sections that have other corners than their neighbours, as people draw and pick them: wherever outlines begin, whichever
-// way each runs, in however many pieces, and from either end of the row.
+// Skins through closed outlines that have other corners than their neighbours, as people pick them: wherever each begins, whichever way it
+// runs, and from either end of the row.
 #include <gtest/gtest.h>
 
 #include <cmath>
 #include <functional>
+#include <numbers>
 
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
@@ -52,6 +53,21 @@ const Outline
                        arc({25, 5, z}, {0, 30, z}, {-25, 5, z})});
     };
 
+const Outline kGear = [](double z) {
+    std::vector<Point> points;
+    for (int i = 0; i <= 24; ++i) {
+        const double angle = i * std::numbers::pi / 12, radius = i % 2 ? 36 : 42;
+        points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), z);
+    }
+    return polyline(points);
+};
+
+const Outline kOval = [](double z) {
+    zq_spline* ring = circle({0, 0, z}, 40, {0, 0, 1});
+    for (int i = 0; i < ring->cvCount(); ++i) ring->cv(i)[1] *= 0.6;
+    return ring;
+};
+
 struct Ring {
     Outline outline;
     double z;
@@ -82,10 +98,11 @@ double farthest(const zq_surface& from, const zq_surface& to, double mirror = 1)
     return most;
 }
 
-TEST(UnlikeSections, OfRingsMakeOneShapeHoweverTheyArePicked) {
+TEST(UnlikeRings, MakeOneShapeHoweverTheyArePicked) {
     const struct {
         const char* name;
         std::vector<Ring> row;
+        SkinOptions options = {};
     } cases[] = {
         {"a corner halfway between two others", {{kRectangle, 0}, {kDiamond, 60}, {kRectangle, 120}}},
         {"a circle between unlike corners", {{kTriangle, 0}, {kCircle, 40}, {kSquare, 100}}},
@@ -93,69 +110,40 @@ TEST(UnlikeSections, OfRingsMakeOneShapeHoweverTheyArePicked) {
         {"arcs that are cut where a ring begins", {{kRoundSquare, 0}, {kTrapezium, 60}, {kRoundSquare, 120}}},
         {"as many corners on other sides", {{kHalfDisc, 0}, {kArch, 60}, {kHalfDisc, 120}}},
         {"uneven steps", {{kSquare, 0}, {kHexagon, 10}, {kCircle, 90}, {kTriangle, 100}}},
+        {"a gear, whose corners stand for a circle", {{kGear, 0}, {kCircle, 40}, {kSquare, 80}}},
+        {"ovals, which run at uneven speeds", {{kOval, 0}, {kHexagon, 40}, {kOval, 80}}},
+        {"by their lengths", {{kRectangle, 0}, {kTriangle, 40}, {kDiamond, 80}}, {.followsLength = true}},
     };
     constexpr double kSame = 2e-3;
-    for (const auto& [name, row] : cases) {
-        const auto skin = skinThrough(row);
+    for (const auto& [name, row, options] : cases) {
+        const auto skin = skinThrough(row, {}, options);
         ASSERT_TRUE(skin) << name;
         for (const double begin : {0.07, 0.5, 0.81}) {
-            const auto other = skinThrough(row, [=](zq_spline& ring, size_t i) {
-                zq_set_form_bs_value(&ring, ZQ_FORM_CLOSED);
-                const double share = begin + 0.3 * double(i);
-                MO_bs_move_seam(&ring, std::lerp(ring.start(), ring.end(), share - std::floor(share)));
-                if ((i + (begin > 0.4)) % 2) zq_bs_dir_rev(&ring);
-            });
+            const auto other = skinThrough(
+                row,
+                [=](zq_spline& ring, size_t i) {
+                    zq_set_form_bs_value(&ring, ZQ_FORM_CLOSED);
+                    const double share = begin + 0.3 * double(i);
+                    MO_bs_move_seam(&ring, std::lerp(ring.start(), ring.end(), share - std::floor(share)));
+                    if ((i + (begin > 0.4)) % 2) zq_bs_dir_rev(&ring);
+                },
+                options);
             ASSERT_TRUE(other) << name;
             EXPECT_LT(farthest(*other, *skin), kSame) << name << ", from " << begin;
         }
-        const auto back = skinThrough({row.rbegin(), row.rend()});
+        const auto back = skinThrough({row.rbegin(), row.rend()}, {}, options);
         ASSERT_TRUE(back) << name;
         EXPECT_LT(farthest(*back, *skin), kSame) << name << ", from the other end";
     }
 }
 
 /// A square leads into a circle as it does alone, whatever lies below it.
-TEST(UnlikeSections, GoByTheirNeighbours) {
+TEST(UnlikeRings, GoByTheirNeighbours) {
     const auto funnel = skinThrough({{kSquare, 50}, {kCircle, 100}}),
                duct = skinThrough({{kRectangle, 0}, {kSquare, 50}, {kCircle, 100}}, {}, {.isLinear = true});
     ASSERT_TRUE(funnel && duct);
     EXPECT_LT(farthest(*funnel, *duct), 2e-3);
     EXPECT_LT(farthest(*duct, *duct, -1), 2e-3);
-}
-
-TEST(UnlikeSections, OfOpenLinesMakeOneShapeHoweverTheseAreDrawn) {
-    const auto open = [](std::vector<std::array<double, 2>> corners) {
-        return [=](double z) {
-            std::vector<Point> points;
-            for (const auto& [x, y] : corners) points.emplace_back(x, y, z);
-            return polyline(points);
-        };
-    };
-    const Outline arch = [](double z) { return arc({-50, 0, z}, {0, 30, z}, {50, 0, z}); };
-    const struct {
-        const char* name;
-        std::vector<Ring> whole, inPieces;
-    } cases[] = {
-        {"a line over a step",
-         {{open({{-50, 0}, {0, 0}, {0, 20}, {50, 20}}), 0}, {open({{-50, 0}, {50, 0}}), 40}},
-         {{open({{-50, 0}, {-40, 0}, {0, 0}, {0, 20}, {50, 20}}), 0},
-          {open({{-50, 0}, {-20, 0}, {50, 0}}), 40}}},
-        {"an arc over a line",
-         {{open({{-50, 0}, {50, 0}}), 0}, {arch, 40}},
-         {{open({{-50, 0}, {-20, 0}, {50, 0}}), 0}, {arch, 40}}},
-        {"a line between two angles",
-         {{open({{-50, 0}, {-50, 40}, {50, 40}}), 0},
-          {open({{-50, 0}, {50, 0}}), 40},
-          {open({{-50, 0}, {0, 35}, {50, 0}}), 80}},
-         {{open({{-50, 0}, {-50, 40}, {20, 40}, {50, 40}}), 0},
-          {open({{-50, 0}, {50, 0}}), 40},
-          {open({{-50, 0}, {0, 35}, {50, 0}}), 80}}},
-    };
-    for (const auto& [name, whole, inPieces] : cases) {
-        const auto skin = skinThrough(whole), other = skinThrough(inPieces);
-        ASSERT_TRUE(skin && other) << name;
-        EXPECT_LT(farthest(*other, *skin), 1e-6) << name;
-    }
 }
 
 }  // namespace
