@@ -68,13 +68,18 @@ zq_spline* conic(int dim, double t0, double t1, int pieces, double weight, Point
     return s;
 }
 
-/// Ellipses turn a quarter at most in one piece.
+/// Ellipses turn a quarter at most in one piece, give or take what measured angles are off: half a turn has two pieces, whoever draws it.
+int piecesOf(double sweep) {
+    constexpr double kMeasured = 1e-6;
+    return std::max(1, static_cast<int>(std::ceil(sweep / (pi / 2) - kMeasured)));
+}
+
 zq_spline* ellipse(const Vector& centre, const Vector& A, const Vector& B, double t0, double t1, int dim) {
     if (t1 < t0) return ellipse(centre, A, -B, -t0, -t1, dim);
     const double sweep = t1 - t0;
     if (!(sweep > ZQ_tol_mach) || sweep > 2 * pi + nurbs::kSameAngle || !(cross(A, B).length2() > 0))
         return nullptr;
-    const int pieces = std::max(1, static_cast<int>(std::ceil(sweep / (pi / 2) - nurbs::kSameAngle)));
+    const int pieces = piecesOf(sweep);
     const double weight = std::cos(sweep / pieces / 2);
     const auto at = [&](double t, double scale) {
         return centre + (A * std::cos(t) + B * std::sin(t)) * scale;
@@ -232,7 +237,7 @@ zq_spline* zq_bs_helix(double pitch, double angle0, double angle1, double tolera
         }
         return worst * std::abs(pitch) * angle / (2 * pi);
     };
-    int pieces = std::max(1, static_cast<int>(std::ceil(sweep / (pi / 2) - nurbs::kSameAngle)));
+    int pieces = piecesOf(sweep);
     while (pieces < kMostPieces && unevenness(pieces) > tolerance) pieces += (pieces + 1) / 2;
 
     const double t0 = direction * angle0, t1 = direction * angle1, weight = std::cos(sweep / pieces / 2);

@@ -1,11 +1,14 @@
 #include "nurbs/fitting/skin.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/integrate.h"
@@ -25,15 +28,29 @@ struct Rows {
     std::vector<double> places{0.0};
 };
 
-/// On the whole: by their shapes alone, with however many points they were drawn, and wherever these lie.
+/// Whatever is measured between sections goes by their shapes alone, with however many knots they were drawn.
+std::vector<double> spansOf(const zq_spline& section) {
+    return {section.knots.begin() + section.degree - 1, section.knots.end() - section.degree + 1};
+}
+
+/// On the whole.
 double between(const zq_spline& section, const zq_spline& next) {
-    const auto apart = [&](double t) { return distance(pointAt(section, t), pointAt(next, t)); };
-    const auto speed = [&](double t) { return wayAt(section, t).length() + wayAt(next, t).length(); };
-    const std::vector<double> spans(section.knots.begin() + section.degree - 1,
-                                    section.knots.end() - section.degree + 1);
-    const double length = sumBetween(spans, speed);
-    if (!(length > 0)) return apart(section.start());
-    return sumBetween(spans, [&](double t) { return apart(t) * speed(t); }) / length;
+    std::vector<double> bounds;  // what is apart by a root bends within long spans
+    for (const double knot : spansOf(section)) {
+        if (!bounds.empty() && knot > bounds.back()) bounds.push_back(std::midpoint(bounds.back(), knot));
+        bounds.push_back(knot);
+    }
+    const SplineView views[] = {SplineView(section), SplineView(next)};
+    double length = 0, sum = 0;
+    forPlacesBetween(bounds, [&](double t, double weight) {
+        double its[2 * 5], others[2 * 5];
+        evaluate(views[0], t, 1, its), evaluate(views[1], t, 1, others);
+        const int dim = section.dim;
+        const double speed = weight * (zq_v_len(its + dim, dim) + zq_v_len(others + dim, dim));
+        length += speed, sum += speed * zq_v_dist(its, others, dim);
+    });
+    return length > 0 ? sum / length
+                      : distance(pointAt(section, section.start()), pointAt(next, next.start()));
 }
 
 std::optional<Rows> rowsOf(std::span<const zq_spline* const> sections, bool closed, bool uniform) {
@@ -56,6 +73,49 @@ std::optional<Rows> rowsOf(std::span<const zq_spline* const> sections, bool clos
     }
     for (double& place : rows.places) place /= rows.places.back();
     return rows;
+}
+
+/// The derivative at `t[0]` of the polynomial through the points at the first `count` parameters, as shares of these.
+std::array<double, 4> slopeShares(const std::array<double, 4>& t, int count) {
+    std::array<double, 4> shares{};
+    for (int k = 1; k < count; ++k) {
+        shares[k] = 1 / (t[k] - t[0]);
+        for (int j = 1; j < count; ++j)
+            if (j != k) shares[k] *= (t[0] - t[j]) / (t[k] - t[j]);
+        shares[0] -= shares[k];
+    }
+    return shares;
+}
+
+/// How the surface leaves an end: as the cubic through the four sections there. Where they are spaced too unevenly for that, what makes it
+/// a cubic counts no more than what makes it a parabola. Empty for fewer sections.
+std::vector<double> wayFromEnd(const Rows& rows, std::span<const zq_spline* const> sections, bool atEnd) {
+    if (sections.size() < 4) return {};
+    const auto number = [&](int k) { return atEnd ? sections.size() - 1 - k : k; };
+    std::array<double, 4> t;
+    for (int k = 0; k < 4; ++k) t[k] = rows.places[number(k)];
+    const std::array chord = slopeShares(t, 2), parabola = slopeShares(t, 3), cubic = slopeShares(t, 4);
+    const std::array<SplineView, 4> views{SplineView(*sections[number(0)]), SplineView(*sections[number(1)]),
+                                          SplineView(*sections[number(2)]), SplineView(*sections[number(3)])};
+    double second = 0, third = 0;
+    forPlacesBetween(spansOf(*sections[0]), [&](double at, double weight) {
+        qxLinear::Vector bend, turn;
+        double speed = 0;
+        for (int k = 0; k < 4; ++k) {
+            double place[2 * 5] = {};
+            evaluate(views[k], at, 1, place);
+            speed += zq_v_len(place + sections[0]->dim, sections[0]->dim);
+            bend += qxLinear::Vector(place) * (parabola[k] - chord[k]);
+            turn += qxLinear::Vector(place) * (cubic[k] - parabola[k]);
+        }
+        second += weight * speed * dot(bend, bend), third += weight * speed * dot(turn, turn);
+    });
+    const double share = third > second ? std::sqrt(second / third) : 1;
+    std::vector<double> way(rows.points.dim);
+    for (int k = 0; k < 4; ++k)
+        zq_V_ApbB(way.data(), std::lerp(parabola[k], cubic[k], share), rows.points.point(number(k)),
+                  way.data(), rows.points.dim);
+    return way;
 }
 
 /// `across` has whole rows as its points.
@@ -84,8 +144,14 @@ zq_surface* zq_srf_lin_cmp_bs(std::span<const zq_spline* const> sections) {
 zq_surface* zq_srf_cub_cmp_bs(std::span<const zq_spline* const> sections, bool closed, bool uniform) {
     const auto rows = rowsOf(sections, closed, uniform);
     if (!rows) return nullptr;
-    return surfaceOf(*sections[0], cubicThrough(rows->places, rows->points, closed),
-                     closed ? ZQ_FORM_PERIODIC : ZQ_FORM_OPEN);
+    if (closed)
+        return surfaceOf(*sections[0], cubicThrough(rows->places, rows->points, true), ZQ_FORM_PERIODIC);
+    const std::vector<double> start = wayFromEnd(*rows, sections, false),
+                              end = wayFromEnd(*rows, sections, true);
+    return surfaceOf(*sections[0],
+                     cubicThrough(rows->places, rows->points, false, start.empty() ? nullptr : start.data(),
+                                  end.empty() ? nullptr : end.data()),
+                     ZQ_FORM_OPEN);
 }
 
 zq_surface* zq_srf_cub_cmp_bs_lsq(std::span<const zq_spline* const> sections, double tolerance,

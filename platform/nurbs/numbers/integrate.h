@@ -49,18 +49,22 @@ double integrate(const Function& f, double a, double b, double tolerance) {
     return integrate(f, a, b, whole, std::fmax(tolerance, 1e-15 * std::abs(whole)), rounding, 40, halvings);
 }
 
-/// Of what is smooth between two neighbours of these bounds, with four of Gauss's points there.
-template <class Function>
-double sumBetween(const std::vector<double>& bounds, const Function& f) {
+/// Four of Gauss's points between every two neighbours of these bounds, and what counts there of a function that is smooth between them.
+template <class Visit>
+void forPlacesBetween(const std::vector<double>& bounds, const Visit& visit) {
     constexpr double x[] = {0.3399810435848563, 0.8611363115940526},
                      w[] = {0.6521451548625461, 0.3478548451374538};
-    double sum = 0;
     for (size_t i = 1; i < bounds.size(); ++i) {
         const double middle = (bounds[i - 1] + bounds[i]) / 2, half = bounds[i] - middle;
         if (half > 0)
             for (const int k : {0, 1})
-                sum += w[k] * half * (f(middle - x[k] * half) + f(middle + x[k] * half));
+                visit(middle - x[k] * half, w[k] * half), visit(middle + x[k] * half, w[k] * half);
     }
+}
+template <class Function>
+double sumBetween(const std::vector<double>& bounds, const Function& f) {
+    double sum = 0;
+    forPlacesBetween(bounds, [&](double t, double weight) { sum += weight * f(t); });
     return sum;
 }
 

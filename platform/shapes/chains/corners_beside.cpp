@@ -36,7 +36,6 @@ bool areInOrder(const std::vector<SharesBeside>& pairs) {
 
 std::vector<SharesBeside> clearPairs(const std::vector<SeenCorner>& first,
                                      const std::vector<SeenCorner>& second) {
-    if (std::max(first.size(), second.size()) > kMostSeenCorners) return {};
     std::vector<SharesBeside> pairs;
     for (size_t i = 0; i < first.size(); ++i)
         if (const auto its = nearest(first[i], second); its && nearest(second[*its], first) == i)
@@ -54,6 +53,16 @@ std::vector<double> farnesses(const std::vector<SeenCorner>& first, const std::v
         for (size_t i = 0; i < count; ++i)
             sums[shift] += (first[i].place - second[(i + shift) % count].*there).length();
     return sums;
+}
+
+std::vector<SharesBeside> pairsInOrder(const std::vector<SeenCorner>& first,
+                                       const std::vector<SeenCorner>& second) {
+    const std::vector<double> sums = farnesses(first, second, &SeenCorner::place);
+    const size_t best = std::ranges::min_element(sums) - sums.begin();
+    std::vector<SharesBeside> pairs;
+    for (size_t i = 0; i < first.size(); ++i)
+        pairs.push_back({first[i].at, second[(i + best) % first.size()].at});
+    return pairs;
 }
 
 /// Each corner of one ring beside the middle of a side of the other one.
@@ -78,7 +87,7 @@ std::vector<SharesBeside> turnedPairs(const std::vector<SeenCorner>& first,
 
 bool MC_are_turned(const std::vector<SeenCorner>& first, const std::vector<SeenCorner>& second) {
     if (first.size() != second.size() || first.size() < 2 || first.size() > kMostSeenCorners) return false;
-    constexpr double kAlike = 1.02;
+    constexpr double kAlike = 1.15;
     std::vector<double> sums = farnesses(first, second, &SeenCorner::place);
     std::ranges::nth_element(sums, sums.begin() + 1);
     return sums[1] < kAlike * sums[0];
@@ -86,7 +95,9 @@ bool MC_are_turned(const std::vector<SeenCorner>& first, const std::vector<SeenC
 
 std::vector<SharesBeside> MC_corners_beside(const std::vector<SeenCorner>& first,
                                             const std::vector<SeenCorner>& second) {
-    return MC_are_turned(first, second) ? turnedPairs(first, second) : clearPairs(first, second);
+    if (std::max(first.size(), second.size()) > kMostSeenCorners) return {};
+    if (MC_are_turned(first, second)) return turnedPairs(first, second);
+    return first.size() == second.size() ? pairsInOrder(first, second) : clearPairs(first, second);
 }
 
 double MC_share_beside(const std::vector<SharesBeside>& pairs, double first) {

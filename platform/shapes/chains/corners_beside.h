@@ -15,8 +15,9 @@ struct SharesBeside {
 };
 /// Polylines that have more of them stand for something round, and go by their lengths.
 inline constexpr size_t kMostSeenCorners = 16;
-/// Corners that clearly lie beside each other, in the order of the first ring. One halfway between two others has none beside it:
-/// whichever it went to, symmetric sections would make an unsymmetric surface. Where that is so for all, each goes to the middle of a side.
+/// In the order of the first ring. Where both have as many corners, all go together; else those that clearly lie beside each other. One
+/// halfway between two others has none beside it: whichever it went to, symmetric sections would make an unsymmetric surface. Where that is
+/// so for all, each goes to the middle of a side.
 std::vector<SharesBeside> MC_corners_beside(const std::vector<SeenCorner>& first,
                                             const std::vector<SeenCorner>& second);
 /// As a square and one that stands on its corner.

@@ -58,8 +58,7 @@ class Pieces {
     }
 
     /// How far it is along the section to its corners, and to its end.
-    std::vector<double> waysToCorners(const zq_spline& section) const {
-        const RailWays ways(section);
+    std::vector<double> waysToCorners(const zq_spline& section, const RailWays& ways) const {
         std::vector<double> found;
         for (const End& end : m_ends)
             if (end.isCorner) found.push_back(ways.shareAt(parameterAt(section, end.at)));
@@ -69,10 +68,9 @@ class Pieces {
     bool turnsLike(const zq_spline& section, const Pieces& other, const zq_spline& its) const {
         return std::ranges::equal(turnsOf(section), other.turnsOf(its), MC_turns_alike);
     }
-    /// Takes corners to these parameters, and what lies between along with them.
-    void pass(zq_spline& section, const std::vector<double>& corners) const {
-        const RailWays ways(section);
-        const std::vector<double> own = waysToCorners(section);
+    /// Takes corners from these ways to those parameters, and what lies between along with them.
+    void pass(zq_spline& section, const RailWays& ways, const std::vector<double>& own,
+              const std::vector<double>& corners) const {
         std::vector<double> from{0}, to{0};
         for (size_t side = 0; const End& end : m_ends) {
             const double before = side ? own[side - 1] : 0, start = side ? corners[side - 1] : 0,
@@ -141,29 +139,35 @@ std::vector<Pieces> piecesOf(std::span<zq_spline* const> sections, bool mayBegin
 
 }  // namespace
 
-bool MC_begins_at_corner(const zq_spline& ring) {
+bool MC_begins_at_corner(const zq_spline& ring, double cosine) {
     Vector before = nurbs::wayAt(ring, ring.end() - 1e-9 * (ring.end() - ring.start())),
            behind = nurbs::wayAt(ring, ring.start());
-    return before.normalize() && behind.normalize() && dot(before, behind) < ZQ_tol_parall;
+    return before.normalize() && behind.normalize() && dot(before, behind) < cosine;
 }
 
 void MC_pass_evenly(std::span<zq_spline* const> sections) {
     const std::vector<Pieces> all = piecesOf(sections, true);
-    for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], all[i].waysToCorners(*sections[i]));
+    for (size_t i = 0; i < all.size(); ++i) {
+        const RailWays ways(*sections[i]);
+        const std::vector<double> corners = all[i].waysToCorners(*sections[i], ways);
+        all[i].pass(*sections[i], ways, corners, corners);
+    }
 }
 
 void MC_pair_corners(std::span<zq_spline* const> sections) {
     const std::vector<Pieces> all = piecesOf(sections, false);
     if (std::ranges::any_of(all, [&](const Pieces& its) { return its.corners() != all[0].corners(); }))
         return;
+    std::vector<RailWays> ways;
+    std::vector<std::vector<double>> own;
     std::vector<double> corners;  // in the middle of where they all have them
     for (size_t i = 0; i < all.size(); ++i) {
-        const std::vector<double> ways = all[i].waysToCorners(*sections[i]);
-        corners.resize(i ? corners.size() : ways.size());
-        if (ways.size() != corners.size()) return;
-        for (size_t k = 0; k < ways.size(); ++k) corners[k] += ways[k] / static_cast<double>(all.size());
+        own.push_back(all[i].waysToCorners(*sections[i], ways.emplace_back(*sections[i])));
+        corners.resize(own[0].size());
+        if (own[i].size() != corners.size()) return;
+        for (size_t k = 0; k < corners.size(); ++k) corners[k] += own[i][k] / static_cast<double>(all.size());
     }
-    for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], corners);
+    for (size_t i = 0; i < all.size(); ++i) all[i].pass(*sections[i], ways[i], own[i], corners);
 }
 
 void MC_lead_corners(zq_spline& section, const std::function<double(double)>& lead,
@@ -171,8 +175,10 @@ void MC_lead_corners(zq_spline& section, const std::function<double(double)>& le
     zq_bs_mek(&section);
     for (const double t : others) zq_bs_add_kn(t, section.degree, &section);
     const Pieces its(section, Stops::Corners, others);
-    std::vector<double> corners = its.waysToCorners(section);
+    const RailWays ways(section);
+    const std::vector<double> own = its.waysToCorners(section, ways);
+    std::vector<double> corners = own;
     std::ranges::transform(corners, corners.begin(), lead);
     corners.back() = 1;
-    its.pass(section, corners);
+    its.pass(section, ways, own, corners);
 }

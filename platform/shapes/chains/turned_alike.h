@@ -23,3 +23,7 @@ enum class RingPairs : bool { ByParameter, ByLength };
 /// Closed sections that run the same way round begin where they go together best all round, those with corners at one of them. The first
 /// that begins at a corner leads, or else the first that has one, or the first of all. Mere points have no side.
 void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs = RingPairs::ByParameter);
+
+/// The same for rings that only go by their lengths, whatever corners they have: each begins where it runs most like the last one. The first
+/// one begins at a corner, if it has any.
+void MC_begin_evenly(std::span<zq_spline* const> rings);

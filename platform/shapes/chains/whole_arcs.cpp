@@ -10,6 +10,9 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
+#include "shapes/chains/paired_corners.h"
+#include "shapes/chains/turned_alike.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -102,6 +105,19 @@ void MC_join_arcs(zq_spline& ring) {
             if (!arc) add(*first->curve);
     }
     if (!changes) return;
+    // Arcs drawn anew end where measured angles have them, and the ring has to stay closed.
+    const int last = whole->cvCount() - 1;
+    for (int c = 0; c < whole->dim; ++c)
+        whole->cv(last)[c] = whole->cv(0)[c] / whole->weight(0) * whole->weight(last);
     zq_spline* made = whole.release();
     zq_bs_transfer(&made, &ring);
+}
+
+void MC_begin_at_joint(zq_spline& ring) {
+    if (ring.degree < 2 || MC_begins_at_corner(ring)) return;
+    const auto first = ring.knots.begin() + ring.degree;
+    const double joint = *std::upper_bound(first, ring.knots.end(), ring.start()), before = ring.end();
+    if (!(joint < before)) return;
+    MC_begin_at(ring, joint);
+    zq_bs_rem_kn(before, ring.degree, &ring, ZQ_tol_dist);
 }

@@ -18,6 +18,8 @@ double speedAt(const nurbs::SplineView& rail, double t) {
 }  // namespace
 
 double RailWays::between(double from, double to) const {
+    if (m_rail.degree == 1 && m_rail.stride == m_rail.dim)
+        return speedAt(m_rail, std::midpoint(from, to)) * (to - from);
     return nurbs::gauss16([&](double t) { return speedAt(m_rail, t); }, from, to);
 }
 

@@ -18,6 +18,7 @@
 #include "nurbs/numbers/quick_basis.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "shapes/chains/paired_corners.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/samples.h"
@@ -124,7 +125,11 @@ class Together {
         for (size_t i = 0; i < curves.size(); ++i) stops.push_back(m_runners[i].stops(*curves[i]));
         Stops common = leader ? Runner(*leader).stops(*leader) : Stops(stops[0].size());
         const auto hasAsMany = [&](const Stops& its) { return its.size() == common.size(); };
-        if (!leader && !std::ranges::all_of(stops, hasAsMany)) {
+        const auto beginsLikeFirst = [&](const zq_spline* curve) {  // in a corner, or between them
+            return zq_q_bs_clsd(curve) == 0 || MC_begins_at_corner(*curve) == MC_begins_at_corner(*curves[0]);
+        };
+        if (!leader &&
+            !(std::ranges::all_of(stops, hasAsMany) && std::ranges::all_of(curves, beginsLikeFirst))) {
             stopAtAll(curves, stops);
             common.resize(stops[0].size());
         }
@@ -135,8 +140,7 @@ class Together {
         m_common = std::move(common), m_stops = std::move(stops);
     }
 
-    /// Rings with other corners than their neighbours: those that belong together were given the same parameters. Smooth ones go by
-    /// their lengths.
+    /// Rings with other corners than their neighbours: places that belong together were given the same parameters.
     static void stopAtAll(std::span<const zq_spline* const> curves, std::vector<Stops>& stops) {
         if (!std::ranges::all_of(curves, [](const zq_spline* curve) { return zq_q_bs_clsd(curve) != 0; }))
             return;
@@ -157,8 +161,7 @@ class Together {
                 const size_t own =
                     std::ranges::find_if(corners[i], [=](double t) { return std::abs(t - share) < kSame; }) -
                     corners[i].begin();
-                its.push_back(corners[i].empty() ? share
-                              : own < corners[i].size()
+                its.push_back(own < corners[i].size()
                                   ? stops[i][own + 1]
                                   : ways.shareAt(std::lerp(curves[i]->start(), curves[i]->end(), share)));
             }

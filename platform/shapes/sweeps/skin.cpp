@@ -38,11 +38,14 @@ ZqOwned<zq_spline> pointLike(const zq_spline& point, const zq_spline& beside) {
     return made;
 }
 
-/// All weights times the same make the same curve, but draw a surface between it and others aside.
-void beginWithUnitWeight(zq_spline& section) {
-    const double first = section.weight(0);
-    if (section.rational <= 0 || !(first > 0) || first == 1) return;
-    for (double& number : section.cvs) number /= first;
+/// All weights times the same make the same curve, but draw a surface between it and others aside. A ring may begin in the middle of an arc,
+/// where weights are smaller: the largest one is the same wherever it begins.
+void takeUnitWeight(zq_spline& section) {
+    if (section.rational <= 0) return;
+    double most = 0;
+    for (int i = 0; i < section.cvCount(); ++i) most = std::max(most, section.weight(i));
+    if (!(most > 0) || most == 1) return;
+    for (double& number : section.cvs) number /= most;
 }
 
 /// Corner by corner, where all have as many. Points have none, but only ends are points.
@@ -63,7 +66,7 @@ Sections prepared(std::span<const zq_spline* const> sections, const SkinOptions&
         if (options.matchesFirst && !copies.empty())
             if (zq_spline* rebuilt = MC_rebuild_curve_match(copy, copies.front().get(), true))
                 zq_delete(&copy), copy = rebuilt;
-        beginWithUnitWeight(*copy);
+        takeUnitWeight(*copy);
         copies.emplace_back(copy);
     }
     return copies;
@@ -100,8 +103,8 @@ bool isSmooth(const zq_spline* section) {
     return nurbs::kinks(section, std::cos(kSeen)).empty();
 }
 
-/// Made anew so that places at the same share of their ways go together; smooth rings begin where that suits them. Empty where that can't
-/// be done.
+/// Made anew so that places at the same share of their ways go together; rings begin where that suits them, unless corners go together.
+/// Empty where that can't be done.
 Sections byLength(std::span<const zq_spline* const> sections, const CommonKnots& how) {
     Sections copies;
     std::vector<zq_spline*> all;
@@ -109,6 +112,9 @@ Sections byLength(std::span<const zq_spline* const> sections, const CommonKnots&
         all.push_back(copies.emplace_back(MC_without_rests(*section)).get());
     if (std::ranges::all_of(all, [](const zq_spline* each) { return isSmoothRing(*each) && isSmooth(each); }))
         MC_begin_alike(all, RingPairs::ByLength);
+    else if (!how.pairsCorners &&
+             std::ranges::all_of(all, [](const zq_spline* each) { return zq_q_bs_clsd(each) != 0; }))
+        MC_begin_evenly(all);
     return MC_on_common_knots(std::vector<const zq_spline*>(all.begin(), all.end()), how).curves;
 }
 
