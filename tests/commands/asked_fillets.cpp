@@ -164,6 +164,19 @@ TEST_F(AskedFillets, RunOnSmoothlyFromLinesToArcs) {
     EXPECT_EQ(fillet.command()->status, FilletSrf::IsNotSmooth);
 }
 
+/// Round a thin pin through a ring, a large ball comes through a bend that is narrower than itself. Its fillet folds there.
+TEST_F(AskedFillets, TellWhereTheyFold) {
+    const double middle[] = {0, 0, 0}, up[] = {0, 0, 1}, from[] = {-10, 0, 0}, to[] = {60, 0, 0};
+    Dag_node *const ring = DAG_new_surface_node(zq_srf_tor(middle, up, 30, 10), "ring"),
+                    *const pin = DAG_new_surface_node(zq_srf_cyl(from, to, 1), "pin");
+    for (Dag_node* node : {ring, pin}) DAG_insert_below(VO_getWorld(), node);
+    for (const auto& [radius, status] : {std::pair(0.5, 0), {5., int{FilletSrf::IsNotSmooth}}}) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {ring}, made->second = {pin}, made->settings.radius = radius;
+        install(std::move(made), status);
+    }
+}
+
 /// Round a boss on a slope a ball that keeps its width grows and shrinks. It does so steadily from lines to arcs.
 TEST_F(AskedFillets, KeepTheirWidthSmoothly) {
     constexpr double kWidth = 8;

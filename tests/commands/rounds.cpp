@@ -34,10 +34,10 @@
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "nurbs/triangles/tessellate.h"
+#include "patchwork_sheet.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/planar_face.h"
 #include "shapes/sweeps/sweep.h"
-#include "patchwork_sheet.h"
 #include "with_bodies.h"
 
 using namespace scene_test;
@@ -1631,6 +1631,31 @@ TEST_F(Trays, RoundTheRimsOfThickenedVases) {
     const double sharp = volumeOf(shellsOf(faces)), rounded = run();
     EXPECT_GT(rounded, 0.99 * sharp);
     EXPECT_LT(rounded, sharp);
+}
+
+/// From soft corners the wall's edges rise into sharp ones. At both rims the fillets beside such an edge meet on a line that bulges beyond
+/// their ends.
+TEST_F(Trays, RoundTheRimsOfDuctsFromSoftCornersToSharpOnes) {
+    constexpr double kHeight = 30;
+    struct {
+        double soft, top, radius;
+    } const cases[] = {{10, 40, 2}, {4, 24, 3}};
+    for (const auto& [soft, top, radius] : cases) {
+        SCOPED_TRACE(soft);
+        faces.clear(), edges.clear();
+        const ZqOwned<zq_spline> rings[] = {merged(frame(40, 40, soft, 0)),
+                                            merged(frame(top, top, 0, kHeight))};
+        auto skin = std::make_unique<Skin>();
+        for (const auto& ring : rings) skin->sections.emplace_back(on(add(zq_bs_copy(ring.get()))));
+        faces = {install(std::move(skin)).surface};
+        for (const auto& ring : rings) {
+            face({}, {zq_bs_copy(ring.get())});
+            edge(zq_bs_copy(ring.get()), radius);
+        }
+        const double sharp = volumeOf(shellsOf(faces)), rounded = run();
+        EXPECT_GT(rounded, 0.97 * sharp);
+        EXPECT_LT(rounded, sharp);
+    }
 }
 
 }  // namespace

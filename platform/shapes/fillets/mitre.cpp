@@ -29,9 +29,10 @@ double sideOf(const zq_surface& fillet, int side) {
     return side ? fillet.u.end() : fillet.u.start();
 }
 
-constexpr int kPlaces = 9;
+/// So many places tell where fillets meet, as a section may run. The line itself may turn faster.
+constexpr int kPlaces = 9, kMorePlaces = 17;
 /// v over the share of the way across, by powers of that.
-using WayAcross = Eigen::Matrix<double, kPlaces, 1>;
+using WayAcross = Eigen::VectorXd;
 
 /// Where a fillet meets another surface, between two of its lines of constant u.
 class Meeting {
@@ -41,22 +42,22 @@ class Meeting {
 
     /// Followed from place to place. Both ends are known: there both surfaces may touch, or one has its border. Beside such an end they lie
     /// so near to each other that surfaces which are off by the `gap` meet elsewhere, or not at all: then the other places tell the way.
-    std::optional<WayAcross> follow(double start, double end, double gap) const {
-        Eigen::Matrix<double, kPlaces, kPlaces> powers;  // at Chebyshev's places
-        WayAcross values;
+    std::optional<WayAcross> follow(double start, double end, double gap, int places = kPlaces) const {
+        Eigen::MatrixXd powers(places, places);  // at Chebyshev's places
+        WayAcross values(places);
         int count = 0;
-        for (int i = 0; i < kPlaces; ++i) {
-            const int fromEnd = std::min(i, kPlaces - 1 - i);
-            const double share = (1 - std::cos(i * std::numbers::pi / (kPlaces - 1))) / 2,
+        for (int i = 0; i < places; ++i) {
+            const int fromEnd = std::min(i, places - 1 - i);
+            const double share = (1 - std::cos(i * std::numbers::pi / (places - 1))) / 2,
                          guess = std::lerp(start, end, share);
-            if (fromEnd == 1 && isVague(share, guess, gap)) continue;
+            if (fromEnd > 0 && fromEnd < places / 4 && isVague(share, guess, gap)) continue;
             const double value = fromEnd == 0 ? guess : at(share, guess, std::abs(end - start));
             if (!std::isfinite(value)) return std::nullopt;
             values[count] = value;
-            for (int k = 0; k < kPlaces; ++k) powers(count, k) = std::pow(share, k);
+            for (int k = 0; k < places; ++k) powers(count, k) = std::pow(share, k);
             ++count;
         }
-        WayAcross way = WayAcross::Zero();
+        WayAcross way = WayAcross::Zero(places);
         way.head(count) = powers.topLeftCorner(count, count).partialPivLu().solve(values.head(count));
         return way;
     }
@@ -121,7 +122,7 @@ class Meeting {
 FilletEnd endAlong(const zq_surface& fillet, const WayAcross& way, int side) {
     const double width = sideOf(fillet, 1 - side) - sideOf(fillet, side);
     double last = 0, first = 0, second = 0;
-    for (int k = 0; k < kPlaces; ++k) last += way[k], first += k * way[k], second += k * (k - 1) * way[k];
+    for (int k = 0; k < way.size(); ++k) last += way[k], first += k * way[k], second += k * (k - 1) * way[k];
     FilletEnd end;
     end.at[side] = way[0], end.slope[side] = way[1] / width, end.bend[side] = 2 * way[2] / (width * width);
     end.at[1 - side] = last, end.slope[1 - side] = first / width,
@@ -218,7 +219,7 @@ class ParameterReach {
 
 /// The way as a curve in the fillet's parameters.
 ZqOwned<zq_spline> lineAlong(const WayAcross& way, double from, double to) {
-    constexpr int n = kPlaces - 1;
+    const int n = static_cast<int>(way.size()) - 1;
     ZqOwned<zq_spline> line(zq_bld_bs_Bez(2, n, 0));
     for (int i = 0; i <= n; ++i) {
         double v = 0, share = 1;  // of the powers in a control point: i over k, by n over k
@@ -242,40 +243,55 @@ struct MeetingFillets {
     std::optional<Mitre> meet(int wider) const {
         Mitre mitre;
         mitre.wider = wider;
+        std::array<FilletEnd, 2> whole;  // as they are, whatever sections can do
         for (const int i : {0, 1})
             mitre.sharedSides[i] = crossing.sides[i], mitre.ends[i].atStart = atStart[i];
         for (const int i : {0, 1}) {
             if (wider == i) continue;
-            const zq_surface &own = *fillets[i]->surface, &other = *fillets[1 - i]->surface;
-            const double start = sideOf(own, crossing.sides[i]), end = sideOf(own, 1 - crossing.sides[i]),
-                         from = crossing.at[i];
-            const Meeting meeting(own, other, start, end);
-            const double last =
-                wider < 0 ? to[i] : meeting.at(1, std::midpoint(from, to[i]), std::abs(to[i] - from));
-            const auto way = std::isfinite(last) ? meeting.follow(from, last, options.gap) : std::nullopt;
+            const auto way = wayAcross(i, wider, kPlaces);
             if (!way) return std::nullopt;
-            mitre.ends[i].line = endAlong(own, *way, crossing.sides[i]);
-            if (!mitre.line) {
-                const auto line = lineAlong(*way, start, end);
-                const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line.get(), &own, options.gap / 4));
-                if (!drawn) return std::nullopt;
-                mitre.line.reset(zq_bs_copy(drawn->first));
-            }
-            mitre.needsCut |= !follow(*mitre.line, own, mitre.ends[i].line);
+            whole[i] = endAlong(*fillets[i]->surface, *way, crossing.sides[i]);
+            if (!mitre.line && !(mitre.line = drawn(i, *way))) return std::nullopt;
+            const auto end = sectionAlong(*mitre.line, i, whole[i], mayRaise);
+            if (end) mitre.ends[i].line = *end;
+            mitre.needsCut |= !end;
+        }
+        if (mitre.needsCut) {
+            const int first = wider == 0 ? 1 : 0;
+            if (const auto way = wayAcross(first, wider, kMorePlaces))
+                if (auto line = drawn(first, *way)) mitre.line = std::move(line);
         }
         for (const int i : {0, 1}) {
             if (wider != i && !mitre.needsCut) continue;
             const auto end = endBehind(i, *mitre.line);
-            if (!end) return std::nullopt;
+            if (!end) return wider < 0 ? raised(std::move(mitre), whole) : std::nullopt;
             mitre.ends[i].line = *end;
         }
         return mitre;
     }
 
  private:
-    /// False where no section does it.
-    bool follow(const zq_spline& line, const zq_surface& fillet, FilletEnd& end) const {
-        const FilletEnd whole = end;
+    std::optional<WayAcross> wayAcross(int i, int wider, int places) const {
+        const zq_surface& own = *fillets[i]->surface;
+        const double from = crossing.at[i];
+        const Meeting meeting(own, *fillets[1 - i]->surface, sideOf(own, crossing.sides[i]),
+                              sideOf(own, 1 - crossing.sides[i]));
+        const double last =
+            wider < 0 ? to[i] : meeting.at(1, std::midpoint(from, to[i]), std::abs(to[i] - from));
+        return std::isfinite(last) ? meeting.follow(from, last, options.gap, places) : std::nullopt;
+    }
+    /// In space.
+    ZqOwned<zq_spline> drawn(int i, const WayAcross& way) const {
+        const zq_surface& own = *fillets[i]->surface;
+        const auto line = lineAlong(way, sideOf(own, crossing.sides[i]), sideOf(own, 1 - crossing.sides[i]));
+        const ZqOwned<zq_curve> drawn(zq_crv_fit_bs_uv(line.get(), &own, options.gap / 4));
+        return ZqOwned<zq_spline>(drawn ? zq_bs_copy(drawn->first) : nullptr);
+    }
+    /// Nothing where no section follows the line.
+    std::optional<FilletEnd> sectionAlong(const zq_spline& line, int i, const FilletEnd& whole,
+                                          bool mayRaise) const {
+        const zq_surface& fillet = *fillets[i]->surface;
+        FilletEnd end = whole;
         std::ranges::fill(end.rest, 0);
         double off = distanceFrom(line, fillet, end, options.order);
         constexpr int kMostMore = 4;
@@ -284,19 +300,29 @@ struct MeetingFillets {
             end = whole, end.degree = MS_section_degree(options.order) + more;
             off = distanceFrom(line, fillet, end, options.order);
         }
-        return off <= options.gap;
+        return off <= options.gap ? std::optional(end) : std::nullopt;
+    }
+    /// Where a fillet ends too early to be cut along the line, sections of a higher degree may still follow that.
+    std::optional<Mitre> raised(Mitre mitre, const std::array<FilletEnd, 2>& whole) const {
+        for (const int i : {0, 1}) {
+            const auto end = sectionAlong(*mitre.line, i, whole[i], true);
+            if (!end) return std::nullopt;
+            mitre.ends[i].line = *end;
+        }
+        mitre.needsCut = false;
+        return mitre;
     }
     /// Straight across behind the line, and a little more. Nothing where the fillet doesn't reach all of that.
     std::optional<FilletEnd> endBehind(int i, const zq_spline& line) const {
         const zq_surface& fillet = *fillets[i]->surface;
         double low = std::min(crossing.at[i], to[i]), high = std::max(crossing.at[i], to[i]);
-        for (const double share : {0.25, 0.5, 0.75, 1.}) {  // it may bulge beyond its ends
-            double P[3], uv[2];
-            zq_eval_bs_0(std::lerp(line.start(), line.end(), share), &line, P);
-            if (zq_cls_pt_srf(&fillet, P, uv) != 1 ||
-                distance(pointAt(fillet, uv[0], uv[1]), Point(P)) > options.reach / 2)
-                return std::nullopt;
-            low = std::min(low, uv[1]), high = std::max(high, uv[1]);
+        const nurbs::SurfaceSearch search(&fillet);
+        constexpr int kLooks = 16;
+        for (int k = 1; k <= kLooks; ++k) {  // it may bulge beyond its ends
+            const Point place = pointAt(line, std::lerp(line.start(), line.end(), double(k) / kLooks));
+            nurbs::SurfacePoint near;
+            if (!search.closest(place.data(), near) || near.distance > options.gap) return std::nullopt;
+            low = std::min(low, near.v), high = std::max(high, near.v);
         }
         const double more = 0.1 * (high - low);
         const double end =

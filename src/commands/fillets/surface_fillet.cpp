@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 #include <unordered_map>
 
@@ -16,10 +17,12 @@
 #include "geometry/joint_neighbours.h"
 #include "nurbs/boxes.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "shapes/fillets/fillet_ends.h"
 #include "shapes/fillets/parted_fillets.h"
 #include "shapes/offsets/calm_extension.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/reading/pinches.h"
 #include "universe/universe.h"
 
 using qxLinear::Point;
@@ -54,13 +57,25 @@ double bendsOff(const SurfaceFillet& fillet, int which) {
     return measureJoint(*fillet.surface, {false, which == 1}, joint).curvature;
 }
 
-/// Where a side passes from a line to an arc, sections that meet curvatures and grow or shrink on their way leave a crease. One that nobody
-/// sees doesn't count.
+/// It ends in a point, where its radius goes down to nothing.
+bool fadesOut(const SurfaceFillet& fillet) {
+    const zq_surface& s = *fillet.surface;
+    const auto widthAt = [&](double v) {
+        return distance(nurbs::pointAt(s, s.u.start(), v), nurbs::pointAt(s, s.u.end(), v));
+    };
+    constexpr double kNothing = 0.02;
+    return std::min(widthAt(s.v.start()), widthAt(s.v.end())) <
+           kNothing * widthAt(std::midpoint(s.v.start(), s.v.end()));
+}
+
+/// Where a ball comes round a bend that is narrower than itself, its sections cross each other. Where a side passes from a line to an arc,
+/// those that meet curvatures and grow or shrink on their way leave a crease. One that nobody sees doesn't count.
 bool areSmooth(const FilletSettings& settings, const std::vector<SurfaceFillet>& fillets) {
     const SectionOrder order = settings.options().order;
     const bool hasTangents = order > SectionOrder::Position, meetsBends = order > SectionOrder::Tangent;
     return std::ranges::all_of(fillets, [&](const SurfaceFillet& fillet) {
         return fillet.deviation <= 2 * settings.tolerances.lines &&
+               (fadesOut(fillet) || !MS_is_pinched(*fillet.surface)) &&
                (!hasTangents || MS_creases(*fillet.surface, true, settings.tolerances.angle).empty()) &&
                (!meetsBends ||
                 std::max(bendsOff(fillet, 0), bendsOff(fillet, 1)) <= settings.tolerances.curvature);
