@@ -156,7 +156,7 @@ double offBeside(const zq_surface& surface, const Sections& sections) {
 FilletFit MS_fit_fillet(Sections sections, const FilletOptions& options) {
     const bool hasTangents = options.order > SectionOrder::Position,
                meetsBends = options.order > SectionOrder::Tangent;
-    // An edge that slides along a corner finds it turned a little. Rows that hold their curvature within what is asked may add up to more.
+    // An edge that slides along a corner finds it turned a little. What bends more nearly alike than that takes more spans than it shows.
     constexpr double kOfAngle = 0.9, kOfCurvature = 5;
     const JointDeviation allowed{0, kOfAngle * options.angle, kOfCurvature * options.curvature};
     JointDeviation left;  // of the surface that was looked at last
