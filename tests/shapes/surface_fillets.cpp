@@ -293,8 +293,8 @@ TEST(SurfaceFillets, RoundSmoothOutlinesWithinTheirSpans) {
     }
 }
 
-/// A soft corner of a wall that leans bends across the joint as well, and beside it the wall is flat. Over which hundredth of a millimetre one
-/// passes into the other nobody sees.
+/// Round a soft corner, a wall that leans bends across the joint as well. Beside it the wall is flat: over which hundredth of a millimetre
+/// one passes into the other nobody sees.
 TEST(SurfaceFillets, BendAsLeaningWallsDoRoundSoftCorners) {
     constexpr double kPlaces[][2] = {{-60, -40}, {-20, -40}, {10, -40}, {20, -40},
                                      {20, -30},  {20, 0},    {20, 60}};
