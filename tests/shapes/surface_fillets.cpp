@@ -278,7 +278,9 @@ TEST(SurfaceFillets, RoundSmoothOutlinesWithinTheirSpans) {
         const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), side, options);
         ASSERT_EQ(fillets.size(), 1u);
         EXPECT_FALSE(fillets[0].isRough) << first << ", " << step << ", " << radius;
-        std::vector<double> ends = fillets[0].surface->v.knots;
+        const zq_surface::Direction& along = fillets[0].surface->v;
+        const auto start = along.knots.begin() + along.degree - 1;  // what lies before it comes round again
+        std::vector<double> ends(start, start + along.spans + 1);
         ends.erase(std::ranges::unique(ends).begin(), ends.end());
         EXPECT_LE(std::ssize(ends) - 1, options.mostSpans);
         const auto away = [&](const Point& p) {
@@ -288,6 +290,39 @@ TEST(SurfaceFillets, RoundSmoothOutlinesWithinTheirSpans) {
                                       [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(); });
         EXPECT_LT(measured.off, options.gap);
         EXPECT_LT(measured.angle, 0.1);
+    }
+}
+
+/// Round a soft corner, a wall that leans bends across the joint as well. Beside it the wall is flat: over which hundredth of a millimetre
+/// one passes into the other nobody sees.
+TEST(SurfaceFillets, BendAsLeaningWallsDoRoundSoftCorners) {
+    constexpr double kPlaces[][2] = {{-60, -40}, {-20, -40}, {10, -40}, {20, -40},
+                                     {20, -30},  {20, 0},    {20, 60}};
+    constexpr int kDegree = 3, kPoints = std::size(kPlaces);
+    const Surface floor = sheet({-200, -200, 30}, {400, 0, 0}, {0, 400, 0});
+    const ZqOwned<zq_spline> outline(
+        zq_bld_bs_kn(3, nullptr, nullptr, 0, kDegree, kPoints - kDegree, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; i < kPoints; ++i) std::copy_n(kPlaces[i], 2, outline->cv(i)), outline->cv(i)[2] = 0;
+    FilletOptions options;
+    options.order = SectionOrder::Curvature, options.gap = 0.01, options.angle = qxLinear::toRadians(0.1);
+    const double up[] = {0.5, 0, 1};
+    const Surface wall(zq_srf_extr_bs(outline.get(), up, 80, 0, 1));
+    const SideFace a{floor.get()}, b{wall.get()};
+    for (const double radius : {2., 4., 8.}) {
+        options.radius = radius;
+        const auto fillets = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+        ASSERT_EQ(fillets.size(), 1u);
+        for (const int side : {0, 1}) {
+            const FilletContact& contact = fillets[0].contacts[side].at(0);
+            const Joint joint = jointOn(*contact.surface, [&](double share, double* uv) {
+                double P[4];
+                zq_eval_bs_0(std::lerp(contact.line->start(), contact.line->end(), share), contact.line.get(),
+                             P);
+                std::copy_n(P, 2, uv);
+            });
+            EXPECT_LT(measureJoint(*fillets[0].surface, {false, side == 1}, joint).curvature, 0.2)
+                << radius << ", " << side;
+        }
     }
 }
 

@@ -178,7 +178,8 @@ class FunctionSearch {
         constexpr int kRounds = 24, kRoundsToShrink = 6;
         if (knots.empty() || !fitOver(knots)) return std::nullopt;
         for (int round = 0; worst() > 1; ++round)
-            if (round == kRounds || !mend(round < kRoundsToShrink)) return std::nullopt;
+            if (round == kRounds || !mend(spansWanted(true, round < kRoundsToShrink))) return std::nullopt;
+        if (m_f.alsoAsked) refine();
         return std::move(m_spline);
     }
 
@@ -188,6 +189,21 @@ class FunctionSearch {
  private:
     double worst() const { return *std::ranges::max_element(m_errors); }
     double shortest() const { return kSameParameter * (m_f.to - m_f.from); }
+
+    /// Until all that is asked is met, or else up to the last one that was within the tolerance.
+    void refine() {
+        constexpr int kRounds = 8;
+        Polygon within;
+        std::vector<double> errors;
+        for (int round = 0; round < kRounds; ++round) {
+            if (worst() <= 1) {
+                within = m_spline, errors = m_errors;
+                m_f.alsoAsked(m_spline, m_errors);
+            }
+            if (worst() <= 1 || !mend(spansWanted(false))) break;
+        }
+        m_spline = std::move(within), m_errors = std::move(errors);
+    }
 
     /// Knots that are about right for a tolerance. None where the function has no value, or far too many are needed.
     std::vector<double> guess(double tolerance) {
@@ -332,7 +348,7 @@ class FunctionSearch {
 
     /// Other spans take the place of those that fail and their neighbours. What lies a little further away stays as it is: there
     /// a spline hardly feels what is done to it here.
-    bool mend(bool mayShrink) {
+    bool mend(const std::vector<double>& wanted) {
         const int count = m_spline.spans, margin = 2 * m_degree + 2;
         std::vector<int> failing{0};  // before each span
         for (const double error : m_errors) failing.push_back(failing.back() + (error > 1));
@@ -343,7 +359,7 @@ class FunctionSearch {
         const bool isAtSeam = m_f.periodic && (isNear.front() || isNear.back());
         if (!isAtSeam && 2 * std::ranges::count(isNear, 1) <= count) return mendParts(isNear);
         std::vector<double> knots{m_f.from};
-        spread(0, count, spansWanted(true, mayShrink), knots);
+        spread(0, count, wanted, knots);
         return fitOver(knots);
     }
 

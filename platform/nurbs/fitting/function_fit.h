@@ -31,6 +31,9 @@ struct FittedFunction {
     const double* endDerivative = nullptr;
     /// Where given, the spline also leaves its corners as the function does: each side alone would leave a smooth one by an angle.
     SlopeBeside slopeBeside = nullptr;
+    /// What else is asked of a spline within the tolerance: raises its spans' errors, of which 1 is the most that is allowed. Those that
+    /// fail are divided, as long as that is possible.
+    std::function<void(const Polygon& spline, std::span<double> errors)> alsoAsked = nullptr;
     int degree = 3;
     bool isSameBackwards = false;  ///< the spline of the function run backwards is this one run backwards
     bool mayLeap = false;          ///< then the spline goes over in next to no time; else there is none

@@ -10,7 +10,7 @@
 
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "shapes/sweeps/sections.h"
+#include "shapes/fillets/fillet_fit.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

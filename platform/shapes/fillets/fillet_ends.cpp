@@ -17,8 +17,8 @@
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/fillets/fillet_fit.h"
 #include "shapes/fillets/mitre.h"
-#include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

@@ -8,10 +8,10 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "shapes/drawn/builders.h"
+#include "shapes/fillets/fillet_fit.h"
 #include "shapes/fillets/framed_line.h"
 #include "shapes/joints/edge_parts.h"
 #include "shapes/offsets/calm_extension.h"
-#include "shapes/sweeps/sections.h"
 
 using qxLinear::Normal;
 using qxLinear::Point;

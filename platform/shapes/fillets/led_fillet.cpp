@@ -6,8 +6,7 @@
 #include <optional>
 
 #include "nurbs/fitting/function_fit.h"
-#include "shapes/fillets/surface_fillets.h"
-#include "shapes/sweeps/sections.h"
+#include "shapes/fillets/fillet_fit.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -175,8 +174,9 @@ class LedFillet {
                           }};
         sections.from = from, sections.to = to;
         SurfaceFillet fillet;
-        SectionFit fit = MS_fit_fillet(remembered(std::move(sections)), m_options, fillet.isRough);
+        FilletFit fit = MS_fit_fillet(remembered(std::move(sections)), m_options);
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
+        fillet.curvature = fit.curvature, fillet.isRough = fit.isRough;
         fillet.isWhole =
             (from == 0 || endsWithSide(from, to - from)) && (to == 1 || endsWithSide(to, from - to));
         if (fillet.surface) fillet.contacts[1] = contacts(from, to, fillet.isRough);

@@ -6,9 +6,8 @@
 
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/span_search.h"
-#include "shapes/fillets/surface_fillets.h"
+#include "shapes/fillets/fillet_fit.h"
 #include "shapes/surfaces.h"
-#include "shapes/sweeps/sections.h"
 
 namespace {
 

@@ -13,13 +13,12 @@
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/blend_ways.h"
+#include "shapes/fillets/fillet_fit.h"
 #include "shapes/fillets/ring_sections.h"
-#include "shapes/fillets/surface_fillets.h"
 #include "shapes/joints/edge_rows.h"
 #include "shapes/joints/joint_shares.h"
 #include "shapes/reading/pinches.h"
 #include "shapes/sweeps/rail_way.h"
-#include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

@@ -14,10 +14,10 @@
 #include "nurbs/transform.h"
 #include "shapes/fillets/ball_paths.h"
 #include "shapes/fillets/fillet_ends.h"
+#include "shapes/fillets/fillet_fit.h"
 #include "shapes/fillets/size_ease.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/regions/uv_clip.h"
-#include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -466,171 +466,14 @@ void MS_lengthen_contacts(SurfaceFillet& fillet, int which, const FaceSide& side
     }
 }
 
-ZqOwned<zq_spline> MS_empty_section(int degree) {
-    ZqOwned<zq_spline> section(zq_bld_bs(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN));
-    for (int i = 0; i < degree; ++i) section->knots[i] = 0, section->knots[degree + i] = 1;
-    return section;
-}
-
-ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans, int degree) {
-    ZqOwned<zq_spline> rail(zq_bld_bs(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN));
-    zq_set_bs_unif_kn(from, to, rail.get());
-    return rail;
-}
-
-namespace {
-
-/// A section, and which way each of its points takes there.
-struct MovingSection {
-    Row points;
-    std::array<Vector, std::tuple_size_v<Row>> ways;
-};
-/// From those a step aside, or at a knot from what lies ahead alone.
-std::optional<MovingSection> movingAt(const Sections& sections, double t, double step, bool isKnot) {
-    MovingSection made;
-    Row before, behind;
-    const auto read = [&](double at, Row& row) { return sections.at(at, row[0].data()); };
-    if (!read(isKnot ? t : t - step, before) || !read(t + step, behind) ||
-        (isKnot && !read(t + 2 * step, made.points)))
-        return std::nullopt;
-    for (int i = 0; i < sections.section.cvCount(); ++i) {
-        const Vector way = behind[i] - before[i];
-        made.ways[i] = isKnot ? 4. * way - (made.points[i] - before[i]) : way;
-        made.points[i] = isKnot ? before[i] : before[i] + way / 2;
-    }
-    return made;
-}
-
-/// By how much the surface turns out of its sides there.
-double turnedAt(const zq_surface& surface, const Sections& sections, double v, double step, bool isKnot) {
-    const auto its = movingAt(sections, v, step, isKnot);
-    if (!its) return 0;
-    const int last = surface.u.cvCount() - 1;
-    double most = 0;
-    for (const bool isSecond : {false, true}) {
-        const int edge = isSecond ? last : 0, next = isSecond ? last - 1 : 1;
-        const Vector& way = its->ways[edge];
-        constexpr double kStill = 1e-3;  // round a corner of its own radius, a fillet rests on the lid
-        if (way.length() < kStill * its->ways[last - edge].length()) continue;
-        double P[4];
-        Vector across, along;
-        if (zq_eval2_1(isSecond ? surface.u.end() : surface.u.start(), v, &surface, P, across.data(),
-                       along.data()) != 0)
-            continue;
-        Vector own = cross(across, along), wanted = cross(its->points[next] - its->points[edge], way);
-        if (own.normalize() && wanted.normalize())
-            most = std::max(most, std::asin(std::min(1., cross(own, wanted).length())));
-    }
-    return most;
-}
-
-/// The same at most: an edge that is near enough may still sway. Few places tell what is far off, and which spans are far from that.
-double mostTurned(const zq_surface& surface, const Sections& sections, double allowed) {
-    constexpr int kFew = 3, kMany = 12;
-    constexpr double kNear = 0.65, kStep = 1e-4;
-    const int spans = surface.v.spans;
-    const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
-    const auto turnedIn = [&](int span, int places) {
-        const double length = knots[span + 1] - knots[span];
-        double most = 0;
-        for (int k = 0; k < places && length > 0; ++k)
-            most = std::max(
-                most, turnedAt(surface, sections, knots[span] + k * length / places, kStep * length, k == 0));
-        return most;
-    };
-    std::vector<double> turned;
-    for (int i = 0; i < spans; ++i) turned.push_back(turnedIn(i, kFew));
-    turned.push_back(
-        turnedAt(surface, sections, surface.v.end(), -kStep * (surface.v.end() - knots[spans - 1]), true));
-    double most = std::ranges::max(turned);
-    if (most > allowed) return most;
-    for (int i = 0; i < spans; ++i)
-        if (std::max(turned[i], turned[i + 1]) > kNear * allowed) most = std::max(most, turnedIn(i, kMany));
-    return most;
-}
-
-}  // namespace
-
-/// How far the surface lies beside the sections at most. One that only slides along their way makes no difference.
-static double offBeside(const zq_surface& surface, const Sections& sections) {
-    const ZqOwned<zq_spline> section(zq_bs_copy(&sections.section));
-    const double* const knots = surface.v.knots.data() + surface.v.degree - 1;
-    constexpr int kAlong = 8, kAcross = 8;
-    double most = 0;
-    for (int i = 0; i < kAlong * surface.v.spans; ++i) {
-        const int span = i / kAlong;
-        const double v = std::lerp(knots[span], knots[span + 1], double(i % kAlong) / kAlong);
-        if (!(knots[span] < knots[span + 1]) || !sections.at(v, section->cv(0))) continue;
-        for (int k = 0; k <= kAcross; ++k) {
-            const double u = std::lerp(surface.u.start(), surface.u.end(), double(k) / kAcross);
-            double P[4], exact[4];
-            Vector across, along;
-            zq_eval2_1(u, v, &surface, P, across.data(), along.data()), zq_eval_bs_0(u, section.get(), exact);
-            const Vector off = Point(exact) - Point(P);
-            most = std::max(most, along.normalize() ? cross(off, along).length() : off.length());
-        }
-    }
-    return most;
-}
-
-SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& isRough) {
-    const auto onEven = [&](int spans) {
-        const auto rail = MS_even_rail(sections.from, sections.to, spans);
-        sections.rail = rail.get();
-        return fitSections(sections, options.tolerances(), spans);
-    };
-    isRough = false;
-    if (options.evenSpans > 0) return onEven(options.evenSpans);
-    JointDeviation tolerances = options.tolerances();
-    constexpr double kNearer = 0.5;  // for offsets of what leaves its joints exactly
-    if (sections.leavesJointsExactly) tolerances.gap *= kNearer;
-    SectionFit fit = fitSections(sections, tolerances, options.mostSpans);
-    constexpr int kTries = 3;
-    const double allowed =
-        0.9 * options.angle;  // an edge that slides along a corner finds it turned a little
-    for (int i = 0; fit.surface && options.order > SectionOrder::Position; ++i) {
-        const double turned = mostTurned(*fit.surface, sections, allowed);
-        // Nobody sees so slight a crease, but an offset comes apart there. Those that stay then are the sections' own.
-        const bool isCreased =
-            !sections.leavesJointsExactly && !MS_creases(*fit.surface, true, kCloseJoint.angle).empty();
-        if (turned <= allowed && !isCreased) return fit;
-        sections.leavesJointsExactly |= isCreased;
-        tolerances.gap *= turned > allowed ? std::clamp(0.5 * options.angle / turned, 0.01, 0.5) : kNearer;
-        SectionFit nearer;
-        if (i < kTries) nearer = fitSections(sections, tolerances, options.mostSpans);
-        if (!nearer.surface) {
-            isRough = turned > options.angle;
-            return fit;
-        }
-        fit = std::move(nearer);
-    }
-    isRough = !fit.surface && options.isShownRough;
-    if (!isRough) return fit;
-    for (const double looser : {2., 4., 8., 16.}) {
-        const JointDeviation within{looser * tolerances.gap, looser * tolerances.angle,
-                                    looser * tolerances.curvature, 0};
-        if (fit = fitSections(sections, within, options.mostSpans); !fit.surface) continue;
-        // The search counts what slides along the way, too, so it may have come near enough all the same.
-        isRough = options.order > SectionOrder::Tangent || offBeside(*fit.surface, sections) > options.gap ||
-                  (options.order == SectionOrder::Tangent &&
-                   mostTurned(*fit.surface, sections, options.angle) > options.angle);
-        return fit;
-    }
-    return onEven(options.mostSpans);
-}
-
 /// Many short spans pass over a knot of a side smoothly. Where that takes too many, the fillet gets knots in the same places.
-static SectionFit fitRows(const FilletRows& rows, Sections sections, const FilletOptions& options,
-                          bool& isRough) {
+static FilletFit fitRows(const FilletRows& rows, Sections sections, const FilletOptions& options) {
     sections.joints = rows.joints();
-    SectionFit fit = MS_fit_fillet(sections, options, isRough);
-    if (fit.surface && !isRough) return fit;
+    FilletFit fit = MS_fit_fillet(sections, options);
+    if (fit.surface && !fit.isRough) return fit;
     sections.joints = rows.jointsAndKnots();
-    bool isStillRough = false;
-    SectionFit withKnots = MS_fit_fillet(std::move(sections), options, isStillRough);
-    if (!withKnots.surface || isStillRough) return fit;
-    isRough = false;
-    return withKnots;
+    FilletFit withKnots = MS_fit_fillet(std::move(sections), options);
+    return withKnots.surface && !withKnots.isRough ? std::move(withKnots) : std::move(fit);
 }
 
 /// Sections of other orders don't lie on the ball, and nothing tells how they would have to lean.
@@ -669,12 +512,12 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                 if (runsOn || options.goesOn[atEnd]) stretch[atEnd] = own[atEnd];
             return stretch;
         };
-        SectionFit fit;
-        bool isRough = false, areRough[2] = {};
+        FilletFit fit;
+        bool areRough[2] = {};
         std::vector<FilletContact> contacts[2];
         qxUtil::parallelFor(3, 1, [&](size_t i) {
             if (i == 2)
-                fit = fitRows(rows, remembered(sections), options, isRough);
+                fit = fitRows(rows, remembered(sections), options);
             else
                 contacts[i] = contactsOf(task, options, path, rows.joints(), static_cast<int>(i),
                                          stretchFor(static_cast<int>(i)), areRough[i]);
@@ -694,7 +537,8 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         }
         SurfaceFillet& fillet = fillets.emplace_back();
         fillet.surface = std::move(fit.surface), fillet.deviation = fit.deviation;
-        fillet.isClosed = path.isClosed, fillet.isRough = isRough || areRough[0] || areRough[1];
+        fillet.curvature = fit.curvature;
+        fillet.isClosed = path.isClosed, fillet.isRough = fit.isRough || areRough[0] || areRough[1];
         fillet.isRing = path.isClosed || (path.guide && path.guide->isClosed);
         const bool isSought = options.near.has_value() || runsOn || isCut(options);
         const auto endsWhole = [&](bool atEnd) {

@@ -11,9 +11,6 @@
 #include "shapes/joints/joints.h"
 #include "shapes/patchworks/contact_lines.h"
 
-struct Sections;
-struct SectionFit;
-
 struct FilletOptions {
     double radius = 10;
     double width = 0;        ///< above 0: so far apart the contact lines lie, whatever radius that takes
@@ -64,7 +61,8 @@ struct SurfaceFillet {
     std::vector<FilletContact> contacts[2];  ///< in the order of v
     /// Without lines: faces that it only touches in one point, as a dome does where its top was. Nothing is left of them inside it.
     std::vector<FilletContact> points[2];
-    double deviation = 0;                 ///< from the exact sections, at most
+    double deviation = 0;  ///< from the exact sections, at most
+    double curvature = 0;  ///< where it meets that of its sides: how far it is off, as joints count it
     bool stopsEarly[2] = {false, false};  ///< somebody has cut it off there: its sides go on
     bool isAtCorner[2] = {false, false};  ///< another one meets it there
     bool isOpen = false;                  ///< at an edge inside a side, where nothing closes the corner
@@ -101,10 +99,3 @@ std::vector<SurfaceFillet> MS_fillet_from_line(const Joint& line, bool isTurned,
 /// The section at a share of the way of the first fillet there is, for previews: a Bezier curve.
 ZqOwned<zq_spline> MS_fillet_section(const FaceSide& first, const FaceSide& second,
                                      const FilletOptions& options, double share);
-
-/// A Bezier curve whose points lie nowhere yet: what all sections of a fillet have in common.
-ZqOwned<zq_spline> MS_empty_section(int degree);
-/// For sections of surfaces with so many spans of equal length. Only its knots count.
-ZqOwned<zq_spline> MS_even_rail(double from, double to, int spans, int degree = 5);
-/// Along it, with as many spans as it takes, or as the options want.
-SectionFit MS_fit_fillet(Sections sections, const FilletOptions& options, bool& isRough);

@@ -8,9 +8,8 @@
 
 #include "base/os/tasks.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/fillets/fillet_fit.h"
 #include "shapes/fillets/framed_line.h"
-#include "shapes/fillets/surface_fillets.h"
-#include "shapes/sweeps/sections.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

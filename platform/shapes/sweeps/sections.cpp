@@ -678,11 +678,17 @@ SectionFit fitFreely(const Sections& sections, const JointDeviation& tolerances,
     const std::vector<double> slopes = slopesAtSeam(function, tolerances.gap);
     if (!slopes.empty())
         function.startDerivative = slopes.data(), function.endDerivative = slopes.data() + function.size;
+    const auto surfaceThrough = [&](nurbs::Polygon along) {
+        for (int i = 0; i < along.cvCount(); ++i) edges.together(along.cv(i));
+        return surfaceOf(sections.section, along, sections.closed);
+    };
+    if (sections.alsoAsked)
+        function.alsoAsked = [&](const nurbs::Polygon& along, std::span<double> errors) {
+            sections.alsoAsked(*surfaceThrough(along), errors);
+        };
     SectionFit made;
     std::optional<nurbs::Polygon> along = fitWithin(mostSpans, function, tolerances.gap, &made.deviation);
-    if (!along) return {};
-    for (int i = 0; i < along->cvCount(); ++i) edges.together(along->cv(i));
-    made.surface = surfaceOf(sections.section, *along, sections.closed);
+    if (along) made.surface = surfaceThrough(std::move(*along));
     return made;
 }
 

@@ -1,6 +1,7 @@
 // The surface through a row of sections, each known exactly: what sweeps, tubes, fillets, flanges and walls have in common.
 #pragma once
 #include <functional>
+#include <span>
 #include <vector>
 
 #include "nurbs/build.h"
@@ -23,6 +24,8 @@ struct Sections {
     std::vector<double> joints = {};
     /// Leaves them in exactly the directions in which sections do, so that smooth ways have no creases there. That may take more spans.
     bool leavesJointsExactly = false;
+    /// Without a rail: what else is asked of a surface within the gap, as `nurbs::FittedFunction` has it for spans along v.
+    std::function<void(const zq_surface& surface, std::span<double> errors)> alsoAsked = nullptr;
     int degree = 5;  ///< without a rail
 };
 

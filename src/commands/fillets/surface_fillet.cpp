@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
-#include <optional>
 #include <unordered_map>
 
 #include "application/change.h"
@@ -39,24 +38,6 @@ FilletSettings::Finished surfacesOf(std::vector<SurfaceFillet>& fillets, const F
     return settings.finished(std::move(surfaces));
 }
 
-/// A fit counts how near it comes to the sections. What is left between surfaces that bend alike only shows where they meet.
-double bendsOff(const SurfaceFillet& fillet, int which) {
-    const std::vector<FilletContact>& contacts = fillet.contacts[which];
-    if (std::ranges::none_of(contacts, [](const FilletContact& its) { return its.line != nullptr; }))
-        return 0;
-    Joint joint;
-    joint.at = [&, &along = fillet.surface->v](double share, JointOrder order) -> std::optional<JointGround> {
-        const double v = std::lerp(along.start(), along.end(), share);
-        const auto its = std::ranges::find_if(contacts, [=](const FilletContact& contact) {
-            return contact.line && v >= contact.line->start() && v <= contact.line->end();
-        });
-        double uv[3];
-        if (its == contacts.end() || zq_eval_bs_0(v, its->line.get(), uv) != 0) return std::nullopt;
-        return groundOn(*its->surface, uv, order);
-    };
-    return measureJoint(*fillet.surface, {false, which == 1}, joint).curvature;
-}
-
 /// It ends in a point, where its radius goes down to nothing.
 bool fadesOut(const SurfaceFillet& fillet) {
     const zq_surface& s = *fillet.surface;
@@ -71,14 +52,12 @@ bool fadesOut(const SurfaceFillet& fillet) {
 /// Where a ball comes round a bend that is narrower than itself, its sections cross each other. Where a side passes from a line to an arc,
 /// those that meet curvatures and grow or shrink on their way leave a crease. One that nobody sees doesn't count.
 bool areSmooth(const FilletSettings& settings, const std::vector<SurfaceFillet>& fillets) {
-    const SectionOrder order = settings.options().order;
-    const bool hasTangents = order > SectionOrder::Position, meetsBends = order > SectionOrder::Tangent;
+    const bool hasTangents = settings.options().order > SectionOrder::Position;
     return std::ranges::all_of(fillets, [&](const SurfaceFillet& fillet) {
         return fillet.deviation <= 2 * settings.tolerances.lines &&
+               fillet.curvature <= settings.tolerances.curvature &&
                (fadesOut(fillet) || !MS_is_pinched(*fillet.surface)) &&
-               (!hasTangents || MS_creases(*fillet.surface, true, settings.tolerances.angle).empty()) &&
-               (!meetsBends ||
-                std::max(bendsOff(fillet, 0), bendsOff(fillet, 1)) <= settings.tolerances.curvature);
+               (!hasTangents || MS_creases(*fillet.surface, true, settings.tolerances.angle).empty());
     });
 }
 
