@@ -8,6 +8,7 @@
 #include <string>
 
 #include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/networks/curve_network.h"
 #include "shapes/networks/led_sections.h"
@@ -51,6 +52,20 @@ Point roundBox(double outside, double z, double round) {
     const Point end = onArc(isAfter);
     const double left = isAfter ? 1 - t : t;  // of the way from the middle
     return (corner % 2 == 0) != isAfter ? Point(end[0], left * end[1], z) : Point(left * end[0], end[1], z);
+}
+/// From a rectangle of 120 x 60 to a circle of radius 20, 60 above. Corners and sides in turn, each an eighth of the way round: places where both
+/// run the same way lie beside each other. So far aside and so far up, from 0 to 1.
+Point betweenOutlines(double radius, double aside, double up, double round) {
+    const int part = std::min(7, static_cast<int>(8 * round)), corner = part / 2;
+    const double t = 8 * round - part;
+    const auto at = [&](int k, double turned) {
+        const double angle = pi / 2 * (k + turned), r = std::lerp(radius, 20, aside), way = 1 - aside;
+        return Point((k % 4 == 0 || k % 4 == 3 ? 1 : -1) * way * (60 - radius) + r * std::cos(angle),
+                     (k % 4 < 2 ? 1 : -1) * way * (30 - radius) + r * std::sin(angle), 60 * up);
+    };
+    if (part % 2 == 0) return at(corner, t);
+    const Point from = at(corner, 1), to = at(corner + 1, 0);
+    return {std::lerp(from[0], to[0], t), std::lerp(from[1], to[1], t), 60 * up};
 }
 double smooth(double t) {
     return t * t * (3 - 2 * t);
@@ -108,7 +123,31 @@ std::vector<Case> cases() {
             return Point(200 * up, -radius * std::cos(a), 160 * up * (1 - up) + radius * std::sin(a));
         };
     };
+    const auto levelAtFoot = [](double up, double round) {
+        return betweenOutlines(0, 1 - (1 - up) * (1 - up), up * up, round);
+    };
+    const auto bowed = [](double up, double round) {
+        return betweenOutlines(10, up * (1 + up) / 2, up * (3 - up) / 2, round);
+    };
+    const auto levelAtBoth = [](double up, double round) {
+        return betweenOutlines(0, up * (1.5 - up * (1.5 - up)), smooth(up), round);
+    };
+    const auto betweenCollars = [](double up, double round) {
+        const double t = std::clamp(3 * up - 1, 0., 1.);
+        return betweenOutlines(0, smooth(t), t + std::min(0., 3 * up - 1) + std::max(0., 3 * up - 2), round);
+    };
+    const std::vector<double> sides{1. / 16 + 1. / 8, 7. / 16, 11. / 16, 15. / 16},
+        corners{1. / 16, 5. / 16, 9. / 16, 13. / 16};
     return {
+        {"sharp rectangle that a funnel leaves level", levelAtFoot, {0, 1}, corners, 0.005, 8},
+        {"lines that meet in pairs",
+         bowed,
+         {0, 1},
+         {0, 1. / 8, 1. / 4, 3. / 8, 0.5, 5. / 8, 0.75, 7. / 8},
+         0.005,
+         8},
+        {"sharp funnel between level ends", levelAtBoth, {0, 1}, sides, 0.005, 8},
+        {"duct between two collars", betweenCollars, {0, 1. / 3, 2. / 3, 1}, sides, 0.005, 8},
         {"flask with one line", flask, {0, 0.5, 1}, {0}, 0.1},
         {"bottle with two lines", bottle, {0, 0.5, 1}, {0, 0.5}, 0.01},
         {"oval funnel", funnel, {0, 1}, {0, 0.5}, 0.25},
@@ -128,16 +167,21 @@ std::vector<Case> cases() {
     };
 }
 
+/// Nothing where it is only a point.
+ZqOwned<zq_spline> drawn(const std::function<Point(double)>& at) {
+    if (distance(at(0), at(0.5)) + distance(at(0.5), at(1)) < 1e-6) return nullptr;
+    nurbs::FittedFunction f;
+    f.degree = 5;
+    f.value = [&](double t, double* out) { return std::copy_n(at(t).data(), 3, out), true; };
+    return ZqOwned<zq_spline>(nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-6))));
+}
+
 /// How far places of the true shape are from the faces between its curves.
 double offBetween(const Case& its, bool isTurned) {
     std::vector<ZqOwned<zq_spline>> curves;
     const auto draw = [&](const std::function<Point(double)>& at) {
-        nurbs::FittedFunction f;
-        f.degree = 5;
-        f.value = [&](double t, double* out) {
-            return std::copy_n(at(isTurned ? 1 - t : t).data(), 3, out), true;
-        };
-        curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-6))));
+        if (auto curve = drawn([&](double t) { return at(isTurned ? 1 - t : t); }))
+            curves.push_back(std::move(curve));
     };
     for (const double up : its.rings)
         for (int k = 0; k < its.pieces; ++k)
@@ -167,6 +211,45 @@ TEST(LedNetworks, FollowTheirCurvesBetweenThem) {
     for (const Case& its : cases())
         for (const bool isTurned : {false, true})
             EXPECT_LT(offBetween(its, isTurned), its.off) << its.name << (isTurned ? ", turned round" : "");
+}
+
+/// Handles of 15 make lines unlike where outlines are near each other on one side, and far apart on the other.
+TEST(LedNetworks, LeaveARimLevelWhereUnlikeLinesDo) {
+    for (const double radius : {0., 10.}) {
+        const auto onFoot = [=](double round) { return betweenOutlines(radius, 0, 0, round); };
+        std::vector<ZqOwned<zq_spline>> curves;
+        for (int k = 0; k < 8; ++k)
+            for (const bool isHigh : {false, true}) {
+                auto piece = drawn([=](double t) {
+                    return betweenOutlines(radius, isHigh, isHigh, (k + std::min(t, 1 - 1e-12)) / 8);
+                });
+                if (piece) curves.push_back(std::move(piece));
+            }
+        for (const double round : {3. / 16, 7. / 16, 11. / 16, 15. / 16})
+            curves.push_back(drawn([=](double t) {
+                const double wide = distance(onFoot(round), betweenOutlines(radius, 1, 0, round)),
+                             handle = std::min(15 / wide, 0.6), s = 1 - t;
+                const double aside = 3 * s * s * t * handle + t * t * (3 - 2 * t),
+                             up = 3 * s * t * t * 0.6 + t * t * t;
+                return betweenOutlines(radius, aside, up, round);
+            }));
+        std::vector<NetworkCurve> network;
+        for (const auto& curve : curves) network.push_back({curve.get()});
+        const std::vector<NetworkFace> faces = MS_curve_network(network);
+        for (int k = 0; k < 40; ++k) {
+            const Point place = onFoot((k + 0.5) / 40);
+            nurbs::SurfacePoint nearest;
+            const zq_surface* beside = nullptr;
+            double least = HUGE_VAL;
+            for (const NetworkFace& face : faces)
+                if (nurbs::SurfacePoint found;
+                    nurbs::SurfaceSearch(face.surface.get()).closest(place.data(), found, least))
+                    least = found.distance, nearest = found, beside = face.surface.get();
+            ASSERT_LT(least, 0.01);
+            EXPECT_GT(std::abs(nurbs::normalAt(*beside, nearest.u, nearest.v)[2]), 0.999)
+                << radius << " at " << place[0] << ", " << place[1];
+        }
+    }
 }
 
 /// As where it runs along the inside of a crescent: it can't tell how wide that is.

@@ -80,7 +80,7 @@ Patches patchesOf(Graph graph, const std::vector<std::vector<int>>& loops, const
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
         faces[i] = closedFace(graph, graph.faces[i], options);
         faces[i].number = graph.faces[i].loop, faces[i].curves = loops[faces[i].number];
-        faces[i].hasKink = faces[i].surface && !graph.faces[i].isDrawnOut &&
+        faces[i].hasKink = faces[i].surface && !graph.faces[i].mayTurnSharply() &&
                            hasKink(graph, faces[i].number, *faces[i].surface);
     });
     std::set<int> round;
@@ -243,8 +243,8 @@ void tellKinks(const Graph& graph, std::vector<NetworkFace>& faces) {
     constexpr int kLines = 24;
     qxUtil::parallelFor(faces.size(), 1, [&](size_t i) {
         NetworkFace& face = faces[i];
-        face.hasKink |=
-            face.surface && !graph.faces[i].isDrawnOut && hasKink(graph, face.number, *face.surface, kLines);
+        face.hasKink |= face.surface && !graph.faces[i].mayTurnSharply() &&
+                        hasKink(graph, face.number, *face.surface, kLines);
     });
 }
 

@@ -214,6 +214,8 @@ struct Face {
     bool endsInPoint() const {
         return std::ranges::any_of(sides, [](const Side& side) { return side.parts.empty(); });
     }
+    /// As sections tell, or round a point: that says nothing against it.
+    bool mayTurnSharply() const { return isDrawnOut || (woven && endsInPoint()); }
     /// Equal shares of opposite ones belong together.
     const std::vector<Side>& sidesBeside() const { return paired.empty() ? sides : paired; }
 };

@@ -198,14 +198,8 @@ std::vector<double> Strand::middleOfTurn(size_t i) const {
 }
 
 std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const {
-    constexpr int kPlaces = 16, kSteps = 30;
-    constexpr double kAcross = 0.3, kSame = 1e-9;
-    const auto at = [&](double way) {
-        Vector place;
-        placeAt(way, place.data());
-        return place;
-    };
-    const Vector start = at(ways[i]), chord = at(ways[i + 1]) - start;
+    constexpr double kAcross = 0.3;
+    const Vector chord = chordOf(i);
     const double length = ways[i + 1] - ways[i];
     Vector ahead = sections;
     if (std::abs(dot(chord, sections)) < kAcross * length) {  // it leads aside more than up
@@ -214,7 +208,30 @@ std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const
             std::min(dot(directionAt(i, 0), ahead), dot(directionAt(i, 1), ahead)) < kAcross)
             return {};
     }
-    const double rise = dot(chord, ahead);
+    return placesAhead(i, ahead);
+}
+
+std::vector<double> Strand::placesInStep(size_t i, const Vector& up) const {
+    constexpr double kLeast = 0.05, kAhead = 0.02;
+    const Vector chord = chordOf(i), rise = dot(chord, up) * up, aside = chord - rise;
+    const double length = ways[i + 1] - ways[i];
+    if (std::min(rise.length(), aside.length()) < kLeast * length) return {};
+    const Vector ahead = length * (rise / rise.length2() + aside / aside.length2());
+    constexpr int kSteps = 16;
+    for (int k = 0; k <= kSteps; ++k)
+        if (dot(directionAt(i, double(k) / kSteps), ahead) < kAhead) return {};
+    return placesAhead(i, ahead);
+}
+
+Vector Strand::chordOf(size_t i) const {
+    return tip ? Vector() : derivativesOn(ways[i + 1])[0] - derivativesOn(ways[i])[0];
+}
+
+std::vector<double> Strand::placesAhead(size_t i, const Vector& ahead) const {
+    constexpr int kPlaces = 16, kSteps = 30;
+    constexpr double kSame = 1e-9;
+    const Vector start = derivativesOn(ways[i])[0];
+    const double length = ways[i + 1] - ways[i], rise = dot(chordOf(i), ahead);
     std::vector<double> places;
     for (int k = 1; k < kPlaces; ++k) {
         const double share = double(k) / kPlaces;
@@ -270,6 +287,8 @@ Strands::Strands(const Graph& graph, const Grid& grid, bool runUp) : m_isClosed(
 }
 
 bool Strands::fit(double tolerance, const Strands* carried) {
+    const bool areBetweenRings = carried && carried->isClosed() && carried->m_strands.size() == 2;
+    if (areBetweenRings && fitOver(waysWith({placesInStep(*carried)}), tolerance)) return true;
     if (carried && fitOver(waysWith({placesAcross(*carried)}), tolerance)) return true;
     // Arcs lie side by side, or else noses, wherever crossings do.
     const PlacesOf arcs = &Strand::arcEnds, noses = &Strand::middleOfTurn;
@@ -311,6 +330,15 @@ Strands::PlacesOf Strands::placesAcross(const Strands& sections) {
     }
     return [ways = std::move(ways)](const Strand& strand, size_t piece) {
         return strand.placesAcross(piece, ways[piece]);
+    };
+}
+
+Strands::PlacesOf Strands::placesInStep(const Strands& sections) {
+    Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
+    for (const Strand& section : sections.m_strands) spread += section.spread();
+    const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spread);
+    return [up = Vector(axes.eigenvectors().col(0).data())](const Strand& strand, size_t piece) {
+        return strand.placesInStep(piece, up);
     };
 }
 

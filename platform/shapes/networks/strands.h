@@ -29,6 +29,8 @@ class Strand {
     std::vector<double> middleOfTurn(size_t i) const;
     /// At even steps across sections. Nothing where a piece runs along them.
     std::vector<double> placesAcross(size_t i, const qxLinear::Vector& sections) const;
+    /// Where it has gone as far aside and up as others that go the same way between their own ends. Nothing where it does only one of that.
+    std::vector<double> placesInStep(size_t i, const qxLinear::Vector& up) const;
     Eigen::Vector3d centre() const { return places().rowwise().mean(); }
     /// How its places are spread about their middle.
     Eigen::Matrix3d spread() const;
@@ -39,6 +41,9 @@ class Strand {
 
  private:
     std::array<qxLinear::Vector, 4> derivativesOn(double way) const;
+    qxLinear::Vector chordOf(size_t i) const;
+    /// At even steps that way.
+    std::vector<double> placesAhead(size_t i, const qxLinear::Vector& ahead) const;
     Eigen::Matrix3Xd places() const;
 
     std::vector<ZqOwned<zq_spline>> m_pieces;
@@ -69,6 +74,7 @@ class Strands {
     std::vector<std::vector<double>> waysWith(const std::vector<PlacesOf>& places) const;
     /// Those that lie in one section.
     static PlacesOf placesAcross(const Strands& sections);
+    static PlacesOf placesInStep(const Strands& sections);
     /// Which steps between such places lie in arcs: there all strands go round, and run straight before and behind.
     std::vector<char> arcsAmong(const std::vector<std::vector<double>>& ways) const;
     bool fitOver(const std::vector<std::vector<double>>& ways, double tolerance);

@@ -107,8 +107,8 @@ std::vector<double> commonTurns(const std::vector<Strand>& lines) {
     return turns;
 }
 
-/// Along lines that all go the same way from one rib to the other, along others that hardly turn, or round them.
-enum class Carried { Alike, Straight, Round };
+/// Along lines that all go the same way from one rib to the other, along others that hardly turn, round them, or nearly as along the first ones.
+enum class Carried { Alike, Straight, Round, Likewise };
 
 /// Strands between their crossings, and how much each of those that cross them counts there.
 struct Threads {
@@ -139,13 +139,15 @@ struct Lead {
     LedSections sections;
     std::vector<Eigen::MatrixXd> asOne, alone;  ///< how lines lead the section, and what each of them adds
 
-    /// Nothing where they hardly agree: then the section changes on its way, and crossings tell more.
+    /// Nothing where they hardly agree: then the section changes on its way, and crossings tell more. `most`: by so much each line may differ.
     static std::optional<Lead> by(const LedSections& sections, std::vector<Eigen::MatrixXd> off,
-                                  double little) {
+                                  const std::vector<double>& most) {
         Lead lead{sections, {}, std::move(off)};
         for (Eigen::MatrixXd& its : lead.alone) {
             lead.asOne.push_back(sections.lead(its));
-            if (its.cwiseAbs().maxCoeff() > little) return std::nullopt;
+            for (size_t line = 0; line < most.size(); ++line)
+                if (its.middleCols<3>(3 * static_cast<Eigen::Index>(line)).cwiseAbs().maxCoeff() > most[line])
+                    return std::nullopt;
         }
         return lead;
     }
@@ -206,7 +208,9 @@ struct Bearing {
 /// Whether lines tell more of the ribs than crossings do, if they carry them that way.
 bool canCarry(Carried carried, const Strands& lines, const Strands& ribs, const Bearing& its) {
     const size_t count = lines.all().size();
-    if (carried == Carried::Alike) return ribs.all().size() == 2 && !lines.isClosed() && count > 1;
+    if (carried == Carried::Likewise && !ribs.isClosed()) return false;
+    if (carried == Carried::Alike || carried == Carried::Likewise)
+        return ribs.all().size() == 2 && !lines.isClosed() && count > 1;
     if (its.isStraight != (carried == Carried::Straight)) return false;
     constexpr size_t kLeadsAny = 2;  // so few lines agree on any section
     return !its.isStraight || its.isWing || count != kLeadsAny || ribs.hasTip();
@@ -215,9 +219,22 @@ bool canCarry(Carried carried, const Strands& lines, const Strands& ribs, const 
 /// The first one on which the lines agree counts.
 std::vector<LedSections::How> waysToLead(Carried carried, const Strands& lines) {
     using How = LedSections::How;
-    if (carried == Carried::Alike) return {How::Between};
+    if (carried == Carried::Alike || carried == Carried::Likewise) return {How::Between};
     if (carried == Carried::Round) return {How::Growing};
     return lines.isClosed() ? std::vector{How::Moving} : std::vector{How::Changing, How::Moving};
+}
+
+/// By how much each line may leave what they have in common. Between two rings crossings know least of all, and all lines may differ by a part
+/// of the way that they lead aside.
+std::vector<double> mostApart(Carried carried, const LedSections& sections, const Matrix& crossings,
+                              double little) {
+    constexpr double kPart = 0.3;
+    std::vector<double> most(crossings.rows() / 3, little);
+    for (size_t line = 0; carried == Carried::Likewise && line < most.size(); ++line) {
+        const Eigen::Matrix3Xd places = crossings.middleRows<3>(3 * static_cast<Eigen::Index>(line));
+        most[line] = std::max(little, kPart * sections.waysOf(places).col(0).norm());
+    }
+    return most;
 }
 
 /// The curves of each direction are carried along those of the other one. Between ribs, lines lead the section: it moves and grows with
@@ -251,7 +268,7 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
         const LedSections sections(ribsOf(ribs, crossings, size), how);
         constexpr double kStraight = 0.99;
         if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return false;
-        lead = Lead::by(sections, off, little);
+        lead = Lead::by(sections, off, mostApart(carried, sections, crossings, little));
         if (lead) break;
     }
     if (!lead) return false;
@@ -388,7 +405,8 @@ void weaveSheets(Graph& graph, double gap) {
             return weave(graph, isTurned ? *turned : *grid, gap, sharp[!isTurned] > 0, carried) ||
                    weave(graph, isTurned ? *grid : *turned, gap, sharp[isTurned] > 0, carried);
         };
-        weaveAs(Carried::Alike) || weaveAs(Carried::Straight) || weaveAs(Carried::Round);
+        weaveAs(Carried::Alike) || weaveAs(Carried::Straight) || weaveAs(Carried::Round) ||
+            weaveAs(Carried::Likewise);
     }
 }
 

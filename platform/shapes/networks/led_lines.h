@@ -1,0 +1,41 @@
+// How the lines of a wall lead from one outline to the other one above it.
+#pragma once
+#include <array>
+#include <vector>
+
+#include "shapes/networks/graph.h"
+
+namespace curvenet {
+
+/// Two lines as functions of one parameter, passed evenly. Nothing where they are too different.
+std::array<ZqOwned<zq_spline>, 2> inStep(const zq_spline& one, const zq_spline& other, double tolerance);
+
+/// At each of its control points a line has come so far aside, and so far up. Between a first one and a last one that changes by their weight,
+/// from 0 to 1.
+class LedLines {
+ public:
+    /// Both have the same knots.
+    LedLines(const zq_spline& first, const zq_spline& last, const qxLinear::Vector& up);
+
+    /// Of its control points.
+    int count() const { return static_cast<int>(m_shares[0].size()); }
+    const zq_spline& first() const { return *m_first; }
+    qxLinear::Vector between(const qxLinear::Vector& low, const qxLinear::Vector& high, double weight,
+                             int k) const;
+    ZqOwned<zq_spline> lineBetween(const qxLinear::Vector& low, const qxLinear::Vector& high,
+                                   double weight) const;
+    /// Whether another line goes that way between its own ends.
+    bool leads(const zq_spline& line, double weight, double tolerance) const;
+
+ private:
+    struct Share {
+        double aside, up;
+    };
+    static std::vector<Share> sharesOf(const zq_spline& line, const qxLinear::Vector& up);
+
+    ZqOwned<zq_spline> m_first;
+    qxLinear::Vector m_up;
+    std::array<std::vector<Share>, 2> m_shares;
+};
+
+}  // namespace curvenet
