@@ -78,6 +78,14 @@ std::vector<Case> cases() {
     const auto flatTop = [](double up, double round) {
         return oval(60 * (1 - up), 40 * (1 - up), 15 * (1 - std::pow(1 - up, 4)), round);
     };
+    const auto lid = [](double up, double round) {  // upright at its rim and level at its top
+        const double radius = 30 * (1 - up * up * up);
+        return oval(1.5 * radius, radius, 10 * (1 - std::pow(1 - up, 3)), round);
+    };
+    const auto beehive = [](double up, double round) {
+        const double a = pi / 2 * up;
+        return oval(30 * std::cos(a), 30 * std::cos(a), 100 * std::sin(a), round);
+    };
     // As fitted rings do, its sections close with a slight kink.
     const auto basket = [](double up, double round) {
         const double wide = (1 + up * (1 - up)) * (1 + 0.01 * round * (1 - round));
@@ -116,6 +124,8 @@ std::vector<Case> cases() {
         {"dome below a cross", dome, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
         {"dome below a cross at an angle", dome, {0}, {0.05, 0.3, 0.55, 0.8}, 0.005},
         {"dome with a flat top", flatTop, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
+        {"lid with a steep edge", lid, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
+        {"beehive with five lines", beehive, {0}, {0, 0.2, 0.4, 0.6, 0.8}, 0.005},
         {"basket whose rings hardly close", basket, {0, 1}, {0, 0.5}, 0.005},
         {"fillet round a slot", fillet, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.05, 4},
         {"round edge of a lid", edgeOfLid, {0, 1}, {0, 0.25, 0.5, 0.75}, 0.001, 12},

@@ -81,17 +81,42 @@ bool meetsMirror(const Graph& graph, const Dome& dome, const Sheet& sheet, const
     });
 }
 
+/// Whether all places lie as far below the ball as those of a line do that are as far from the top: then the body is turned, or was before
+/// it was stretched.
+bool isTurned(const HalfBall& ball, const std::vector<Point>& line, const std::vector<Point>& places) {
+    constexpr double kSame = 0.01;
+    const auto seenFromTop = [&](const Point& place) {
+        const Point spread = ball.spread(place);
+        return std::array{std::hypot(spread[0], spread[1]), spread[2]};
+    };
+    std::vector<std::array<double, 2>> profile;
+    for (const Point& place : line) profile.push_back(seenFromTop(place));
+    std::ranges::sort(profile);
+    return std::ranges::all_of(places, [&](const Point& place) {
+        const auto [way, height] = seenFromTop(place);
+        const auto next = std::upper_bound(profile.begin() + 1, profile.end() - 1, std::array{way, height});
+        const auto [from, low] = next[-1];
+        const auto [to, high] = *next;
+        return std::abs(std::lerp(low, high, to > from ? (way - from) / (to - from) : 0) - height) < kSame;
+    });
+}
+
 /// Null where the curves lie over no ball.
 std::shared_ptr<const Sheet> sheetOver(const Graph& graph, const Dome& dome, double gap) {
     constexpr int kSteps = 50;
-    std::vector<Point> places;
+    std::vector<Point> places, line;
     std::vector<std::array<Vector, 2>> rim;  // and how it goes on
-    for (const int number : dome.edges)
+    for (const int number : dome.edges) {
+        const Edge& edge = graph.edges[number];
         for (int k = 0; k < kSteps; ++k) {
-            const auto d = derivativesAt(*graph.edges[number].curve, (k + 0.5) / kSteps);
+            const auto d = derivativesAt(*edge.curve, (k + 0.5) / kSteps);
             places.emplace_back(d[0]);
-            if (graph.edges[number].isRim()) rim.push_back({d[0], d[1]});
+            if (edge.isRim()) rim.push_back({d[0], d[1]});
         }
+        if (edge.isRim() || !line.empty()) continue;
+        for (int k = 0; k <= kSteps; ++k)
+            line.emplace_back(derivativesAt(*edge.curve, double(k) / kSteps)[0]);
+    }
     Vector sum, up;
     double length = 0;
     for (const auto& [at, way] : rim) sum += way.length() * at, length += way.length();
@@ -104,10 +129,10 @@ std::shared_ptr<const Sheet> sheetOver(const Graph& graph, const Dome& dome, dou
     const std::optional<HalfBall> ball = HalfBall::near(places, Point(middle), up);
     // Over a squarish rim, or under lines that run out level, the sheet would have dents.
     constexpr double kNear = 0.05;
-    if (!ball || std::ranges::any_of(places, [&](const Point& place) {
-            return !(std::abs(ball->onBall(place).length() - 1) < kNear);
-        }))
-        return nullptr;
+    const auto isNear = [&](const Point& place) {
+        return std::abs(ball->onBall(place).length() - 1) < kNear;
+    };
+    if (!ball || !(std::ranges::all_of(places, isNear) || isTurned(*ball, line, places))) return nullptr;
     const auto sheet = Sheet::over(*ball, places, exactGap(gap, size) / 10 / size);
     return sheet && meetsMirror(graph, dome, *sheet, up) ? sheet : nullptr;
 }
