@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "shapes/networks/graph.h"
+#include "shapes/networks/ruled.h"
 
 namespace curvenet {
 namespace {
@@ -21,6 +22,23 @@ bool isAloneBetweenLines(const Graph& graph, const Face& face, size_t corner) {
            std::ranges::all_of(face.sides, isRim) && !(planeOf(graph, face).length2() > 0);
 }
 
+/// Gives it a fourth side behind one of three, which is a point.
+void point(Face& face, size_t corner) {
+    face.sides.insert(face.sides.begin() + static_cast<std::ptrdiff_t>(corner) + 1, Side());
+    face.turns.insert(face.turns.begin() + static_cast<std::ptrdiff_t>(corner) + 1, 0);
+}
+
+/// Above the eaves of a tent, between bent hips, a face is drawn out along these.
+bool isDrawnOutBelow(const Graph& graph, Face face, size_t corner, double gap) {
+    const auto isLine = [&](size_t side) {
+        return std::ranges::all_of(face.sides[side % 3].parts,
+                                   [&](const Part& part) { return isStraight(*graph.edges[part.edge].curve); });
+    };
+    if (!isLine(corner + 2) || (isLine(corner) && isLine(corner + 1))) return false;
+    point(face, corner);
+    return ruledFace(graph, face, static_cast<int>(corner + 1), gap, Sections::Same).has_value();
+}
+
 }  // namespace
 
 bool isTip(const Graph& graph, const Vertex& vertex) {
@@ -31,7 +49,7 @@ bool isTip(const Graph& graph, const Vertex& vertex) {
            });
 }
 
-bool pointTips(Graph& graph) {
+bool pointTips(Graph& graph, double gap) {
     std::vector<std::pair<size_t, size_t>> found;
     for (size_t f = 0; f < graph.faces.size(); ++f) {
         const Face& face = graph.faces[f];
@@ -39,16 +57,14 @@ bool pointTips(Graph& graph) {
         for (size_t k = 0; k < 3; ++k) {
             const Part& part = face.sides[k].parts.back();
             const Vertex& end = graph.vertices[graph.edges[part.edge].vertices[!part.isReversed]];
-            if (!isTip(graph, end) && !isAloneBetweenLines(graph, face, k)) continue;
+            if (!isTip(graph, end) && !isAloneBetweenLines(graph, face, k) &&
+                !isDrawnOutBelow(graph, face, k, gap))
+                continue;
             found.emplace_back(f, k);
             break;
         }
     }
-    for (const auto& [f, k] : found) {
-        Face& face = graph.faces[f];
-        face.sides.insert(face.sides.begin() + static_cast<std::ptrdiff_t>(k) + 1, Side());
-        face.turns.insert(face.turns.begin() + static_cast<std::ptrdiff_t>(k) + 1, 0);
-    }
+    for (const auto& [f, k] : found) point(graph.faces[f], k);
     return !found.empty();
 }
 
