@@ -295,6 +295,9 @@ struct EndOfSide {
 /// between its mitres: there it lies as they and the side do.
 EndOfSide carriedAlong(const Graph& graph, const Part& before, const Part& part, const Part& next,
                        const qxLinear::Vector& up);
+/// Whether edges lie round a cone, as below the top of a pyramid: then they have the same order from wherever all are seen. Each of them
+/// has to rise by so much towards the crossing's normal, which stands in their middle.
+bool haveOneOrder(const Graph& graph, const Vertex& vertex, double leastRise);
 /// From where the edges of a fold's corner are seen in the order of more faces. Nothing where its normal does as well.
 std::optional<qxLinear::Vector> clearerView(const Graph& graph, const Vertex& vertex);
 

@@ -248,6 +248,7 @@ void RuledFace::giveTo(Face& face) {
 
 std::optional<RuledFace> ruledFace(const Graph& graph, const Face& face, int first, double gap,
                                    Sections sections) {
+    if (face.sides[first % 4].parts.empty()) first += 2;  // a point lies opposite of its straight side
     RuledFace its;
     ZqOwned<zq_spline> curves[4];  // the last two run backwards: then opposite ones run the same way
     for (int i = 0; i < 4; ++i) {
@@ -255,17 +256,17 @@ std::optional<RuledFace> ruledFace(const Graph& graph, const Face& face, int fir
         curves[i] = graph.curveOf(i < 2 ? its.sides[i] : its.sides[i].turned());
         if (!curves[i] && !its.sides[i].parts.empty()) return std::nullopt;
     }
-    const bool hasTip = !curves[0] || !curves[2];
-    const zq_spline* const lines[] = {curves[curves[0] ? 0 : 2].get(), curves[curves[2] ? 2 : 0].get()};
-    if (!lines[0] || !curves[1] || !curves[3]) return std::nullopt;
-    const double exact = std::min(exactGap(gap, *lines[0]), exactGap(gap, *curves[1]));
-    const std::optional<Vector> way = straightWay(*lines[0], exact / 10),
-                                back = straightWay(*lines[1], exact / 10);
+    const bool hasTip = !curves[2];
+    if (!curves[0] || !curves[1] || !curves[3]) return std::nullopt;
+    const double exact = std::min(exactGap(gap, *curves[0]), exactGap(gap, *curves[1]));
+    const std::optional<Vector> way = straightWay(*curves[0], exact / 10),
+                                back = hasTip ? way : straightWay(*curves[2], exact / 10);
     if (!way || !back || dot(*way, *back) <= 0) return std::nullopt;
     constexpr double kParallel = 1e-5;
     ZqOwned<zq_surface> surface;
     if (cross(*way, *back).length() < kParallel) surface = drawnOut(*curves[3], *curves[1], *way, exact);
-    if (!surface && !hasTip && sections == Sections::Any) surface = alongTangentPlanes(*curves[3], *curves[1], exact);
+    if (!surface && !hasTip && sections == Sections::Any)
+        surface = alongTangentPlanes(*curves[3], *curves[1], exact);
     if (!surface) return std::nullopt;
     its.surface = {surface.release(), ZqDelete()};
     return its;

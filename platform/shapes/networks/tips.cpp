@@ -1,8 +1,11 @@
 // Tops of cones, pencils and drops: lines meet there, but no plane touches what lies between them.
 #include <algorithm>
+#include <cmath>
 
 #include "shapes/networks/graph.h"
 #include "shapes/networks/ruled.h"
+
+using qxLinear::Vector;
 
 namespace curvenet {
 namespace {
@@ -31,19 +34,35 @@ void point(Face& face, size_t corner) {
 /// Above the eaves of a tent, between bent hips, a face is drawn out along these.
 bool isDrawnOutBelow(const Graph& graph, Face face, size_t corner, double gap) {
     const auto isLine = [&](size_t side) {
-        return std::ranges::all_of(face.sides[side % 3].parts,
-                                   [&](const Part& part) { return isStraight(*graph.edges[part.edge].curve); });
+        return std::ranges::all_of(face.sides[side % 3].parts, [&](const Part& part) {
+            return isStraight(*graph.edges[part.edge].curve);
+        });
     };
-    if (!isLine(corner + 2) || (isLine(corner) && isLine(corner + 1))) return false;
+    constexpr double kTouch = 0.1;
+    const auto leavesEaves = [&](size_t after) { return std::sin(face.turns[after % 3]) > kTouch; };
+    if (!isLine(corner + 2) || (isLine(corner) && isLine(corner + 1)) || !leavesEaves(corner + 1) ||
+        !leavesEaves(corner + 2))
+        return false;
     point(face, corner);
     return ruledFace(graph, face, static_cast<int>(corner + 1), gap, Sections::Same).has_value();
+}
+
+/// As the rim does between two cones that stand foot to foot.
+bool isRunThrough(const Graph& graph, const Vertex& vertex) {
+    return std::ranges::any_of(vertex.ends, [&](const auto& end) {
+        const Vector way = graph.wayFrom(end);
+        return std::ranges::any_of(vertex.ends, [&](const auto& other) {
+            const Vector on = graph.wayFrom(other);
+            return dot(way, on) < 0 && cross(way, on).length() < kTip;
+        });
+    });
 }
 
 }  // namespace
 
 bool isTip(const Graph& graph, const Vertex& vertex) {
     const auto isOpenOrTriangle = [&](int face) { return face < 0 || graph.faces[face].sides.size() == 3; };
-    return vertex.ends.size() > 2 && vertex.misfit > kTip &&
+    return vertex.ends.size() > 2 && vertex.misfit > kTip && !isRunThrough(graph, vertex) &&
            std::ranges::all_of(vertex.ends, [&](const auto& end) {
                return std::ranges::all_of(graph.edges[end.first].faces, isOpenOrTriangle);
            });
