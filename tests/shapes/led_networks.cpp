@@ -106,6 +106,10 @@ std::vector<Case> cases() {
         const double radius = 40 * (1 - std::abs(2 * up - 1));
         return oval(radius, radius, 100 * up, round);
     };
+    const auto eighth = [](double up, double round) {  // of an ellipsoid
+        const double a = pi / 2 * up;
+        return oval(60 * std::cos(a), 40 * std::cos(a), 15 * std::sin(a), round / 4);
+    };
     // As fitted rings do, its sections close with a slight kink.
     const auto basket = [](double up, double round) {
         const double wide = (1 + up * (1 - up)) * (1 + 0.01 * round * (1 - round));
@@ -161,6 +165,7 @@ std::vector<Case> cases() {
          0.005,
          12},
         {"spinning top with three lines", top, {0.5}, {0, 1. / 3, 2. / 3}, 0.005},
+        {"eighth of a flat ellipsoid", eighth, {0}, {0, 1}, 0.005},
         {"basket whose rings hardly close", basket, {0, 1}, {0, 0.5}, 0.005},
         {"fillet round a slot", fillet, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.05, 4},
         {"round edge of a lid", edgeOfLid, {0, 1}, {0, 0.25, 0.5, 0.75}, 0.001, 12},
