@@ -343,6 +343,8 @@ void joinSides(Graph& graph);
 void findFloors(Graph& graph);
 /// There only tangent planes have to be met.
 void freeBesideFloors(Graph& graph);
+/// Whether a curve runs on through a crossing, as the rim does between two cones that stand foot to foot.
+bool isRunThrough(const Graph& graph, const Vertex& vertex);
 /// Whether all faces round a crossing are triangles, and no plane touches them, as at the top of a cone.
 bool isTip(const Graph& graph, const Vertex& vertex);
 /// Gives triangles a fourth side there, which is a point: so they are cells of a grid. False where there are none.

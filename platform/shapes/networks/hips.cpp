@@ -47,7 +47,7 @@ class Hips {
 
     std::vector<ZqOwned<zq_spline>> all() {
         for (const Vertex& vertex : m_graph.vertices)
-            if (vertex.ends.size() > 2 && vertex.misfit > kTip) addBelow(vertex);
+            if (isTop(vertex)) addBelow(vertex);
         return std::move(m_made);
     }
 
@@ -68,6 +68,14 @@ class Hips {
                             kBelowCorner = 6;  ///< sides of a face that two lines and a corner bound
     static constexpr double kRunsOn = -0.95;
 
+    /// Bent lines may also meet at a slight angle where a panel was meant to be smooth.
+    bool isTop(const Vertex& vertex) const {
+        constexpr double kClear = 0.1;  // radians
+        const bool areLines = std::ranges::all_of(
+            vertex.ends, [&](const auto& end) { return isStraight(*m_graph.edges[end.first].curve); });
+        return vertex.ends.size() > 2 && vertex.misfit > (areLines ? kTip : kClear) &&
+               !isRunThrough(m_graph, vertex);
+    }
     const Vertex& vertexAt(const Corner& corner) const {
         const Part& part = corner.side(0).parts[0];
         return m_graph.vertices[m_graph.edges[part.edge].vertices[!part.isReversed]];
@@ -104,7 +112,7 @@ class Hips {
                 found.push_back(corner);
             }
         for (Corner corner : found)
-            while (add(corner)) {
+            while (m_made.size() < m_graph.edges.size() && add(corner)) {
                 const std::optional<Corner> next = beyond(corner);
                 if (!next) break;
                 corner = *next;

@@ -47,7 +47,8 @@ bool isDrawnOutBelow(const Graph& graph, Face face, size_t corner, double gap) {
     return ruledFace(graph, face, static_cast<int>(corner + 1), gap, Sections::Same).has_value();
 }
 
-/// As the rim does between two cones that stand foot to foot.
+}  // namespace
+
 bool isRunThrough(const Graph& graph, const Vertex& vertex) {
     return std::ranges::any_of(vertex.ends, [&](const auto& end) {
         const Vector way = graph.wayFrom(end);
@@ -57,8 +58,6 @@ bool isRunThrough(const Graph& graph, const Vertex& vertex) {
         });
     });
 }
-
-}  // namespace
 
 bool isTip(const Graph& graph, const Vertex& vertex) {
     const auto isOpenOrTriangle = [&](int face) { return face < 0 || graph.faces[face].sides.size() == 3; };
