@@ -67,6 +67,11 @@ Point betweenOutlines(double radius, double aside, double up, double round) {
     const Point from = at(corner, 1), to = at(corner + 1, 0);
     return {std::lerp(from[0], to[0], t), std::lerp(from[1], to[1], t), 60 * up};
 }
+Point rectangle(double x, double y, double z, double round) {
+    const int side = std::min(3, static_cast<int>(4 * round));
+    const double t = 8 * round - 2 * side - 1, turn = side < 2 ? 1 : -1;
+    return side % 2 == 0 ? Point(turn * x, turn * t * y, z) : Point(-turn * t * x, turn * y, z);
+}
 double smooth(double t) {
     return t * t * (3 - 2 * t);
 }
@@ -92,6 +97,33 @@ std::vector<Case> cases() {
     };
     const auto flatTop = [](double up, double round) {
         return oval(60 * (1 - up), 40 * (1 - up), 15 * (1 - std::pow(1 - up, 4)), round);
+    };
+    const auto lid = [](double up, double round) {  // upright at its rim and level at its top
+        const double radius = 30 * (1 - up * up * up);
+        return oval(1.5 * radius, radius, 10 * (1 - std::pow(1 - up, 3)), round);
+    };
+    const auto beehive = [](double up, double round) {
+        const double a = pi / 2 * up;
+        return oval(30 * std::cos(a), 30 * std::cos(a), 100 * std::sin(a), round);
+    };
+    const auto pyramid = [](double up, double round) {
+        return rectangle(60 * (1 - up), 40 * (1 - up), 80 * up, round);
+    };
+    const auto tent = [](double up, double round) {
+        const double wide = (1 - up) * (1 - up / 2);
+        return rectangle(60 * wide, 40 * wide, 80 * up, round);
+    };
+    const auto roundPyramid = [](double up, double round) {
+        const Point foot = roundBox(0, 0, round);
+        return Point((1 - up) * foot[0], (1 - up) * foot[1], 80 * up);
+    };
+    const auto top = [](double up, double round) {  // two cones foot to foot
+        const double radius = 40 * (1 - std::abs(2 * up - 1));
+        return oval(radius, radius, 100 * up, round);
+    };
+    const auto eighth = [](double up, double round) {  // of an ellipsoid
+        const double a = pi / 2 * up;
+        return oval(60 * std::cos(a), 40 * std::cos(a), 15 * std::sin(a), round / 4);
     };
     // As fitted rings do, its sections close with a slight kink.
     const auto basket = [](double up, double round) {
@@ -155,6 +187,24 @@ std::vector<Case> cases() {
         {"dome below a cross", dome, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
         {"dome below a cross at an angle", dome, {0}, {0.05, 0.3, 0.55, 0.8}, 0.005},
         {"dome with a flat top", flatTop, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
+        {"lid with a steep edge", lid, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
+        {"beehive with five lines", beehive, {0}, {0, 0.2, 0.4, 0.6, 0.8}, 0.005},
+        {"pyramid with lines from the middles of its sides",
+         pyramid,
+         {0},
+         {0.125, 0.375, 0.625, 0.875},
+         0.001,
+         4},
+        {"tent with lines from the middles of its sides", tent, {0}, {0.125, 0.375, 0.625, 0.875}, 0.005, 4},
+        {"tent with lines from its corners", tent, {0}, {0, 0.25, 0.5, 0.75}, 0.005, 4},
+        {"pyramid with lines beside its round corners",
+         roundPyramid,
+         {0},
+         {1. / 12, 2. / 12, 4. / 12, 5. / 12, 7. / 12, 8. / 12, 10. / 12, 11. / 12},
+         0.005,
+         12},
+        {"spinning top with three lines", top, {0.5}, {0, 1. / 3, 2. / 3}, 0.005},
+        {"eighth of a flat ellipsoid", eighth, {0}, {0, 1}, 0.005},
         {"basket whose rings hardly close", basket, {0, 1}, {0, 0.5}, 0.005},
         {"fillet round a slot", fillet, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.05, 4},
         {"round edge of a lid", edgeOfLid, {0, 1}, {0, 0.25, 0.5, 0.75}, 0.001, 12},
@@ -171,7 +221,7 @@ std::vector<Case> cases() {
 ZqOwned<zq_spline> drawn(const std::function<Point(double)>& at) {
     if (distance(at(0), at(0.5)) + distance(at(0.5), at(1)) < 1e-6) return nullptr;
     nurbs::FittedFunction f;
-    f.degree = 5;
+    f.degree = 5, f.joints = {0.5};
     f.value = [&](double t, double* out) { return std::copy_n(at(t).data(), 3, out), true; };
     return ZqOwned<zq_spline>(nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-6))));
 }

@@ -118,9 +118,24 @@ std::vector<int> seenFrom(const std::vector<Vector>& ways, const Vector& up) {
 
 }  // namespace
 
+bool haveOneOrder(const Graph& graph, const Vertex& vertex, double leastRise) {
+    std::vector<Vector> ways;
+    for (const End& end : vertex.ends) ways.push_back(graph.wayFrom(end));
+    constexpr double kNothing = 1e-6;
+    const auto rises = [&](const Vector& way) { return dot(way, vertex.normal) >= leastRise - kNothing; };
+    if (!std::ranges::all_of(ways, rises)) return false;
+    const std::vector<int> order = seenFrom(ways, vertex.normal);
+    for (size_t k = 0; k < order.size(); ++k) {
+        const Vector side = cross(ways[order[k]], ways[order[(k + 1) % order.size()]]);
+        if (std::ranges::any_of(ways, [&](const Vector& way) { return dot(side, way) < -kNothing; }))
+            return false;
+    }
+    return true;
+}
+
 std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
     const int count = static_cast<int>(vertex.ends.size());
-    if (vertex.ends.size() < kAnyOrder) return std::nullopt;
+    if (vertex.ends.size() < kAnyOrder || haveOneOrder(graph, vertex, 0)) return std::nullopt;
     std::vector<Vector> ways;
     for (const End& end : vertex.ends) ways.push_back(graph.wayFrom(end));
     std::map<std::pair<int, int>, Vector> known;

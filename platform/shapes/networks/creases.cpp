@@ -119,9 +119,10 @@ class Creases {
                       !isTip(m_graph, m_graph.vertices[m_graph.edges[edge].vertices[end]]);
         return its;
     }
-    /// How a face leaves an edge at both ends, if it does so the same way.
+    /// How a face leaves an edge at both ends, if it does so the same way. The other sides of a triangle meet.
     std::optional<std::array<Vector, 2>> sweptAlong(const Use& use) const {
         constexpr double kSame = 0.95;
+        if (sidesOf(use).size() == 3) return std::nullopt;
         std::array<Vector, 2> ways;
         for (const bool end : {false, true}) {
             const size_t count = sidesOf(use).size();

@@ -161,12 +161,14 @@ void layPoorFaces(Patches& patches, const Graph& before, const std::vector<std::
     if (faultsOf(laid, options, numbers).isLess(faults)) patches = std::move(laid);
 }
 
-/// Draws sections that are missing at round corners. They belong to none of the curves.
-void addCornerSections(Graph& graph, std::vector<Source> sources, double gap) {
+/// Draws sections that are missing at round corners, and folds at sharp ones. They belong to none of the curves.
+void addMissingLines(Graph& graph, std::vector<Source> sources, double gap) {
     const int drawn = static_cast<int>(sources.size());
-    const std::vector<ZqOwned<zq_spline>> sections = cornerSections(graph, gap);
-    if (sections.empty()) return;
+    const std::vector<ZqOwned<zq_spline>> sections = cornerSections(graph, gap),
+                                          hips = missingHips(graph, gap);
+    if (sections.empty() && hips.empty()) return;
     for (const auto& section : sections) sources.push_back({section.get(), nullptr, false, true});
+    for (const auto& hip : hips) sources.push_back({hip.get(), nullptr, true, false});
     graph = graphOf(sources, gap);
     findFaces(graph);
     for (Edge& edge : graph.edges)
@@ -179,7 +181,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     findFaces(graph);
     if (missed) *missed = largestMiss(sources, graph, options.gap);
     if (openEnds) *openEnds = countOpenEnds(graph);
-    addCornerSections(graph, sources, options.gap);
+    addMissingLines(graph, sources, options.gap);
     constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
     cutCreases(graph, options.creaseAngle,
                options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle);

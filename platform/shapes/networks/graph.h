@@ -297,6 +297,9 @@ struct EndOfSide {
 /// between its mitres: there it lies as they and the side do.
 EndOfSide carriedAlong(const Graph& graph, const Part& before, const Part& part, const Part& next,
                        const qxLinear::Vector& up);
+/// Whether edges lie round a cone, as below the top of a pyramid: then they have the same order from wherever all are seen. Each of them
+/// has to rise by so much towards the crossing's normal, which stands in their middle.
+bool haveOneOrder(const Graph& graph, const Vertex& vertex, double leastRise);
 /// From where the edges of a fold's corner are seen in the order of more faces. Nothing where its normal does as well.
 std::optional<qxLinear::Vector> clearerView(const Graph& graph, const Vertex& vertex);
 
@@ -309,6 +312,8 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Where one outline has a sharp corner and the next one is round, sections that belong to the ends of its arc. The drawing has others.
 std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap);
+/// Folds up to the top of a tent from the corners of its foot, where lines only lead up from the middles of its sides.
+std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
 /// The faces of each solid that is drawn by its edges alone, where the order of these round a corner isn't sure.
 std::vector<std::vector<Face>> solidsOf(const Graph& graph);
 /// Finds the loops that are faces. Rims aren't.
@@ -340,10 +345,12 @@ void joinSides(Graph& graph);
 void findFloors(Graph& graph);
 /// There only tangent planes have to be met.
 void freeBesideFloors(Graph& graph);
+/// Whether a curve runs on through a crossing, as the rim does between two cones that stand foot to foot.
+bool isRunThrough(const Graph& graph, const Vertex& vertex);
 /// Whether all faces round a crossing are triangles, and no plane touches them, as at the top of a cone.
 bool isTip(const Graph& graph, const Vertex& vertex);
 /// Gives triangles a fourth side there, which is a point: so they are cells of a grid. False where there are none.
-bool pointTips(Graph& graph);
+bool pointTips(Graph& graph, double gap);
 /// Takes it away again, but from those that are woven.
 void bluntTips(Graph& graph);
 /// Crossings tell little about what lies far between them, as round a wing's nose or on a melon with three lines. Where whole grids tell

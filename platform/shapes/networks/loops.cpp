@@ -88,7 +88,7 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
 /// A loop through corners of folds: there the planes of its own corners tell how it turns, not those of the crossings. Answers how far
 /// it turns in all; 0 where it runs over a fold, as the rim of a step does.
 double turnInOwnPlane(const Graph& graph, Face& face) {
-    constexpr double kSamePlane = 0.15;
+    constexpr double kSamePlane = 0.15, kWall = 0.3, kSpike = 0.02;
     const size_t count = face.sides.size();
     Vector up, corner;
     double sum = 0;
@@ -104,14 +104,14 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
         up = its.normal;
         const Vector in = wayAt(graph, part, true), out = wayAt(graph, next, false);
         Vector normal = cross(in, out);
-        if (normal.length() > kInLine) {
+        if (normal.length() > (dot(in, out) < 0 ? kSpike : kInLine)) {
             normal.normalize();
             const double agreement = dot(normal, up);
             // Where nothing else is drawn, an upright wall leads round the corner. Between two of them a line is still to come.
             const bool isBare =
                 graph.vertices[graph.edges[part.edge].vertices[!part.isReversed]].ends.size() == 2;
             if (isBare && !(up.length() > 0)) continue;
-            if (up.length() > 0 && std::abs(agreement) < kSamePlane) {
+            if (up.length() > 0 && std::abs(agreement) < (isBare ? kWall : kSamePlane)) {
                 if (!isBare || dot(normal, corner) < 0) return 0;
                 corner = normal;
                 CarriedNormal wall(up, in);

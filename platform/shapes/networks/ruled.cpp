@@ -248,21 +248,25 @@ void RuledFace::giveTo(Face& face) {
 
 std::optional<RuledFace> ruledFace(const Graph& graph, const Face& face, int first, double gap,
                                    Sections sections) {
+    if (face.sides[first % 4].parts.empty()) first += 2;  // a point lies opposite of its straight side
     RuledFace its;
     ZqOwned<zq_spline> curves[4];  // the last two run backwards: then opposite ones run the same way
     for (int i = 0; i < 4; ++i) {
         its.sides.push_back(face.sides[(first + i) % 4]), its.turns.push_back(face.turns[(first + i) % 4]);
         curves[i] = graph.curveOf(i < 2 ? its.sides[i] : its.sides[i].turned());
-        if (!curves[i]) return std::nullopt;
+        if (!curves[i] && !its.sides[i].parts.empty()) return std::nullopt;
     }
+    const bool hasTip = !curves[2];
+    if (!curves[0] || !curves[1] || !curves[3]) return std::nullopt;
     const double exact = std::min(exactGap(gap, *curves[0]), exactGap(gap, *curves[1]));
     const std::optional<Vector> way = straightWay(*curves[0], exact / 10),
-                                back = straightWay(*curves[2], exact / 10);
+                                back = hasTip ? way : straightWay(*curves[2], exact / 10);
     if (!way || !back || dot(*way, *back) <= 0) return std::nullopt;
     constexpr double kParallel = 1e-5;
     ZqOwned<zq_surface> surface;
     if (cross(*way, *back).length() < kParallel) surface = drawnOut(*curves[3], *curves[1], *way, exact);
-    if (!surface && sections == Sections::Any) surface = alongTangentPlanes(*curves[3], *curves[1], exact);
+    if (!surface && !hasTip && sections == Sections::Any)
+        surface = alongTangentPlanes(*curves[3], *curves[1], exact);
     if (!surface) return std::nullopt;
     its.surface = {surface.release(), ZqDelete()};
     return its;

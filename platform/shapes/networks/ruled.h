@@ -22,7 +22,7 @@ enum class Sections {
     Any    ///< that have the same tangent planes, as the foot of a cone and where a plane cuts it
 };
 
-/// `first`: the number of a straight side. Nothing where there is no such surface.
+/// `first`: the number of a straight side, or of a point that such a side has shrunk to. Nothing where there is no such surface.
 std::optional<RuledFace> ruledFace(const Graph& graph, const Face& face, int first, double gap,
                                    Sections sections);
 

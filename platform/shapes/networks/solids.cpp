@@ -136,11 +136,14 @@ class Solid {
 std::vector<std::vector<Face>> solidsOf(const Graph& graph) {
     qx::Groups<int> groups(graph.vertices.size());
     for (const Edge& edge : graph.edges) groups.join(edge.vertices[0], edge.vertices[1]);
-    constexpr double kNoPlane = 0.25;
+    constexpr double kNoPlane = 0.25, kPointed = 0.2;
     std::set<int> unsure;
-    for (int v = 0; v < std::ssize(graph.vertices); ++v)
-        if (graph.vertices[v].misfit > kNoPlane && graph.vertices[v].ends.size() >= kAnyOrder)
+    for (int v = 0; v < std::ssize(graph.vertices); ++v) {
+        const Vertex& vertex = graph.vertices[v];
+        if (vertex.misfit > kNoPlane && vertex.ends.size() >= kAnyOrder &&
+            !haveOneOrder(graph, vertex, kPointed))
             unsure.insert(groups.of(v));
+    }
     std::vector<std::vector<Face>> solids;
     for (const int group : unsure) {
         std::vector<int> edges;

@@ -1,7 +1,11 @@
 // Tops of cones, pencils and drops: lines meet there, but no plane touches what lies between them.
 #include <algorithm>
+#include <cmath>
 
 #include "shapes/networks/graph.h"
+#include "shapes/networks/ruled.h"
+
+using qxLinear::Vector;
 
 namespace curvenet {
 namespace {
@@ -21,17 +25,49 @@ bool isAloneBetweenLines(const Graph& graph, const Face& face, size_t corner) {
            std::ranges::all_of(face.sides, isRim) && !(planeOf(graph, face).length2() > 0);
 }
 
+/// Gives it a fourth side behind one of three, which is a point.
+void point(Face& face, size_t corner) {
+    face.sides.insert(face.sides.begin() + static_cast<std::ptrdiff_t>(corner) + 1, Side());
+    face.turns.insert(face.turns.begin() + static_cast<std::ptrdiff_t>(corner) + 1, 0);
+}
+
+/// Above the eaves of a tent, between bent hips, a face is drawn out along these.
+bool isDrawnOutBelow(const Graph& graph, Face face, size_t corner, double gap) {
+    const auto isLine = [&](size_t side) {
+        return std::ranges::all_of(face.sides[side % 3].parts, [&](const Part& part) {
+            return isStraight(*graph.edges[part.edge].curve);
+        });
+    };
+    constexpr double kTouch = 0.1;
+    const auto leavesEaves = [&](size_t after) { return std::sin(face.turns[after % 3]) > kTouch; };
+    if (!isLine(corner + 2) || (isLine(corner) && isLine(corner + 1)) || !leavesEaves(corner + 1) ||
+        !leavesEaves(corner + 2))
+        return false;
+    point(face, corner);
+    return ruledFace(graph, face, static_cast<int>(corner + 1), gap, Sections::Same).has_value();
+}
+
 }  // namespace
+
+bool isRunThrough(const Graph& graph, const Vertex& vertex) {
+    return std::ranges::any_of(vertex.ends, [&](const auto& end) {
+        const Vector way = graph.wayFrom(end);
+        return std::ranges::any_of(vertex.ends, [&](const auto& other) {
+            const Vector on = graph.wayFrom(other);
+            return dot(way, on) < 0 && cross(way, on).length() < kTip;
+        });
+    });
+}
 
 bool isTip(const Graph& graph, const Vertex& vertex) {
     const auto isOpenOrTriangle = [&](int face) { return face < 0 || graph.faces[face].sides.size() == 3; };
-    return vertex.ends.size() > 2 && vertex.misfit > kTip &&
+    return vertex.ends.size() > 2 && vertex.misfit > kTip && !isRunThrough(graph, vertex) &&
            std::ranges::all_of(vertex.ends, [&](const auto& end) {
                return std::ranges::all_of(graph.edges[end.first].faces, isOpenOrTriangle);
            });
 }
 
-bool pointTips(Graph& graph) {
+bool pointTips(Graph& graph, double gap) {
     std::vector<std::pair<size_t, size_t>> found;
     for (size_t f = 0; f < graph.faces.size(); ++f) {
         const Face& face = graph.faces[f];
@@ -39,16 +75,14 @@ bool pointTips(Graph& graph) {
         for (size_t k = 0; k < 3; ++k) {
             const Part& part = face.sides[k].parts.back();
             const Vertex& end = graph.vertices[graph.edges[part.edge].vertices[!part.isReversed]];
-            if (!isTip(graph, end) && !isAloneBetweenLines(graph, face, k)) continue;
+            if (!isTip(graph, end) && !isAloneBetweenLines(graph, face, k) &&
+                !isDrawnOutBelow(graph, face, k, gap))
+                continue;
             found.emplace_back(f, k);
             break;
         }
     }
-    for (const auto& [f, k] : found) {
-        Face& face = graph.faces[f];
-        face.sides.insert(face.sides.begin() + static_cast<std::ptrdiff_t>(k) + 1, Side());
-        face.turns.insert(face.turns.begin() + static_cast<std::ptrdiff_t>(k) + 1, 0);
-    }
+    for (const auto& [f, k] : found) point(graph.faces[f], k);
     return !found.empty();
 }
 

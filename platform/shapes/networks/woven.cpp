@@ -413,7 +413,7 @@ void weaveSheets(Graph& graph, double gap) {
 }  // namespace
 
 void weaveGrids(Graph& graph, double gap) {
-    if (pointTips(graph)) weaveSheets(graph, gap), bluntTips(graph);
+    if (pointTips(graph, gap)) weaveSheets(graph, gap), bluntTips(graph);
     weaveSheets(graph, gap);
     meetWoven(graph);
 }
