@@ -70,6 +70,7 @@ TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
         level{{{{0, 0, 0}, {6, 0, 0}, {6, 3, 0}, {12, 3, 0}}}},
         tray{{{{0, 20, 0}, {0, 15, 0}, {0, 10, 0}, {0, 5, 0}}},
              {{{0, 5, 0}, {0, 5 - 5 * kQuarter, 0}, {5 * kQuarter - 5, 0, 0}, {-5, 0, 0}}}},
+        halfRound{{{{0, 0, 0}, {0, 10, 0}, {12, 10, 0}, {12, 0, 0}}}},
         plate{{{{0, 0, 0}, {10 * kQuarter, 0, 0}, {10, 10 - 10 * kQuarter, 0}, {10, 10, 0}}},
               {{{10, 10, 0}, {10, 10 + 10 * kQuarter, 0}, {10 * kQuarter, 20, 0}, {0, 20, 0}}}};
     const Corners rectangle{{{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}}, {}},
@@ -80,14 +81,17 @@ TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
         const char* name;
         const Corners& outline;
         const Section& section;
+        bool isFilled = true;  ///< within, as its section ends level there
     };
-    for (const auto& [name, outline, section] : {Case{"wave, trapeze", trapeze, wave},
-                                                 {"level, rectangle", rectangle, level},
-                                                 {"level, trapeze", trapeze, level},
-                                                 {"level, window", window, level},
-                                                 {"tray, mixed", mixed, tray},
-                                                 {"tray, across", across, tray},
-                                                 {"plate", rectangle, plate}}) {
+    for (const auto& [name, outline, section, isFilled] : {Case{"wave, trapeze", trapeze, wave},
+                                                           {"level, rectangle", rectangle, level},
+                                                           {"level, trapeze", trapeze, level},
+                                                           {"level, window", window, level},
+                                                           {"tray, mixed", mixed, tray},
+                                                           {"tray, across", across, tray},
+                                                           {"half round, mixed", mixed, halfRound, false},
+                                                           {"half round, across", across, halfRound, false},
+                                                           {"plate", rectangle, plate}}) {
         SCOPED_TRACE(name);
         const std::vector<NetworkFace> faces = facesBetween(profiled(outline, section));
         std::vector<nurbs::SurfaceSearch> searches;
@@ -115,7 +119,7 @@ TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
         Point middle(0, 0, 0);
         for (const Point& corner : outline.at)
             middle = middle + 1. / static_cast<double>(outline.count()) * (corner - Point(0, 0, 0));
-        EXPECT_LT(farFrom(middle), 0.01);
+        EXPECT_EQ(farFrom(middle) < 0.01, isFilled);
     }
 }
 

@@ -1,6 +1,8 @@
 // Faces that are a section drawn out straight, as the sides of a frame between its mitres.
 #include <algorithm>
+#include <map>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "base/groups.h"
@@ -62,11 +64,25 @@ bool runOn(const Graph& graph, const Form& one, const Form& other, int edge, dou
     return true;
 }
 
+/// Faces beside creases, but for flat ones. Once cut, a crease is two edges along the same stretch of a curve.
+std::vector<int> bentBesideCreases(const Graph& graph) {
+    std::map<std::tuple<int, double, double>, std::vector<int>> stretches;
+    for (const Edge& edge : graph.edges)
+        if (edge.source >= 0 && edge.faces[0] >= 0)
+            stretches[{edge.source, edge.from, edge.to}].push_back(edge.faces[0]);
+    std::vector<int> faces;
+    for (const auto& [stretch, its] : stretches)
+        if (its.size() > 1) faces.insert(faces.end(), its.begin(), its.end());
+    std::erase_if(faces, [&](int f) { return planeOf(graph, graph.faces[f]).length2() > 0; });
+    return faces;
+}
+
 /// Up to where else than at creases a sheet may end.
 enum class Until { Creases, Bends };
 
 /// Which faces lie on sheets of which all forms are known. Beside what bends otherwise, crossings know how a face goes over into that. But
-/// where a crease fades out, they only know the mean of both sides: there a sheet ends where its lines go on into bends.
+/// a mitre shows the section aslant, and where it fades out, crossings only know the mean of both sides: there a sheet ends where its lines go
+/// on into bends.
 std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms, double angle, Until until) {
     const auto faceOf = [&](int f) { return graph.faces[f].holeIn >= 0 ? graph.faces[f].holeIn : f; };
     const int count = static_cast<int>(forms.size());
@@ -77,10 +93,8 @@ std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms,
         if (edge.faces[0] >= 0 && edge.faces[1] >= 0 && !(ends && edge.isTangent))
             sheets.join(edge.faces[0], edge.faces[1]);
     std::vector<char> isKnown(forms.size(), !ends);
-    for (const Vertex& vertex : graph.vertices)
-        if (ends && graph.hasFadingCrease(vertex))
-            for (const auto& [edge, isEnd] : vertex.ends)
-                isKnown[sheets.of(graph.edges[edge].faces[0])] = true;
+    if (ends)
+        for (const int f : bentBesideCreases(graph)) isKnown[sheets.of(f)] = true;
     for (int f = 0; f < count; ++f)
         if (!forms[faceOf(f)].isKnown()) isKnown[sheets.of(f)] = false;
     for (size_t e = 0; e < graph.edges.size(); ++e) {
