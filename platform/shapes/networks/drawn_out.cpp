@@ -64,16 +64,31 @@ bool runOn(const Graph& graph, const Form& one, const Form& other, int edge, dou
     return true;
 }
 
-/// Faces beside creases, but for flat ones. Once cut, a crease is two edges along the same stretch of a curve.
-std::vector<int> bentBesideCreases(const Graph& graph) {
-    std::map<std::tuple<int, double, double>, std::vector<int>> stretches;
+/// Faces with a mitre at an end, but for flat ones: a crease that cuts their section aslant. Once cut, a crease is two edges along the same
+/// stretch of a curve.
+std::vector<int> bentBesideMitres(const Graph& graph, const std::vector<Form>& forms) {
+    using Stretch = std::tuple<int, double, double>;
+    const auto stretchOf = [](const Edge& edge) { return Stretch(edge.source, edge.from, edge.to); };
+    std::map<Stretch, int> uses;
     for (const Edge& edge : graph.edges)
-        if (edge.source >= 0 && edge.faces[0] >= 0)
-            stretches[{edge.source, edge.from, edge.to}].push_back(edge.faces[0]);
+        if (edge.source >= 0) ++uses[stretchOf(edge)];
+    const auto isMitre = [&](const Part& part, const Vector& way) {
+        constexpr double kAslant = 0.1;
+        const Edge& edge = graph.edges[part.edge];
+        const Vector across = derivativesAt(*edge.curve, 1)[0] - derivativesAt(*edge.curve, 0)[0];
+        const auto its = uses.find(stretchOf(edge));
+        return its != uses.end() && its->second > 1 && std::abs(dot(across, way)) > kAslant * across.length();
+    };
     std::vector<int> faces;
-    for (const auto& [stretch, its] : stretches)
-        if (its.size() > 1) faces.insert(faces.end(), its.begin(), its.end());
-    std::erase_if(faces, [&](int f) { return planeOf(graph, graph.faces[f]).length2() > 0; });
+    for (int f = 0; f < std::ssize(forms); ++f) {
+        if (!forms[f].drawn || planeOf(graph, graph.faces[f]).length2() > 0) continue;
+        const std::vector<Side>& sides = forms[f].drawn->sides;
+        const Vector way = wayAt(graph, sides[0].parts.front(), false);
+        for (const int section : {1, 3})
+            if (std::ranges::any_of(sides[section].parts,
+                                    [&](const Part& part) { return isMitre(part, way); }))
+                faces.push_back(f);
+    }
     return faces;
 }
 
@@ -94,7 +109,7 @@ std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms,
             sheets.join(edge.faces[0], edge.faces[1]);
     std::vector<char> isKnown(forms.size(), !ends);
     if (ends)
-        for (const int f : bentBesideCreases(graph)) isKnown[sheets.of(f)] = true;
+        for (const int f : bentBesideMitres(graph, forms)) isKnown[sheets.of(f)] = true;
     for (int f = 0; f < count; ++f)
         if (!forms[faceOf(f)].isKnown()) isKnown[sheets.of(f)] = false;
     for (size_t e = 0; e < graph.edges.size(); ++e) {
