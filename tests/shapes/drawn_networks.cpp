@@ -94,9 +94,6 @@ class Drawing {
         return its;
     }
 
-    std::vector<ZqOwned<zq_spline>> curves;
-
- private:
     Point placed(const Point& p) const {
         const Vector x(0.36, 0.48, -0.8), y(-0.8, 0.6, 0);
         constexpr double kRadius = 100;
@@ -118,6 +115,9 @@ class Drawing {
         return {kRadius * std::sin(angle), p[1], kRadius * std::cos(angle)};
     }
 
+    std::vector<ZqOwned<zq_spline>> curves;
+
+ private:
     const Lies m_how;
 };
 
@@ -1182,6 +1182,36 @@ TEST(DrawnNetworks, AreTheSameWhereverTheyAreTurned) {
     const double middle = middleWithin(0);
     ASSERT_LT(middle, 30);
     for (const double turned : {pi / 18, pi / 6, pi / 4}) EXPECT_NEAR(middleWithin(turned), middle, 0.01);
+}
+
+/// Lines lead the sections of a crowned plate all the way, in whatever direction it was drawn.
+TEST(DrawnNetworks, PlatesAreAsRoundWhereverTheyAreTurned) {
+    const auto plate = [](double u, double v) {
+        const double across = 1 - v * v;
+        return Point(70 * u * (1 + 0.05 * across), 70 * v * (1.08 - 0.08 * u * u),
+                     20 * (1 - std::pow(u * u, 1.5)) * (1 - 0.7 * v * v) + 6 * across);
+    };
+    for (const Lies how : {Lies::Flat, Lies::Tilted}) {
+        Drawing drawing(how);
+        for (const double at : {-1., 0., 1.}) {
+            drawing.curve([&](double t) { return plate(at, 2 * t - 1); });
+            drawing.curve([&](double t) { return plate(2 * t - 1, at); });
+        }
+        const std::vector<NetworkFace> faces = MS_curve_network(drawing.network());
+        double off = 0;
+        for (const double u : {-0.7, 0.7})
+            for (const double v : {-0.7, 0.7}) {
+                double least = HUGE_VAL;
+                for (const NetworkFace& face : faces) {
+                    nurbs::SurfacePoint found;
+                    if (nurbs::SurfaceSearch(face.surface.get())
+                            .closest(drawing.placed(plate(u, v)).data(), found, least))
+                        least = found.distance;
+                }
+                off = std::max(off, least);
+            }
+        EXPECT_LT(off, 0.15) << static_cast<int>(how);
+    }
 }
 
 /// Between the four sides of a panel: each drawn as one, or cut where that suits users.

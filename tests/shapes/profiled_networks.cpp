@@ -70,6 +70,7 @@ TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
         level{{{{0, 0, 0}, {6, 0, 0}, {6, 3, 0}, {12, 3, 0}}}},
         tray{{{{0, 20, 0}, {0, 15, 0}, {0, 10, 0}, {0, 5, 0}}},
              {{{0, 5, 0}, {0, 5 - 5 * kQuarter, 0}, {5 * kQuarter - 5, 0, 0}, {-5, 0, 0}}}},
+        halfRound{{{{0, 0, 0}, {0, 10, 0}, {12, 10, 0}, {12, 0, 0}}}},
         plate{{{{0, 0, 0}, {10 * kQuarter, 0, 0}, {10, 10 - 10 * kQuarter, 0}, {10, 10, 0}}},
               {{{10, 10, 0}, {10, 10 + 10 * kQuarter, 0}, {10 * kQuarter, 20, 0}, {0, 20, 0}}}};
     const Corners rectangle{{{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}}, {}},
@@ -80,14 +81,17 @@ TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
         const char* name;
         const Corners& outline;
         const Section& section;
+        bool isFilled = true;  ///< within, as its section ends level there
     };
-    for (const auto& [name, outline, section] : {Case{"wave, trapeze", trapeze, wave},
-                                                 {"level, rectangle", rectangle, level},
-                                                 {"level, trapeze", trapeze, level},
-                                                 {"level, window", window, level},
-                                                 {"tray, mixed", mixed, tray},
-                                                 {"tray, across", across, tray},
-                                                 {"plate", rectangle, plate}}) {
+    for (const auto& [name, outline, section, isFilled] : {Case{"wave, trapeze", trapeze, wave},
+                                                           {"level, rectangle", rectangle, level},
+                                                           {"level, trapeze", trapeze, level},
+                                                           {"level, window", window, level},
+                                                           {"tray, mixed", mixed, tray},
+                                                           {"tray, across", across, tray},
+                                                           {"half round, mixed", mixed, halfRound, false},
+                                                           {"half round, across", across, halfRound, false},
+                                                           {"plate", rectangle, plate}}) {
         SCOPED_TRACE(name);
         const std::vector<NetworkFace> faces = facesBetween(profiled(outline, section));
         std::vector<nurbs::SurfaceSearch> searches;
@@ -115,7 +119,80 @@ TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
         Point middle(0, 0, 0);
         for (const Point& corner : outline.at)
             middle = middle + 1. / static_cast<double>(outline.count()) * (corner - Point(0, 0, 0));
-        EXPECT_LT(farFrom(middle), 0.01);
+        EXPECT_EQ(farFrom(middle) < 0.01, isFilled);
+    }
+}
+
+/// As drawings do whose curves were fitted or traced one by one: each is off by a quarter of the tolerance, its own way.
+void loosen(Curves& curves) {
+    for (size_t i = 0; i < curves.size(); ++i)
+        for (int k = 0; k < curves[i]->cvCount(); ++k)
+            for (int c = 0; c < 3; ++c)
+                curves[i]->cv(k)[c] +=
+                    (i >> c & 1 ? 0.0025 : -0.0025) * (curves[i]->rational ? curves[i]->cv(k)[3] : 1);
+}
+
+/// Floors stay flat, and walls between mitres straight, though curves only meet within the tolerance.
+TEST(ProfiledNetworks, CurvesMayMeetLoosely) {
+    constexpr double kRound = 7, kHeight = 25;
+    struct Tray {
+        const char* name;
+        Curves curves;
+        std::function<double(const Point&)> outsideOf;  ///< of its floor
+    };
+    std::vector<Tray> trays;
+    // Half of a round one: its floor has an arc in two parts, and a straight side.
+    constexpr double kRadius = 100;
+    Tray& half = trays.emplace_back("half of a round one", Curves(),
+                                    [=](const Point& p) { return std::hypot(p[0], p[1]) - kRadius; });
+    half.curves.emplace_back(polyline({{-kRadius, 0, 0}, {kRadius, 0, 0}}));
+    const auto round = [=](double angle, double radius, double z) {
+        return Point(radius * std::cos(angle), radius * std::sin(angle), z);
+    };
+    for (const auto& [outside, z] : {std::pair{0., 0.}, {kRound, kRound}, {kRound, kHeight}})
+        for (const double from : {0., M_PI / 2})
+            half.curves.emplace_back(arc(round(from, kRadius + outside, z),
+                                         round(from + M_PI / 4, kRadius + outside, z),
+                                         round(from + M_PI / 2, kRadius + outside, z)));
+    for (const double at : {0., M_PI / 2, M_PI}) {
+        half.curves.emplace_back(arc(round(at, kRadius, 0),
+                                     round(at, kRadius + kRound * M_SQRT1_2, kRound * (1 - M_SQRT1_2)),
+                                     round(at, kRadius + kRound, kRound)));
+        half.curves.emplace_back(
+            polyline({round(at, kRadius + kRound, kRound), round(at, kRadius + kRound, kHeight)}));
+    }
+    // One with mitres, of which an ellipse is seen there.
+    constexpr double kWidth = 140, kDepth = 40;
+    Tray& mitred = trays.emplace_back("one with mitres", Curves(), [=](const Point& p) {
+        return std::max(std::abs(p[0]) - kWidth, std::abs(p[1]) - kDepth);
+    });
+    for (int corner = 0; corner < 4; ++corner) {
+        const auto at = [&](int number, double outside, double z) {
+            const double x = kWidth + outside, y = kDepth + outside;
+            return Point(number % 4 == 0 || number % 4 == 3 ? x : -x, number % 4 < 2 ? y : -y, z);
+        };
+        for (const auto& [outside, z] : {std::pair{0., 0.}, {kRound, kRound}, {kRound, kHeight}})
+            mitred.curves.emplace_back(polyline({at(corner, outside, z), at(corner + 1, outside, z)}));
+        const Point low = at(corner, 0, kRound);
+        const double across[] = {low[0] > 0 ? kRound : -kRound, low[1] > 0 ? kRound : -kRound, 0},
+                     down[] = {0, 0, -kRound};
+        mitred.curves.emplace_back(zq_bs_ell(low.data(), across, down, 0, M_PI / 2));
+        mitred.curves.emplace_back(polyline({at(corner, kRound, kRound), at(corner, kRound, kHeight)}));
+    }
+    for (Tray& tray : trays) {
+        SCOPED_TRACE(tray.name);
+        loosen(tray.curves);
+        double most = 0, widest = 0;
+        checkAll(facesBetween(tray.curves), [&](const Point& p) {
+            const double outside = tray.outsideOf(p);
+            const double off = outside <= 0     ? p[2]
+                               : p[2] >= kRound ? outside - kRound
+                                                : std::hypot(outside, p[2] - kRound) - kRound;
+            most = std::max(most, std::min(std::abs(off), std::abs(p[2] - kHeight)));  // may be closed above
+            widest = std::max(widest, outside);
+        });
+        EXPECT_LT(most, 0.01);
+        EXPECT_NEAR(widest, kRound, 0.01);
     }
 }
 

@@ -1,6 +1,8 @@
 // Faces that are a section drawn out straight, as the sides of a frame between its mitres.
 #include <algorithm>
+#include <map>
 #include <optional>
+#include <tuple>
 #include <vector>
 
 #include "base/groups.h"
@@ -62,11 +64,40 @@ bool runOn(const Graph& graph, const Form& one, const Form& other, int edge, dou
     return true;
 }
 
+/// Faces with a mitre at an end, but for flat ones: a crease that cuts their section aslant. Once cut, a crease is two edges along the same
+/// stretch of a curve.
+std::vector<int> bentBesideMitres(const Graph& graph, const std::vector<Form>& forms) {
+    using Stretch = std::tuple<int, double, double>;
+    const auto stretchOf = [](const Edge& edge) { return Stretch(edge.source, edge.from, edge.to); };
+    std::map<Stretch, int> uses;
+    for (const Edge& edge : graph.edges)
+        if (edge.source >= 0) ++uses[stretchOf(edge)];
+    const auto isMitre = [&](const Part& part, const Vector& way) {
+        constexpr double kAslant = 0.1;
+        const Edge& edge = graph.edges[part.edge];
+        const Vector across = derivativesAt(*edge.curve, 1)[0] - derivativesAt(*edge.curve, 0)[0];
+        const auto its = uses.find(stretchOf(edge));
+        return its != uses.end() && its->second > 1 && std::abs(dot(across, way)) > kAslant * across.length();
+    };
+    std::vector<int> faces;
+    for (int f = 0; f < std::ssize(forms); ++f) {
+        if (!forms[f].drawn || planeOf(graph, graph.faces[f]).length2() > 0) continue;
+        const std::vector<Side>& sides = forms[f].drawn->sides;
+        const Vector way = wayAt(graph, sides[0].parts.front(), false);
+        for (const int section : {1, 3})
+            if (std::ranges::any_of(sides[section].parts,
+                                    [&](const Part& part) { return isMitre(part, way); }))
+                faces.push_back(f);
+    }
+    return faces;
+}
+
 /// Up to where else than at creases a sheet may end.
 enum class Until { Creases, Bends };
 
 /// Which faces lie on sheets of which all forms are known. Beside what bends otherwise, crossings know how a face goes over into that. But
-/// where a crease fades out, they only know the mean of both sides: there a sheet ends where its lines go on into bends.
+/// a mitre shows the section aslant, and where it fades out, crossings only know the mean of both sides: there a sheet ends where its lines go
+/// on into bends.
 std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms, double angle, Until until) {
     const auto faceOf = [&](int f) { return graph.faces[f].holeIn >= 0 ? graph.faces[f].holeIn : f; };
     const int count = static_cast<int>(forms.size());
@@ -77,10 +108,8 @@ std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms,
         if (edge.faces[0] >= 0 && edge.faces[1] >= 0 && !(ends && edge.isTangent))
             sheets.join(edge.faces[0], edge.faces[1]);
     std::vector<char> isKnown(forms.size(), !ends);
-    for (const Vertex& vertex : graph.vertices)
-        if (ends && graph.hasFadingCrease(vertex))
-            for (const auto& [edge, isEnd] : vertex.ends)
-                isKnown[sheets.of(graph.edges[edge].faces[0])] = true;
+    if (ends)
+        for (const int f : bentBesideMitres(graph, forms)) isKnown[sheets.of(f)] = true;
     for (int f = 0; f < count; ++f)
         if (!forms[faceOf(f)].isKnown()) isKnown[sheets.of(f)] = false;
     for (size_t e = 0; e < graph.edges.size(); ++e) {

@@ -76,12 +76,6 @@ bool Graph::areOneCrease(const std::pair<int, bool>& end, const std::pair<int, b
     return end.first != other.first && a.source >= 0 && a.source == b.source && a.from == b.from &&
            a.to == b.to;
 }
-bool Graph::hasFadingCrease(const Vertex& vertex) const {
-    for (size_t i = 0; i < vertex.ends.size(); ++i)
-        for (size_t k = 0; k < i; ++k)
-            if (areOneCrease(vertex.ends[i], vertex.ends[k])) return true;
-    return false;
-}
 
 double Pace::speedAt(double x) const {
     return 1 + (first - 1) * (1 - x) * (1 - 3 * x) + (last - 1) * x * (3 * x - 2);

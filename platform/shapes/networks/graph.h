@@ -250,7 +250,6 @@ struct Graph {
     qxLinear::Vector wayFrom(const std::pair<int, bool>& end) const;
     /// Whether they are both sides of a crease. Where that fades out they end at the same crossing.
     bool areOneCrease(const std::pair<int, bool>& end, const std::pair<int, bool>& other) const;
-    bool hasFadingCrease(const Vertex& vertex) const;
 
  private:
     static constexpr int kTurnSteps = 64;

@@ -79,10 +79,10 @@ LedSections::LedSections(const Ribs& ribs, How how) : m_up(acrossSections(ribs.s
     }
     constexpr double kAgree = 0.05;                      // what lines hardly tell stays as ribs have it
     const int known = how == How::Growing ? 4 : kMoves;  // without a turn
-    Eigen::CompleteOrthogonalDecomposition<MatrixXd> solver;
+    Eigen::JacobiSVD<MatrixXd> solver(m_ways.middleCols(kChanges, known),
+                                      Eigen::ComputeThinU | Eigen::ComputeThinV);
     solver.setThreshold(kAgree);
-    m_byMoves.leftCols(known) =
-        solver.compute(m_ways.middleCols(kChanges, known)).pseudoInverse().transpose();
+    m_byMoves.leftCols(known) = solver.solve(MatrixXd::Identity(numbers, numbers)).transpose();
 }
 
 /// A line alone tells how wide the sections round a straight axis are. Round a bent one it tells how that bends.

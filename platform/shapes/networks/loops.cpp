@@ -79,9 +79,11 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
     constexpr int kSteps = 20;
     std::vector<Vector> places;
     for (const Side& side : face.sides)
-        for (int step = 0; step < kSteps && !side.parts.empty(); ++step)
-            places.push_back(derivativesAt(*graph.edges[side.parts[0].edge].curve,
-                                           side.parts[0].parameterAt(double(step) / kSteps))[0]);
+        for (const Part& part : side.parts)
+            for (int step = 0; step < kSteps; ++step)
+                places.push_back(derivativesAt(
+                    *graph.edges[part.edge].curve,
+                    part.parameterAt(std::lerp(part.start, part.end, double(step) / kSteps)))[0]);
     return places;
 }
 

@@ -29,6 +29,10 @@ std::optional<Vector> straightWay(const zq_spline& side, double tolerance) {
     return way;
 }
 
+double lengthOf(const zq_spline& line) {
+    return (derivativesAt(line, 1)[0] - derivativesAt(line, 0)[0]).length();
+}
+
 /// One end of a face, passed as evenly as it goes on when it is seen along a way, or in space without one.
 class Section {
  public:
@@ -215,9 +219,9 @@ ZqOwned<zq_surface> surfaceBetween(const Section& from, const Section& to, const
 }
 
 /// One is the other, as nearly as crossings are found where a line goes on into an arc, moved that way.
-ZqOwned<zq_surface> drawnOut(const zq_spline& one, const zq_spline& other, const Vector& way, double gap) {
+ZqOwned<zq_surface> drawnOut(const zq_spline& one, const zq_spline& other, const Vector& way, double gap,
+                             double tolerance) {
     const Section from(one, way), to(other, way);
-    const double tolerance = gap / 10;
     if (!(from.length() > tolerance) || std::abs(from.length() - to.length()) > gap) return {};
     constexpr int kSteps = 32;
     for (int k = 0; k <= kSteps; ++k)
@@ -226,9 +230,8 @@ ZqOwned<zq_surface> drawnOut(const zq_spline& one, const zq_spline& other, const
     return surfaceBetween(from, to, sameShare, tolerance);
 }
 
-ZqOwned<zq_surface> alongTangentPlanes(const zq_spline& one, const zq_spline& other, double gap) {
+ZqOwned<zq_surface> alongTangentPlanes(const zq_spline& one, const zq_spline& other, double tolerance) {
     const Section from(one, {}), to(other, {});
-    const double tolerance = gap / 10;
     if (!(std::min(from.length(), to.length()) > tolerance)) return {};
     constexpr double kSmooth = 2e-3;  // what lies beside it shares the tangent planes of its straight sides
     for (const double end : {0., 1.})
@@ -258,15 +261,18 @@ std::optional<RuledFace> ruledFace(const Graph& graph, const Face& face, int fir
     }
     const bool hasTip = !curves[2];
     if (!curves[0] || !curves[1] || !curves[3]) return std::nullopt;
-    const double exact = std::min(exactGap(gap, *curves[0]), exactGap(gap, *curves[1]));
-    const std::optional<Vector> way = straightWay(*curves[0], exact / 10),
-                                back = hasTip ? way : straightWay(*curves[2], exact / 10);
+    // Curves needn't meet more exactly than that. What lies beside the face may leave its sides by as much.
+    const double slack = gap / 2;
+    const std::optional<Vector> way = straightWay(*curves[0], slack),
+                                back = hasTip ? way : straightWay(*curves[2], slack);
     if (!way || !back || dot(*way, *back) <= 0) return std::nullopt;
-    constexpr double kParallel = 1e-5;
+    const double exact = std::min(exactGap(gap, *curves[0]), exactGap(gap, *curves[1])),
+                 length = std::max(lengthOf(*curves[0]), hasTip ? 0 : lengthOf(*curves[2]));
     ZqOwned<zq_surface> surface;
-    if (cross(*way, *back).length() < kParallel) surface = drawnOut(*curves[3], *curves[1], *way, exact);
+    if (cross(*way, *back).length() * length < gap)
+        surface = drawnOut(*curves[3], *curves[1], *way, gap, exact / 10);
     if (!surface && !hasTip && sections == Sections::Any)
-        surface = alongTangentPlanes(*curves[3], *curves[1], exact);
+        surface = alongTangentPlanes(*curves[3], *curves[1], exact / 10);
     if (!surface) return std::nullopt;
     its.surface = {surface.release(), ZqDelete()};
     return its;

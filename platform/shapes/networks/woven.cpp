@@ -135,6 +135,14 @@ Matrix crossingsOf(const Threads& ribs, int lineCount, int ribCount) {
     return crossings;
 }
 
+/// The longest of vectors that stand side by side, three numbers each: the same, however the drawing is turned.
+double longestOf(const Eigen::MatrixXd& vectors) {
+    double longest = 0;
+    for (Eigen::Index i = 0; i < vectors.cols(); i += 3)
+        longest = std::max(longest, vectors.middleCols<3>(i).rowwise().norm().maxCoeff());
+    return longest;
+}
+
 struct Lead {
     LedSections sections;
     std::vector<Eigen::MatrixXd> asOne, alone;  ///< how lines lead the section, and what each of them adds
@@ -146,7 +154,7 @@ struct Lead {
         for (Eigen::MatrixXd& its : lead.alone) {
             lead.asOne.push_back(sections.lead(its));
             for (size_t line = 0; line < most.size(); ++line)
-                if (its.middleCols<3>(3 * static_cast<Eigen::Index>(line)).cwiseAbs().maxCoeff() > most[line])
+                if (longestOf(its.middleCols<3>(3 * static_cast<Eigen::Index>(line))) > most[line])
                     return std::nullopt;
         }
         return lead;
@@ -253,13 +261,13 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
     const Shares ofRibs(lines, grid.isInMirror(graph, Left), grid.isInMirror(graph, Right)),
         ofLines(ribs, grid.isInMirror(graph, Down), grid.isInMirror(graph, Up));
     const Threads along(lines, ofRibs), across(ribs, ofLines);
-    const double little = (bearing.isWing ? 0.005 : 0.001) * size;  // on a wing crossings tell little
+    const double little = (bearing.isWing ? 0.005 : 0.003) * size;  // on a wing crossings tell little
     if (carried == Carried::Round && !areAlike(across.parts, little)) return false;
     const Matrix crossings = crossingsOf(across, ofLines.count(), ofRibs.count());
     std::vector<Eigen::MatrixXd> off;  // by so much lines leave what is mixed from ribs
     for (size_t i = 0; i < along.parts.size(); ++i)
         off.emplace_back(pointsOf(along.parts[i]) - along.shares[i] * crossings.transpose());
-    const auto isLittle = [=](const Eigen::MatrixXd& its) { return its.cwiseAbs().maxCoeff() <= little; };
+    const auto isLittle = [=](const Eigen::MatrixXd& its) { return longestOf(its) <= little; };
     // Straight ones go any way.
     if (carried == Carried::Alike && std::ranges::all_of(off, isLittle)) return false;
     const bool isAlone = lines.all().size() == 1;
