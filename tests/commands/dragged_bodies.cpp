@@ -329,6 +329,50 @@ TEST_F(DraggedBodies, MayBeginWhereNoWallIsCut) {
     }
 }
 
+/// A box lies in the block, or beside it, and nothing is there to be cut. What users hide then tells what is meant, or that they make one
+/// body of both.
+TEST_F(DraggedBodies, MayBeginWhereTheyDontMeet) {
+    enum Hidden { None, First, Second, Both };
+    struct Case {
+        const char* name;
+        double from;
+        Hidden hidden;
+        bool hasBlock, hasBox, hasCommon;  ///< what is left in the end
+    };
+    for (const Case& its :
+         {Case{"united inside", 4, Second, true, true, true},
+          Case{"common inside", 4, First, false, false, true}, Case{"hollow", 4, None, true, false, false},
+          Case{"united outside", 50, None, true, true, true},
+          Case{"cut out outside", 50, Second, true, false, false},
+          Case{"common outside", 50, Both, false, false, true}}) {
+        SCOPED_TRACE(its.name);
+        const Box own{{40, 20, its.from}, {55, 35, its.from + 12}};
+        Dag_node *const block = draw(kBlock), *const box = draw(own);
+        auto made = std::make_unique<Intersect>();
+        made->first = box, made->target = block;
+        made->isOnBoth = true, made->tolerance = 1e-3;
+        install(std::move(made), true);
+        for (const auto& [body, isHidden] : {std::pair(block, its.hidden == First || its.hidden == Both),
+                                             std::pair(box, its.hidden == Second || its.hidden == Both)})
+            if (isHidden)
+                for (Dag_node* const face : childrenOf(body)) DAG_set_disp_invisible(face, true);
+        Dag_node* const both = make("both");
+        for (Dag_node* const each : {block, box}) DAG_group_general(both, each, true, true);
+        MSG_send_update();
+        for (const double at : {14., -5., 14.}) {
+            edit([&] { moveTo(box, {0, 0, at - its.from}); });
+            const double common = kBlock.common(own.moved({0, 0, at - its.from}));
+            EXPECT_NEAR(volumes(),
+                        (its.hasBlock ? 120000 - common : 0) + (its.hasBox ? 2700 - common : 0) +
+                            (its.hasCommon ? common : 0),
+                        0.1)
+                << at;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// They leave the block and come back, and then there is one more: its sole lies in the block as well.
 TEST_F(DraggedBodies, KeepTheirRowOfBosses) {
     Row row(*this, {{10, 20, 15}, {16, 26, 30}});

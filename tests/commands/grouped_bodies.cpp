@@ -47,7 +47,13 @@ TEST_F(GroupedBodies, StayClosedWhereverTheyAreDragged) {
                false,
                {{-9, 28, 21}, {31, 65, 38}},
                {{15, 22, 7}, {26, 46, 28}},
-               {{First, {0, 14, -11}}, {First, {0, 0, 0}}}}})
+               {{First, {0, 14, -11}}, {First, {0, 0, 0}}}},
+          Case{"boss that leaves the other",
+               true,
+               false,
+               {{79, 3, 25}, {108, 40, 47}},
+               {{49, 5, 18}, {85, 14, 49}},
+               {{First, {-6, 18, 1}}, {First, {0, 0, 0}}}}})
         for (const bool isBlockFirst : {false, true}) {
             SCOPED_TRACE(std::string(its.name) + (isBlockFirst ? ", block first" : ""));
             Dag_node *const block = draw(kBlock), *const first = draw(its.first),

@@ -9,7 +9,9 @@
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
 #include "commands/surfaces/copied_cuts.h"
+#include "commands/surfaces/cut_as_meant.h"
 #include "commands/surfaces/flush_faces.h"
+#include "commands/surfaces/meant_parts.h"
 #include "commands/surfaces/met_surfaces.h"
 #include "commands/surfaces/other_meetings.h"
 #include "commands/surfaces/shapes_below.h"
@@ -64,6 +66,7 @@ struct Side {
     std::optional<CutPart> meant = {};  ///< to go, where nothing was cut off it
     bool hasGone = false;               ///< two bodies don't meet any more, and it is what they had in common
 
+    MeetingBody meeting() { return {whole, drawn, uncut, meant}; }
     bool isGroup() const { return !surfaces.empty() && surfaces[0].its.node != whole; }
     bool doesEnclose() const {
         const std::vector<size_t> windows = sheets.windowsOf(surfaces, surfaces.size());
@@ -140,51 +143,6 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
     return areAllMet;
 }
 
-/// Users have hidden all of a body since it was met.
-bool isAllHidden(const UncutFaces& faces) {
-    const auto isHidden = [&](const Dag_node* face) { return faces.isHiddenSince(face); };
-    return !(faces.inside.empty() && faces.outside.empty()) && std::ranges::all_of(faces.inside, isHidden) &&
-           std::ranges::all_of(faces.outside, isHidden);
-}
-
-/// One lies in the other, and nothing is there to be cut. Where it is hidden, they are united; where the one around it is, what they have
-/// in common is left.
-void tellByHiddenBody(Side& a, Side& b) {
-    if (MO_are_trimmed_along(a.drawn) || MO_are_trimmed_along(b.drawn)) return;
-    if (a.uncut.inside.empty() == b.uncut.inside.empty() || isAllHidden(a.uncut) == isAllHidden(b.uncut))
-        return;
-    Side &within = a.uncut.inside.empty() ? b : a, &around = a.uncut.inside.empty() ? a : b;
-    UncutFaces& its = within.uncut;  // some may lie in faces of the other one
-    its.inside.insert(its.inside.end(), its.outside.begin(), its.outside.end());
-    its.outside.clear();
-    within.meant = around.meant = CutPart{TrimSide::Discard, isAllHidden(its)};
-}
-
-/// Of two faces that lie in each other users have kept one: what they have cut off one body they mean for both. The other one may have lost
-/// nothing but a face, and have the flush ones whole.
-void tellByOtherBody(Side& its, const Side& other) {
-    const auto isHidden = [&](const Dag_node* face) { return its.uncut.isHiddenSince(face); };
-    if (std::ranges::none_of(its.uncut.inside, isHidden) && std::ranges::none_of(its.uncut.outside, isHidden))
-        return;
-    if (its.meant || MO_are_trimmed_along(its.drawn)) return;
-    if (const std::set<CutPart> parts = MO_parts_cut_off(other.drawn); parts.size() == 1)
-        its.meant = CutPart{TrimSide::Discard, parts.begin()->isInsideGone()};
-}
-
-/// Bodies that were joined where they are flush, so that one of them has no cut walls, or neither has.
-void tellWhatIsMeant(Side& target, Side& first, FlushChoice& flush) {
-    tellByHiddenBody(target, first);
-    const bool isAnyCut = MO_are_trimmed_along(target.drawn) || MO_are_trimmed_along(first.drawn) ||
-                          (target.uncut.isContactHidden() && first.uncut.isContactHidden());
-    if (isAnyCut || target.meant) flush.settle();
-    for (Side* const its : {&target, &first})
-        if (isAnyCut && !its->meant) its->meant = its->uncut.partMeant(its->drawn);
-    if (flush.kept != FlushChoice::Kept::Unknown)
-        tellByOtherBody(target, first), tellByOtherBody(first, target);
-    for (Side* const its : {&target, &first})
-        its->uncut.meetTouched(its->meant || MO_are_trimmed_along(its->drawn), its->drawn);
-}
-
 /// By surfaces. Of each curve, `inputs` gets the number of what cuts there.
 CurvesByNode takeLines(std::vector<MetSurface>& surfaces, std::vector<std::vector<size_t>>& inputs) {
     CurvesByNode all;
@@ -223,6 +181,15 @@ void leaveOutLinesOnNothing(Side& side, bool isNew, double tolerance) {
     }
 }
 
+/// Of a face that others have cut below the group, what they have left is what there is, however often it was cut since.
+void takeFacesBelow(Side& side) {
+    for (MetSurface& surface : side.surfaces) {
+        if (!MO_is_met_below(side.whole, surface.its.node)) continue;
+        const auto left = MO_left_below(side.whole, surface.its.node);
+        surface.faces = left ? std::shared_ptr<const zq_face>(left, left->ring.get()) : nullptr;
+    }
+}
+
 /// False where the other one meets nothing of it, and all stays as it is.
 bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double together,
             const DrawingOfCommand& drawing) {
@@ -230,7 +197,11 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     if (areBodies)
         drawing.keepFirst(MO_take_flush_lines(surfaces, side.uncut, side.drawn, side.counts), side.drawn);
     if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, isNew, together / kWide);
-    const UncutFaces::Former former = UncutFaces::formerOf(side.drawn);
+    UncutFaces::Former former = UncutFaces::formerOf(side.drawn);
+    if (areBodies && (side.others.empty() || MO_are_trimmed_along(side.drawn)))
+        side.uncut.learn(side.drawn, side.meant);
+    if (!former.cutOff && side.uncut.isInsideGone)
+        former.cutOff = CutPart{TrimSide::Discard, *side.uncut.isInsideGone};
     if (surfaces.size() > 1) MO_leave_out_touched(surfaces, side.uncut, side.drawn);
     DrawnSources now;
     for (const MetSurface& cutter : other.surfaces) now.emplace_back(DagNodeInstance(cutter.its.node));
@@ -332,6 +303,10 @@ template class CommandOf<Intersect>;
 void Intersect::read(ioReadContext& io) {
     WithHand::read(io);
     firstSheets.settle(first.place()), targetSheets.settle(target.place());
+}
+
+void Intersect::learn() {
+    uncutTarget.learn(onTarget), uncutFirst.learn(onFirst);
 }
 
 int Intersect::validate() const {
@@ -445,6 +420,10 @@ int Intersect::run() {
         MO_surfaces_to_meet(targets, isTargetTurned, areSidesAsSeen(), toolStages, hasCut(below, above));
     above.surfaces =
         MO_surfaces_to_meet(cutters, isFirstTurned, areSidesAsSeen(), toolStages, hasCut(above, below));
+    if (isOnBoth && !plane)
+        for (Side* const its : {&below, &above}) takeFacesBelow(*its);
+    if (isNew && isOnBoth)
+        for (const Side* const its : {&below, &above}) MO_let_meetings_learn(its->whole, its->surfaces);
     const auto cuts = !isOnBoth && !plane && below.isGroup() ? MO_cuts_by_other_meetings(target)
                                                              : std::vector<const MO_Curve_on_Surface*>();
     const bool areCopies = MO_tell_cut_copies(cuts, above.surfaces);
@@ -462,7 +441,7 @@ int Intersect::run() {
         meet(below.surfaces, above.surfaces,
              {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies, haveWalls}, flush);
     if (areBodies) {
-        tellWhatIsMeant(below, above, flushChoice);
+        MO_tell_what_is_meant(below.meeting(), above.meeting(), flushChoice);
         MO_leave_out_idle_lines({below.surfaces, onTarget, below.meant},
                                 {above.surfaces, onFirst, above.meant}, flush, tolerance, flushChoice);
     }
@@ -487,5 +466,10 @@ int Intersect::run() {
         areOthersDone = drawOn(above, below, areBodies, isNew, together, drawing);
     else
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
+    if (areBodies)
+        for (const auto& [its, other] : {std::pair(&below, &above), std::pair(&above, &below)})
+            areOthersDone =
+                MO_cut_as_meant(its->surfaces, other->surfaces, its->drawn, its->others, its->uncut) &&
+                areOthersDone;
     return areAllMet && isAnyMet && areOthersDone && !doOverlap ? 0 : 1;
 }

@@ -64,6 +64,8 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
     bool doesPartBoth(const Dag_node* surface, const Dag_node* other) const;
     /// Nothing of the face is seen, as it lies beyond such a sheet.
     bool isBeyondSheet(const Dag_node* face) const;
+    /// What users have cut off both along its lines. Whoever draws others on them says when: along these, users cut off more.
+    void learn();
     /// Users have hidden the face, as all of it lies where they have cut off its body.
     bool isHiddenThere(const Dag_node* face) const;
     /// A plane takes the place of a surface, and a surface that of the plane.

@@ -6,6 +6,7 @@
 
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
+#include "commands/surfaces/met_surfaces.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "scene/flags.h"
@@ -84,6 +85,26 @@ std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* 
 
 bool MO_is_met_below(const Dag_node* group, const Dag_node* face) {
     return !meetingsBelow(group, face).empty();
+}
+
+bool MO_is_cut_as_meant(const MO_Curve_on_Surface* line) {
+    const auto isOn = [=](const auto& lines) {
+        return std::ranges::any_of(lines, [=](const auto& its) { return its.value == line; });
+    };
+    return std::ranges::any_of(MO_cmd_users(line, NodeUse::Made), [&](const MO_Command* drawer) {
+        if (drawer->row.number != Intersect::kNumber) return false;
+        const auto& its = static_cast<const Intersect&>(*drawer->object);
+        return (its.uncutTarget.isInsideGone && isOn(its.onTarget)) ||
+               (its.uncutFirst.isInsideGone && isOn(its.onFirst));
+    });
+}
+
+void MO_let_meetings_learn(const Dag_node* group, const std::vector<MetSurface>& faces) {
+    std::set<MO_Command*> known;
+    for (const MetSurface& face : faces)
+        for (const Meeting& meeting : meetingsBelow(group, face.its.node))
+            if (MO_Command* const command = meeting.command.command(); known.insert(command).second)
+                static_cast<Intersect&>(*command->object).learn();
 }
 
 static bool isHiddenBelow(const Dag_node* group, const Dag_node* face) {

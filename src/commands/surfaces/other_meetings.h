@@ -8,6 +8,7 @@
 #include "commands/drawn_sources.h"
 #include "commands/trim/body_cuts.h"
 
+struct MetSurface;
 struct TrimFaces;
 
 /// What others have drawn on the body. None where users have cut it along nothing of that.
@@ -19,6 +20,10 @@ std::vector<const MO_Curve_on_Surface*> MO_cuts_by_other_meetings(const Dag_node
 std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* face);
 /// That is nothing: they have cut off all of it, or hidden it, as it lay where the others were cut off.
 bool MO_has_gone_below(const Dag_node* group, Dag_node* face);
+/// Its command knows what users have cut off the body along it, and sees to that itself.
+bool MO_is_cut_as_meant(const MO_Curve_on_Surface* line);
+/// Those below the group note what users have cut off by then: from now on they cut the faces for the group, too.
+void MO_let_meetings_learn(const Dag_node* group, const std::vector<MetSurface>& faces);
 /// Another command has the face meet something below the group.
 bool MO_is_met_below(const Dag_node* group, const Dag_node* face);
 /// Users have hidden the face, as it lies where they have cut off its body, or a group with that, along the lines of another command.

@@ -1,6 +1,7 @@
 #include "commands/trim/uncut_faces.h"
 
 #include <algorithm>
+#include <iterator>
 #include <numeric>
 #include <set>
 #include <unordered_map>
@@ -162,6 +163,27 @@ std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {
 bool UncutFaces::isContactHidden() const {
     const bool isInsideLeft = isAnyShown(inside);
     return isInsideLeft != isAnyShown(outside) && !(isInsideLeft ? outside : inside).empty();
+}
+
+/// Something was cut off along it, and users have taken that back.
+static bool isCutTakenBack(const MO_Curve_on_Surface* line) {
+    return line && line->flags & COS_USERS_TRIM && isLeftOnBothSides(line);
+}
+
+void UncutFaces::learn(const DrawnLines& drawn, const std::optional<CutPart>& meant) {
+    if (isInsideGone && std::ranges::any_of(drawn, isCutTakenBack)) {
+        if (!MO_are_trimmed_along(drawn)) isInsideGone.reset();
+        for (const auto& line : drawn)
+            if (isCutTakenBack(line) && std::ranges::find(spared, line->surfaceNode) == spared.end())
+                spared.push_back(line->surfaceNode);
+    }
+    const std::optional<CutPart> part = meant ? meant : partCutOffKnown(drawn);
+    if (!part) return;
+    if (!isInsideGone)
+        for (const std::vector<Dag_node*>* const its : {&inside, &outside})
+            std::ranges::copy_if(*its, std::back_inserter(hiddenAsCut),
+                                 [this](const Dag_node* face) { return isHiddenSince(face); });
+    isInsideGone = part->isInsideGone();
 }
 
 void UncutFaces::meetTouched(bool isAnyCut, const DrawnLines& drawn) {
@@ -332,6 +354,6 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
 }
 
 void UncutFaces::forget(const void* record) {
-    for (std::vector<Dag_node*>* const its : {&inside, &outside, &touched, &spared, &hidden})
+    for (std::vector<Dag_node*>* const its : {&inside, &outside, &touched, &spared, &hidden, &hiddenAsCut})
         std::erase(*its, record);
 }

@@ -44,6 +44,13 @@ struct UncutFaces {
 
     std::vector<Dag_node*> hidden;  ///< users had hidden them before, as the soles of bosses
 
+    /// What users have cut off the body: all that lies in the other one, or all that lies outside. Nothing while they have cut nothing.
+    std::optional<bool> isInsideGone;
+    std::vector<Dag_node*> hiddenAsCut;  ///< by users then, and still so
+    /// Once they have, that is known for good.
+    void learn(const std::vector<Output<MO_Curve_on_Surface*>>& drawn,
+               const std::optional<CutPart>& meant = {});
+
     /// Users have hidden the face since the command first came to it.
     bool isHiddenSince(const Dag_node* face) const;
     /// Users have hidden the face, as it lies where the others were cut off.
@@ -76,5 +83,7 @@ struct UncutFaces {
         io("spared", spared);
         io("touched", touched, Since(2));
         io("hidden", hidden, Since(3));
+        io("isInsideGone", isInsideGone, Since(4));
+        io("hiddenAsCut", hiddenAsCut, Since(4));
     }
 };

@@ -1,0 +1,60 @@
+#include "commands/surfaces/cut_as_meant.h"
+
+#include <algorithm>
+
+#include "bodies/patchworks.h"
+#include "commands/surfaces/other_meetings.h"
+#include "commands/trim/cut_by_place.h"
+#include "geometry/trims/replay.h"
+#include "nurbs/evaluate/places.h"
+#include "scene/flags.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+using Lines = std::vector<MO_Curve_on_Surface*>;
+
+static bool isForUsers(const MetSurface& face, const UncutFaces& uncut) {
+    return (face.flush && !face.flush->isLarger) ||
+           std::ranges::find(uncut.spared, face.its.node) != uncut.spared.end();
+}
+
+/// The stage that the lines bound, or a further one. 0 where it was cut along others as well, that go another way.
+static int stageAlong(const Lines& own, bool hasOthers) {
+    Dag_node* const face = own[0]->surfaceNode;
+    const auto bound = std::ranges::find_if(own, MO_cos_is_trim_boundary);
+    if (bound == own.end()) return DAG_get_trim_face_list(face) + 1;
+    const int stage = int((*bound)->trimStage) + 1;
+    const auto mayBeCut = [&](const MO_Curve_on_Surface* line) {
+        return std::ranges::find(own, line) != own.end() || (!hasOthers && MO_is_cut_as_meant(line));
+    };
+    return std::ranges::all_of(MO_trim_boundaries(face, stage), mayBeCut) ? stage : 0;
+}
+
+bool MO_cut_as_meant(const std::vector<MetSurface>& faces, const std::vector<MetSurface>& cutters,
+                     const DrawnCurves& drawn, const std::vector<BodyCuts::Other>& others,
+                     UncutFaces& uncut) {
+    if (!uncut.isInsideGone) return true;
+    const bool isInsideGone = *uncut.isInsideGone;
+    if (!others.empty() && !isInsideGone) return true;  // what lies in any of these bodies stays
+    AmongCutters amongCutters(cutters, true);
+    bool areAllCut = true;
+    for (const MetSurface& face : faces) {
+        Dag_node* const node = face.its.node;
+        if (face.isCopy() || isForUsers(face, uncut) || qxDMD::MultiSurfacePatch::isMultiSurfacePatch(node))
+            continue;
+        Lines own;
+        for (MO_Curve_on_Surface* const line : drawn)
+            if (line && line->surfaceNode == node) own.push_back(line);
+        if (std::ranges::all_of(own, DAG_is_curve_waiting)) continue;
+        if (DAG_get_disp_invisible(node)) {
+            if (std::erase(uncut.hiddenAsCut, node) == 0) continue;
+            DAG_set_disp_invisible(node, false);
+        }
+        const auto isInsideAt = [&](double u, double v) {
+            return amongCutters.isBehind(face, nurbs::pointAt(*face.its.surface, u, v));
+        };
+        if (const int stage = stageAlong(own, !others.empty()); stage > 0)
+            areAllCut = MO_cut_by_place(node, stage, own, isInsideGone, isInsideAt) && areAllCut;
+    }
+    return areAllCut;
+}

@@ -1,0 +1,89 @@
+#include "commands/trim/cut_by_place.h"
+
+#include <algorithm>
+#include <iterator>
+#include <utility>
+
+#include "commands/history.h"
+#include "commands/trim/trim_surface.h"
+#include "geometry/trims/cut.h"
+#include "geometry/trims/region_shapes.h"
+#include "geometry/trims/replay.h"
+#include "geometry/trims/selectors.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+namespace {
+
+using Lines = std::vector<MO_Curve_on_Surface*>;
+
+/// The lines part nothing by now, and wait until they do.
+void cutWhole(Dag_node* face, int stage, const Lines& lines, const Lines& ofOthers, bool isInside,
+              bool isInsideGone) {
+    TrimReplay replay(face);
+    for (MO_Curve_on_Surface* const line : ofOthers)
+        replay.roles.push_back({line, line->flags & ~(COS_TRIM_EDGE | COS_TRIM_CURVE), line->trimStage});
+    trim_selector pick;
+    for (MO_Curve_on_Surface* const line : lines) {
+        DAG_let_curve_join_trim(line, uint32_t(stage - 1));
+        DAG_let_curve_lie_beside(line, isInside);
+        line->flags |= COS_USERS_TRIM;
+        pick.edges.push_back(MO_trim_edge_beside(line, isInsideGone));
+    }
+    replay.replace(stage, {TrimSide::Discard, {std::move(pick)}});
+    replay.cutTo(std::max(stage, DAG_get_trim_face_list(face)));
+    replay.install();
+    MO_trim_cmd_ensure(face, true);
+}
+
+}  // namespace
+
+bool MO_cut_by_place(Dag_node* face, int stage, const Lines& own, bool isInsideGone,
+                     const IsInsideAt& isInsideAt) {
+    const auto before = trimFacesAt(face, stage - 1), after = trimFacesAt(face, stage);
+    if (before && !before->ring) return true;
+    Lines lines, ofOthers = MO_trim_boundaries(face, stage);
+    std::ranges::remove_copy_if(own, std::back_inserter(lines), DAG_is_curve_waiting);
+    std::erase_if(ofOthers, [&](const auto* line) { return std::ranges::find(own, line) != own.end(); });
+
+    const TrimCut cut(face, before ? before->ring.get() : nullptr, lines);
+    std::vector<nurbs::Region> left;
+    if (after && after->ring)
+        zq_for_ring(after->ring.get(), [&](const zq_face* its) { left.emplace_back(its); });
+    TrimWish wish{TrimSide::Discard, {}};
+    size_t known = 0;
+    bool isCutSo = ofOthers.empty();
+    for (const UvRegion& region : cut.regions) {
+        double u, v;
+        if (!region_shapes::findInside(region.get(), u, v)) continue;
+        const std::optional<bool> isInside = isInsideAt(u, v);
+        if (!isInside) return true;  // it lies in a face of the other one, and users tell
+        ++known;
+        const bool isLeft = !after || std::ranges::any_of(left, [&](const nurbs::Region& its) {
+            return its.contains(u, v, 0);
+        });
+        if (*isInside == isInsideGone) wish.points.emplace_back(u, v);
+        isCutSo = isCutSo && isLeft == (*isInside != isInsideGone);
+    }
+    if (isCutSo) return true;
+
+    for (const MO_Curve_on_Surface* const line : ofOthers)
+        for (MO_Command* const drawer : MO_cmd_users(line, NodeUse::Made)) drawer->touch();
+    if (wish.points.empty() || wish.points.size() == known) {
+        cutWhole(face, stage, lines, ofOthers, wish.points.empty() != isInsideGone, isInsideGone);
+        return true;
+    }
+    const auto isOfStage = [=](const MO_Curve_on_Surface* line) {
+        return MO_cos_is_trim_boundary(line) && int(line->trimStage) + 1 == stage;
+    };
+    if (ofOthers.empty())
+        std::ranges::remove_copy_if(lines, std::back_inserter(wish.further), isOfStage);
+    else
+        wish.curves = lines;
+    const bool isThere = stage <= DAG_get_trim_face_list(face);
+    if (replaceTrimStages(face, stage, isThere ? 1 : 0, {&wish, 1}) != TrimStatus::Done) return false;
+    for (MO_Curve_on_Surface* const line : lines) line->flags |= COS_USERS_TRIM;
+    return true;
+}

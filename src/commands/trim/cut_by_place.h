@@ -1,0 +1,15 @@
+// What goes of a face where the lines of a body part it, by where each of its regions lies.
+#pragma once
+#include <functional>
+#include <optional>
+#include <vector>
+
+struct Dag_node;
+struct MO_Curve_on_Surface;
+
+/// Whether a place on the face lies in the other body. Nothing where that can't be told.
+using IsInsideAt = std::function<std::optional<bool>(double u, double v)>;
+/// The stage, which may be a further one, takes all regions between these lines that lie inside, or all others. Lines of others that it was
+/// cut along leave it. False where it can't be cut so.
+bool MO_cut_by_place(Dag_node* face, int stage, const std::vector<MO_Curve_on_Surface*>& own,
+                     bool isInsideGone, const IsInsideAt& isInsideAt);
