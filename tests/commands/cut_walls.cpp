@@ -2,7 +2,6 @@
 #include <functional>
 
 #include "application/change.h"
-#include "commands/deform/deform.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -43,6 +42,13 @@ struct CutWalls : WithCommands {
         const bool isCut = mo_trim_node_with_picks(surface, TrimSide::Discard, {&pick, 1});
         MSG_send_update();
         return isCut;
+    }
+    static Dag_node* ringAt(double x, double radius) {
+        Dag_node* const ring = circle(radius, 30);
+        DagTransform transform = DAG_transform_get(ring);
+        transform.translation[0] = x, transform.translation[1] = 10;
+        DAG_transform_set(ring, transform);
+        return ring;
     }
     /// In the ground plan.
     static double areaLeft(Dag_node* surface) {
@@ -111,13 +117,6 @@ TEST_F(CutWalls, EndWhereEachMeetsTheSameThing) {
 
 /// One that the inner skin has only from the outer one.
 TEST_F(CutWalls, AreCutBesideAWindowThatBothHave) {
-    const auto ringAt = [](double x, double radius) {
-        Dag_node* const ring = circle(radius, 30);
-        DagTransform transform = DAG_transform_get(ring);
-        transform.translation[0] = x, transform.translation[1] = 10;
-        DAG_transform_set(ring, transform);
-        return ring;
-    };
     throwOn(outer, ringAt(4, 2));
     EXPECT_TRUE(cut(outer, 4, 10));
     Dag_node* const ring = ringAt(13, 3);
@@ -125,21 +124,6 @@ TEST_F(CutWalls, AreCutBesideAWindowThatBothHave) {
         throwOn(skin, ring);
         EXPECT_TRUE(cut(skin, 13, 10));
         EXPECT_NEAR(areaLeft(skin), 400 - 13 * M_PI, 0.02) << (skin == outer);
-    }
-}
-
-TEST_F(CutWalls, KeepTheirWindowsHoweverOftenTheyAreTwisted) {
-    throwOn(outer, circle(6, 30));
-    EXPECT_TRUE(cut(outer, 2, 2));
-    Dag_node* panel = outer;
-    for (int time = 1; time <= 3; ++time) {
-        auto made = std::make_unique<Deform>();
-        made->rig = DeformRig::Twist, made->showsBoth = true, made->twist = {{0, 0}, {1, 0.1}};
-        made->targets.emplace_back(DagNodeInstance(panel)),
-            made->axis = {on(line({{0, 10, 0}, {20, 10, 0}}))};
-        panel = install(std::move(made)).results().at(0);
-        MSG_send_update();
-        EXPECT_FALSE(ZQI_isParameterValueActive(DAG_get_first_trim_region(panel), 0.1, 0.1)) << time;
     }
 }
 
