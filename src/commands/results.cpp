@@ -24,6 +24,7 @@
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/edits/uv_remap.h"
 #include "geometry/transforms.h"
+#include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
@@ -166,6 +167,7 @@ bool BaseCommand::show(Output<Dag_node*>& output, zq_spline* curve, const char* 
 }
 
 bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char* name) {
+    const auto ofEdges = MO_cos_made_of_trim_edges(isThere(output) ? output.value : nullptr);
     if (!faces || !show(output, TR_own_surface(faces.get()), name)) return false;
     if (!isThere(output)) return true;  // whoever heard of it has deleted it
     if (!faces->outer)
@@ -179,11 +181,12 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwnedFaces faces, const char
     }
     if (!faces) {
         if (DAG_get_first_trim_region(output)) DAG_replace_trims(output, nullptr, std::move(roles));
-        return true;
+    } else {
+        auto trims = std::make_unique<Trim_info>();
+        MO_face_ring_set_first(trims.get(), faces.release());
+        DAG_replace_trims(output, std::move(trims), std::move(roles));
     }
-    auto trims = std::make_unique<Trim_info>();
-    MO_face_ring_set_first(trims.get(), faces.release());
-    DAG_replace_trims(output, std::move(trims), std::move(roles));
+    MO_cos_leave_trim_edges(output, ofEdges);
     return true;
 }
 
@@ -200,7 +203,11 @@ bool BaseCommand::show(Output<Dag_node*>& output, ZqOwned<zq_surface> surface, Z
     const bool isTrimmed = isThere(output) && DAG_get_trim_face(output);
     std::vector<CurveRole> roles =
         isTrimmed ? MO_cmd_follow_sources(*command(), output, nullptr) : std::vector<CurveRole>();
-    if (!isUsers && isTrimmed) DAG_replace_trims(output, nullptr, std::move(roles));
+    if (!isUsers && isTrimmed) {
+        const auto ofEdges = MO_cos_made_of_trim_edges(output);
+        DAG_replace_trims(output, nullptr, std::move(roles));
+        MO_cos_leave_trim_edges(output, ofEdges);
+    }
     const bool isShown = show(output, surface.release(), name);
     if (isUsers && isShown && isThere(output)) MO_trim_again(output, nullptr);
     return isShown;

@@ -43,6 +43,13 @@ struct CutWalls : WithCommands {
         MSG_send_update();
         return isCut;
     }
+    static Dag_node* ringAt(double x, double radius) {
+        Dag_node* const ring = circle(radius, 30);
+        DagTransform transform = DAG_transform_get(ring);
+        transform.translation[0] = x, transform.translation[1] = 10;
+        DAG_transform_set(ring, transform);
+        return ring;
+    }
     /// In the ground plan.
     static double areaLeft(Dag_node* surface) {
         double area = 0;
@@ -80,14 +87,19 @@ TEST_F(CutWalls, EndWhereEachMeetsTheSameThing) {
          meet},
     };
     for (const auto& [name, make, draw] : tools)
-        for (const bool isOuterFirst : {false, true}) {
-            SCOPED_TRACE(testing::Message() << name << ", the outer one first: " << isOuterFirst);
+        for (const auto& [isOuterFirst, areDrawnFirst] :
+             {std::pair(false, true), {true, true}, {false, false}, {true, false}}) {
+            SCOPED_TRACE(testing::Message() << name << ", the outer one first: " << isOuterFirst
+                                            << ", both lines drawn before: " << areDrawnFirst);
             TearDown(), SetUp();
             Dag_node* const tool = make();
             place(tool, 8);
-            for (Dag_node* skin : {outer, inner}) draw(skin, tool);
-            for (Dag_node* skin : {isOuterFirst ? outer : inner, isOuterFirst ? inner : outer})
+            if (areDrawnFirst)
+                for (Dag_node* skin : {outer, inner}) draw(skin, tool);
+            for (Dag_node* skin : {isOuterFirst ? outer : inner, isOuterFirst ? inner : outer}) {
+                if (!areDrawnFirst) draw(skin, tool);
                 EXPECT_TRUE(cut(skin, 8, 10));
+            }
             const auto expectHoles = [&](const char* when) {
                 for (Dag_node* skin : {outer, inner})
                     EXPECT_NEAR(areaLeft(skin), 400 - 9 * M_PI, 0.02) << (skin == outer) << " " << when;
@@ -101,6 +113,18 @@ TEST_F(CutWalls, EndWhereEachMeetsTheSameThing) {
             change(offset, &Offset::distance, 1.5);
             MSG_send_update(), expectHoles("without the thing");
         }
+}
+
+/// One that the inner skin has only from the outer one.
+TEST_F(CutWalls, AreCutBesideAWindowThatBothHave) {
+    throwOn(outer, ringAt(4, 2));
+    EXPECT_TRUE(cut(outer, 4, 10));
+    Dag_node* const ring = ringAt(13, 3);
+    for (Dag_node* skin : {outer, inner}) {
+        throwOn(skin, ring);
+        EXPECT_TRUE(cut(skin, 13, 10));
+        EXPECT_NEAR(areaLeft(skin), 400 - 13 * M_PI, 0.02) << (skin == outer);
+    }
 }
 
 }  // namespace

@@ -117,6 +117,26 @@ TEST_F(SurfaceCommands, SkinsOverRingsRunTheSameWayRoundWhereverTheseBegin) {
         }
 }
 
+/// Also where it leans so far that its other end is nearer to the outline, and whichever end it was drawn from.
+TEST_F(SurfaceCommands, ExtrudedOutlinesFollowAPathThatRisesFromTheirPlane) {
+    const struct {
+        const char* name;
+        std::array<double, 3> foot, top;
+    } paths[] = {{"upright, from the middle", {0, 0, 0}, {0, 0, 5}},
+                 {"leaning, from the middle", {0, 0, 0}, {6, 0, 5}},
+                 {"leaning, from beside it", {30, 0, 0}, {15, 0, 10}},
+                 {"from the outline inwards", {10, 0, 0}, {-5, 0, 5}}};
+    for (const auto& [name, foot, top] : paths)
+        for (const bool isDrawnDown : {false, true}) {
+            auto made = std::make_unique<Extrude>();
+            made->shape = on(circle(10, 0));
+            made->path = on(isDrawnDown ? line({top, foot}) : line({foot, top}));
+            made->form = ExtrudeForm::Flat;
+            const zq_surface* const wall = DAG_get_zq_surface(install(std::move(made)).surface);
+            EXPECT_NEAR(at(*wall, wall->u.start(), wall->v.end())[2], top[2], 1e-6) << name << isDrawnDown;
+        }
+}
+
 TEST_F(SurfaceCommands, WhatIsMovedAlongItselfIsNoSurface) {
     Dag_node *const edge = line({{{0, 0, 0}}, {{10, 0, 0}}}),
                     *const further = line({{{0, 0, 0}}, {{30, 0, 0}}}),

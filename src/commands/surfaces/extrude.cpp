@@ -46,6 +46,23 @@ double distanceAt(const zq_spline& path, double t, const zq_spline& shape) {
     return distance(qxLinear::Point(point), qxLinear::Point(place));
 }
 
+/// The path ends at the shape. One that rises from the plane of the shape begins in that, wherever it stands there: it may lean over the
+/// outline. Others come back to the plane, and are told by what is nearer.
+bool endsAtShape(const zq_spline& path, const zq_spline& shape) {
+    constexpr double kRises = 0.1;  // of its way
+    const qxLinear::Point from = nurbs::pointAt(path, path.start()), to = nurbs::pointAt(path, path.end());
+    double normal[3];
+    if (zq_q_bs_planar(&shape, normal) == 1) {
+        const qxLinear::Point inPlane = nurbs::pointAt(shape, shape.start());
+        const auto above = [&](const qxLinear::Point& place) {
+            return std::abs(dot(qxLinear::Vector(normal), place - inPlane));
+        };
+        const double rise = above(to) - above(from);
+        if (std::abs(rise) > kRises * distance(from, to)) return rise < 0;
+    }
+    return distanceAt(path, path.end(), shape) < distanceAt(path, path.start(), shape) - ZQ_tol_dist;
+}
+
 }  // namespace
 
 template class CommandOf<Extrude>;
@@ -66,9 +83,7 @@ ZqOwned<zq_spline> Extrude::way(const zq_spline& profile) {
     const zq_spline* drawn = path->xyzCurve(true);
     if (!drawn) return nullptr;
     const bool isRing = zq_q_bs_clsd(drawn) == 1;
-    if (std::exchange(decidesDirection, false) && !isRing)
-        isReversed = distanceAt(*drawn, drawn->end(), profile) <
-                     distanceAt(*drawn, drawn->start(), profile) - ZQ_tol_dist;
+    if (std::exchange(decidesDirection, false) && !isRing) isReversed = endsAtShape(*drawn, profile);
     ZqOwned<zq_spline> way(zq_bs_copy(drawn));
     if (isReversed) zq_bs_rev_dir(way.get());
     if (isRing && form == ExtrudeForm::TubeAbout)

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <cmath>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
 #include "commands/history.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/stage_read.h"
+#include "geometry/edits/followed_curves.h"
 #include "geometry/trims/faces_by_stage.h"
 #include "geometry/trims/replay.h"
 #include "nurbs/boxes.h"
@@ -51,10 +53,15 @@ std::vector<int> stagesCutOnResults(const Dag_node* surface, int last,
                                     std::span<const Output<Dag_node*>> results) {
     CurveDrawings drawings;
     Lines onResults;
+    std::unordered_set<uint64_t> numbers;  // results that began as copies have the surface's own curves
+    for (const auto* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (const uint64_t number = MO_cos_number(curve)) numbers.insert(number);
     for (const Output<Dag_node*>& result : results) {
         if (!result) continue;
         if (result != beingCut) {
-            onResults.addCuts(MO_trim_boundaries(result), drawings);
+            std::vector<MO_Curve_on_Surface*> cuts = MO_trim_boundaries(result);
+            std::erase_if(cuts, [&](const auto* curve) { return numbers.contains(MO_cos_number(curve)); });
+            onResults.addCuts(cuts, drawings);
             continue;
         }
         for (const auto* curve = DAG_get_curves_on_surface(result); curve; curve = curve->next)

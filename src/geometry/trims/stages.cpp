@@ -370,9 +370,9 @@ bool reportNoRegions() {
 
 bool mo_trim_node_with_picks(Dag_node* surface, TrimSide side, UvPoints points) {
     if (!canTrim(surface, points)) return false;
-    MO_record_trim_selectors_from_faces(surface);
     const TrimWish wish{side, {points.begin(), points.end()}};
     const auto isCut = [&] {
+        MO_record_trim_selectors_from_faces(surface);
         const TrimStatus status = addUsersStage(surface, wish);
         return status == TrimStatus::Done || status == TrimStatus::PartlyDone;
     };

@@ -3,6 +3,7 @@
 #include <functional>
 #include <utility>
 
+#include "commands/history.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/edits/followed_curves.h"
 #include "geometry/trims/trim_matching.h"
@@ -59,6 +60,21 @@ void MO_cos_rebuild_from_trims(Dag_node* surface) {
     }
     MO_record_trim_selectors_from_faces(surface);
     isMaking = false;
+}
+
+std::vector<MO_Curve_on_Surface*> MO_cos_made_of_trim_edges(const Dag_node* surface) {
+    std::vector<MO_Curve_on_Surface*> made;
+    if (MO_trim_cmd_find(surface)) return made;  // users' own may be among them
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
+        if (curve->flags & COS_TRIM_EDGE && !MO_cos_is_internal(curve) && MO_cos_number(curve) == 0 &&
+            MO_cmd_users(curve, NodeUse::Made).empty() && MO_cmd_users(curve, NodeUse::Read).empty())
+            made.push_back(curve);
+    return made;
+}
+
+void MO_cos_leave_trim_edges(Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& madeOfFormer) {
+    for (MO_Curve_on_Surface* curve : madeOfFormer)
+        if (!MO_cos_find_trim_edge(surface, curve)) DAG_delete_curve_on_surface(curve);
 }
 
 template <class IsMeant>

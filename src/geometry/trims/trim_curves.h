@@ -1,6 +1,7 @@
 // How a surface was trimmed, found out for one that only has its faces: imported ones, and those that programs trim.
 #pragma once
 #include <optional>
+#include <vector>
 
 #include "nurbs/fwd.h"
 
@@ -10,6 +11,11 @@ struct MO_Curve_on_Surface;
 /// Makes curves on surface of the trim edges, but for those along the surface's own sides. Undoable. Nothing happens to
 /// surfaces that have curves already. Either way the faces count as the first trim stage.
 void MO_cos_rebuild_from_trims(Dag_node* surface);
+/// Those that nobody has drawn, nor reads.
+std::vector<MO_Curve_on_Surface*> MO_cos_made_of_trim_edges(const Dag_node* surface);
+/// The command that makes the surface has trimmed it anew. Of these curves, those go along which it doesn't end any more: whoever cuts it next
+/// would cut along them, too.
+void MO_cos_leave_trim_edges(Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& madeOfFormer);
 
 /// Makes the faces the first trim stage, with a picked point in each. Surfaces that have stages keep them. Nothing that can be
 /// seen changes, so undo leaves it alone.
