@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "nurbs/numbers/integrate.h"
+#include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 
 namespace {
@@ -15,30 +16,49 @@ double speedAt(const nurbs::SplineView& rail, double t) {
     return zq_v_len(d + rail.dim, rail.dim);
 }
 
+/// Whether it runs straight on at one speed there, as lines do that were joined with arcs.
+bool isEven(const nurbs::SplineView& rail, int span) {
+    const int degree = rail.degree, stride = rail.stride;
+    const double *const knots = rail.knots + span, *const first = rail.cvs + span * stride;
+    if (stride > rail.dim && first[rail.dim] != first[stride + rail.dim]) return false;
+    for (int i = 1; i < degree; ++i)
+        for (int c = 0; c < stride; ++c) {
+            const double *const cv = first + i * stride + c, step = cv[stride] - cv[0],
+                                like = (first[stride + c] - first[c]) * (knots[i + degree] - knots[i]) /
+                                       (knots[degree] - knots[0]);
+            if (std::abs(step - like) > nurbs::kRounding * std::max(std::abs(cv[0]), std::abs(cv[stride])))
+                return false;
+        }
+    return true;
+}
+
 }  // namespace
 
-double RailWays::between(double from, double to) const {
-    if (m_rail.degree == 1 && m_rail.stride == m_rail.dim)
-        return speedAt(m_rail, std::midpoint(from, to)) * (to - from);
-    return nurbs::gauss16([&](double t) { return speedAt(m_rail, t); }, from, to);
+double RailWays::behind(const Station& from, double t) const {
+    if (from.isEven) return from.speed * (t - from.t);
+    return nurbs::gauss16([&](double at) { return speedAt(m_rail, at); }, from.t, t);
 }
 
 RailWays::RailWays(const zq_spline& rail) : m_rail(rail) {
     constexpr int kInSpan = 4;
     const double* knot = m_rail.knots + m_rail.degree - 1;
     m_stations.push_back({knot[0], 0, speedAt(m_rail, knot[0])});
-    for (int i = 0; i < m_rail.spans; ++i)
-        for (int k = 1; knot[i + 1] > knot[i] && k <= kInSpan; ++k) {
-            const Station& last = m_stations.back();
-            const double t = std::lerp(knot[i], knot[i + 1], static_cast<double>(k) / kInSpan);
-            m_stations.push_back({t, last.way + between(last.t, t), speedAt(m_rail, t)});
+    for (int i = 0; i < m_rail.spans; ++i) {
+        if (!(knot[i + 1] > knot[i])) continue;
+        const bool isStraight = isEven(m_rail, i);
+        for (int k = 1, steps = isStraight ? 1 : kInSpan; k <= steps; ++k) {
+            Station& last = m_stations.back();
+            last.isEven = isStraight;
+            const double t = std::lerp(knot[i], knot[i + 1], static_cast<double>(k) / steps);
+            m_stations.push_back({t, last.way + behind(last, t), speedAt(m_rail, t)});
         }
+    }
 }
 
 double RailWays::wayTo(double t) const {
     const auto next = std::partition_point(m_stations.begin() + 1, m_stations.end() - 1,
                                            [&](const Station& station) { return station.t <= t; });
-    return next[-1].way + between(next[-1].t, t);
+    return next[-1].way + behind(next[-1], t);
 }
 
 /// Hardly slower at its ends than all along.
@@ -62,8 +82,9 @@ double RailWays::parameterAt(double way) const {
     const auto next = std::partition_point(m_stations.begin() + 1, m_stations.end() - 1,
                                            [&](const Station& station) { return station.way <= way; });
     const Station &from = next[-1], &to = *next;
-    double low = from.t, high = to.t, t = guessBetween(from, to, way),
-           off = from.way + between(from.t, t) - way;
+    if (from.isEven && from.speed > 0)
+        return std::clamp(from.t + (way - from.way) / from.speed, from.t, to.t);
+    double low = from.t, high = to.t, t = guessBetween(from, to, way), off = from.way + behind(from, t) - way;
     // Newton's method, and halves where that would leave the stretch. Each step squares what is left.
     constexpr int kSteps = 40;
     constexpr double kNoise = 2e-16;  // no way is known any better
@@ -78,7 +99,7 @@ double RailWays::parameterAt(double way) const {
         if (isSteady(from, to) && std::abs(step) < kShort * (to.t - from.t))  // Simpson's rule has all digits
             off += step / 6 * (speed + 4 * speedAt(m_rail, before + step / 2) + speedAt(m_rail, t));
         else
-            off = from.way + between(from.t, t) - way;
+            off = from.way + behind(from, t) - way;
     }
     return t;
 }

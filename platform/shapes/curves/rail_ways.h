@@ -19,10 +19,12 @@ class RailWays {
  private:
     struct Station {
         double t, way, speed;
+        bool isEven = false;  ///< up to the next one the curve runs straight on at this speed
     };
     static bool isSteady(const Station& from, const Station& to);
     static double guessBetween(const Station& from, const Station& to, double way);
-    double between(double from, double to) const;
+    /// From there to a place before the next one.
+    double behind(const Station& from, double t) const;
 
     const nurbs::SplineView m_rail;
     std::vector<Station> m_stations;

@@ -80,7 +80,7 @@ class Laying {
         std::vector<char> isSharp(count);
         qxUtil::parallelFor(count, 4, [&](size_t f) {
             const Face& face = m_graph.faces[f];
-            if (face.holeIn >= 0 || face.sheet) return;
+            if (face.holeIn >= 0 || face.sheet || face.woven) return;
             isSharp[f] = turnsSharply(m_graph, face), isIn[f] = isSharp[f] || needsSheet(f);
         });
         // What goes on beside a face that turns sharply does so on the same sheet: else it would leave that at an angle.

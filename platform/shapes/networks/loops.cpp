@@ -8,6 +8,7 @@
 #include <set>
 #include <utility>
 
+#include "nurbs/evaluate/places.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Vector;
@@ -81,9 +82,9 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
     for (const Side& side : face.sides)
         for (const Part& part : side.parts)
             for (int step = 0; step < kSteps; ++step)
-                places.push_back(derivativesAt(
-                    *graph.edges[part.edge].curve,
-                    part.parameterAt(std::lerp(part.start, part.end, double(step) / kSteps)))[0]);
+                places.emplace_back(
+                    nurbs::pointAt(*graph.edges[part.edge].curve,
+                                   part.parameterAt(std::lerp(part.start, part.end, double(step) / kSteps))));
     return places;
 }
 

@@ -102,12 +102,14 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
         turnLike(a, b);
     const ChainOnFaces sides[] = {ChainOnFaces(a), ChainOnFaces(b)};
     Joint joints[] = {sides[0].joint(), sides[1].joint()};
-    const ChainWays ways[] = {ChainWays(a), ChainWays(b)};
+    const bool mayHaveBends = !a.isClosed() && !b.isClosed() && goesFromEndToEnd(settings) &&
+                              std::ranges::all_of(joints, MS_has_bends);
+    std::vector<ChainWays> ways;  // of both, where lengths count
+    if (areMatched || mayHaveBends) ways.emplace_back(a), ways.emplace_back(b);
     double begins[] = {0, 0};
     std::function<double(double)> onMade[2];  // from a chain's own shares
     std::optional<JointLead> lead;
-    if (areMatched || (!a.isClosed() && !b.isClosed() && ways[0] && ways[1] && goesFromEndToEnd(settings) &&
-                       std::ranges::all_of(joints, MS_has_bends))) {
+    if (areMatched || (mayHaveBends && ways[0] && ways[1])) {
         Joint even[] = {ways[0].byLength(joints[0]), ways[1].byLength(joints[1])};
         lead = areMatched ? MS_bring_together(even, starts) : MS_bring_bends_together(even);
         if (areMatched || lead) std::ranges::move(even, joints);
