@@ -2,6 +2,7 @@
 #include <functional>
 
 #include "application/change.h"
+#include "commands/construction/surface_offset_tool.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -112,6 +113,35 @@ TEST_F(CutWalls, EndWhereEachMeetsTheSameThing) {
             DAG_delete_node(tool);
             change(offset, &Offset::distance, 1.5);
             MSG_send_update(), expectHoles("without the thing");
+        }
+}
+
+/// What is drawn on one skin is there on its offset, too, until that has a line of its own: a cut along both would lose one of them.
+TEST_F(CutWalls, AreCutAlongOneLineWhereTheirOffsetCopiesThem) {
+    for (const bool isOffsetFirst : {false, true})
+        for (const bool areCutAtOnce : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << "the offset first: " << isOffsetFirst << ", at once: " << areCutAtOnce);
+            Dag_node* const low = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 1});
+            auto made = std::make_unique<SurfaceOffsetTool>();
+            made->surfaces.emplace_back(DagNodeInstance(low)), made->distance = 1;
+            Dag_node* const high = install(std::move(made)).resultsOn(0).at(0);
+            MSG_send_update();
+            Dag_node* const ring = ringAt(8, 3);
+            for (Dag_node* skin : {low, high}) throwOn(skin, ring), MSG_send_update();
+            for (Dag_node* skin : {isOffsetFirst ? high : low, isOffsetFirst ? low : high}) {
+                const std::pair pick(0.4, 0.5);
+                EXPECT_TRUE(mo_trim_node_with_picks(skin, TrimSide::Discard, {&pick, 1}));
+                if (!areCutAtOnce) MSG_send_update();
+            }
+            DagTransform moved = DAG_transform_get(ring);
+            moved.translation[0] = 12;
+            DAG_transform_set(ring, moved), MSG_send_dag_modified(ring), MSG_send_update();
+            for (Dag_node* skin : {low, high}) {
+                const zq_face* const faces = DAG_get_first_trim_region(skin);
+                EXPECT_FALSE(ZQI_isParameterValueActive(faces, 0.6, 0.5)) << (skin == high);
+                EXPECT_TRUE(ZQI_isParameterValueActive(faces, 0.35, 0.5)) << (skin == high);
+            }
         }
 }
 
