@@ -3,6 +3,7 @@
 
 #include "application/change.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/deform/deform.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -154,6 +155,24 @@ TEST_F(CutWalls, AreCutBesideAWindowThatBothHave) {
         throwOn(skin, ring);
         EXPECT_TRUE(cut(skin, 13, 10));
         EXPECT_NEAR(areaLeft(skin), 400 - 13 * M_PI, 0.02) << (skin == outer);
+    }
+}
+
+/// The second time what it reads has its window from another panel.
+TEST_F(CutWalls, KeepTheirWindowWhenTheyAreTwistedTwice) {
+    Dag_node* panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+    throwOn(panel, ringAt(8, 3));
+    EXPECT_TRUE(cut(panel, 8, 10));
+    for (const int time : {1, 2}) {
+        auto made = std::make_unique<Deform>();
+        made->rig = DeformRig::Twist, made->twist = {{0, 0}, {1, 0.1}};
+        made->targets.emplace_back(DagNodeInstance(panel));
+        made->axis = {on(line({{{0, 10, 0}}, {{20, 10, 0}}}))};
+        panel = install(std::move(made)).results().at(0);
+        MSG_send_update();
+        const zq_face* const faces = DAG_get_first_trim_region(panel);
+        EXPECT_TRUE(ZQI_isParameterValueActive(faces, 0.7, 0.5)) << time;
+        EXPECT_FALSE(ZQI_isParameterValueActive(faces, 0.4, 0.5)) << time;
     }
 }
 
