@@ -35,7 +35,7 @@ class VOREL_API VoShell : public VoObject {
 
     /// kInvalidArgument unless the tolerance is above 0; the results are right within 0.001 whatever it is.
     VoStatusCode area(double& area, bool worldSpace, double tolerance) const;
-    /// The length of all edges that no other face shares.
+    /// The length of all edges that no other face shares, but for those of holes within one face.
     VoStatusCode circumference(double& length, bool worldSpace, double tolerance) const;
 
     // ---- Its looks. None of this can be undone. Layers are walked from the top down; null when there is none.

@@ -467,8 +467,17 @@ void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides) {
 
 }  // namespace
 
+/// Who has made the surface, and has copied lines onto it, takes back those of things that have their own there now.
+static void tellWhoCopiesLines(const Dag_node* surface, const MO_Command* drawer) {
+    for (MO_Command* maker : MO_cmd_users(surface, NodeUse::Made))
+        if (maker != drawer && maker->row.traits & kDrawsOnSurfaces &&
+            maker->row.traits & kReadsCurvesOnSurfaces)
+            maker->touch();
+}
+
 bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surface*>>& outputs,
                          UvCurves curves, DrawnOfInputs* ofInputs) {
+    const bool areFirst = outputs.empty();
     CurveOutputs leaving = takeThoseElsewhere(surface, outputs);
     const std::vector<DrawnFrom> left =
         MO_name_inputs(leaving, ofInputs ? ofInputs->counts : std::vector<int32_t>());
@@ -623,6 +632,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     if (!left.empty())
         MO_go_over(left, MO_name_inputs(outputs, ofInputs ? ofInputs->counts : std::vector<int32_t>()));
     keepFirst(0, leaving);
+    if (areFirst) tellWhoCopiesLines(surface, command());
     return true;
 }
 

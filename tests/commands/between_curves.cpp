@@ -44,6 +44,24 @@ TEST_F(BetweenCurves, FacesHaveHolesWhereRingsLieInside) {
     EXPECT_NE(face.command()->status, 0) << "open";
 }
 
+TEST_F(BetweenCurves, HolesAreDraggedOverEachOtherAndOverTheBorder) {
+    Dag_node *const hole = circle(1, 0), *const other = circle(1, 0);
+    auto made = std::make_unique<SetFace>();
+    made->curves = {on(hole),
+                    on(line({{{-4, -4, 0}}, {{4, -4, 0}}, {{4, 4, 0}}, {{-4, 4, 0}}, {{-4, -4, 0}}})),
+                    on(other)};
+    const SetFace& face = install(std::move(made));
+    const double half = M_PI / 2, lens = 2 * M_PI / 3 - std::sqrt(3) / 2;  // of discs one radius apart
+    const struct {
+        double x, area;
+    } steps[] = {{0, 64 - 2 * half}, {1, 64 - 4 * half + lens}, {3, 64 - 4 * half}, {4, 64 - 3 * half}};
+    for (const auto& step : steps) {
+        move(other, {step.x, 0, 0});
+        EXPECT_EQ(face.command()->status, 0) << step.x;
+        EXPECT_NEAR(area(face.surface), step.area, 1e-3) << step.x;
+    }
+}
+
 TEST_F(BetweenCurves, BoundariesOfFourCurvesAndOfThree) {
     Dag_node* const sides[] = {line({{{0, 0, 0}}, {{4, 0, 0}}}), line({{{4, 3, 0}}, {{4, 0, 0}}}),
                                line({{{0, 3, 0}}, {{4, 3, 0}}}), line({{{0, 0, 0}}, {{0, 3, 0}}})};

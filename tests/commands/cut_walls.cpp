@@ -2,6 +2,8 @@
 #include <functional>
 
 #include "application/change.h"
+#include "commands/construction/surface_offset_tool.h"
+#include "commands/deform/deform.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
@@ -115,6 +117,35 @@ TEST_F(CutWalls, EndWhereEachMeetsTheSameThing) {
         }
 }
 
+/// What is drawn on one skin is there on its offset, too, until that has a line of its own: a cut along both would lose one of them.
+TEST_F(CutWalls, AreCutAlongOneLineWhereTheirOffsetCopiesThem) {
+    for (const bool isOffsetFirst : {false, true})
+        for (const bool areCutAtOnce : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << "the offset first: " << isOffsetFirst << ", at once: " << areCutAtOnce);
+            Dag_node* const low = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 1});
+            auto made = std::make_unique<SurfaceOffsetTool>();
+            made->surfaces.emplace_back(DagNodeInstance(low)), made->distance = 1;
+            Dag_node* const high = install(std::move(made)).resultsOn(0).at(0);
+            MSG_send_update();
+            Dag_node* const ring = ringAt(8, 3);
+            for (Dag_node* skin : {low, high}) throwOn(skin, ring), MSG_send_update();
+            for (Dag_node* skin : {isOffsetFirst ? high : low, isOffsetFirst ? low : high}) {
+                const std::pair pick(0.4, 0.5);
+                EXPECT_TRUE(mo_trim_node_with_picks(skin, TrimSide::Discard, {&pick, 1}));
+                if (!areCutAtOnce) MSG_send_update();
+            }
+            DagTransform moved = DAG_transform_get(ring);
+            moved.translation[0] = 12;
+            DAG_transform_set(ring, moved), MSG_send_dag_modified(ring), MSG_send_update();
+            for (Dag_node* skin : {low, high}) {
+                const zq_face* const faces = DAG_get_first_trim_region(skin);
+                EXPECT_FALSE(ZQI_isParameterValueActive(faces, 0.6, 0.5)) << (skin == high);
+                EXPECT_TRUE(ZQI_isParameterValueActive(faces, 0.35, 0.5)) << (skin == high);
+            }
+        }
+}
+
 /// One that the inner skin has only from the outer one.
 TEST_F(CutWalls, AreCutBesideAWindowThatBothHave) {
     throwOn(outer, ringAt(4, 2));
@@ -124,6 +155,24 @@ TEST_F(CutWalls, AreCutBesideAWindowThatBothHave) {
         throwOn(skin, ring);
         EXPECT_TRUE(cut(skin, 13, 10));
         EXPECT_NEAR(areaLeft(skin), 400 - 13 * M_PI, 0.02) << (skin == outer);
+    }
+}
+
+/// The second time what it reads has its window from another panel.
+TEST_F(CutWalls, KeepTheirWindowWhenTheyAreTwistedTwice) {
+    Dag_node* panel = sheet({0, 0, 0}, {20, 0, 0}, {0, 20, 0});
+    throwOn(panel, ringAt(8, 3));
+    EXPECT_TRUE(cut(panel, 8, 10));
+    for (const int time : {1, 2}) {
+        auto made = std::make_unique<Deform>();
+        made->rig = DeformRig::Twist, made->twist = {{0, 0}, {1, 0.1}};
+        made->targets.emplace_back(DagNodeInstance(panel));
+        made->axis = {on(line({{{0, 10, 0}}, {{20, 10, 0}}}))};
+        panel = install(std::move(made)).results().at(0);
+        MSG_send_update();
+        const zq_face* const faces = DAG_get_first_trim_region(panel);
+        EXPECT_TRUE(ZQI_isParameterValueActive(faces, 0.7, 0.5)) << time;
+        EXPECT_FALSE(ZQI_isParameterValueActive(faces, 0.4, 0.5)) << time;
     }
 }
 

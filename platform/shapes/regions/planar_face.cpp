@@ -11,12 +11,11 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/faces.h"
-#include "nurbs/faces/region.h"
-#include "nurbs/faces/seams.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/transform.h"
 #include "shapes/curves/samples.h"
+#include "shapes/regions/flat_regions.h"
 
 namespace {
 
@@ -104,53 +103,6 @@ zq_surface* newPlane(const std::vector<Spline>& loops) {
     return plane;
 }
 
-/// Null when one encloses nothing.
-ZqOwnedFaces newFace(const zq_surface* plane, const std::vector<const zq_curve*>& loops) {
-    std::vector<zq_curve*> boundaries;
-    for (const zq_curve* loop : loops) boundaries.push_back(zq_crv_copy(loop));
-    ZqOwnedFaces face(zq_face_crv_uv_arr_t(plane, static_cast<int>(boundaries.size()), boundaries.data(),
-                                           ZQ_tol_dist, nullptr));
-    if (!face)
-        for (zq_curve*& boundary : boundaries) zq_delete(&boundary);
-    return face;
-}
-
-/// A loop that isn't a hole, and the holes directly inside.
-struct Outline {
-    std::vector<const zq_curve*> loops;
-    nurbs::Region disc;  ///< without the holes
-
-    double size() const {
-        const zq_mmbox* box = zq_box(loops[0]);
-        return (box->max[0] - box->min[0]) * (box->max[1] - box->min[1]);
-    }
-};
-
-/// Islands in holes, and outlines beside one another, get faces of their own.
-ZqOwnedFaces separate(ZqOwnedFaces face) {
-    const std::vector<bool> isHole = nurbs::holesAmong(nurbs::FaceLoops(face.get()));
-    if (std::ranges::count(isHole, false) == 1) return face;
-
-    std::vector<Outline> outlines;
-    std::vector<const zq_boundary*> holes;
-    size_t place = 0;
-    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
-        if (isHole[place++]) return holes.push_back(boundary);
-        const zq_curve* loop = boundary->first->pedge;
-        outlines.push_back({{loop}, nurbs::Region(newFace(face->surface, {loop}).get())});
-    });
-    std::ranges::sort(outlines, {}, &Outline::size);  // the first that holds a hole is the one next to it
-    for (const zq_boundary* hole : holes) {
-        const auto around =
-            std::ranges::find_if(outlines, [&](const Outline& each) { return each.disc.contains(hole); });
-        if (around != outlines.end()) around->loops.push_back(hole->first->pedge);
-    }
-    zq_face* ring = nullptr;
-    for (const Outline& outline : outlines)
-        zq_join_ring(ring, newFace(face->surface, outline.loops).release());
-    return ZqOwnedFaces(ring);
-}
-
 /// Edges end at corners, so that each has its own neighbour.
 void divideAtCorners(zq_face* faces) {
     std::vector<zq_tedge*> edges;
@@ -161,13 +113,12 @@ void divideAtCorners(zq_face* faces) {
 }
 
 /// Of loops that were laid down.
-ZqOwnedFaces facesBetween(std::vector<Spline>& splines, const qxLinear::AffineMatrix& back) {
+ZqOwnedFaces facesBetween(std::vector<Spline>& splines, const qxLinear::AffineMatrix& back, double gap) {
     zq_surface* plane = newPlane(splines);
     std::vector<ZqOwned<zq_curve>> owned;
     std::vector<const zq_curve*> loops;
     for (Spline& spline : splines) loops.push_back(owned.emplace_back(zq_crv_bs(spline.release())).get());
-    ZqOwnedFaces faces = newFace(plane, loops);
-    if (faces) faces = separate(std::move(faces));
+    ZqOwnedFaces faces = MO_flat_regions(*plane, loops, gap);
     divideAtCorners(faces.get());
     double matrix[4][4];
     back.get(matrix);
@@ -221,7 +172,7 @@ ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, do
     qxLinear::AffineMatrix back;
     back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);
     // The plane passes the first point, not the middle.
-    return layDown(loops, back, 2 * gap) ? facesBetween(loops, back * space) : nullptr;
+    return layDown(loops, back, 2 * gap) ? facesBetween(loops, back * space, gap) : nullptr;
 }
 
 ZqOwnedFaces MO_new_shown_faces(const std::vector<const zq_spline*>& curves, double gap) {
@@ -235,7 +186,7 @@ ZqOwnedFaces MO_new_shown_faces(const std::vector<const zq_spline*>& curves, dou
     qxLinear::AffineMatrix back;
     back.setFrame(endOf(*loops[0], 0), x, y, qxLinear::Normal(up.data()));
     if (!layDown(loops, back, HUGE_VAL)) return nullptr;
-    ZqOwnedFaces faces = facesBetween(loops, back);
+    ZqOwnedFaces faces = facesBetween(loops, back, gap);
     zq_for_ring(faces.get(), [&](zq_face* face) { face->flipNormal = dot(up, normal) < 0; });
     return faces;
 }

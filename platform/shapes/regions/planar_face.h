@@ -12,8 +12,8 @@ std::vector<std::unique_ptr<zq_spline>> MO_closed_loops(const std::vector<const 
                                                         double gap);
 
 /// Each curve continues the one before, up to where that closes. A loop inside another one is a hole, and one inside a hole an
-/// island. There is a face for every outline and every island, on one plane that they share. Null for curves that leave the
-/// plane, or a loop open, by more than the gap. Where u and v lead goes by the axes of a space, which are 1 long. There normals point
+/// island; they may cross (`flat_regions.h`). There is a face for every outline and every island, on one plane that they share. Null for
+/// curves that leave the plane, or a loop open, by more than the gap. Where u and v lead goes by the axes of a space, which are 1 long. There normals point
 /// upwards, or to the side of `facing`, which notes them.
 ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, double gap = ZQ_tol_dist,
                                  const qxLinear::AffineMatrix& space = {},

@@ -1,6 +1,7 @@
 #include "commands/construction/surface_offset_tool.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/box_tree.h"
 #include "base/groups.h"
@@ -10,6 +11,7 @@
 #include "commands/registry.h"
 #include "commands/results_of.h"
 #include "commands/trim/absent.h"
+#include "commands/trim/drawers.h"
 #include "geometry/trims/faces_by_stage.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
@@ -227,7 +229,22 @@ bool SurfaceOffsetTool::showTogether(Together& its) {
     return areAllMade;
 }
 
-/// Those on the surface, which have the same parameters on its results.
+/// What others have drawn lines with on a result. Nothing while something goes along copies, for these have to stay.
+static std::set<const Dag_node*> thingsDrawnOn(const Dag_node* result, const MO_Command* maker,
+                                               CurveDrawings& drawings) {
+    std::set<const Dag_node*> things;
+    for (const auto* curve = DAG_get_curves_on_surface(result); curve; curve = curve->next) {
+        const MO_Command* const drawer = MO_cos_drawer(curve);
+        if (drawer == maker &&
+            (MO_cos_is_trim_boundary(curve) || !MO_cmd_users(curve, NodeUse::Read).empty()))
+            return {};
+        if (drawer && drawer != maker) things.insert(drawings.sourceOf(curve));
+    }
+    things.erase(nullptr);
+    return things;
+}
+
+/// Those on the surface, which have the same parameters on its results. Where the same thing meets a result, it has a line of its own there.
 void SurfaceOffsetTool::showCurves(SurfaceInShell& its) {
     its.curves.clear();
     auto* curve = takesCurves ? DAG_get_curves_on_surface(its.surface->node()) : nullptr;
@@ -235,15 +252,18 @@ void SurfaceOffsetTool::showCurves(SurfaceInShell& its) {
         if (int(curve->trimStage) <= its.stage && !MO_cos_is_hidden(curve) &&
             !MO_cos_is_trim_boundary(curve) && !DAG_is_curve_waiting(curve) && !followsFrom(command(), curve))
             its.curves.push_back(curve);
+    CurveDrawings drawings;
     for (SurfaceInShell::Results* side : {&its.first, &its.second}) {
         std::erase_if(side->curves, [](const auto& drawn) {  // with its surface
             return !drawn.value || DAG_is_deleted(drawn->surfaceNode);
         });
         CurvesByNode drawn;
         for (Dag_node* node : side->nodes) {
+            const std::set<const Dag_node*> drawnThere = thingsDrawnOn(node, command(), drawings);
             UvCurves copies;
             for (MO_Curve_on_Surface* each : its.curves)
-                copies.push_back({ZqOwned<zq_spline>(zq_copy(each->spline)), MO_cos_sides(each)});
+                if (!drawnThere.contains(drawings.sourceOf(each)))
+                    copies.push_back({ZqOwned<zq_spline>(zq_copy(each->spline)), MO_cos_sides(each)});
             if (node && !copies.empty()) drawn.emplace_back(node, std::move(copies));
         }
         showOnEach(side->curves, std::move(drawn));

@@ -11,7 +11,7 @@
 struct SetFace final : CommandOf<SetFace>, DrawsBounds {
     static constexpr int kNumber = 10;
 
-    std::vector<Input<MoContact>> curves;  ///< in any order. A ring inside another one is a hole
+    std::vector<Input<MoContact>> curves;  ///< in any order; `flat_regions.h` tells what is a hole
     Output<Dag_node*> surface;
     Tolerances tolerances;
     FlatSide side;
