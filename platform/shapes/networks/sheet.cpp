@@ -159,8 +159,10 @@ std::shared_ptr<Sheet> Sheet::lying(std::span<const Point> places, const Vector&
 
     constexpr int kFewCells = 12, kManyCells = 48;
     constexpr double kTooFar = 0.01;
+    // Over a ball hardly anything is left to follow.
+    const double enough = (ball ? 4 : 1) * tolerance;
     double off = HUGE_VAL;
-    for (int cells = kFewCells; cells <= kManyCells && off > tolerance; cells *= 2) {
+    for (int cells = kFewCells; cells <= kManyCells && off > enough; cells *= 2) {
         const double before = std::exchange(off, sheet->fit(places, cells, tolerance));
         // What finer cells hardly change is how far the curves miss each other.
         constexpr double kHardly = 0.25, kNearly = 20;
