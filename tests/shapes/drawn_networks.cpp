@@ -636,6 +636,38 @@ TEST(DrawnNetworks, LeadRingsUpDomes) {
     }
 }
 
+/// Both ends of an egg are as exact as they would be alone, and go on into each other. So they are where only half of it is drawn.
+TEST(DrawnNetworks, TurnEggsBetweenFewLines) {
+    constexpr double kLength = 90, kWidth = 50, kBlunter = 0.25;
+    struct Case {
+        int lines;
+        double flat;
+        std::vector<double> rings;  ///< as angles from the lower end
+        bool isHalf = false;
+    };
+    for (const Case& its : {Case{4, 1, {pi / 2}}, Case{4, 0.7, {pi / 2}}, Case{3, 1, {pi / 3}},
+                            Case{6, 0.7, {pi / 3, 2 * pi / 3}}, Case{6, 0.7, {pi / 2}, true}}) {
+        const auto at = [&](double around, double up) {
+            const double wide = kWidth * std::sin(up) * (1 + kBlunter * std::cos(up));
+            return Point(wide * std::cos(around), its.flat * wide * std::sin(around),
+                         -kLength * std::cos(up));
+        };
+        Drawing drawing(Lies::Flat);
+        for (const double up : its.rings)
+            drawing.curve([&](double t) { return at((its.isHalf ? pi : 2 * pi) * t, up); });
+        for (int i = 0; i < (its.isHalf ? its.lines / 2 + 1 : its.lines); ++i)
+            drawing.curve([&](double t) { return at(2 * pi * i / its.lines, pi * t); });
+        const double off = farthestOff(MS_curve_network(drawing.network()), [&](const Point& p) {
+            const double c = -p[2] / kLength, x = p[0] / kWidth, y = p[1] / kWidth / its.flat,
+                         blunt = 1 + kBlunter * c,
+                         change = 2 * blunt * (kBlunter * (1 - c * c) - c * blunt) / kLength;
+            return std::abs(x * x + y * y - (1 - c * c) * blunt * blunt) /
+                   std::hypot(2 * x / kWidth, 2 * y / kWidth / its.flat, change);
+        });
+        EXPECT_LT(off, 0.02) << its.lines << " lines, " << its.rings.size() << " rings, " << its.isHalf;
+    }
+}
+
 /// Beside its long side a ring turns little, and yet its lines turn with it.
 TEST(DrawnNetworks, FollowTheLongSidesOfHalfDomes) {
     constexpr double kLength = 120, kWidth = 50, kHeight = 30;

@@ -16,28 +16,58 @@ using qxLinear::Vector;
 namespace curvenet {
 namespace {
 
+using Ends = std::vector<std::pair<int, bool>>;  ///< of edges
+
+/// Where the other half of a drawing goes on.
+struct Mirror {
+    Point at;
+    Vector across;
+
+    Point image(const Point& place) const { return place - 2 * dot(place - at, across) * across; }
+    void addImages(std::vector<Point>& places) const {
+        for (size_t i = 0, count = places.size(); i < count; ++i) places.push_back(image(places[i]));
+    }
+};
+
 /// Faces that go on into each other, and what lies round them.
 struct Dome {
     std::vector<int> faces;
     std::set<int> edges, crossings;
-    bool isWhole = false;  ///< or else a part of one, as an eighth of a ball
+    std::set<int> ring;              ///< the edges round it
+    bool isWhole = false;            ///< or else a part of one, as an eighth of a ball
+    std::optional<Mirror> mirror{};  ///< of a whole one of which only a half is drawn
+
+    void take(const Graph& graph, int face) {
+        faces.push_back(face);
+        for (const Side& side : graph.faces[face].sides)
+            for (const Part& part : side.parts) {
+                edges.insert(part.edge);
+                if (!ring.erase(part.edge)) ring.insert(part.edge);
+                for (const int v : graph.edges[part.edge].vertices) crossings.insert(v);
+            }
+    }
+    /// By its crossings
+    std::map<int, Ends> endsInRing(const Graph& graph) const {
+        std::map<int, Ends> ends;
+        for (const int edge : ring)
+            for (const bool isEnd : {false, true})
+                ends[graph.edges[edge].vertices[isEnd]].emplace_back(edge, isEnd);
+        return ends;
+    }
 };
 
-/// Whether it consists of a smooth rim and of lines from there that meet in one crossing, or of one line from side to side.
-bool isWhole(const Graph& graph, const Dome& dome) {
-    std::map<int, std::vector<std::pair<int, bool>>> rim;  // the ends at each of its crossings
-    size_t lines = 0;
-    for (const int number : dome.edges) {
-        const Edge& edge = graph.edges[number];
-        lines += !edge.isRim();
-        for (const bool end : {false, true})
-            if (edge.isRim()) rim[edge.vertices[end]].emplace_back(number, end);
-    }
+bool goesStraightOn(const Graph& graph, const Ends& ends) {
     constexpr double kStraight = -0.99;
-    for (const auto& [crossing, ends] : rim)
-        if (ends.size() != 2 || dot(graph.wayFrom(ends[0]), graph.wayFrom(ends[1])) > kStraight) return false;
-    if (rim.size() != dome.faces.size()) return false;
-    const size_t inside = dome.crossings.size() - rim.size();
+    return ends.size() == 2 && dot(graph.wayFrom(ends[0]), graph.wayFrom(ends[1])) < kStraight;
+}
+
+/// Whether it consists of a smooth ring and of lines from there that meet in one crossing, or of one line from side to side.
+bool isWhole(const Graph& graph, const Dome& dome) {
+    const std::map<int, Ends> ring = dome.endsInRing(graph);
+    if (ring.size() != dome.faces.size() ||
+        !std::ranges::all_of(ring, [&](const auto& its) { return goesStraightOn(graph, its.second); }))
+        return false;
+    const size_t inside = dome.crossings.size() - ring.size(), lines = dome.edges.size() - dome.ring.size();
     return inside == 0 ? lines == 1 : inside == 1 && lines == dome.faces.size();
 }
 
@@ -64,25 +94,68 @@ std::vector<Dome> domesIn(const Graph& graph) {
         if (face.holeIn >= 0) others.insert({name, groups.of(face.holeIn)});
         if (face.isFloor || face.woven || face.sides.size() > 3) others.insert(name);
         Dome& dome = all[name];
-        dome.faces.push_back(f);
-        for (const Side& side : face.sides)
-            for (const Part& part : side.parts) {
-                dome.edges.insert(part.edge);
-                if (graph.edges[part.edge].neighbour) others.insert(name);
-                for (const int v : graph.edges[part.edge].vertices) dome.crossings.insert(v);
-            }
+        dome.take(graph, f);
     }
     std::vector<Dome> domes;
     for (auto& [name, dome] : all) {
-        if (others.contains(name)) continue;
+        const auto liesOnNeighbour = [&](int edge) { return graph.edges[edge].neighbour != nullptr; };
+        if (others.contains(name) || std::ranges::any_of(dome.ring, liesOnNeighbour)) continue;
         dome.isWhole = isWhole(graph, dome);
         if (dome.isWhole || hasClearCorners(graph, dome)) domes.push_back(std::move(dome));
     }
     return domes;
 }
 
+/// Its ring may end at a mirror in which the other half goes on: then sides that lead from there to the top are no part of it.
+bool takeAsHalf(const Graph& graph, Dome& dome, int top) {
+    std::erase_if(dome.ring, [&](int e) {
+        return graph.edges[e].isInMirror && std::ranges::count(graph.edges[e].vertices, top) == 1;
+    });
+    const std::map<int, Ends> ring = dome.endsInRing(graph);
+    if (dome.ring.size() != dome.faces.size() || ring.size() != dome.faces.size() + 1) return false;
+    std::vector<Point> cuts;
+    for (const auto& [crossing, ends] : ring)
+        if (ends.size() == 1)
+            cuts.push_back(graph.vertices[crossing].at);
+        else if (!goesStraightOn(graph, ends))
+            return false;
+    if (cuts.size() != 2) return false;
+    const Point& at = graph.vertices[top].at;
+    dome.mirror = {at, unit(cross(cuts[0] - at, cuts[1] - at))};
+    return true;
+}
+
+/// What lies round a crossing up to the next ring, where a larger body goes on, as at both ends of an egg. Halves may end there.
+std::vector<Dome> capsIn(const Graph& graph) {
+    std::vector<char> isUsable;
+    for (const Face& face : graph.faces)
+        isUsable.push_back(face.sides.size() == 3 && !face.isFloor && !face.woven && face.holeIn < 0);
+    for (const Face& face : graph.faces)
+        if (face.holeIn >= 0) isUsable[face.holeIn] = false;
+    std::vector<Dome> caps;
+    for (int top = 0; top < static_cast<int>(graph.vertices.size()); ++top) {
+        std::set<int> round;
+        for (const auto& [edge, isEnd] : graph.vertices[top].ends)
+            round.insert(graph.edges[edge].faces, graph.edges[edge].faces + 2);
+        const bool isOpen = round.erase(-1) > 0;
+        if (round.empty() || !std::ranges::all_of(round, [&](int f) { return isUsable[f]; })) continue;
+        Dome cap;
+        for (const int f : round) cap.take(graph, f);
+        const bool goesOn = std::ranges::any_of(cap.ring, [&](int e) { return !graph.edges[e].isRim(); });
+        cap.isWhole = isOpen ? takeAsHalf(graph, cap, top) : goesOn && isWhole(graph, cap);
+        // Faces that only follow their crossings would leave an exact ring as far as another one.
+        const bool isKnownBehind = std::ranges::all_of(cap.ring, [&](int e) {
+            const Edge& edge = graph.edges[e];
+            return edge.neighbour ||
+                   std::ranges::all_of(edge.faces, [&](int f) { return f < 0 || isUsable[f]; });
+        });
+        if (cap.isWhole && isKnownBehind) caps.push_back(std::move(cap));
+    }
+    return caps;
+}
+
 /// A half that goes on in its mirror image has to stand upright there.
-bool meetsMirror(const Graph& graph, const Dome& dome, const Sheet& sheet, const Vector& up) {
+bool meetsMirror(const Graph& graph, const Dome& dome, const Sheet& sheet, const Vector& across) {
     constexpr int kSteps = 8;
     constexpr double kUpright = 0.004;
     return std::ranges::all_of(dome.edges, [&](int number) {
@@ -90,16 +163,15 @@ bool meetsMirror(const Graph& graph, const Dome& dome, const Sheet& sheet, const
         for (int k = 0; edge.isInMirror && k <= kSteps; ++k) {
             const auto d = derivativesAt(*edge.curve, double(k) / kSteps);
             const Vector normal = sheet.groundAt(Point(d[0]), d[1], JointOrder::Tangent).normal;
-            if (std::abs(dot(normal, up)) > kUpright * up.length()) return false;
+            if (std::abs(dot(normal, across)) > kUpright) return false;
         }
         return true;
     });
 }
 
-/// Whether all places lie as far below the ball as those of a line do that are as far from the top: then the body is turned, or was before
-/// it was stretched.
-bool isTurned(const HalfBall& ball, const std::vector<Point>& line, const std::vector<Point>& places) {
-    constexpr double kSame = 0.01;
+/// By how much places lie farther below the ball than those of a line that are as far from the top, or less far: hardly any where the body
+/// is turned, or was before it was stretched.
+double offTurned(const HalfBall& ball, const std::vector<Point>& line, const std::vector<Point>& places) {
     const auto seenFromTop = [&](const Point& place) {
         const Point spread = ball.spread(place);
         return std::array{std::hypot(spread[0], spread[1]), spread[2]};
@@ -107,74 +179,158 @@ bool isTurned(const HalfBall& ball, const std::vector<Point>& line, const std::v
     std::vector<std::array<double, 2>> profile;
     for (const Point& place : line) profile.push_back(seenFromTop(place));
     std::ranges::sort(profile);
-    return std::ranges::all_of(places, [&](const Point& place) {
+    double most = 0;
+    for (const Point& place : places) {
         const auto [way, height] = seenFromTop(place);
         const auto next = std::upper_bound(profile.begin() + 1, profile.end() - 1, std::array{way, height});
         const auto [from, low] = next[-1];
         const auto [to, high] = *next;
-        return std::abs(std::lerp(low, high, to > from ? (way - from) / (to - from) : 0) - height) < kSame;
-    });
+        const double its = std::lerp(low, high, to > from ? (way - from) / (to - from) : 0);
+        most = std::max(most, std::abs(its - height));
+    }
+    return most;
 }
 
-/// Null where the curves lie over no ball.
-std::shared_ptr<const Sheet> sheetOver(const Graph& graph, const Dome& dome, double gap) {
-    constexpr int kSteps = 50;
-    std::vector<Point> places, line;
-    std::vector<std::array<Vector, 2>> rim;  // and how it goes on
-    for (const int number : dome.edges) {
-        const Edge& edge = graph.edges[number];
-        for (int k = 0; k < kSteps; ++k) {
-            const auto d = derivativesAt(*edge.curve, (k + 0.5) / kSteps);
-            places.emplace_back(d[0]);
-            if (edge.isRim()) rim.push_back({d[0], d[1]});
+/// By less than this a turned body may leave that.
+constexpr double kTurned = 0.01;
+
+/// The ball near a dome's curves.
+struct Below {
+    HalfBall ball;
+    std::vector<Point> places;  ///< along the curves
+    Vector up;
+    double offTurned;
+
+    /// Null where the curves lie over no ball.
+    static std::optional<Below> of(const Graph& graph, const Dome& dome) {
+        constexpr int kSteps = 50;
+        std::vector<Point> places, line;
+        std::vector<std::array<Vector, 2>> ring;  // and how it goes on
+        for (const int number : dome.edges) {
+            const zq_spline& curve = *graph.edges[number].curve;
+            const bool isRound = dome.ring.contains(number);
+            for (int k = 0; k < kSteps; ++k) {
+                const auto d = derivativesAt(curve, (k + 0.5) / kSteps);
+                places.emplace_back(d[0]);
+                if (isRound) ring.push_back({d[0], d[1]});
+            }
+            if (isRound || !line.empty()) continue;
+            for (int k = 0; k <= kSteps; ++k) line.emplace_back(derivativesAt(curve, double(k) / kSteps)[0]);
         }
-        if (edge.isRim() || !line.empty()) continue;
-        for (int k = 0; k <= kSteps; ++k)
-            line.emplace_back(derivativesAt(*edge.curve, double(k) / kSteps)[0]);
+        if (dome.mirror) {
+            dome.mirror->addImages(places);
+            for (size_t i = 0, count = ring.size(); i < count; ++i) {
+                const auto [at, way] = ring[i];
+                ring.push_back({Vector(dome.mirror->image(Point(at))),
+                                way - 2 * dot(way, dome.mirror->across) * dome.mirror->across});
+            }
+        }
+        Vector sum, up;
+        double length = 0;
+        for (const auto& [at, way] : ring) sum += way.length() * at, length += way.length();
+        Vector middle = sum / length;
+        if (!dome.isWhole) {  // from between its corners a part is seen to bulge
+            middle = {};
+            for (const int v : dome.crossings) middle += Vector(graph.vertices[v].at) / dome.crossings.size();
+        }
+        for (const auto& [at, way] : ring) {
+            const Vector area = cross(at - middle, way) / (2 * kSteps);
+            up += dot(up, area) < 0 ? -area : area;
+        }
+        const std::optional<HalfBall> ball = HalfBall::near(places, Point(middle), up);
+        if (!ball) return std::nullopt;
+        // Over a squarish rim, or under lines that run out level, the sheet would have dents.
+        constexpr double kNear = 0.05, kOn = 1e-4;
+        const auto isNear = [&](const Point& place) {
+            return std::abs(ball->onBall(place).length() - 1) < (dome.isWhole ? kNear : kOn);
+        };
+        const double off = dome.isWhole ? curvenet::offTurned(*ball, line, places) : HUGE_VAL;
+        if (!(off < kTurned) && !std::ranges::all_of(places, isNear)) return std::nullopt;
+        return Below{*ball, std::move(places), up, off};
     }
-    Vector sum, up;
-    double length = 0;
-    for (const auto& [at, way] : rim) sum += way.length() * at, length += way.length();
-    Vector middle = sum / length;
-    if (!dome.isWhole) {  // from between its corners a part is seen to bulge
-        middle = {};
-        for (const int v : dome.crossings) middle += Vector(graph.vertices[v].at) / dome.crossings.size();
+};
+
+/// How steep it is at the ring is told by lines that go on behind that, and by the surface there.
+void addPlacesBehind(const Graph& graph, const Dome& dome, Below& below) {
+    constexpr int kSteps = 50;
+    constexpr double kFar = 1.3;      // of the ring, as the ball is seen spread out
+    constexpr double kBeside = 0.02;  // of the dome
+    std::vector<Point> behind;
+    for (const int v : dome.crossings)
+        for (const auto& [edge, isEnd] : graph.vertices[v].ends)
+            for (int k = 0; k < kSteps && !dome.edges.contains(edge); ++k) {
+                const double t = (k + 0.5) / kSteps;
+                const Point place(derivativesAt(*graph.edges[edge].curve, isEnd ? 1 - t : t)[0]),
+                    seen = below.ball.spread(place);
+                if (!(std::hypot(seen[0], seen[1]) < kFar)) break;
+                behind.push_back(place);
+            }
+    for (const int number : dome.ring) {
+        const Edge& edge = graph.edges[number];
+        for (int k = 0; k < kSteps && edge.neighbour; ++k) {
+            const double t = (k + 0.5) / kSteps;
+            const JointGround ground = edge.groundAt(t, JointOrder::Curvature);
+            Vector aside = cross(ground.normal, derivativesAt(*edge.curve, t)[1]);
+            if (!aside.normalize()) continue;
+            const double far = kBeside * std::sqrt(below.up.length());
+            for (const double s : {-far, far})
+                behind.push_back(ground.place + s * aside +
+                                 s * s / 2 * dot(ground.height.second(aside), aside) * ground.normal);
+        }
     }
-    for (const auto& [at, way] : rim) {
-        const Vector area = cross(at - middle, way) / (2 * kSteps);
-        up += dot(up, area) < 0 ? -area : area;
+    if (dome.mirror) dome.mirror->addImages(behind);
+    below.places.insert(below.places.end(), behind.begin(), behind.end());
+}
+
+/// Four lines and a ring could as well be two rings and two lines: the way in which the body is turned comes first.
+std::vector<std::pair<Dome, Below>> turnedCapsIn(const Graph& graph) {
+    std::vector<std::pair<Dome, Below>> caps;
+    for (Dome& cap : capsIn(graph)) {
+        std::optional<Below> below = Below::of(graph, cap);
+        if (!below || !(below->offTurned < kTurned)) continue;
+        addPlacesBehind(graph, cap, *below);
+        caps.emplace_back(std::move(cap), std::move(*below));
     }
-    const double size = std::sqrt(up.length());
-    const std::optional<HalfBall> ball = HalfBall::near(places, Point(middle), up);
-    // Over a squarish rim, or under lines that run out level, the sheet would have dents.
-    constexpr double kNear = 0.05, kOn = 1e-4;
-    const auto isNear = [&](const Point& place) {
-        return std::abs(ball->onBall(place).length() - 1) < (dome.isWhole ? kNear : kOn);
-    };
-    if (!ball || !(std::ranges::all_of(places, isNear) || (dome.isWhole && isTurned(*ball, line, places))))
-        return nullptr;
-    const auto sheet = Sheet::over(*ball, places, exactGap(gap, size) / 10 / size);
-    return sheet && (!dome.isWhole || meetsMirror(graph, dome, *sheet, up)) ? sheet : nullptr;
+    std::ranges::stable_sort(caps, {}, [](const auto& its) { return its.second.offTurned; });
+    return caps;
+}
+
+void lay(Graph& graph, const Dome& dome, const std::shared_ptr<const Sheet>& sheet) {
+    for (const int f : dome.faces) graph.faces[f].sheet = sheet;
+    for (const int e : dome.edges)
+        if (Edge& edge = graph.edges[e]; !edge.sheet && !edge.neighbour) edge.sheet = sheet;
+    for (const int v : dome.crossings) {
+        Vertex& vertex = graph.vertices[v];
+        if (!vertex.isFixed) vertex.lieOn(sheet->groundAt(vertex.at, {}, JointOrder::Change));
+    }
 }
 
 }  // namespace
 
 void layDomes(Graph& graph, double gap) {
-    bool isAny = false;
-    for (const Dome& dome : domesIn(graph)) {
+    std::set<int> taken;
+    const auto isTaken = [&](const Dome& dome) {
+        return std::ranges::any_of(dome.faces, [&](int f) { return taken.contains(f); });
+    };
+    const auto layOver = [&](const Dome& dome, const Below& below) {
+        const double size = std::sqrt(below.up.length());
+        const Vector across = dome.mirror ? dome.mirror->across : unit(below.up);
+        const std::shared_ptr<const Sheet> sheet =
+            Sheet::over(below.ball, below.places, exactGap(gap, size) / 10 / size);
+        if (!sheet || (dome.isWhole && !meetsMirror(graph, dome, *sheet, across))) return;
+        taken.insert(dome.faces.begin(), dome.faces.end());
+        lay(graph, dome, sheet);
+    };
+    const std::vector<Dome> domes = domesIn(graph);
+    for (const auto& [cap, below] : turnedCapsIn(graph))
+        if (!isTaken(cap)) layOver(cap, below);
+    for (const Dome& dome : domes) {
+        if (isTaken(dome)) continue;
         for (const int f : dome.faces)
             if (dome.isWhole) graph.underDomes.insert(graph.faces[f].loop);
-        const std::shared_ptr<const Sheet> sheet = sheetOver(graph, dome, gap);
-        if (!sheet) continue;
-        isAny = true;
-        for (const int f : dome.faces) graph.faces[f].sheet = sheet;
-        for (const int e : dome.edges) graph.edges[e].sheet = sheet;
-        for (const int v : dome.crossings) {
-            Vertex& vertex = graph.vertices[v];
-            vertex.lieOn(sheet->groundAt(vertex.at, {}, JointOrder::Change));
-        }
+        if (const auto below = Below::of(graph, dome)) layOver(dome, *below);
     }
-    if (isAny) graph.findShapes();
+    if (!taken.empty()) graph.findShapes();
 }
 
 }  // namespace curvenet

@@ -7,6 +7,7 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/warp.h"
@@ -52,20 +53,20 @@ Sparse differences(int countU, int countV, int timesU, int timesV) {
 /// How the change of a sheet round a place bends, both in cells: 0 for what is turned about that. By even steps, as parts of an area.
 Sparse bendsOfTurn(const zq_surface& sheet, double aboutU, double aboutV) {
     const double steps[] = {0.5 - std::sqrt(1. / 12), 0.5 + std::sqrt(1. / 12)};
+    double along[2][4 * kOrder];  // knots are even: all spans are alike
+    for (const int k : {0, 1})
+        nurbs::basisDerivatives(sheet.u.knots.data(), kDegree, 0, steps[k], 3, along[k]);
     std::vector<Eigen::Triplet<double>> all;
     int row = 0;
     for (int j = 0; j < sheet.v.spans; ++j)
         for (int i = 0; i < sheet.u.spans; ++i)
-            for (const double v : steps)
-                for (const double u : steps) {
-                    double alongU[4 * kOrder], alongV[4 * kOrder];
-                    nurbs::basisDerivatives(sheet.u.knots.data(), kDegree, i, i + u, 3, alongU);
-                    nurbs::basisDerivatives(sheet.v.knots.data(), kDegree, j, j + v, 3, alongV);
-                    const double x = i + u - aboutU, y = j + v - aboutV;
+            for (const int v : {0, 1})
+                for (const int u : {0, 1}) {
+                    const double x = i + steps[u] - aboutU, y = j + steps[v] - aboutV;
                     for (int b = 0; b < kOrder; ++b)
                         for (int a = 0; a < kOrder; ++a) {
                             const auto d = [&](int timesU, int timesV) {
-                                return alongU[timesU * kOrder + a] * alongV[timesV * kOrder + b];
+                                return along[u][timesU * kOrder + a] * along[v][timesV * kOrder + b];
                             };
                             // The second derivatives of x d/dv - y d/du
                             const double uu = x * d(2, 1) - y * d(3, 0) + 2 * d(1, 1),
@@ -158,9 +159,15 @@ std::shared_ptr<Sheet> Sheet::lying(std::span<const Point> places, const Vector&
 
     constexpr int kFewCells = 12, kManyCells = 48;
     constexpr double kTooFar = 0.01;
+    // Over a ball hardly anything is left to follow.
+    const double enough = (ball ? 4 : 1) * tolerance;
     double off = HUGE_VAL;
-    for (int cells = kFewCells; cells <= kManyCells && off > tolerance; cells *= 2)
-        off = sheet->fit(places, cells, tolerance);
+    for (int cells = kFewCells; cells <= kManyCells && off > enough; cells *= 2) {
+        const double before = std::exchange(off, sheet->fit(places, cells, tolerance));
+        // What finer cells hardly change is how far the curves miss each other.
+        constexpr double kHardly = 0.25, kNearly = 20;
+        if (off > kHardly * before && off < kNearly * tolerance) break;
+    }
     return off < kTooFar * sheet->m_size ? sheet : nullptr;
 }
 
