@@ -853,6 +853,24 @@ TEST_F(Fillets, BlendsOpenPanelsIntoPipes) {
     EXPECT_FALSE(isThere(panel, 0.5, 0.5));
 }
 
+/// The pipe is wider than the opening on two sides, and narrower on the others.
+TEST_F(Fillets, BlendsLeadOutOfOvalOpenings) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {100, 100, 15}, high[] = {100, 100, 55}, centre[] = {0.5, 0.5, 0},
+                 wide[] = {0.105, 0, 0}, narrow[] = {0, 0.0735, 0};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 18), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(
+        DagNodeInstance(panel),
+        DAG_create_curve_on_surface(panel, zq_bs_ell(centre, wide, narrow, 0, 2 * std::numbers::pi, 2)))};
+    made->second = {MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, 0)};
+    made->settings.trim = EndTrim::Surfaces;
+    install(std::move(made));
+    EXPECT_TRUE(isThere(panel, 0.2, 0.5));
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
+}
+
 /// Where lines go on into arcs, sections turn otherwise all at once: without knots there that takes
 /// more spans than are allowed.
 TEST_F(Fillets, BlendsLeaveRoundedOpenings) {
