@@ -853,6 +853,60 @@ TEST_F(Fillets, BlendsOpenPanelsIntoPipes) {
     EXPECT_FALSE(isThere(panel, 0.5, 0.5));
 }
 
+/// The pipe is wider than the opening on two sides, and narrower on the others.
+TEST_F(Fillets, BlendsLeadOutOfOvalOpenings) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    const double low[] = {100, 100, 15}, high[] = {100, 100, 55}, centre[] = {0.5, 0.5, 0},
+                 wide[] = {0.105, 0, 0}, narrow[] = {0, 0.0735, 0};
+    Dag_node* const pipe = DAG_new_surface_node(zq_srf_cyl(low, high, 18), "pipe");
+    DAG_insert_below(VO_getWorld(), pipe);
+    auto made = std::make_unique<FreeformBlend>();
+    made->first = {MoContact(
+        DagNodeInstance(panel),
+        DAG_create_curve_on_surface(panel, zq_bs_ell(centre, wide, narrow, 0, 2 * std::numbers::pi, 2)))};
+    made->second = {MoContact(DagNodeInstance(pipe), MO_CmdContact::AtV, 0)};
+    made->settings.trim = EndTrim::Surfaces;
+    install(std::move(made));
+    EXPECT_TRUE(isThere(panel, 0.2, 0.5));
+    EXPECT_FALSE(isThere(panel, 0.5, 0.5));
+}
+
+/// On both flanks of a bend the pipes' tangent planes are one. However all of it lies, the outer side isn't pressed in.
+TEST_F(Fillets, BlendsBetweenLeaningPipesHaveNoDents) {
+    for (const double turned : {0., 0.7, 2.3}) {
+        const auto pipe = [&](std::array<double, 3> from, std::array<double, 3> to) {
+            const double origin[] = {0, 0, 0}, axis[] = {0.3, 0.5, 0.8};
+            zq_surface* const made = zq_srf_cyl(from.data(), to.data(), 23);
+            zq_rotate(made, origin, axis, turned);
+            Dag_node* const node = DAG_new_surface_node(made, "pipe");
+            DAG_insert_below(VO_getWorld(), node);
+            return node;
+        };
+        const double lean = -38 * std::numbers::pi / 180;
+        Dag_node *const lower = pipe({0, 0, -40}, {0, 0, 0}), *const upper = pipe(
+                                                                  {-9, 0, 50}, {-9 + 40 * std::sin(lean), 0,
+                                                                                50 + 40 * std::cos(lean)});
+        auto made = std::make_unique<FreeformBlend>();
+        made->first = {
+            MoContact(DagNodeInstance(lower), MO_CmdContact::AtV, DAG_get_zq_surface(lower)->v.end())};
+        made->second = {
+            MoContact(DagNodeInstance(upper), MO_CmdContact::AtV, DAG_get_zq_surface(upper)->v.start())};
+        made->settings.continuityA = made->settings.continuityB = 2;
+        const FreeformBlend& blend = install(std::move(made));
+        // Half way up, the side that the upper pipe leans to
+        const double origin[] = {0, 0, 0}, axis[] = {0.3, 0.5, 0.8};
+        ZqOwned<zq_surface> back(zq_copy(DAG_get_zq_surface(blend.surfaces.at(0))));
+        zq_rotate(back.get(), origin, axis, -turned);
+        for (const double share : {0.2, 0.4, 0.6, 0.8}) {
+            double left = 0;
+            for (int i = 0; i < 100; ++i)
+                left = std::min(left, at(*back, std::lerp(back->u.start(), back->u.end(), share),
+                                         std::lerp(back->v.start(), back->v.end(), i / 100.))[0]);
+            EXPECT_LT(left, -22.9) << turned << " " << share;
+        }
+    }
+}
+
 /// Where lines go on into arcs, sections turn otherwise all at once: without knots there that takes
 /// more spans than are allowed.
 TEST_F(Fillets, BlendsLeaveRoundedOpenings) {

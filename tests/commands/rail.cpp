@@ -67,6 +67,29 @@ TEST_F(RailCommand, TwistsTheOtherWayWhereAllItsCurvesAreMirroredByThemselves) {
     EXPECT_NEAR(now[2], before[2], 1e-6);
 }
 
+/// The second rail makes a detour, so places of the same parameter are farther along it, or less far.
+TEST_F(RailCommand, MakesTheSameOfUnlikeProfilesWhicheverRailComesFirst) {
+    Dag_node *const rails[] = {line({{{0, 0, 0}}, {{50, 0, 0}}}),
+                               line({{{0, 30, 0}}, {{5, 45, 0}}, {{50, 30, 0}}})},
+                    *const flat = line({{{0, 0, 0}}, {{0, 30, 0}}}),
+                    *const high = line({{{50, 0, 0}}, {{50, 15, 20}}, {{50, 30, 0}}});
+    const zq_surface* made[2];
+    for (const int first : {0, 1}) {
+        auto rail = std::make_unique<Rail>();
+        rail->profiles = {on(flat), on(high)};
+        rail->rails = {on(rails[first]), on(rails[1 - first])};
+        rail->mode = SweepMode::Parameters;
+        made[first] = DAG_get_zq_surface(install(std::move(rail)).surface);
+    }
+    const nurbs::SurfaceSearch search(made[0]);
+    for (const double u : {0.1, 0.3, 0.45, 0.7, 0.9})
+        for (const double v : {0.2, 0.5, 0.8}) {
+            nurbs::SurfacePoint nearest;
+            ASSERT_TRUE(search.closest(at(*made[1], u, v).data(), nearest));
+            EXPECT_LT(nearest.distance, 0.01) << u << " " << v;
+        }
+}
+
 TEST_F(RailCommand, RunsOnIntoTheSurfaceBesideIt) {
     // A sloping sheet; a wall that starts on its edge bends into it.
     auto sheet = std::make_unique<Skin>();

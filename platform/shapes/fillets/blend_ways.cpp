@@ -92,7 +92,7 @@ void BlendWays::chooseSide(int side) {
         return ground && ground->beyond.length2() == 0;
     };
     if (std::ranges::none_of(std::views::iota(0, kFew), isInside)) return;
-    constexpr double kInwards = 1e-3, kFirm = 100;
+    constexpr double kInwards = 0.05, kFirm = 100;
     std::vector<Grounds> places;
     Vector middle;
     for (int k = 0; k < kPlaces; ++k)

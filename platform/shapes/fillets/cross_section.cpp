@@ -149,9 +149,9 @@ std::array<double, 2> sharesInWedge(const SectionEnd (&ends)[2], const SectionOr
                std::pow(std::pow(off, kSharp) + std::pow(kNearly, kSharp), 1 / kSharp);
     };
     const double steep[] = {steepness(0), steepness(1)};
-    const double both = std::pow(steep[0], kSharp) + std::pow(steep[1], kSharp);
-    if (!(both > 0)) return {1, 1};
-    const double even = steep[0] * steep[1] * std::pow(2 / both, 1 / kSharp);
+    const auto [less, more] = std::minmax({steep[0], steep[1]});
+    if (!(more > 0)) return {1, 1};
+    const double even = less * std::pow(2 / (1 + std::pow(less / more, kSharp)), 1 / kSharp);
     const auto fitting = [&](int i, double share) {
         const double last = static_cast<double>(orders[i]) / own;  // point along the tangent
         return share *
@@ -185,12 +185,14 @@ double MS_room_in_wedge(const SectionEnd (&ends)[2]) {
     const Vector way = ends[1].at - ends[0].at;
     double least = HUGE_VAL;
     for (const int i : {0, 1}) {
-        const double off = (i ? -1 : 1) * dot(way, ends[1 - i].normal),
+        const double off = (i ? -1 : 1) * dot(way, ends[1 - i].normal) / way.length(),
                      towards = dot(ends[i].into, ends[1 - i].normal);
-        if (!(off * towards > 0)) return 0;
-        least = std::min(least, off / towards);
+        // Who runs along a plane never gets there. So it is on both flanks of a bend between pipes, where rounding would tell the side.
+        constexpr double kAlong = 0.012;
+        const double along = kAlong / towards;
+        least = std::min(least, std::max(0., off / towards) + along * along);
     }
-    return least / way.length();
+    return least;
 }
 
 bool MS_blend_section(const SectionEnd (&ends)[2], const SectionOrder (&orders)[2], const double (&shapes)[2],

@@ -123,7 +123,7 @@ class BlendRows {
         if (!m_options.staysInWedge || order(0) == SectionOrder::Position ||
             order(1) == SectionOrder::Position)
             return 0;
-        constexpr int kPlaces = 16;
+        constexpr int kPlaces = 64;
         constexpr double kEnough = 0.09;  // of the way across
         double room = 1;
         for (int k = 0; k <= kPlaces && room > 0; ++k) {

@@ -103,18 +103,29 @@ class AlongTwo final : SweepSteps {
         const RailWay::Turns turns = passBends(partners, areFlat);
         takeStretch(partners);
         for (const zq_spline* rail : {whole.get(), m_rails[1].get()}) m_ways.emplace_back(*rail, turns);
-        const RailWays ways(*whole);
-        std::vector<double> shares;
-        for (const double place : places[0]) shares.push_back(ways.shareAt(place));
+        const RailWays ways[] = {RailWays(*whole), RailWays(*m_rails[1])};
         // Picked again to close the surface, the first profile comes behind the last one without a crease.
         const bool goesRound =
             !isAlone && closesSmoothly(*whole) && closesSmoothly(*m_rails[1]) &&
             MO_is_same_line(*m_curves.profiles.front().curve, *m_curves.profiles.back().curve);
-        if (goesRound) shares.pop_back();
-        ProfileWeights weights(
-            shares, {.closed = goesRound, .middle = m_options.middle, .staysCubic = m_options.isExplicit});
-
         const std::vector<double> across = sharesAcross(*profiles[0]);
+        const auto sharesAt = [&](double t) {
+            return std::array{ways[0].shareAt(t), ways[1].shareAt(partners.secondAt(t))};
+        };
+        // Each control point goes from profile to profile more as along the rail that it is nearer to, whichever was picked first.
+        std::vector<ProfileWeights> weights;
+        for (const double share : across) {
+            std::vector<double> stations;
+            for (const double place : places[0]) {
+                const auto [first, second] = sharesAt(place);
+                stations.push_back(std::lerp(first, second, share));
+            }
+            if (goesRound) stations.pop_back();
+            weights.emplace_back(stations, ProfileReach{.closed = goesRound,
+                                                        .middle = m_options.middle,
+                                                        .staysCubic = m_options.isExplicit});
+        }
+
         const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
         const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, places[0], !keepsHeight);
         // What a section's coordinates count along, for its control points
@@ -145,17 +156,18 @@ class AlongTwo final : SweepSteps {
                 points.emplace_back(v->x() / lengths[0], v->y() / lengths[1], v->z() / lengths[2]);
             }
         }
-        weights.calm(seen);
-        if (weights.swings()) warn(HasFewSpans);
-        std::vector<double> parts(shares.size(), 1);
+        for (ProfileWeights& its : weights) its.calm(seen);
+        if (std::ranges::any_of(weights, &ProfileWeights::swings)) warn(HasFewSpans);
+        std::vector<double> parts(places[0].size() - (goesRound ? 1 : 0), 1);
         const Section section = [&](double t, double* out) {
             const Span span = spanBetween(*whole, partners, t);
-            if (parts.size() > 1) weights.at(ways.shareAt(t), parts.data());
             const std::vector<Axes> units = unitsAt(span, t, partners.secondAt(t));
+            const auto [first, second] = sharesAt(t);
             for (size_t i = 0; i < across.size(); ++i) {
                 Point place = i == 0 ? span.from : span.to;
                 if (i > 0 && i + 1 < across.size()) {
                     Vector v;
+                    if (parts.size() > 1) weights[i].at(std::lerp(first, second, across[i]), parts.data());
                     for (size_t k = 0; k < parts.size(); ++k) v += seen[k][i] * parts[k];
                     place = span.from + units[i].x * v.x() + units[i].y * v.y() + units[i].z * v.z();
                 }
