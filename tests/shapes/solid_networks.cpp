@@ -186,4 +186,37 @@ TEST(SolidNetworks, AreWholeWhereTwoConesMeet) {
     }
 }
 
+/// Sections through the middles of a tray, which may go on over its floor: nothing is drawn where two walls meet, and yet there are all four.
+TEST(SolidNetworks, HaveWallsRoundTheCornersBetweenSections) {
+    constexpr double kLong = 100, kWide = 60, kHigh = 40;
+    for (const double lean : {0., 8.})
+        for (const bool isOverFloor : {false, true}) {
+            SCOPED_TRACE(testing::Message() << lean << " " << isOverFloor);
+            std::vector<ZqOwned<zq_spline>> drawn;
+            for (const double z : {0., kHigh}) {
+                const double x = kLong + lean * z / kHigh, y = kWide + lean * z / kHigh;
+                drawn.emplace_back(polyline({{-x, -y, z}, {x, -y, z}, {x, y, z}, {-x, y, z}, {-x, -y, z}}));
+            }
+            for (const Vector& way : {Vector(kLong, 0, 0), Vector(0, kWide, 0)}) {
+                const Vector aside = lean / way.length() * way + Vector(0, 0, kHigh);
+                const Point foot(way), rim(way + aside), otherFoot(-way),
+                    otherRim(-way - aside + Vector(0, 0, 2 * kHigh));
+                if (isOverFloor) {
+                    drawn.emplace_back(polyline({otherRim, otherFoot, foot, rim}));
+                } else {
+                    drawn.emplace_back(polyline({otherRim, otherFoot}));
+                    drawn.emplace_back(polyline({foot, rim}));
+                }
+            }
+            std::vector<NetworkCurve> curves;
+            for (const auto& curve : drawn) curves.push_back({curve.get()});
+            double walls = 0;
+            for (const NetworkFace& face : MS_curve_network(curves)) {
+                const zq_mmbox* box = zq_box(face.surface.get());
+                if (box->max[2] - box->min[2] > 1e-6) walls += zq_area_srf(face.surface.get(), 1e-3);
+            }
+            EXPECT_NEAR(walls, 4 * (kLong + kWide + lean) * std::hypot(kHigh, lean), 0.1);
+        }
+}
+
 }  // namespace

@@ -205,18 +205,27 @@ ZqOwned<zq_spline> Graph::curveOf(const Side& side) const {
 
 JointGround Graph::groundAt(const Side& side, double share, JointOrder order) const {
     const Part& part = side.partAt(share);
-    const double t = part.parameterAt(share);
+    return groundAt(part, part.parameterAt(share), order);
+}
+JointGround Graph::groundAt(const Part& part, double t, JointOrder order) const {
     const Edge& edge = edges[part.edge];
     JointGround ground = edge.groundAt(t, order, t >= part.to ? nurbs::Side::Left : nurbs::Side::Right);
     const double more = std::lerp(edge.bendsMore[0], edge.bendsMore[1], t);
     if (order < JointOrder::Curvature || (more == 0 && !part.across)) return ground;
-    const Vector x = unit(derivativesAt(*edge.curve, t)[1]), y = unit(cross(ground.normal, x));
+    // The tangent planes stay all along the edge, also where that turns: what the face bends more goes with the square of the way from there.
+    const auto d = derivativesAt(*edge.curve, t);
+    const double speed = d[1].length();
+    const Vector x = d[1] / speed, y = unit(cross(ground.normal, x));
     const SurfaceHeight& its = ground.height;
     const Vector xx = its.second(x), x3 = its.third(x), y3 = its.third(y);
-    const double across =
-        part.across ? std::lerp((*part.across)[0], (*part.across)[1], t) : dot(its.second(y), y) + more;
+    const double turning = dot(d[2], y) / (speed * speed), before = dot(its.second(y), y);
+    double across = before + more, change = dot(y3, x) + (edge.bendsMore[1] - edge.bendsMore[0]) / speed;
+    if (part.across) {
+        const auto& [start, end] = *part.across;
+        across = std::lerp(start, end, t), change = (end - start) / speed + 2 * turning * dot(xx, y);
+    }
     ground.height = SurfaceHeight(x, y, {dot(xx, x), dot(xx, y), across},
-                                  {dot(x3, x), dot(x3, y), dot(y3, x), dot(y3, y)});
+                                  {dot(x3, x), dot(x3, y) - turning * (across - before), change, dot(y3, y)});
     return ground;
 }
 

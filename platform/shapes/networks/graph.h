@@ -239,6 +239,7 @@ struct Graph {
     ZqOwned<zq_spline> curveOf(const Side& side) const;
     /// What its face has to run on into.
     JointGround groundAt(const Side& side, double share, JointOrder order) const;
+    JointGround groundAt(const Part& part, double t, JointOrder order) const;  ///< by the edge's parameter
     /// Where it is cut in two: at a break near its middle, or a span would be too short to bend.
     double middleOf(const Side& side) const;
     /// The middle of a round corner within the side, as where an outline was drawn as one curve: it hardly turns elsewhere.

@@ -160,7 +160,7 @@ class Laying {
             const auto go = [&](const Face& outline, bool isHole) {
                 for (const Side& side : outline.sides)
                     for (const Part& part : side.parts)
-                        what(part.edge, isHole || isFree(region, m_graph.edges[part.edge]));
+                        what(part, isHole || isFree(region, m_graph.edges[part.edge]));
             };
             go(m_graph.faces[f], false);
             for (const Face* hole : m_holes[f]) go(*hole, true);
@@ -204,15 +204,15 @@ class Laying {
         const Vector up = areaOfAll(region);
         const double size = std::sqrt(up.length());
         std::vector<Point> places;
-        forEdges(region, [&](int number, bool isFree) {
-            const Edge& edge = m_graph.edges[number];
+        forEdges(region, [&](const Part& part, bool isFree) {
+            const Edge& edge = m_graph.edges[part.edge];
             const int steps = qx::wholeWithin(edge.length / (kNear * size), 6, 100);
             for (int k = 0; k < steps; ++k) {
                 const double t = (k + 0.5) / steps;
                 const auto d = derivativesAt(*edge.curve, t);
                 places.emplace_back(d[0]);
                 if (isFree) continue;
-                const JointGround ground = edge.groundAt(t, JointOrder::Curvature);
+                const JointGround ground = m_graph.groundAt(part, t, JointOrder::Curvature);
                 Vector aside = cross(ground.normal, d[1]);
                 if (!aside.normalize()) continue;
                 const double far = (edge.neighbour ? kOnNeighbour : kBeside) * size;
@@ -231,9 +231,9 @@ class Laying {
     void lay(const Region& region) {
         for (const size_t f : region.faces) m_graph.faces[f].sheet = region.sheet;
         std::vector<int> ends;
-        forEdges(region, [&](int number, bool isFree) {
+        forEdges(region, [&](const Part& part, bool isFree) {
             if (!isFree) return;
-            Edge& edge = m_graph.edges[number];
+            Edge& edge = m_graph.edges[part.edge];
             edge.sheet = region.sheet;
             ends.insert(ends.end(), edge.vertices, edge.vertices + 2);
         });
@@ -259,6 +259,7 @@ class Laying {
 }  // namespace
 
 void laySheets(Graph& graph, double gap, const std::set<int>& asked) {
+    findOwnBends(graph);
     Laying(graph, gap, asked).run();
 }
 

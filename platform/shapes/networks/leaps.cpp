@@ -224,9 +224,10 @@ void findOwnBends(Graph& graph) {
     for (Face& face : graph.faces)
         for (size_t i = 0, count = face.sides.size(); i < count; ++i) {
             Side& side = face.sides[i];
+            for (Part& part : side.parts) part.across.reset();
             const auto leaps = [&](const Part& part) {
                 const Edge& edge = graph.edges[part.edge];
-                return edge.isTangent && !edge.isRim() && !edge.neighbour && !edge.sheet;
+                return edge.isTangent && !edge.isRim() && !edge.sheet;
             };
             if (std::ranges::none_of(side.parts, leaps)) continue;
             const auto start = toldByNext(graph, side, 0, face.sides[(i + count - 1) % count], 1),

@@ -233,7 +233,8 @@ std::optional<std::array<int, 2>> linesOf(const Graph& graph, const Face& face, 
     return std::array{lines[0], lines[1]};
 }
 
-/// Across the planes of all outlines of a sheet. The wall round a box's corner alone doesn't tell which of its sides are outlines.
+/// Across the planes of all outlines of a sheet. The wall round a box's corner alone doesn't tell which of its sides are outlines: lines stand
+/// between walls.
 Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
     constexpr size_t kFew = 4;  // any of them tells, unless its outlines are straight
     constexpr double kInLine = 0.1;
@@ -241,6 +242,14 @@ Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
         return std::ranges::all_of(
             faces, [&](int f) { return linesOf(graph, graph.faces[f], way, gap).has_value(); });
     };
+    const auto hasLineBetweenWalls = [&](const Vector& way) {
+        return std::ranges::any_of(faces, [&](int f) {
+            return std::ranges::any_of(*linesOf(graph, graph.faces[f], way, gap), [&](int line) {
+                return !graph.edges[graph.faces[f].sides[line].parts[0].edge].isRim();
+            });
+        });
+    };
+    Vector any;
     for (const int f : faces | std::views::take(kFew)) {
         const std::vector<Side>& sides = graph.faces[f].sides;
         if (graph.faces[f].endsInPoint()) return {};
@@ -248,10 +257,12 @@ Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
             for (const Side& other : {sides[i], sides[(i + 1) % sides.size()]}) {
                 Vector up = cross(wayAt(graph, sides[i].parts.back(), true),
                                   wayAt(graph, other.parts.front(), false));
-                if (up.length() > kInLine && up.normalize() && isUp(up)) return up;
+                if (!(up.length() > kInLine && up.normalize() && isUp(up))) continue;
+                if (hasLineBetweenWalls(up)) return up;
+                if (!(any.length2() > 0)) any = up;
             }
     }
-    return {};
+    return any;
 }
 
 /// A part of a ball or of a body's top, where lines meet level above an outline that turns: crossings know these, and leave them without a pole.

@@ -88,6 +88,18 @@ std::vector<Vector> placesRound(const Graph& graph, const Face& face) {
     return places;
 }
 
+/// Whether the sides that meet in a corner go on behind their other ends, as those of an outline do where lines stand on their middles.
+bool isBetweenMiddles(const Graph& graph, const Part& side, const Part& next) {
+    constexpr double kRunsOn = 0.95;
+    const auto goesOn = [&](const Part& its, bool atEnd) {
+        const Vector way = atEnd ? wayAt(graph, its, true) : -wayAt(graph, its, false);
+        const Vertex& vertex = graph.vertices[graph.edges[its.edge].vertices[its.isReversed != atEnd]];
+        return std::ranges::any_of(vertex.ends,
+                                   [&](const auto& end) { return dot(graph.wayFrom(end), way) > kRunsOn; });
+    };
+    return goesOn(side, false) && goesOn(next, true);
+}
+
 /// A loop through corners of folds: there the planes of its own corners tell how it turns, not those of the crossings. Answers how far
 /// it turns in all; 0 where it runs over a fold, as the rim of a step does.
 double turnInOwnPlane(const Graph& graph, Face& face) {
@@ -110,12 +122,13 @@ double turnInOwnPlane(const Graph& graph, Face& face) {
         if (normal.length() > (dot(in, out) < 0 ? kSpike : kInLine)) {
             normal.normalize();
             const double agreement = dot(normal, up);
-            // Where nothing else is drawn, an upright wall leads round the corner. Between two of them a line is still to come.
+            // Where nothing else is drawn, an upright wall leads round the corner. Between two of them a line is still to come, unless others
+            // stand beside them already.
             const bool isBare =
                 graph.vertices[graph.edges[part.edge].vertices[!part.isReversed]].ends.size() == 2;
             if (isBare && !(up.length() > 0)) continue;
             if (up.length() > 0 && std::abs(agreement) < (isBare ? kWall : kSamePlane)) {
-                if (!isBare || dot(normal, corner) < 0) return 0;
+                if (!isBare || (dot(normal, corner) < 0 && !isBetweenMiddles(graph, part, next))) return 0;
                 corner = normal;
                 CarriedNormal wall(up, in);
                 const double turn = wall.turnTo(out);
