@@ -334,6 +334,18 @@ TEST_F(Fillets, GoRoundCornersOfOneWall) {
         }
 }
 
+/// On a sloping floor both fillets beside an edge come to it at different heights.
+TEST_F(Fillets, TellOfCornersThatStayOpen) {
+    for (const double slope : {0., 5.})
+        for (const EndTrim trim : {EndTrim::None, EndTrim::Surfaces}) {
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {sheet({0, 0, 0}, {100, 0, slope}, {0, 60, 0})};
+            made->second = {wallOver({{20, 20, 0}, {60, 20, 0}, {60, 50, 0}, {20, 50, 0}, {20, 20, 0}})};
+            made->settings.radius = 3, made->settings.trim = trim;
+            install(std::move(made), slope == 0 ? 0 : int(FilletSrf::HasOpenCorner));
+        }
+}
+
 TEST_F(Fillets, TellWhereTheyStopOnTheWay) {
     zq_surface* const valley = zq_bld_srf(3, 3, 1, 6, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
     valley->u.knots = {0, 0, 0, 1, 2, 3, 4, 5, 6, 6, 6}, valley->v.knots = {0, 1};

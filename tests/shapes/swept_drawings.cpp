@@ -16,6 +16,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/extrude.h"
 #include "shapes/sweeps/revolve.h"
 #include "shapes/sweeps/sweep.h"
 #include "shapes/sweeps/tube.h"
@@ -371,6 +372,37 @@ TEST(SweptDrawings, FlatSidesStayFlatWhereTheyGetLonger) {
             else
                 EXPECT_NEAR(std::max(beyond, up), 4, 1e-6);
         }
+}
+
+/// There arcs are parts of ellipses, and have knots as multiple as those of corners.
+TEST(SweptDrawings, PipesOnASlopeAreCreasedAtCornersAlone) {
+    for (const bool isSharp : {false, true}) {
+        const double bow = 15 + 15 * std::sqrt(0.5);
+        const Spline rail(
+            joined({polyline({{0, -30, 0}, {15, -30, 0}}), arc({15, -30, 0}, {bow, -bow, 0}, {30, -15, 0}),
+                    polyline({{30, -15, 0}, {30, 15, 0}}),
+                    isSharp ? polyline({{30, 15, 0}, {30, 30, 0}, {15, 30, 0}})
+                            : arc({30, 15, 0}, {bow, bow, 0}, {15, 30, 0}),
+                    polyline({{15, 30, 0}, {0, 30, 0}}), arc({0, 30, 0}, {-30, 0, 0}, {0, -30, 0})}));
+        for (int i = 0; i < rail->cvCount(); ++i) rail->cv(i)[2] += 0.3 * rail->cv(i)[0];
+        const Point start(0, -30, 0);
+        const Spline round(circle(start, 8, {1, 0, 0.3}));
+        const ZqOwned<zq_surface> pipes[] = {
+            MO_tube_surface(*rail, [](double) { return 8; }).surface,
+            MO_extrude_surface(*round, *rail, ExtrudeForm::Tube, start, 0.01).surface};
+        for (const auto& pipe : pipes) {
+            ASSERT_TRUE(pipe);
+            constexpr double kSeen = 1e-3;  // radians
+            EXPECT_EQ(MS_creases(*pipe, true, kSeen).size(), isSharp ? 1u : 0u);
+            for (int i = 0; i < 16; ++i) {
+                const double u = std::lerp(pipe->u.start(), pipe->u.end(), i / 16.);
+                Vector first, last;
+                zq_eval2_normal(u, pipe->v.start(), pipe.get(), ZQ_AFTER, first.data());
+                zq_eval2_normal(u, pipe->v.end(), pipe.get(), ZQ_BEFORE_V, last.data());
+                EXPECT_LT(cross(first, last).length(), kSeen) << u;
+            }
+        }
+    }
 }
 
 }  // namespace

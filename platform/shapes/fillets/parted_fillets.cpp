@@ -135,6 +135,7 @@ class PartedFillets {
             if (corner.isBeyond || !crossHere(corner))
                 lengthen(corner.fillets[0], corner.atEnd[0], corner.side),
                     lengthen(corner.fillets[1], corner.atEnd[1], corner.side);
+        markOpenEdges();
         for (PartCorner& corner : m_corners) meet(corner);
         for (PartFillet& part : m_fillets) cut(part);
         for (const PartCorner& corner : m_corners)
@@ -225,6 +226,17 @@ class PartedFillets {
                 return;
             a.isMet[atEnd] = b.isMet[itsEnd] = true;
             m_corners.push_back({{i, k}, {atEnd, itsEnd}, at, side, true});
+        });
+    }
+    /// Where the edge stands on a slope, or walls lean otherwise, both come to it at different heights, and nothing closes the corner.
+    void markOpenEdges() {
+        eachPairOfEnds([&](int i, bool atEnd, int k, bool itsEnd, int side) {
+            PartFillet &a = m_fillets[i], &b = m_fillets[k];
+            const auto comesTo = [&](const PartFillet& its, bool end, const PartFillet& other) {
+                return !its.isMet[end] &&
+                       m_sides[side][other.parts[side]].nearest(endOf(its.fillet, side, end), m_near);
+            };
+            if (comesTo(a, atEnd, b) && comesTo(b, itsEnd, a)) a.fillet.isOpen = b.fillet.isOpen = true;
         });
     }
     bool standsOver(const FaceSide& ground, const Point& at) const {

@@ -62,9 +62,9 @@ Extruded MO_extrude_surface(const zq_spline& shape, const zq_spline& way, Extrud
     };
     Extruded made;
     made.surface =
-        fitSections(
+        fitSmoothly(
             {.section = along.section(), .at = section, .closed = corners.isEndless(), .rail = &along.rail()},
-            {.gap = tolerance})
+            tolerance)
             .surface;
     if (made.surface && !MS_has_area(*made.surface)) made.surface.reset();
     made.folds = made.surface && foldsAlong(*made.surface, path);

@@ -19,7 +19,6 @@
 #include "base/linear/points.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/basis.h"
@@ -28,7 +27,6 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surface_forms.h"
-#include "shapes/offsets/offset_surface.h"
 #include "shapes/weights.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -713,24 +711,6 @@ SectionFit fitSections(const Sections& sections, const JointDeviation& tolerance
     if (!sections.rail) return fitFreely(sections, tolerances, mostSpans);
     if (sections.rail->spans < 1 || !(sections.rail->end() > sections.rail->start())) return {};
     return fitOnRail(sections, tolerances.gap, mostSpans);
-}
-
-SectionFit fitSmoothly(const Sections& sections, double tolerance, int mostSpans) {
-    SectionFit onRail = fitSections(sections, {.gap = tolerance}, mostSpans);
-    constexpr double kSeen = 1e-4;  // radians
-    const zq_spline& rail = *sections.rail;
-    const auto isCreased = [&] {
-        return nurbs::kinks(&rail, std::cos(kSeen)).empty() &&
-               !MS_creases(*onRail.surface, true, kSeen).empty();
-    };
-    if (!onRail.surface || (onRail.deviation <= tolerance && !isCreased())) return onRail;
-    Sections freely = sections;
-    freely.rail = nullptr, freely.from = rail.start(), freely.to = rail.end();
-    freely.joints = {rail.knots.begin() + rail.degree, rail.knots.end() - rail.degree};
-    freely.leavesJointsExactly = true;
-    SectionFit smooth = fitSections(freely, {.gap = tolerance}, mostSpans);
-    const bool isNear = smooth.surface && smooth.deviation <= std::max(tolerance, onRail.deviation);
-    return isNear ? std::move(smooth) : std::move(onRail);
 }
 
 bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {

@@ -44,7 +44,8 @@ struct SectionFit {
 SectionFit fitSections(const Sections& sections, const JointDeviation& tolerances, int mostSpans = 4000);
 
 /// On its rail. Where that has no corner but the surface would have one, or where that leads away from the sections, without it: knots of
-/// smooth rails may be as multiple as those of corners, and what lies beside a rail that bends all at once needs others.
+/// smooth rails may be as multiple as those of corners, and what lies beside a rail that bends all at once needs others. Where both rail
+/// and sections come back to where they began, the seam is smooth as well.
 SectionFit fitSmoothly(const Sections& sections, double tolerance, int mostSpans = 4000);
 
 /// Where a section reaches further than the way bends, or has room between two corners, it runs backwards there, or a part of it does. One

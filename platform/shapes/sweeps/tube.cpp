@@ -6,9 +6,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
-#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/numbers/tolerances.h"
 #include "shapes/sweeps/corner_sections.h"
 #include "shapes/sweeps/sections.h"
 
@@ -37,28 +35,6 @@ Ball ballAt(const zq_spline& rail, const std::function<double(double)>& radius, 
     const double bend = cross(first, second).length() / (speed * speed * speed);
     ball.fits = ball.radius > 0 && std::abs(ball.growth) < 0.99 && bend * ball.radius < 0.999;
     return ball;
-}
-
-bool comesBackSmoothly(const zq_spline& rail) {
-    Point ends[2];
-    Vector ways[2];
-    for (const int i : {0, 1})
-        zq_eval_bs_1(i ? rail.end() : rail.start(), &rail, ends[i].data(), ways[i].data());
-    return distance(ends[0], ends[1]) < ZQ_tol_dist && ways[0].normalize() && ways[1].normalize() &&
-           dot(ways[0], ways[1]) > ZQ_tol_parall && nurbs::kinks(&rail, ZQ_tol_parall).empty();
-}
-/// Where v ends the surface runs on as it began.
-bool hasSmoothSeam(const zq_surface& s) {
-    constexpr int kLooks = 8;
-    constexpr double kSame = 1 - 1e-10;  // a cosine
-    for (int i = 0; i < kLooks; ++i) {
-        const double u = std::lerp(s.u.start(), s.u.end(), static_cast<double>(i) / kLooks);
-        Vector a, b;
-        zq_eval2_normal(u, s.v.start(), &s, ZQ_AFTER, a.data());
-        zq_eval2_normal(u, s.v.end(), &s, ZQ_BEFORE_V, b.data());
-        if (dot(a, b) < kSame) return false;
-    }
-    return true;
 }
 
 }  // namespace
@@ -109,9 +85,5 @@ SectionFit MO_tube_surface(const zq_spline& rail, const std::function<double(dou
     SectionFit tube = fitSmoothly(sections, options.tolerance);
     constexpr int kAround = 16;
     if (tube.surface && foldsAlong(*tube.surface, along.rail(), kAround)) return {};
-    // Arcs that make a ring are exact as they are. Others have to know that they are one.
-    if (!tube.surface || sections.closed || !comesBackSmoothly(rail) || hasSmoothSeam(*tube.surface))
-        return tube;
-    sections.closed = true;
-    return fitSmoothly(sections, options.tolerance);
+    return tube;
 }
