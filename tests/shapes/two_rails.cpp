@@ -136,6 +136,18 @@ TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
     }
 }
 
+/// An arc that becomes a line on its way passes the ends of round corners evenly.
+TEST(TwoRails, SectionsThatChangeHaveNoCreaseWhereCornersBegin) {
+    const Spline inner = bend(0, 60, 10, 80), outer = bend(-42, 102, 52, 80),
+                 round(arc({0, 0, 0}, {0, -21, 10}, {0, -42, 0})), flat = line({60, 80, 0}, {102, 80, 0});
+    const Swept made =
+        MO_sweep({.profiles = {{round.get()}, {flat.get()}}, .rails = {inner.get(), outer.get()}},
+                 {.mode = SweepMode::Lengths});
+    ASSERT_TRUE(made.surface);
+    constexpr double kSeen = 0.002;  // radians
+    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+}
+
 /// The same along one rail, where a section grows on its way.
 TEST(Sweep, GrowsWithoutCreases) {
     const Spline rail = bend(0, 60, 10, 80);

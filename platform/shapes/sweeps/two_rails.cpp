@@ -100,7 +100,7 @@ class AlongTwo final : SweepSteps {
         RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
         bool areFlat = true;
         for (size_t i = 0; i < profiles.size(); ++i) areFlat = areFlat && liesAcross(*profiles[i], pairs[i]);
-        const RailWay::Turns turns = passBends(partners, areFlat);
+        const RailWay::Turns turns = passBends(partners, areFlat && areAlike(profiles));
         takeStretch(partners);
         for (const zq_spline* rail : {whole.get(), m_rails[1].get()}) m_ways.emplace_back(*rail, turns);
         const RailWays ways[] = {RailWays(*whole), RailWays(*m_rails[1])};
@@ -318,6 +318,20 @@ class AlongTwo final : SweepSteps {
         const double width = distance(from, pointAt(*m_rails[1], at.second));
         return std::ranges::all_of(controlPoints(profile), [&](const Point& point) {
             return std::abs(dot(point - from, way)) <= kFlat * width;
+        });
+    }
+    /// Sections that change on their way would have a crease where the way turns at another speed all at once.
+    static bool areAlike(const std::vector<Curve>& profiles) {
+        constexpr double kSame = 1e-6;
+        return std::ranges::all_of(profiles, [&](const Curve& profile) {
+            const int last = profile->cvCount() - 1;
+            for (int i = 0; i <= last; ++i)
+                for (const int end : {0, last})
+                    if (std::abs(distance(controlPoint(*profile, i), controlPoint(*profile, end)) -
+                                 distance(controlPoint(*profiles[0], i), controlPoint(*profiles[0], end))) >
+                        kSame)
+                        return false;
+            return true;
         });
     }
     /// Flat sections that stand across both rails go along exactly with these, as along one of them. Others have to pass bends evenly, or
