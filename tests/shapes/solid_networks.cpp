@@ -219,4 +219,51 @@ TEST(SolidNetworks, HaveWallsRoundTheCornersBetweenSections) {
         }
 }
 
+/// Lines lead up from the middles of two sides alone: walls fold at all corners of their outlines.
+TEST(SolidNetworks, HaveWallsRoundCornersWithoutLines) {
+    constexpr double kLong = 160, kWide = 100, kRound = 2 * (kLong + kWide), kRadius = 6;
+    const auto lidAt = [](double out) { return (kLong + 2 * out) * (kWide + 2 * out); };
+    const struct {
+        const char* name;
+        std::vector<std::array<double, 2>> section;  // how far out and up
+        bool isArc;                                  // its last part, up and over to the outside
+        double area;
+    } cases[] = {{"a box", {{0, 0}, {0, 40}}, false, kRound * 40 + 2 * lidAt(0)},
+                 {"one with draft",
+                  {{0, 0}, {3, 40}},
+                  false,
+                  (kRound + 4 * 3) * std::hypot(3, 40) + lidAt(0) + lidAt(3)},
+                 {"a frame's angle", {{0, 0}, {0, 10}, {12, 10}}, false, kRound * 10 + lidAt(12)},
+                 {"one with a round edge",
+                  {{0, 0}, {0, 10}, {kRadius, 10 + kRadius}},
+                  true,
+                  kRound * 10 + lidAt(0) + kRadius * ((kRound + 8 * kRadius) * M_PI / 2 - 8 * kRadius)}};
+    for (const auto& its : cases) {
+        SCOPED_TRACE(its.name);
+        std::vector<ZqOwned<zq_spline>> drawn;
+        for (const auto& [out, up] : its.section) {
+            const double x = kLong / 2 + out, y = kWide / 2 + out;
+            drawn.emplace_back(polyline({{x, y, up}, {-x, y, up}, {-x, -y, up}, {x, -y, up}, {x, y, up}}));
+        }
+        for (const double side : {-1., 1.})
+            for (size_t i = 1; i < its.section.size(); ++i) {
+                const auto at = [&](double out, double up) { return Point(side * (kLong / 2 + out), 0, up); };
+                const auto& [out, up] = its.section[i - 1];
+                const auto& [nextOut, nextUp] = its.section[i];
+                const double half = kRadius * std::sqrt(0.5);
+                if (its.isArc && i + 1 == its.section.size())
+                    drawn.emplace_back(
+                        arc(at(out, up), at(out + kRadius - half, up + half), at(nextOut, nextUp)));
+                else
+                    drawn.emplace_back(polyline({at(out, up), at(nextOut, nextUp)}));
+            }
+        std::vector<NetworkCurve> curves;
+        for (const auto& curve : drawn) curves.push_back({curve.get()});
+        double area = 0;
+        for (const NetworkFace& face : MS_curve_network(curves))
+            area += zq_area_srf(face.surface.get(), 1e-3);
+        EXPECT_NEAR(area, its.area, 1);
+    }
+}
+
 }  // namespace

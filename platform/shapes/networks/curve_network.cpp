@@ -165,10 +165,12 @@ void layPoorFaces(Patches& patches, const Graph& before, const std::vector<std::
 void addMissingLines(Graph& graph, std::vector<Source> sources, double gap) {
     const int drawn = static_cast<int>(sources.size());
     const std::vector<ZqOwned<zq_spline>> sections = cornerSections(graph, gap),
-                                          hips = missingHips(graph, gap);
-    if (sections.empty() && hips.empty()) return;
+                                          hips = missingHips(graph, gap),
+                                          wallFolds = missingWallFolds(graph, gap);
+    if (sections.empty() && hips.empty() && wallFolds.empty()) return;
     for (const auto& section : sections) sources.push_back({section.get(), nullptr, false, true});
-    for (const auto& hip : hips) sources.push_back({hip.get(), nullptr, true, false});
+    for (const auto* folds : {&hips, &wallFolds})
+        for (const auto& fold : *folds) sources.push_back({fold.get(), nullptr, true, false});
     graph = graphOf(sources, gap);
     findFaces(graph);
     for (Edge& edge : graph.edges)

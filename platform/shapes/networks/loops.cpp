@@ -201,6 +201,15 @@ bool isLost(const Graph& graph, const Face& loop) {
            std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) > 0;
 }
 
+/// It leads from within one curve to within another, and nothing lies beside it. Lines between corners may wait for others.
+bool hasNoFace(const Graph& graph, const Edge& edge) {
+    constexpr size_t kCrossing = 3;
+    return edge.faces[0] < 0 && std::ranges::all_of(edge.vertices, [&](int vertex) {
+               return graph.vertices[vertex].ends.size() >= kCrossing &&
+                      isRunThrough(graph, graph.vertices[vertex]);
+           });
+}
+
 std::set<int> edgesRound(const Face& face) {
     std::set<int> edges;
     for (const Side& side : face.sides) edges.insert(side.parts[0].edge);
@@ -380,6 +389,9 @@ void findFaces(Graph& graph) {
     findHoles(graph, std::move(rims));
     graph.loopsLost = static_cast<int>(
         std::ranges::count_if(graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop); }));
+    if (graph.loopsLost == 0)
+        graph.loopsLost =
+            std::ranges::any_of(graph.edges, [&](const Edge& its) { return hasNoFace(graph, its); });
 }
 
 bool isMouth(const Graph& graph, const Face& loop, int number) {
