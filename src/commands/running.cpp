@@ -15,6 +15,7 @@
 #include "commands/followers.h"
 #include "commands/former_results.h"
 #include "commands/history.h"
+#include "commands/meant_hidden.h"
 #include "commands/recording.h"
 #include "commands/taking_back.h"
 #include "commands/trace.h"
@@ -155,7 +156,9 @@ bool MO_Command::isShown() const {
     if (!targets) return true;  // they are still to be made
     for (const MO_CmdReference* target = targets; target; target = target->next)
         if (isShownTarget(*this, *target)) return true;
-    return (row.traits & kDrawsOnSurfaces) == kDrawsOnSurfaces && hasNewGround(*this);
+    const auto* const its = dynamic_cast<const MeansHidden*>(object.get());
+    return (its && its->isMeantHidden()) ||
+           ((row.traits & kDrawsOnSurfaces) == kDrawsOnSurfaces && hasNewGround(*this));
 }
 
 bool MO_Command::mayRun() const {

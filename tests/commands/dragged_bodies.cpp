@@ -329,9 +329,9 @@ TEST_F(DraggedBodies, MayBeginWhereNoWallIsCut) {
     }
 }
 
-/// A box lies in the block, or beside it, and nothing is there to be cut. What users hide then tells what is meant, or that they make one
+/// A box lies in the block, beside it or against it, and nothing is there to be cut. What users hide then tells what is meant, or that they make one
 /// body of both.
-TEST_F(DraggedBodies, MayBeginWhereTheyDontMeet) {
+TEST_F(DraggedBodies, MayBeginWhereNothingIsToBeCut) {
     enum Hidden { None, First, Second, Both };
     struct Case {
         const char* name;
@@ -344,14 +344,20 @@ TEST_F(DraggedBodies, MayBeginWhereTheyDontMeet) {
           Case{"common inside", 4, First, false, false, true}, Case{"hollow", 4, None, true, false, false},
           Case{"united outside", 50, None, true, true, true},
           Case{"cut out outside", 50, Second, true, false, false},
-          Case{"common outside", 50, Both, false, false, true}}) {
+          Case{"common outside", 50, Both, false, false, true},
+          Case{"united inside, with one top", 8, Second, true, true, true},
+          Case{"common inside, with one top", 8, First, false, false, true},
+          Case{"pocket", 8, None, true, false, false}, Case{"united on top", 20, None, true, true, true},
+          Case{"cut out on top", 20, Second, true, false, false},
+          Case{"common on top", 20, Both, false, false, true}}) {
         SCOPED_TRACE(its.name);
         const Box own{{40, 20, its.from}, {55, 35, its.from + 12}};
         Dag_node *const block = draw(kBlock), *const box = draw(own);
         auto made = std::make_unique<Intersect>();
         made->first = box, made->target = block;
         made->isOnBoth = true, made->tolerance = 1e-3;
-        install(std::move(made), true);
+        const bool doTouch = own.high[2] == kBlock.high[2] || own.low[2] == kBlock.high[2];
+        install(std::move(made), !doTouch);
         for (const auto& [body, isHidden] : {std::pair(block, its.hidden == First || its.hidden == Both),
                                              std::pair(box, its.hidden == Second || its.hidden == Both)})
             if (isHidden)

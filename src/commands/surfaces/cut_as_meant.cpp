@@ -31,12 +31,12 @@ static int stageAlong(const Lines& own, bool hasOthers) {
 }
 
 bool MO_cut_as_meant(const std::vector<MetSurface>& faces, const std::vector<MetSurface>& cutters,
-                     const DrawnCurves& drawn, const std::vector<BodyCuts::Other>& others,
+                     double tolerance, const DrawnCurves& drawn, const std::vector<BodyCuts::Other>& others,
                      UncutFaces& uncut) {
     if (!uncut.isInsideGone) return true;
     const bool isInsideGone = *uncut.isInsideGone;
     if (!others.empty() && !isInsideGone) return true;  // what lies in any of these bodies stays
-    AmongCutters amongCutters(cutters, true);
+    AmongCutters amongCutters(cutters, true, tolerance);
     bool areAllCut = true;
     for (const MetSurface& face : faces) {
         Dag_node* const node = face.its.node;

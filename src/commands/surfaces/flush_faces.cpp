@@ -33,12 +33,31 @@ bool isOutsideGone(const std::set<CutPart>& parts) {
     return std::ranges::any_of(parts, [](const CutPart& part) { return !part.isInsideGone(); });
 }
 
+/// Faces lay in each other where they no longer do.
+bool haveParted(const MetBody& target, const MetBody& first, const FlushChoice& choice, double near) {
+    const auto pointAt = [](const std::vector<MetSurface>& faces, const FlushChoice::Place& place) {
+        const auto its =
+            std::ranges::find(faces, place.face, [](const MetSurface& each) { return each.its.node; });
+        return its == faces.end() ? std::nullopt
+                                  : std::optional(nurbs::pointAt(*its->its.surface, place.u, place.v));
+    };
+    for (size_t i = 0; i < std::min(choice.onTarget.size(), choice.onFirst.size()); ++i) {
+        const auto a = pointAt(target.faces, choice.onTarget[i]), b = pointAt(first.faces, choice.onFirst[i]);
+        if (a && b && distance(*a, *b) > near) return true;
+    }
+    return false;
+}
+
 void chooseLarger(const MetBody& target, const MetBody& first, const FlushPairs& pairs, double tolerance,
                   FlushChoice& choice) {
     using Kept = FlushChoice::Kept;
     const std::set<CutPart> offTarget = partsCutOff(target), offFirst = partsCutOff(first);
+    if (!offTarget.empty() && !offFirst.empty() && choice.isOpen() &&
+        haveParted(target, first, choice, tolerance))
+        choice.kept = Kept::First;  // users have left both, and go on
     const bool isOutsideOff = isOutsideGone(offTarget), areAlike = isOutsideOff == isOutsideGone(offFirst),
                isToChoose = (offTarget.empty() && offFirst.empty()) || choice.isOpen();
+    const bool areUnited = !isOutsideOff && !isOutsideGone(offFirst);
     bool isTargetLarger = isOutsideOff && !areAlike;
     if (!areAlike)
         choice = {};  // of what is cut out neither stays
@@ -48,7 +67,7 @@ void chooseLarger(const MetBody& target, const MetBody& first, const FlushPairs&
         isTargetLarger = (choice.kept == Kept::Target) != isOutsideOff;
     for (const auto& [inTarget, inFirst] : pairs) {
         MetSurface &its = target.faces[inTarget], &others = first.faces[inFirst];
-        its.flush = others.flush = {tolerance};
+        its.flush = others.flush = {.tolerance = tolerance, .areUnited = areUnited};
         if (isToChoose) continue;
         its.flush->isLarger = isTargetLarger, others.flush->isLarger = !isTargetLarger;
     }
@@ -158,7 +177,7 @@ void leaveOutDoubled(MetSurface& face, const std::vector<MetSurface>& others, do
 }
 
 void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>& others, double tolerance) {
-    AmongCutters amongCutters(others, true);
+    AmongCutters amongCutters(others, true, tolerance);
     for (MetSurface& face : faces) {
         for (MetLine& line : std::exchange(face.lines, {}))
             if (partsFace(line, face, *others[line.cutter].its.surface, tolerance, amongCutters))

@@ -16,6 +16,7 @@
 #include "commands/surfaces/other_meetings.h"
 #include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
+#include "geometry/trims/replay.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/boxes.h"
 #include "nurbs/curves/curves.h"
@@ -167,14 +168,14 @@ void letReturn(const DrawnSources& now, DrawnSources& sources) {
         sources[i].node = now[i].node, sources[i].place = now[i].place;
 }
 
-/// They run where the face was cut off before it came into this body. Once it is cut along others, all of them tell which of its pieces lie
-/// inside, also those that come to no line.
-void leaveOutLinesOnNothing(Side& side, bool isNew, double tolerance) {
+/// They run where the face was cut off before it came into this body, or beyond. Once it is cut along others, all of them tell which of its
+/// pieces lie inside, also those that come to no line.
+void leaveOutLinesOnNothing(Side& side, bool isNew) {
     for (MetSurface& surface : side.surfaces) {
         const auto left = surface.lines.empty() ? nullptr : MO_left_below(side.whole, surface.its.node);
         if (!left) continue;
         const auto isOnNothing = [&](const MetLine& line) {
-            return MO_uv_stretches_in_faces(line.curve.spline.get(), left->ring.get(), tolerance).empty();
+            return !MO_runs_through(*line.curve.spline, left->ring.get());
         };
         if (isNew || std::ranges::all_of(surface.lines, isOnNothing))
             std::erase_if(surface.lines, isOnNothing);
@@ -196,7 +197,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     std::vector<MetSurface>& surfaces = side.surfaces;
     if (areBodies)
         drawing.keepFirst(MO_take_flush_lines(surfaces, side.uncut, side.drawn, side.counts), side.drawn);
-    if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, isNew, together / kWide);
+    if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, isNew);
     UncutFaces::Former former = UncutFaces::formerOf(side.drawn);
     if (areBodies && (side.others.empty() || MO_are_trimmed_along(side.drawn)))
         side.uncut.learn(side.drawn, side.meant);
@@ -220,7 +221,8 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         if (side.drawn.empty() && !isNew) bodies.elsewhere = MO_lines_elsewhere(other.whole, side.sources);
     }
 
-    AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose());
+    AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose(),
+                              together / kWide);
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
     ofCutters.isInside = [&](Dag_node* node) -> std::optional<bool> {
@@ -265,7 +267,7 @@ void letLieBeside(Side& copies, const Side& body, AmongCutters& amongCutters) {
 /// Lines are drawn on the body alone, but for copies that end elsewhere on it than their original. False where these lack what only that
 /// has lost.
 bool followOnCopies(Side& copies, const Side& body, double together, const DrawingOfCommand& drawing) {
-    AmongCutters amongCutters(body.surfaces, true);
+    AmongCutters amongCutters(body.surfaces, true, together / kWide);
     std::vector<FaceOfBody> going;
     bool areAllThere = true, areAnyMet = false;
     for (MetSurface& copy : copies.surfaces) {
@@ -384,6 +386,10 @@ bool Intersect::isHiddenThere(const Dag_node* face) const {
     return uncutTarget.isHiddenThere(face, onTarget) || uncutFirst.isHiddenThere(face, onFirst);
 }
 
+bool Intersect::isMeantHidden() const {
+    return !plane && isOnBoth && uncutTarget.isToldByHidden(onTarget, uncutFirst, onFirst);
+}
+
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
     Side below{target, targetSheets, onTarget, targetCounts, cutTarget, uncutTarget},
@@ -468,8 +474,8 @@ int Intersect::run() {
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
     if (areBodies)
         for (const auto& [its, other] : {std::pair(&below, &above), std::pair(&above, &below)})
-            areOthersDone =
-                MO_cut_as_meant(its->surfaces, other->surfaces, its->drawn, its->others, its->uncut) &&
-                areOthersDone;
+            areOthersDone = MO_cut_as_meant(its->surfaces, other->surfaces, tolerance, its->drawn,
+                                            its->others, its->uncut) &&
+                            areOthersDone;
     return areAllMet && isAnyMet && areOthersDone && !doOverlap ? 0 : 1;
 }

@@ -6,6 +6,7 @@
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
 #include "commands/hand.h"
+#include "commands/meant_hidden.h"
 #include "commands/surfaces/enclosing_sheets.h"
 #include "commands/surfaces/flush_choice.h"
 #include "commands/trim/counted_stages.h"
@@ -13,7 +14,7 @@
 #include "commands/trim/uncut_faces.h"
 
 /// Each may be a group, a patchwork or a subdivision body: then it is all surfaces of that.
-struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, CountsStages {
+struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, CountsStages, MeansHidden {
     static constexpr int kNumber = 2;
 
     Input<Dag_node*> first;  ///< none where there is a plane
@@ -68,6 +69,8 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
     void learn();
     /// Users have hidden the face, as all of it lies where they have cut off its body.
     bool isHiddenThere(const Dag_node* face) const;
+    /// Nothing is left of two bodies that only touch: what they have in common is meant, or one that the other covers is cut.
+    bool isMeantHidden() const override;
     /// A plane takes the place of a surface, and a surface that of the plane.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& now) override;

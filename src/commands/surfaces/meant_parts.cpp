@@ -10,13 +10,6 @@
 
 namespace {
 
-/// Users have hidden all of a body since it was met.
-bool isAllHidden(const UncutFaces& faces) {
-    const auto isHidden = [&](const Dag_node* face) { return faces.isHiddenSince(face); };
-    return !(faces.inside.empty() && faces.outside.empty()) && std::ranges::all_of(faces.inside, isHidden) &&
-           std::ranges::all_of(faces.outside, isHidden);
-}
-
 /// Users have put both into a group of their own.
 bool areOneBody(const Dag_node* a, const Dag_node* b) {
     const Dag_node* const group = a && b ? DAG_get_parent(a) : nullptr;
@@ -25,34 +18,18 @@ bool areOneBody(const Dag_node* a, const Dag_node* b) {
     return (first == a || first == b) && DAG_get_next(first) && !DAG_get_next(DAG_get_next(first));
 }
 
-/// One lies in the other, or beside it, and nothing is there to be cut. What users have hidden tells. Where they have hidden nothing, and
-/// have made one body of both, that has what is seen: one of two that lie beside each other is united with the other, and one that lies in
-/// the other is a hollow of that.
-void tellByHiddenBody(MeetingBody& a, MeetingBody& b) {
-    if (MO_are_trimmed_along(a.drawn) || MO_are_trimmed_along(b.drawn)) return;
-    const auto isKnown = [](const MeetingBody& its) {
-        return !its.uncut.inside.empty() || !its.uncut.outside.empty();
-    };
-    if (!isKnown(a) || !isKnown(b) || (!a.uncut.inside.empty() && !b.uncut.inside.empty())) return;
-    const bool isAHidden = isAllHidden(a.uncut), isBHidden = isAllHidden(b.uncut);
-    const bool areApart = a.uncut.inside.empty() && b.uncut.inside.empty();
-    const bool isNothingDrawn = a.drawn.empty() && b.drawn.empty();
-    if (!isAHidden && !isBHidden && !(isNothingDrawn && areOneBody(a.whole, b.whole))) return;
-    const auto mean = [](MeetingBody& its, bool isInsideGone) {
-        its.meant = {TrimSide::Discard, isInsideGone};
-    };
-    if (areApart) {  // all of a hidden one has gone, as it lay outside
-        if (!a.uncut.touched.empty() || !b.uncut.touched.empty()) return;
-        mean(a, !isAHidden), mean(b, !isBHidden);
-        return;
-    }
-    if (isAHidden && isBHidden) return;
-    MeetingBody &within = a.uncut.inside.empty() ? b : a, &around = a.uncut.inside.empty() ? a : b;
-    UncutFaces& its = within.uncut;  // some may lie in faces of the other one
-    its.inside.insert(its.inside.end(), its.outside.begin(), its.outside.end());
-    its.outside.clear();
-    const bool isWithinHidden = isAllHidden(its), isAroundHidden = isAllHidden(around.uncut);
-    mean(within, isWithinHidden), mean(around, !isAroundHidden);
+/// Of a face that lies in one of the other body users may leave anything: that tells which of the two they keep.
+bool isCut(const MeetingBody& its) {
+    return std::ranges::any_of(its.drawn, [&](const MO_Curve_on_Surface* line) {
+        return line && MO_cos_is_trim_boundary(line) && !its.uncut.isFlush(line->surfaceNode);
+    });
+}
+
+/// Known for good, or by what is left of it.
+std::optional<CutPart> partMeant(const MeetingBody& its) {
+    if (isCut(its)) return std::nullopt;
+    if (its.uncut.isInsideGone) return CutPart{TrimSide::Discard, *its.uncut.isInsideGone};
+    return its.uncut.partMeant(its.drawn);
 }
 
 /// Of two faces that lie in each other users have kept one: what they have cut off one body they mean for both. The other one may have lost
@@ -61,7 +38,7 @@ void tellByOtherBody(MeetingBody& its, const MeetingBody& other) {
     const auto isHidden = [&](const Dag_node* face) { return its.uncut.isHiddenSince(face); };
     if (std::ranges::none_of(its.uncut.inside, isHidden) && std::ranges::none_of(its.uncut.outside, isHidden))
         return;
-    if (its.meant || MO_are_trimmed_along(its.drawn)) return;
+    if (its.meant || isCut(its)) return;
     if (const std::set<CutPart> parts = MO_parts_cut_off(other.drawn); parts.size() == 1)
         its.meant = CutPart{TrimSide::Discard, parts.begin()->isInsideGone()};
 }
@@ -69,14 +46,16 @@ void tellByOtherBody(MeetingBody& its, const MeetingBody& other) {
 }  // namespace
 
 void MO_tell_what_is_meant(MeetingBody target, MeetingBody first, FlushChoice& flush) {
-    tellByHiddenBody(target, first);
-    const bool isAnyCut = MO_are_trimmed_along(target.drawn) || MO_are_trimmed_along(first.drawn) ||
-                          (target.uncut.isContactHidden() && first.uncut.isContactHidden());
-    if (isAnyCut || target.meant) flush.settle();
-    for (MeetingBody* const its : {&target, &first})
-        if (isAnyCut && !its->meant) its->meant = its->uncut.partMeant(its->drawn);
+    const std::optional<CutPart> ofTarget = partMeant(target), ofFirst = partMeant(first);
+    const auto areToBeCut = [&] {
+        return target.uncut.isCrossed(target.drawn) || first.uncut.isCrossed(first.drawn);
+    };
+    if (MO_are_trimmed_along(target.drawn) || MO_are_trimmed_along(first.drawn) ||
+        target.uncut.isToldByHidden(target.drawn, first.uncut, first.drawn) ||
+        (ofTarget && ofFirst && areOneBody(target.whole, first.whole) && !areToBeCut()))
+        flush.settle(), target.meant = ofTarget, first.meant = ofFirst;
     if (flush.kept != FlushChoice::Kept::Unknown)
         tellByOtherBody(target, first), tellByOtherBody(first, target);
     for (MeetingBody* const its : {&target, &first})
-        its->uncut.meetTouched(its->meant || MO_are_trimmed_along(its->drawn), its->drawn);
+        its->uncut.meetTouched(its->meant || isCut(*its), its->drawn);
 }

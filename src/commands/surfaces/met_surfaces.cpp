@@ -89,8 +89,8 @@ std::vector<Vector> MO_ways_through(const std::vector<MetSurface>& cutters,
     return ways;
 }
 
-AmongCutters::AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose)
-    : m_cutters(cutters), m_faces(cutters.size()) {
+AmongCutters::AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose, double tolerance)
+    : m_cutters(cutters), m_sameEdge(std::max(10 * tolerance, ZQ_tol_dist)), m_faces(cutters.size()) {
     zq_set_box_init(&m_around, 3);
     if (doEnclose)
         for (const MetSurface& each : cutters)
@@ -147,14 +147,14 @@ std::optional<bool> AmongCutters::isBehind(const MetSurface& ground, const Point
     const double near = ground.flush ? std::max(ground.flush->tolerance, ZQ_tol_dist) : ZQ_tol_dist;
     if (std::abs(height) >= near) return height < 0;
     if (!isLarger) return std::nullopt;
-    if (!*isLarger) return true;
     const MetSurface& cutter = m_cutters[next];
     double its[2], others[2];
     if (zq_cls_pt_srf(ground.its.surface.get(), place.data(), its) != 1 || !closestOn(next, place, others))
         return std::nullopt;
     const double along = dot(nurbs::normalAt(*ground.its.surface, its[0], its[1]),
                              nurbs::normalAt(*cutter.its.surface, others[0], others[1]));
-    return (along < 0) == (ground.isTurned == cutter.isTurned);
+    const bool doLookAtEachOther = (along < 0) == (ground.isTurned == cutter.isTurned);
+    return doLookAtEachOther ? ground.flush->areUnited : !*isLarger;
 }
 
 /// Above the next cutter, which is likely to be the same as last time.
@@ -164,7 +164,7 @@ double AmongCutters::heightOf(const Point& place, size_t& next) {
     double least = HUGE_VAL, height = 0;
     const auto look = [&](size_t number) {
         const MetSurface& cutter = m_cutters[number];
-        const double reach = least + ZQ_tol_dist;
+        const double reach = least + m_sameEdge;
         double at[2];
         if (zq_box_Xld2(zq_box(cutter.its.surface.get()), &there, 3) > reach * reach) return;
         if (!closestOn(number, place, at)) return;
@@ -173,7 +173,8 @@ double AmongCutters::heightOf(const Point& place, size_t& next) {
         const double far = way.length(),
                      above = dot(way, nurbs::normalAt(its, at[0], at[1])) * (cutter.isTurned ? -1 : 1);
         // Where two are equally near, at an edge, the one that is seen more from the front tells.
-        if (far < least - ZQ_tol_dist || (far < least + ZQ_tol_dist && std::abs(above) > std::abs(height)))
+        const double same = std::max(std::min(m_sameEdge, std::min(far, least) / 2), ZQ_tol_dist);
+        if (far < least - same || (far < least + same && std::abs(above) > std::abs(height)))
             least = std::min(far, least), height = above, next = number;
     };
     if (!m_cutters.empty()) look(next);
@@ -250,7 +251,7 @@ std::vector<FaceOfBody> MO_faces_of_body(const Dag_node* body, const std::vector
         const AmongCutters::Place beside = isAsked ? amongCutters(ground) : AmongCutters::Place();
         faces.push_back({ground.its.node, beside.isBehind, isAsked && isTouched, beside.cutter,
                          isArrayCopy(ground.its.node), isForUsers, MO_is_met_below(body, ground.its.node),
-                         MO_is_hidden_by_other_meetings(ground.its.node)});
+                         MO_is_hidden_by_other_meetings(ground.its.node), ground.flush.has_value()});
     }
     return faces;
 }

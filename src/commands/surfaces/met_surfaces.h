@@ -22,6 +22,8 @@ struct FlushFace {
     double tolerance;
     /// Its own body counts as a hair larger than the other one, or smaller. Nothing where users have to tell, or have done so.
     std::optional<bool> isLarger = {};
+    /// Bodies that stand on each other count as one that is joined there, as users unite them. Else there is a hair between them.
+    bool areUnited = true;
 };
 
 /// It is going to be drawn on a surface, where another one meets that.
@@ -65,8 +67,8 @@ class AmongCutters {
         size_t cutter = 0;  ///< the next one
     };
 
-    /// `doEnclose`: what is behind them lies between them.
-    AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose);
+    /// `doEnclose`: what is behind them lies between them. Edges between them are trimmed to the tolerance.
+    AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose, double tolerance);
     Place operator()(const MetSurface& surface);
     /// A place on it. Nothing for one that lies in a cutter, unless it is known which one is larger.
     std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place) {
@@ -80,6 +82,7 @@ class AmongCutters {
     bool closestOn(size_t number, const qxLinear::Point& place, double* at);
 
     const std::vector<MetSurface>& m_cutters;
+    double m_sameEdge;  ///< two faces are equally near to a place beyond it
     size_t m_next = 0;
     zq_mmbox m_around;  ///< none where there may be something behind them anywhere
     std::vector<std::vector<ZqOwnedFaces>> m_faces;  ///< in the world, of those that somebody has asked about

@@ -1,6 +1,7 @@
 #include "commands/trim/uncut_faces.h"
 
 #include <algorithm>
+#include <array>
 #include <iterator>
 #include <numeric>
 #include <set>
@@ -108,10 +109,6 @@ bool isOtherKept(const Dag_node* face, const std::vector<const MO_Curve_on_Surfa
     return DAG_get_disp_invisible(face) && std::ranges::none_of(lines, MO_cos_is_trim_boundary);
 }
 
-bool isAnyShown(const std::vector<Dag_node*>& faces) {
-    return !std::ranges::all_of(faces, DAG_get_disp_invisible);
-}
-
 }  // namespace
 
 MO_Curve_on_Surface* MO_cut_whole_face(const FaceOfBody& face, const CutPart& part, LinesOnFaces& lines) {
@@ -150,19 +147,52 @@ bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) co
 }
 
 std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {
-    const auto isCutOrKept = [](const MO_Curve_on_Surface* line) {
-        return line && line->surfaceNode &&
+    const auto isCutOrKept = [&](const MO_Curve_on_Surface* line) {
+        return line && line->surfaceNode && !isFlush(line->surfaceNode) &&
                (MO_cos_is_trim_boundary(line) ||
                 (isLeftWhole(line) && !DAG_get_disp_invisible(line->surfaceNode)));
     };
-    const bool isInsideLeft = isAnyShown(inside);
-    if (isInsideLeft == isAnyShown(outside) || std::ranges::any_of(drawn, isCutOrKept)) return std::nullopt;
-    return CutPart{TrimSide::Discard, !isInsideLeft};
+    if (std::ranges::any_of(drawn, isCutOrKept)) return std::nullopt;
+    const auto isAny = [&](const std::vector<Dag_node*>& faces, bool isShown) {
+        return std::ranges::any_of(faces, [&](const Dag_node* face) {
+            return !isFlush(face) && (isShown ? !DAG_get_disp_invisible(face) : isHiddenSince(face));
+        });
+    };
+    const bool isInsideLeft = isAny(inside, true), isOutsideLeft = isAny(outside, true);
+    if (isInsideLeft != isOutsideLeft) return CutPart{TrimSide::Discard, isOutsideLeft};
+    const bool hasInsideGone = isAny(inside, false), hasOutsideGone = isAny(outside, false);
+    if (isInsideLeft || hasInsideGone == hasOutsideGone) return std::nullopt;
+    return CutPart{TrimSide::Discard, hasInsideGone};
 }
 
-bool UncutFaces::isContactHidden() const {
-    const bool isInsideLeft = isAnyShown(inside);
-    return isInsideLeft != isAnyShown(outside) && !(isInsideLeft ? outside : inside).empty();
+bool UncutFaces::isFlush(const Dag_node* face) const {
+    return std::ranges::find(flush, face) != flush.end();
+}
+
+bool UncutFaces::isCrossed(const DrawnLines& drawn) const {
+    return std::ranges::any_of(drawn, [this](const MO_Curve_on_Surface* line) {
+        return line && line->surfaceNode && isLeftWhole(line) && !isFlush(line->surfaceNode);
+    });
+}
+
+bool UncutFaces::isToldByHidden(const DrawnLines& drawn, const UncutFaces& other,
+                                const DrawnLines& drawnOnOther) const {
+    const auto isAnyHidden = [](const UncutFaces& its) {
+        const auto isHidden = [&](const Dag_node* face) { return its.isHiddenSince(face); };
+        return std::ranges::any_of(its.inside, isHidden) || std::ranges::any_of(its.outside, isHidden);
+    };
+    // Users hide one face after the other.
+    const auto isHalfDone = [](const UncutFaces& its) {
+        return std::ranges::any_of(std::array{&its.inside, &its.outside}, [&](const auto* there) {
+            std::set<bool> states;
+            for (const Dag_node* const face : *there)
+                if (!its.isFlush(face)) states.insert(its.isHiddenSince(face));
+            return states.size() > 1;
+        });
+    };
+    return (isAnyHidden(*this) || isAnyHidden(other)) && !isHalfDone(*this) && !isHalfDone(other) &&
+           !isCrossed(drawn) && !other.isCrossed(drawnOnOther) && partMeant(drawn) &&
+           other.partMeant(drawnOnOther);
 }
 
 /// Something was cut off along it, and users have taken that back.
@@ -179,10 +209,13 @@ void UncutFaces::learn(const DrawnLines& drawn, const std::optional<CutPart>& me
     }
     const std::optional<CutPart> part = meant ? meant : partCutOffKnown(drawn);
     if (!part) return;
-    if (!isInsideGone)
-        for (const std::vector<Dag_node*>* const its : {&inside, &outside})
-            std::ranges::copy_if(*its, std::back_inserter(hiddenAsCut),
-                                 [this](const Dag_node* face) { return isHiddenSince(face); });
+    if (!isInsideGone) {
+        std::set<Dag_node*> there(flush.begin(), flush.end());
+        there.insert(inside.begin(), inside.end());
+        there.insert(outside.begin(), outside.end());
+        std::ranges::copy_if(there, std::back_inserter(hiddenAsCut),
+                             [this](const Dag_node* face) { return isHiddenSince(face); });
+    }
     isInsideGone = part->isInsideGone();
 }
 
@@ -256,7 +289,8 @@ struct Body {
 };
 std::unordered_map<size_t, Body> bodiesOf(const std::vector<FaceOfBody>& faces,
                                           const std::vector<size_t>& numbers, const LinesByFace& linesOn,
-                                          const WereInside& uncut) {
+                                          const WereInside& uncut,
+                                          const std::unordered_set<const Dag_node*>& wereFlush) {
     std::unordered_map<size_t, Body> bodies;
     for (size_t i = 0; i < faces.size(); ++i) {
         const Dag_node* const face = faces[i].node;
@@ -264,7 +298,8 @@ std::unordered_map<size_t, Body> bodiesOf(const std::vector<FaceOfBody>& faces,
         if (its == linesOn.end() || isOtherKept(face, its->second)) continue;
         Body& body = bodies[numbers[i]];
         body.lines.insert(body.lines.end(), its->second.begin(), its->second.end());
-        body.isHidden |= !uncut.contains(face) && DAG_get_disp_invisible(face) && !faces[i].isHiddenByOthers;
+        body.isHidden |= !uncut.contains(face) && !wereFlush.contains(face) && DAG_get_disp_invisible(face) &&
+                         !faces[i].isHiddenByOthers;
     }
     return bodies;
 }
@@ -280,6 +315,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
     WereInside wereInside;
     for (const Dag_node* face : inside) wereInside.emplace(face, true);
     for (const Dag_node* face : outside) wereInside.emplace(face, false);
+    const std::unordered_set<const Dag_node*> wereFlush(flush.begin(), flush.end());
     std::unordered_set<const Dag_node*> areSpared(spared.begin(), spared.end());
     const auto spare = [&](Dag_node* face) {
         if (areSpared.insert(face).second) spared.push_back(face);
@@ -297,16 +333,19 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
     for (size_t i = 0; i < faces.size(); ++i) {
         const FaceOfBody& face = faces[i];
         const bool isMet = linesOn.contains(face.node);
-        if (!isMet && former.leftWhole.contains(face.node)) spare(face.node);
+        if (!isMet && former.leftWhole.contains(face.node) && !wereFlush.contains(face.node))
+            spare(face.node);
         if (face.isForUsers && DAG_get_disp_invisible(face.node)) continue;
         const auto before = wereInside.find(face.node);
-        if (before == wereInside.end() ? isFurther(face)
-                                       : isMet || face.isInside.value_or(before->second) != before->second)
+        if (before == wereInside.end()
+                ? isFurther(face)
+                : isMet || (wereFlush.contains(face.node) && face.isInside && !face.isForUsers) ||
+                      face.isInside.value_or(before->second) != before->second)
             moved.push_back(i);
     }
     if (!moved.empty() && lines.counts.size() == linesOn.size() * lines.inputCount) {
         const std::vector<size_t> numbers = bodies();
-        std::unordered_map<size_t, Body> all = bodiesOf(faces, numbers, linesOn, wereInside);
+        std::unordered_map<size_t, Body> all = bodiesOf(faces, numbers, linesOn, wereInside, wereFlush);
         for (const size_t i : moved) {
             const FaceOfBody& face = faces[i];
             const Body& body = all[numbers[i]];
@@ -317,8 +356,12 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
             const bool wasGone = before != wereInside.end() && !face.isHiddenByOthers &&
                                  before->second == part->isInsideGone(),
                        isHidden = DAG_get_disp_invisible(face.node) && !face.isHiddenByOthers;
-            if (wasGone && !isHidden) spare(face.node);
-            if (wasGone != isHidden || (isHidden && body.isHidden)) continue;
+            if (wereFlush.contains(face.node)) {  // where it was says nothing
+                if (isHidden && std::ranges::find(hiddenAsCut, face.node) == hiddenAsCut.end()) continue;
+            } else {
+                if (wasGone && !isHidden) spare(face.node);
+                if (wasGone != isHidden || (isHidden && body.isHidden)) continue;
+            }
             if (isHidden) DAG_set_disp_invisible(face.node, false);  // that was to the same end
             if (linesOn.contains(face.node)) {
                 cutOff(*part, face.node, lines.drawn);
@@ -342,8 +385,9 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         std::erase_if(*there, [&](const Dag_node* face) {
             return areHere.contains(face) || !DAG_get_disp_invisible(face);
         });
-    touched.clear();
+    touched.clear(), flush.clear();
     for (const FaceOfBody& face : faces) {
+        if (face.isFlush) flush.push_back(face.node);
         const auto before = wereInside.find(face.node);
         const std::optional<bool> isInside =
             face.isInside || before == wereInside.end() ? face.isInside : before->second;
@@ -354,6 +398,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
 }
 
 void UncutFaces::forget(const void* record) {
-    for (std::vector<Dag_node*>* const its : {&inside, &outside, &touched, &spared, &hidden, &hiddenAsCut})
+    for (std::vector<Dag_node*>* const its :
+         {&inside, &outside, &touched, &spared, &hidden, &hiddenAsCut, &flush})
         std::erase(*its, record);
 }

@@ -25,6 +25,7 @@ struct FaceOfBody {
     bool isForUsers = false;  ///< it lies in a face of the other body, and they choose which of the two stays
     bool isOfPart = false;    ///< users have cut its body before they put that into this one
     bool isHiddenByOthers = false;  ///< it lies where they have cut off along another command's lines
+    bool isFlush = false;           ///< some of it lies in a face of the other body
 };
 /// What a command has drawn on them. See `DrawnOnEach` for the counts.
 struct LinesOnFaces {
@@ -43,6 +44,8 @@ struct UncutFaces {
     std::vector<Dag_node*> spared;   ///< users have left them where others were cut off
 
     std::vector<Dag_node*> hidden;  ///< users had hidden them before, as the soles of bosses
+    /// They lay in faces of the other body, so that what is left of them tells nothing.
+    std::vector<Dag_node*> flush;
 
     /// What users have cut off the body: all that lies in the other one, or all that lies outside. Nothing while they have cut nothing.
     std::optional<bool> isInsideGone;
@@ -56,10 +59,12 @@ struct UncutFaces {
     /// Users have hidden the face, as it lies where the others were cut off.
     bool isHiddenThere(const Dag_node* face, const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
     /// Of a body that nothing was cut off, as of a box that only stands on a plate: what is left of it on one side of the other one is what
-    /// stays. Nothing where users have kept something on both sides.
+    /// stays. Nothing where users have kept something on both sides, or have hidden both.
     std::optional<CutPart> partMeant(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
-    /// Some have gone, so that the others lie on one side: in these, both bodies lie on each other.
-    bool isContactHidden() const;
+    /// Two bodies lie in each other, beside or against each other, so that nothing is there to be cut, and users have hidden what they
+    /// don't want.
+    bool isToldByHidden(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const UncutFaces& other,
+                        const std::vector<Output<MO_Curve_on_Surface*>>& drawnOnOther) const;
     /// Lines along a border part nothing. While nothing was cut, users see them, and faces from whose lines something is made keep them.
     void meetTouched(bool isAnyCut, const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
 
@@ -75,6 +80,9 @@ struct UncutFaces {
                 const std::function<std::vector<size_t>()>& bodies, const std::optional<CutPart>& meant);
     void forget(const void* record);
 
+    /// Lines part faces that don't lie in the other body's: users cut these.
+    bool isCrossed(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
+    bool isFlush(const Dag_node* face) const;
     bool operator==(const UncutFaces&) const = default;
     template <class Io>
     void fields(Io& io) {
@@ -85,5 +93,6 @@ struct UncutFaces {
         io("hidden", hidden, Since(3));
         io("isInsideGone", isInsideGone, Since(4));
         io("hiddenAsCut", hiddenAsCut, Since(4));
+        io("flush", flush, Since(5));
     }
 };
