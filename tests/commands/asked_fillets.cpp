@@ -100,6 +100,20 @@ class AskedFillets : public WithCommands {
         DAG_insert_below(VO_getWorld(), wall);
         return wall;
     }
+    /// At the first wall, at the second one, and between them. They are made one after the other, beginning with any.
+    std::array<Dag_node*, 3> filletsRound(Dag_node* floor, Dag_node* a, Dag_node* b,
+                                          const std::array<double, 3>& radii, int first) {
+        Dag_node* const sides[][2] = {{floor, a}, {b, floor}, {a, b}};
+        std::array<Dag_node*, 3> fillets;
+        for (const int step : {0, 1, 2}) {
+            const int i = (first + step) % 3;
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {sides[i][0]}, made->second = {sides[i][1]};
+            made->settings.radius = radii[i], made->settings.trim = EndTrim::Surfaces;
+            fillets[i] = install(std::move(made)).surfaces.at(0);
+        }
+        return fillets;
+    }
     template <class Kind>
     static int run(std::unique_ptr<Kind> made, Kind*& kind) {
         kind = made.get();
@@ -669,8 +683,8 @@ TEST_F(AskedFillets, BallCornersCloseTrimmedFillets) {
 /// Whichever fillet is made first, as much is left of the panels.
 TEST_F(AskedFillets, CornersCloseBetweenLeaningWalls) {
     struct Case {
-        double leans[2],
-            radii[3];      // of the walls, in degrees; at the first wall, at the second one, and between them
+        std::array<double, 2> leans;  // of the walls, in degrees
+        std::array<double, 3> radii;
         double plan = 90;  // between the walls
         double rise = 0;   // of the floor, in 100 along each of them
     };
@@ -705,15 +719,7 @@ TEST_F(AskedFillets, CornersCloseBetweenLeaningWalls) {
                             risen->cv(i, j)[2] = its.rise / (kTo * kTo) * (kSquares[i] + kSquares[j]);
                     DAG_replace_zq_surface(floor, risen);
                 }
-                Dag_node* const sides[][2] = {{floor, a}, {b, floor}, {a, b}};
-                Dag_node* fillets[3];
-                for (const int step : {0, 1, 2}) {
-                    const int i = (first + step) % 3;
-                    auto made = std::make_unique<FilletSrf>();
-                    made->first = {sides[i][0]}, made->second = {sides[i][1]};
-                    made->settings.radius = its.radii[i], made->settings.trim = EndTrim::Surfaces;
-                    fillets[i] = install(std::move(made)).surfaces.at(0);
-                }
+                const auto fillets = filletsRound(floor, a, b, its.radii, first);
                 Dag_node* patch;
                 if (isBall) {
                     auto made = std::make_unique<BallCorner>();
@@ -766,15 +772,7 @@ TEST_F(AskedFillets, CornersOfBentPanelsAreClosedAndSmooth) {
         Dag_node *const floor = bent({0, 0, 0}, {100, 0, 0}, {0, 100, 0}, 2, {8, 8}),
                         *const a = bent({0, 0, -20}, {0, 0, 100}, {100, 0, 0}, 1, {0, -8}),
                         *const b = bent({0, 0, -20}, {0, 100, 0}, {0, 0, 100}, 0, {-8, 0});
-        Dag_node* const sides[][2] = {{floor, a}, {b, floor}, {a, b}};
-        Dag_node* fillets[3];
-        for (const int step : {0, 1, 2}) {
-            const int i = (first + step) % 3;
-            auto made = std::make_unique<FilletSrf>();
-            made->first = {sides[i][0]}, made->second = {sides[i][1]};
-            made->settings.radius = i == 2 ? 5 : 10, made->settings.trim = EndTrim::Surfaces;
-            fillets[i] = install(std::move(made)).surfaces.at(0);
-        }
+        const auto fillets = filletsRound(floor, a, b, {10, 10, 5}, first);
         auto made = std::make_unique<BallCorner>();
         made->first = fillets[0], made->middle = fillets[2], made->second = fillets[1], made->base = floor;
         made->trim = EndTrim::Surfaces;

@@ -17,8 +17,8 @@ namespace {
 
 using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 
-constexpr double kAlike =
-    0.95;  ///< the cosine between ways of outlines that run along each other, though they bend
+/// The cosine between ways of outlines that run along each other, though they bend.
+constexpr double kAlike = 0.95;
 
 /// Where an outline comes to, and how it leaves that.
 struct Stop {
