@@ -161,47 +161,85 @@ void layPoorFaces(Patches& patches, const Graph& before, const std::vector<std::
     if (faultsOf(laid, options, numbers).isLess(faults)) patches = std::move(laid);
 }
 
-/// Draws sections that are missing at round corners, and folds at sharp ones. They belong to none of the curves.
-void addMissingLines(Graph& graph, std::vector<Source> sources, double gap) {
-    const int drawn = static_cast<int>(sources.size());
-    const std::vector<ZqOwned<zq_spline>> sections = cornerSections(graph, gap),
-                                          hips = missingHips(graph, gap),
-                                          wallFolds = missingWallFolds(graph, gap);
-    if (sections.empty() && hips.empty() && wallFolds.empty()) return;
-    for (const auto& section : sections) sources.push_back({section.get(), nullptr, false, true});
-    for (const auto* folds : {&hips, &wallFolds})
-        for (const auto& fold : *folds) sources.push_back({fold.get(), nullptr, true, false});
-    graph = graphOf(sources, gap);
-    findFaces(graph);
-    for (Edge& edge : graph.edges)
-        if (edge.source >= drawn) edge.source = -1;
-}
+/// Curves as they were drawn, and lines that these leave out.
+class Drawing {
+ public:
+    Drawing(const std::vector<Source>& sources, double gap)
+        : m_sources(sources), m_drawn(static_cast<int>(sources.size())), m_gap(gap) {}
+
+    /// Whether there are any.
+    bool add(std::vector<ZqOwned<zq_spline>> lines, bool isCrease, bool isTangent) {
+        const size_t count = m_lines.size();
+        for (auto& line : lines) {
+            m_sources.push_back({line.get(), nullptr, isCrease, isTangent});
+            m_lines.push_back(std::move(line));
+        }
+        return m_lines.size() > count;
+    }
+    /// With its faces. Lines that were left out belong to none of the curves.
+    Graph graph() const {
+        Graph graph = graphOf(m_sources, m_gap);
+        findFaces(graph);
+        for (Edge& edge : graph.edges)
+            if (edge.source >= m_drawn) edge.source = -1;
+        return graph;
+    }
+
+ private:
+    std::vector<Source> m_sources;
+    std::vector<ZqOwned<zq_spline>> m_lines;
+    const int m_drawn;
+    const double m_gap;
+};
+
+/// Faces, and where the whole of them tells how they lie.
+struct Network {
+    Graph graph;
+    std::vector<std::vector<int>> loops;
+    std::vector<std::vector<NetworkStretch>> stretches;
+
+    Network(Graph whole, const NetworkOptions& options, std::span<const int> numbers)
+        : graph(std::move(whole)) {
+        constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
+        cutCreases(graph, options.creaseAngle,
+                   options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle);
+        if (options.foldsAlongLines) findLeaps(graph);
+        joinSides(graph);
+        loops = curvesRound(graph, numbers);
+        stretches = stretchesRound(graph, numbers);
+        if (!options.sharesKnots) pairArcs(graph, Speed::Even);
+        graph.findShapes();
+        findFloors(graph);
+        drawOutFaces(graph, options.gap, options.angle);
+        weaveGrids(graph, options.gap);
+    }
+};
 
 Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions& options,
                        std::span<const int> numbers, double* missed, int* openEnds) {
-    Graph graph = graphOf(sources, options.gap);
-    findFaces(graph);
-    if (missed) *missed = largestMiss(sources, graph, options.gap);
-    if (openEnds) *openEnds = countOpenEnds(graph);
-    addMissingLines(graph, sources, options.gap);
-    constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
-    cutCreases(graph, options.creaseAngle,
-               options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle);
-    if (options.foldsAlongLines) findLeaps(graph);
-    joinSides(graph);
-    const std::vector<std::vector<int>> loops = curvesRound(graph, numbers);
-    const auto stretches = stretchesRound(graph, numbers);
-    if (!options.sharesKnots) pairArcs(graph, Speed::Even);
-    graph.findShapes();
-    findFloors(graph);
-    drawOutFaces(graph, options.gap, options.angle);
-    weaveGrids(graph, options.gap);
-    layDomes(graph, options.gap);
-    const Graph whole = graph;
+    Drawing drawing(sources, options.gap);
+    Graph drawn = drawing.graph();
+    if (missed) *missed = largestMiss(sources, drawn, options.gap);
+    std::vector<ZqOwned<zq_spline>> sections = cornerSections(drawn, options.gap),
+                                    hips = missingHips(drawn, options.gap),
+                                    wallFolds = missingWallFolds(drawn, options.gap);
+    const bool hasSections = drawing.add(std::move(sections), false, true),
+               hasHips = drawing.add(std::move(hips), true, false),
+               hasWallFolds = drawing.add(std::move(wallFolds), true, false);
+    if (hasSections || hasHips || hasWallFolds) drawn = drawing.graph();
+    if (openEnds) *openEnds = countOpenEnds(drawn);
+    Network network(std::move(drawn), options, numbers);
+    if (drawing.add(missingRings(network.graph, options.gap), false, false)) {
+        drawn = drawing.graph();
+        if (openEnds) *openEnds = countOpenEnds(drawn);
+        network = Network(std::move(drawn), options, numbers);
+    }
+    layDomes(network.graph, options.gap);
+    Graph graph = network.graph;
     laySheets(graph, options.gap);
-    Patches patches = patchesOf(std::move(graph), loops, options);
-    layPoorFaces(patches, whole, loops, options, numbers);
-    for (NetworkFace& face : patches.faces) face.stretches = stretches[face.number];
+    Patches patches = patchesOf(std::move(graph), network.loops, options);
+    layPoorFaces(patches, network.graph, network.loops, options, numbers);
+    for (NetworkFace& face : patches.faces) face.stretches = network.stretches[face.number];
     return patches;
 }
 

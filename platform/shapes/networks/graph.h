@@ -312,6 +312,8 @@ struct Source {
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Where one outline has a sharp corner and the next one is round, sections that belong to the ends of its arc. The drawing has others.
 std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap);
+/// Rings round a body in which all of its profiles go on from lines into arcs, or back.
+std::vector<ZqOwned<zq_spline>> missingRings(const Graph& graph, double gap);
 /// Folds up to the top of a tent from the corners of its foot, where lines only lead up from the middles of its sides.
 std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
 /// Folds of walls between the corners of two outlines, where lines only lead up from their sides.
