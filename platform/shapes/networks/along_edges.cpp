@@ -104,7 +104,8 @@ bool isInMirror(const Graph& graph, const Edge& edge) {
         ways[i] = derivativesAt(*edge.curve, double(i) / kSteps)[1];
         ways[i].normalize();
     }
-    Vector across = cross(ways[0], ways[kSteps / 2]) + cross(ways[kSteps / 2], ways[kSteps]);
+    const Vector first = cross(ways[0], ways[kSteps / 2]), last = cross(ways[kSteps / 2], ways[kSteps]);
+    Vector across = dot(first, last) < 0 ? first - last : first + last;  // it may turn back
     if (across.length() < kStraight || !across.normalize()) return false;
     const bool isUpright =
         std::ranges::all_of(ways, [&](const Vector& way) { return std::abs(dot(way, across)) < kFlat; }) &&

@@ -23,39 +23,48 @@ namespace {
 struct Cell {
     int face;
     Side low, high;
-    std::vector<Vector> bends;  ///< where the profile on the left bends otherwise all at once
 };
 
-/// Finds what lies round a body between two outlines.
+/// What lies round a body between two outlines, or round a part of it.
+struct Belt {
+    std::vector<Cell> cells;
+    std::vector<std::vector<Vector>> bends;  ///< of each profile: where it bends otherwise all at once
+
+    bool isClosed() const { return bends.size() == cells.size(); }
+};
+
 class Belts {
  public:
     explicit Belts(const Graph& graph) : m_graph(graph) {}
 
-    /// The one that a face belongs to, behind a profile that runs upwards. Nothing where that doesn't come back, where a profile has no bends, and where
-    /// it was found before. `pole`: the crossing in which all profiles begin, or -1.
-    std::vector<Cell> behind(Side left, int face, int pole) {
-        std::vector<Cell> cells;
+    /// The one that begins in this face, behind a profile that runs upwards. Nothing where it was found before, and where a profile has no bends.
+    /// `pole`: the crossing in which all profiles begin, or -1.
+    std::optional<Belt> behind(Side left, int face, int pole) {
+        Belt belt{{}, {bendsOf(left)}};
         const int first = left.parts[0].edge;
-        do {
+        const bool isOpen = m_graph.edges[first].isInMirror;
+        while (!belt.bends.back().empty()) {
             const std::vector<Side> sides = fourSides(face, pole);
             const auto entered =
                 std::ranges::find_if(sides, [&](const Side& its) { return areOne(its, left); });
-            std::vector<Vector> bends = bendsOf(left);
-            if (entered == sides.end() || bends.empty()) return {};
+            if (entered == sides.end()) return std::nullopt;
             const size_t at = entered - sides.begin();
             const bool isUpwards = entered->parts[0].edge == left.parts[0].edge &&
                                    entered->parts[0].isReversed == left.parts[0].isReversed;
             const auto ahead = [&](size_t by) {
                 return isUpwards ? sides[(at + by) % 4] : sides[(at + 4 - by) % 4].turned();
             };
-            cells.push_back({face, ahead(3).turned(), ahead(1), std::move(bends)});
+            belt.cells.push_back({face, ahead(3).turned(), ahead(1)});
             left = ahead(2).turned();
-            const int edge = left.parts[0].edge;
-            const auto& beside = m_graph.edges[edge].faces;
-            face = beside[beside[0] == face];
-            if (face < 0 || !m_passed.insert({edge, pole}).second) return {};
-        } while (left.parts[0].edge != first);
-        return cells;
+            const Edge& edge = m_graph.edges[left.parts[0].edge];
+            if (!m_passed.insert({left.parts[0].edge, pole}).second) return std::nullopt;
+            if (left.parts[0].edge == first) return belt;
+            belt.bends.push_back(bendsOf(left));
+            if (edge.isInMirror && isOpen && !belt.bends.back().empty()) return belt;
+            face = edge.faces[edge.faces[0] == face];
+            if (face < 0) return std::nullopt;
+        }
+        return std::nullopt;
     }
     /// Of triangles the fourth one is the pole.
     std::vector<Side> fourSides(int face, int pole) const {
@@ -89,59 +98,72 @@ class Belts {
     std::set<std::pair<int, int>> m_passed;  ///< edges of profiles, and where these begin
 };
 
-/// A ring in pieces, one for each cell, or a point.
+/// In pieces, one for each cell, or a point.
 class Outline {
  public:
-    Outline(const Graph& graph, const std::vector<Cell>& cells, Side Cell::*side, const Point& pole)
-        : m_pole(pole) {
-        if ((cells[0].*side).parts.empty()) return;
+    struct Spot {
+        size_t piece;
+        double t;
+    };
+    Outline(const Graph& graph, const Belt& belt, Side Cell::*side, const Point& pole)
+        : m_pole(pole), m_isClosed(belt.isClosed()) {
+        if ((belt.cells[0].*side).parts.empty()) return;
         double length = 0;
-        for (const Cell& cell : cells) {
+        for (const Cell& cell : belt.cells) {
             Piece its{graph.curveOf(cell.*side), {0}, 0};
             for (const CurveBend& bend : MC_bends_along(*its.curve)) its.bends.push_back(bend.t);
             its.bends.push_back(1);
             its.end = length += EvenSpeed(*its.curve).length();
             m_pieces.push_back(std::move(its));
         }
-        const Vector start = at(0, 0);
+        const Vector start = at({0, 0});
         for (Piece& its : m_pieces) {
             its.end /= length;
             constexpr int kSteps = 16;
             for (int k = 0; k < kSteps; ++k) {
                 const auto d = derivativesAt(*its.curve, (k + 0.5) / kSteps);
-                m_up += cross(d[0] - start, d[1]);
+                m_up += cross(d[0] - start, d[1]) / (length * length * kSteps);
             }
         }
+        // Half a bowed one leans, unlike the whole.
+        if (!m_isClosed)
+            for (const size_t end : {size_t{0}, m_pieces.size()}) {
+                const Vector way = unit(wayAt(profile(end)));
+                m_up -= dot(m_up, way) * way;
+            }
+        constexpr double kStraight = 1e-3;
+        m_isUsable = m_up.length() > kStraight && isSmooth();
         m_up.normalize();
     }
 
+    /// Where it is smooth, and turns. Else it doesn't tell what lies outwards.
+    bool isUsable() const { return isPoint() || m_isUsable; }
     bool isPoint() const { return m_pieces.empty(); }
-    bool isSmooth() const {
-        constexpr double kSmooth = 0.05;  // radians
-        for (size_t i = 0; i < m_pieces.size(); ++i)
-            if (!(angle(wayAt(i, 1), wayAt((i + 1) % m_pieces.size(), 0)) < kSmooth)) return false;
-        return true;
-    }
+    bool isClosed() const { return m_isClosed; }
     const Vector& up() const { return m_up; }
-    Vector at(size_t i, double t) const {
-        return isPoint() ? m_pole : derivativesAt(*m_pieces[i].curve, t)[0];
+    /// Where a profile meets it.
+    Spot profile(size_t number) const {
+        return number < m_pieces.size() ? Spot{number, 0} : Spot{m_pieces.size() - 1, 1};
     }
-    Vector outwardsAt(size_t i, double t) const { return unit(cross(wayAt(i, t), m_up)); }
-    /// What lies beside a place of another one: lines lie beside lines, and arcs beside arcs.
-    Vector beside(const Outline& other, size_t i, double t) const {
-        if (isPoint()) return m_pole;
-        const std::vector<double>&own = m_pieces[i].bends, &its = other.m_pieces[i].bends;
-        if (own.size() != its.size()) return at(i, t);
-        const auto next = std::upper_bound(its.begin() + 1, its.end() - 1, t);
-        const auto k = next - its.begin();
-        return at(i, std::lerp(own[k - 1], own[k], (t - next[-1]) / (*next - next[-1])));
-    }
-    /// A share of the way round as a piece and its parameter.
-    std::pair<size_t, double> whereIs(double share) const {
+    /// By the share of the way along it.
+    Spot spotAt(double share) const {
         const auto its =
             std::ranges::upper_bound(m_pieces.begin(), m_pieces.end() - 1, share, {}, &Piece::end);
-        const double from = startOf(its);
-        return {its - m_pieces.begin(), std::clamp((share - from) / (its->end - from), 0., 1.)};
+        const double from = startOf(its), t = (share - from) / (its->end - from);
+        return {static_cast<size_t>(its - m_pieces.begin()), std::clamp(t, 0., 1.)};
+    }
+    Vector at(const Spot& spot) const {
+        return isPoint() ? m_pole : derivativesAt(*m_pieces[spot.piece].curve, spot.t)[0];
+    }
+    Vector outwardsAt(const Spot& spot) const { return unit(cross(wayAt(spot), m_up)); }
+    /// What lies beside a place of another one: lines lie beside lines, and arcs beside arcs.
+    Vector beside(const Outline& other, const Spot& spot) const {
+        if (isPoint()) return m_pole;
+        const std::vector<double>&own = m_pieces[spot.piece].bends, &its = other.m_pieces[spot.piece].bends;
+        if (own.size() != its.size()) return at(spot);
+        const auto next = std::upper_bound(its.begin() + 1, its.end() - 1, spot.t);
+        const auto k = next - its.begin();
+        return at({spot.piece, std::lerp(own[k - 1], own[k], (spot.t - next[-1]) / (*next - next[-1]))});
     }
     /// Shares at which it bends otherwise all at once, or pieces meet.
     std::vector<double> joints() const {
@@ -155,14 +177,23 @@ class Outline {
     struct Piece {
         ZqOwned<zq_spline> curve;
         std::vector<double> bends;  ///< from 0 to 1
-        double end;                 ///< as a share of the way round
+        double end;                 ///< as a share of the whole way
     };
     double startOf(std::vector<Piece>::const_iterator its) const {
         return its == m_pieces.begin() ? 0 : its[-1].end;
     }
-    Vector wayAt(size_t i, double t) const { return derivativesAt(*m_pieces[i].curve, t)[1]; }
+    Vector wayAt(const Spot& spot) const { return derivativesAt(*m_pieces[spot.piece].curve, spot.t)[1]; }
+    bool isSmooth() const {
+        constexpr double kSmooth = 0.05;  // radians
+        const size_t count = m_pieces.size();
+        for (size_t i = m_isClosed ? 0 : 1; i < count; ++i)
+            if (!(angle(wayAt({(i + count - 1) % count, 1}), wayAt({i, 0})) < kSmooth)) return false;
+        return true;
+    }
 
     Vector m_pole, m_up;
+    const bool m_isClosed;
+    bool m_isUsable = false;
     std::vector<Piece> m_pieces;
 };
 
@@ -173,14 +204,15 @@ class MissingRing {
     MissingRing(const Outline& near, const Outline& far, const std::vector<Vector>& places)
         : m_near(near), m_far(far) {
         const Eigen::Index count = std::ssize(places);
-        const Vector &up = near.up(), x = near.outwardsAt(0, 0), y = cross(up, x);
+        const Vector &up = near.up(), x = near.outwardsAt({0, 0}), y = cross(up, x);
         Eigen::MatrixXd level(2 * count + 4, 4), rise(count + 2, 2);
         Eigen::VectorXd levelWay = Eigen::VectorXd::Zero(2 * count + 4),
                         riseWay = Eigen::VectorXd::Zero(count + 2);
         for (Eigen::Index i = 0; i < count; ++i) {
-            const Vector start = near.at(i, 0), way = places[i] - start, across = far.at(i, 0) - start,
-                         outwards = near.outwardsAt(i, 0);
-            m_size = std::max(m_size, (start - near.at(0, 0)).length());
+            const Outline::Spot spot = near.profile(i);
+            const Vector start = near.at(spot), way = places[i] - start, across = far.at(spot) - start,
+                         outwards = near.outwardsAt(spot);
+            m_size = std::max(m_size, (start - near.at({0, 0})).length());
             level.row(2 * i) << dot(outwards, x), dot(across, x), 1, 0;
             level.row(2 * i + 1) << dot(outwards, y), dot(across, y), 0, 1;
             rise.row(i) << 1, dot(across, up);
@@ -197,7 +229,7 @@ class MissingRing {
         const Eigen::Vector2d b = rise.colPivHouseholderQr().solve(riseWay);
         m_outwards = a[0], m_across = a[1], m_rise = b[1];
         m_moved = a[2] * x + a[3] * y + b[0] * up;
-        for (Eigen::Index i = 0; i < count; ++i) m_left.push_back(places[i] - evenAt(i, 0));
+        for (Eigen::Index i = 0; i < count; ++i) m_left.push_back(places[i] - evenAt(near.profile(i)));
     }
     double size() const { return m_size; }
     /// By how much places leave such a ring, as a share of its size.
@@ -206,27 +238,28 @@ class MissingRing {
     }
     ZqOwned<zq_spline> fitted(double tolerance) const {
         nurbs::FittedFunction ring;
-        ring.degree = 5, ring.periodic = true, ring.joints = m_near.joints();
+        ring.degree = 5, ring.periodic = m_near.isClosed(), ring.joints = m_near.joints();
         ring.value = [&](double share, double* out) {
             std::copy_n(at(share).data(), 3, out);
             return true;
         };
         constexpr int kMostSpans = 400;
         std::optional<nurbs::Polygon> found = nurbs::fitFunction(ring, tolerance, kMostSpans);
-        return ZqOwned<zq_spline>(found ? nurbs::asSpline(std::move(*found), true) : nullptr);
+        return ZqOwned<zq_spline>(found ? nurbs::asSpline(std::move(*found), ring.periodic) : nullptr);
     }
 
  private:
-    Vector evenAt(size_t i, double t) const {
-        const Vector place = m_near.at(i, t), across = m_far.beside(m_near, i, t) - place,
+    Vector evenAt(const Outline::Spot& spot) const {
+        const Vector place = m_near.at(spot), across = m_far.beside(m_near, spot) - place,
                      rise = dot(across, m_near.up()) * m_near.up();
-        return place + m_outwards * m_near.outwardsAt(i, t) + m_across * (across - rise) + m_rise * rise +
+        return place + m_outwards * m_near.outwardsAt(spot) + m_across * (across - rise) + m_rise * rise +
                m_moved;
     }
     /// What is left between places goes over from one to the next.
     Vector at(double share) const {
-        const auto [i, t] = m_near.whereIs(share);
-        return evenAt(i, t) + (1 - t) * m_left[i] + t * m_left[(i + 1) % m_left.size()];
+        const Outline::Spot spot = m_near.spotAt(share);
+        return evenAt(spot) + (1 - spot.t) * m_left[spot.piece] +
+               spot.t * m_left[(spot.piece + 1) % m_left.size()];
     }
 
     const Outline &m_near, &m_far;
@@ -265,22 +298,20 @@ bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const zq_s
 }
 
 /// Nothing where profiles don't tell of the same rings, and where all of these are woven.
-std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const std::vector<Cell>& cells, const Point& pole,
-                                        double gap) {
-    if (cells.empty() || !std::ranges::all_of(cells, [&](const Cell& its) {
-            return its.bends.size() == cells[0].bends.size();
-        }))
-        return {};
-    const Outline low(graph, cells, &Cell::low, pole), high(graph, cells, &Cell::high, pole);
-    if (!low.isSmooth() || !high.isSmooth()) return {};
+std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const Belt& belt, const Point& pole, double gap) {
+    const size_t count = belt.bends[0].size();
+    if (!std::ranges::all_of(belt.bends, [=](const auto& its) { return its.size() == count; })) return {};
+    const Outline low(graph, belt, &Cell::low, pole), high(graph, belt, &Cell::high, pole);
+    if (!low.isUsable() || !high.isUsable()) return {};
     std::vector<ZqOwned<zq_spline>> rings;
     bool areWoven = true;
-    for (size_t k = 0; k < cells[0].bends.size(); ++k) {
+    for (size_t k = 0; k < count; ++k) {
         std::vector<Vector> places;
         double toLow = 0, toHigh = 0;
-        for (size_t i = 0; i < cells.size(); ++i) {
-            places.push_back(cells[i].bends[k]);
-            toLow += (low.at(i, 0) - places[i]).length(), toHigh += (high.at(i, 0) - places[i]).length();
+        for (size_t i = 0; i < belt.bends.size(); ++i) {
+            places.push_back(belt.bends[i][k]);
+            toLow += (low.at(high.profile(i)) - places[i]).length();
+            toHigh += (high.at(high.profile(i)) - places[i]).length();
         }
         const bool isLow = !low.isPoint() && toLow < toHigh;
         const MissingRing ring(isLow ? low : high, isLow ? high : low, places);
@@ -288,7 +319,7 @@ std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const std::vector<Ce
         if (!(ring.off() < kOff)) return {};
         rings.push_back(ring.fitted(gap / 100));
         if (!rings.back()) return {};
-        areWoven = areWoven && isWovenAlong(graph, cells, *rings.back(), places, kBeside * ring.size());
+        areWoven = areWoven && isWovenAlong(graph, belt.cells, *rings.back(), places, kBeside * ring.size());
     }
     return areWoven ? std::vector<ZqOwned<zq_spline>>{} : std::move(rings);
 }
@@ -299,13 +330,16 @@ std::vector<ZqOwned<zq_spline>> missingRings(const Graph& graph, double gap) {
     std::vector<ZqOwned<zq_spline>> all;
     Belts belts(graph);
     const auto add = [&](const Side& profile, int face, int pole) {
-        std::ranges::move(ringsIn(graph, belts.behind(profile, face, pole),
-                                  pole < 0 ? Point() : graph.vertices[pole].at, gap),
-                          std::back_inserter(all));
+        if (const std::optional<Belt> belt = belts.behind(profile, face, pole))
+            std::ranges::move(ringsIn(graph, *belt, pole < 0 ? Point() : graph.vertices[pole].at, gap),
+                              std::back_inserter(all));
     };
-    for (int f = 0; f < std::ssize(graph.faces); ++f)
-        for (const Side& side : graph.faces[f].sides)
-            if (!side.parts.empty()) add(side, f, -1), add(side, f, belts.startOf(side));
+    // Those round a part of a body begin at its border.
+    for (const bool atBorder : {true, false})
+        for (int f = 0; f < std::ssize(graph.faces); ++f)
+            for (const Side& side : graph.faces[f].sides)
+                if (!side.parts.empty() && graph.edges[side.parts[0].edge].isInMirror == atBorder)
+                    add(side, f, -1), add(side, f, belts.startOf(side));
     return all;
 }
 
