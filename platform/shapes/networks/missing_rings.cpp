@@ -155,7 +155,11 @@ class Outline {
     Vector at(const Spot& spot) const {
         return isPoint() ? m_pole : derivativesAt(*m_pieces[spot.piece].curve, spot.t)[0];
     }
-    Vector outwardsAt(const Spot& spot) const { return unit(cross(wayAt(spot), m_up)); }
+    /// In its plane, and as seen along the body's axis of length 1.
+    Vector outwardsAt(const Spot& spot, const Vector& axis) const {
+        const Vector outwards = unit(cross(wayAt(spot), axis));
+        return outwards - dot(outwards, m_up) / dot(axis, m_up) * axis;
+    }
     /// What lies beside a place of another one: lines lie beside lines, and arcs beside arcs.
     Vector beside(const Outline& other, const Spot& spot) const {
         if (isPoint()) return m_pole;
@@ -201,22 +205,25 @@ class Outline {
 /// places tell.
 class MissingRing {
  public:
-    MissingRing(const Outline& near, const Outline& far, const std::vector<Vector>& places)
-        : m_near(near), m_far(far) {
+    MissingRing(const Outline& near, const Outline& far, const std::vector<Vector>& places,
+                const Vector& axis)
+        : m_near(near), m_far(far), m_axis(axis) {
         const Eigen::Index count = std::ssize(places);
-        const Vector &up = near.up(), x = near.outwardsAt({0, 0}), y = cross(up, x);
+        const Vector x = unit(near.outwardsAt({0, 0}, axis)), y = cross(near.up(), x);
         Eigen::MatrixXd level(2 * count + 4, 4), rise(count + 2, 2);
         Eigen::VectorXd levelWay = Eigen::VectorXd::Zero(2 * count + 4),
                         riseWay = Eigen::VectorXd::Zero(count + 2);
         for (Eigen::Index i = 0; i < count; ++i) {
             const Outline::Spot spot = near.profile(i);
             const Vector start = near.at(spot), way = places[i] - start, across = far.at(spot) - start,
-                         outwards = near.outwardsAt(spot);
+                         outwards = near.outwardsAt(spot, axis), acrossLevel = across - riseOf(across),
+                         wayLevel = way - riseOf(way);
             m_size = std::max(m_size, (start - near.at({0, 0})).length());
-            level.row(2 * i) << dot(outwards, x), dot(across, x), 1, 0;
-            level.row(2 * i + 1) << dot(outwards, y), dot(across, y), 0, 1;
-            rise.row(i) << 1, dot(across, up);
-            levelWay[2 * i] = dot(way, x), levelWay[2 * i + 1] = dot(way, y), riseWay[i] = dot(way, up);
+            level.row(2 * i) << dot(outwards, x), dot(acrossLevel, x), 1, 0;
+            level.row(2 * i + 1) << dot(outwards, y), dot(acrossLevel, y), 0, 1;
+            rise.row(i) << 1, dot(riseOf(across), axis);
+            levelWay[2 * i] = dot(wayLevel, x), levelWay[2 * i + 1] = dot(wayLevel, y);
+            riseWay[i] = dot(riseOf(way), axis);
         }
         // Few places leave some of that open: then it keeps its distance from an outline, but shrinks towards a point.
         constexpr double kLittle = 1e-4, kRather = 1, kLess = 3, kHardly = 10;
@@ -228,7 +235,7 @@ class MissingRing {
         const Eigen::Vector4d a = level.colPivHouseholderQr().solve(levelWay);
         const Eigen::Vector2d b = rise.colPivHouseholderQr().solve(riseWay);
         m_outwards = a[0], m_across = a[1], m_rise = b[1];
-        m_moved = a[2] * x + a[3] * y + b[0] * up;
+        m_moved = a[2] * x + a[3] * y + b[0] * axis;
         for (Eigen::Index i = 0; i < count; ++i) m_left.push_back(places[i] - evenAt(near.profile(i)));
     }
     double size() const { return m_size; }
@@ -249,11 +256,15 @@ class MissingRing {
     }
 
  private:
+    /// The part that leads along the axis, and not in the outline's plane.
+    Vector riseOf(const Vector& way) const {
+        return dot(way, m_near.up()) / dot(m_axis, m_near.up()) * m_axis;
+    }
     Vector evenAt(const Outline::Spot& spot) const {
         const Vector place = m_near.at(spot), across = m_far.beside(m_near, spot) - place,
-                     rise = dot(across, m_near.up()) * m_near.up();
-        return place + m_outwards * m_near.outwardsAt(spot) + m_across * (across - rise) + m_rise * rise +
-               m_moved;
+                     rise = riseOf(across);
+        return place + m_outwards * m_near.outwardsAt(spot, m_axis) + m_across * (across - rise) +
+               m_rise * rise + m_moved;
     }
     /// What is left between places goes over from one to the next.
     Vector at(double share) const {
@@ -263,6 +274,7 @@ class MissingRing {
     }
 
     const Outline &m_near, &m_far;
+    const Vector m_axis;
     double m_size = 0, m_outwards, m_across, m_rise;
     Vector m_moved;
     std::vector<Vector> m_left;
@@ -303,6 +315,12 @@ std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const Belt& belt, co
     if (!std::ranges::all_of(belt.bends, [=](const auto& its) { return its.size() == count; })) return {};
     const Outline low(graph, belt, &Cell::low, pole), high(graph, belt, &Cell::high, pole);
     if (!low.isUsable() || !high.isUsable()) return {};
+    Vector axis;
+    for (size_t i = 0; i < belt.bends.size(); ++i) {
+        const Outline::Spot spot = high.profile(i);
+        axis += high.at(spot) - low.at(spot);
+    }
+    axis.normalize();
     std::vector<ZqOwned<zq_spline>> rings;
     bool areWoven = true;
     for (size_t k = 0; k < count; ++k) {
@@ -314,7 +332,11 @@ std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const Belt& belt, co
             toHigh += (high.at(high.profile(i)) - places[i]).length();
         }
         const bool isLow = !low.isPoint() && toLow < toHigh;
-        const MissingRing ring(isLow ? low : high, isLow ? high : low, places);
+        const Outline &near = isLow ? low : high, &far = isLow ? high : low;
+        // Where a body is drawn aslant, its outlines don't lie across its axis.
+        const MissingRing upright(near, far, places, near.up()), leaning(near, far, places, axis);
+        constexpr double kClear = 1e-5;
+        const MissingRing& ring = leaning.off() + kClear < upright.off() ? leaning : upright;
         constexpr double kOff = 1e-3, kBeside = 1e-3;
         if (!(ring.off() < kOff)) return {};
         rings.push_back(ring.fitted(gap / 100));
