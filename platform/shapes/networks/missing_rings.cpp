@@ -40,9 +40,10 @@ class Belts {
     /// The one that begins in this face, behind a profile that runs upwards. Nothing where it was found before, and where a profile has no bends.
     /// `pole`: the crossing in which all profiles begin, or -1.
     std::optional<Belt> behind(Side left, int face, int pole) {
-        Belt belt{{}, {bendsOf(left)}};
         const int first = left.parts[0].edge;
+        if (!m_passed.insert({first, pole}).second) return std::nullopt;
         const bool isOpen = m_graph.edges[first].isInMirror;
+        Belt belt{{}, {bendsOf(left)}};
         while (!belt.bends.back().empty()) {
             const std::vector<Side> sides = fourSides(face, pole);
             const auto entered =
@@ -56,9 +57,10 @@ class Belts {
             };
             belt.cells.push_back({face, ahead(3).turned(), ahead(1)});
             left = ahead(2).turned();
-            const Edge& edge = m_graph.edges[left.parts[0].edge];
-            if (!m_passed.insert({left.parts[0].edge, pole}).second) return std::nullopt;
-            if (left.parts[0].edge == first) return belt;
+            const int next = left.parts[0].edge;
+            if (next == first) return belt;
+            if (!m_passed.insert({next, pole}).second) return std::nullopt;
+            const Edge& edge = m_graph.edges[next];
             belt.bends.push_back(bendsOf(left));
             if (edge.isInMirror && isOpen && !belt.bends.back().empty()) return belt;
             face = edge.faces[edge.faces[0] == face];
