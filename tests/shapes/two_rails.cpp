@@ -12,6 +12,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -72,6 +73,25 @@ TEST(TwoRails, MirroredRoundCornersFaceEachOther) {
     }
 }
 
+/// Of short arcs, the far end on the other rail may be nearer than the one that belongs to it.
+TEST(TwoRails, RoundCornersBelongTogetherFromEndToEnd) {
+    const double turn = qxLinear::toRadians(25);
+    const auto rail = [&](const Point& corner, double radius) {
+        const double cut = radius * std::tan(turn / 2), aside = radius * (1 / std::cos(turn / 2) - 1);
+        const Vector in(1, 0, 0), out(std::cos(turn), std::sin(turn), 0),
+            across(-std::sin(turn / 2), std::cos(turn / 2), 0);
+        const Point from = corner - in * cut, to = corner + out * cut;
+        return Spline(joined({polyline({corner - in * 70, from}), arc(from, corner + across * aside, to),
+                              polyline({to, corner + out * 120})}));
+    };
+    const Spline inner = rail({70, 0, 0}, 20), outer = rail({74, -19, 0}, 7);
+    for (const auto& [first, second] : {std::pair(&*inner, &*outer), std::pair(&*outer, &*inner)}) {
+        const RailPairs pairs(*first, *second, {{first->start(), second->start()}},
+                              {.mode = SweepMode::Lengths}, nullptr);
+        for (const double joint : {1., 2.}) EXPECT_NEAR(pairs.secondAt(joint), joint, 1e-6);
+    }
+}
+
 /// A flat strip that lies on itself has more area than its rails enclose.
 TEST(TwoRails, UnlikeCornersBelongTogether) {
     const Spline cornered(polyline({{0, 0, 0}, {60, 0, 0}, {60, 50, 0}, {120, 50, 0}}));
@@ -111,7 +131,8 @@ TEST(TwoRails, FoldsBesideCornersAreTold) {
     }
 }
 
-/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places, and at other heights.
+/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places, and at other heights. Nor do
+/// their parameters, which leap at each joint.
 TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
     const auto raised = [](Spline rail, double z) {
         for (int i = 0; i < rail->cvCount(); ++i) rail->cv(i)[2] += z * rail->weightOf(rail->cv(i));
@@ -126,14 +147,14 @@ TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
                                                      {&*straight, &*rising, &*round},
                                                      {&*upper, &*outer, &*steep},
                                                      {&*outer, &*upper, &*steep}};
-    for (const auto& [first, second, profile] : cases) {
-        const Swept made =
-            MO_sweep({.profiles = {{profile}}, .rails = {first, second}}, {.mode = SweepMode::Lengths});
-        ASSERT_TRUE(made.surface);
-        constexpr double kSeen = 0.005;  // radians
-        for (const bool inV : {false, true})
-            EXPECT_TRUE(MS_creases(*made.surface, inV, kSeen).empty()) << inV;
-    }
+    for (const auto& [first, second, profile] : cases)
+        for (const SweepMode mode : {SweepMode::Lengths, SweepMode::Parameters}) {
+            const Swept made = MO_sweep({.profiles = {{profile}}, .rails = {first, second}}, {.mode = mode});
+            ASSERT_TRUE(made.surface);
+            constexpr double kSeen = 0.005;  // radians
+            for (const bool inV : {false, true})
+                EXPECT_TRUE(MS_creases(*made.surface, inV, kSeen).empty()) << inV;
+        }
 }
 
 /// An arc that becomes a line on its way passes the ends of round corners evenly.

@@ -13,6 +13,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/bends.h"
 
@@ -40,13 +41,34 @@ double besideRest(const zq_spline& rail, double t, double meanSpeed) {
     return std::lerp(t, std::midpoint(rail.start(), rail.end()), kBeside);
 }
 
+/// Whether its parameters run at another speed all at once, though it goes on smoothly: those of joined curves do.
+bool hasLeapingParameters(const zq_spline& rail) {
+    constexpr double kSame = 1e-3;
+    return std::ranges::any_of(
+        nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end()), [&](double t) {
+            double at[4];
+            Vector in, out;
+            zq_eval1_0tk(t, &rail, -1, at, in.data()), zq_eval1_0tk(t, &rail, 1, at, out.data());
+            const double most = std::max(in.length(), out.length());
+            return std::abs(in.length() - out.length()) > kSame * most && angle(in, out) <= kSame;
+        });
+}
+
+/// By parameters that leap, sections would as well, and the surface be creased. Such parameters come from how a rail was put together:
+/// then the ways tell what belongs together.
+SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode asked) {
+    const bool leaps =
+        asked == SweepMode::Parameters && (hasLeapingParameters(first) || hasLeapingParameters(second));
+    return leaps ? SweepMode::Lengths : asked;
+}
+
 }  // namespace
 
 RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vector<RailPair> pairs,
                      const SweepOptions& options, const zq_spline* spine)
     : m_first(first),
       m_second(second),
-      m_mode(options.mode),
+      m_mode(modeFor(first, second, options.mode)),
       m_ways{RailWays(first), RailWays(second)},
       m_direction([&] {
           Vector direction = options.direction;
@@ -222,22 +244,20 @@ void RailPairs::addCorners(std::vector<RailPair>& pairs) const {
 /// from one of these places to the other one.
 void RailPairs::addBends(std::vector<RailPair>& pairs) {
     constexpr double kAcross = 0.5;  // radians: other gaps on both sides of a corner let it lean
-    const std::vector<CurveBend> others = MC_bends_along(m_second);
-    for (const CurveBend& bend : MC_bends_along(m_first)) {
-        Point at;
-        Vector way;
-        placeAt(m_first, bend.t, at, way), way.normalize();
-        // Where the rails come together, that at the other end of an arc may be nearer than the one that faces it.
-        const auto farness = [&](const CurveBend& its) {
-            Point there;
-            Vector itsWay;
-            placeAt(m_second, its.t, there, itsWay), itsWay.normalize();
-            Vector middle = way + itsWay;
-            middle.normalize();
-            return distance(at, there) + std::abs(dot(there - at, middle));
-        };
-        const auto beside = std::ranges::min_element(others, {}, farness);
-        if (beside == others.end() || !isAcross({bend.t, beside->t}, kAcross)) continue;
+    const std::vector<CurveBend> bends[] = {MC_bends_along(m_first), MC_bends_along(m_second)};
+    const auto farness = [&](const CurveBend& first, const CurveBend& second) {
+        constexpr double kOpposite = -0.1;  // the start of an arc and the end of one
+        if (first.tightens * second.tightens < kOpposite) return HUGE_VAL;
+        return distance(nurbs::pointAt(m_first, first.t), nurbs::pointAt(m_second, second.t));
+    };
+    for (const CurveBend& bend : bends[0]) {
+        const auto beside =
+            std::ranges::min_element(bends[1], {}, [&](const CurveBend& its) { return farness(bend, its); });
+        if (beside == bends[1].end() || !isAcross({bend.t, beside->t}, kAcross)) continue;
+        // Each has to be the other one's nearest, or it would matter which rail was picked first.
+        const auto back = std::ranges::min_element(
+            bends[0], {}, [&](const CurveBend& its) { return farness(its, *beside); });
+        if (back->t != bend.t || farness(bend, *beside) == HUGE_VAL) continue;
         const auto next = std::ranges::upper_bound(pairs, bend.t, {}, &RailPair::first);
         if (next == pairs.begin() || next == pairs.end() || next[-1].first == bend.t ||
             next[-1].second >= beside->t || next->second <= beside->t)
