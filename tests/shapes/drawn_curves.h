@@ -18,6 +18,12 @@ inline zq_spline* polyline(const std::vector<qxLinear::Point>& corners) {
     for (size_t i = 0; i < corners.size(); ++i) std::copy_n(corners[i].data(), 3, made->cv(int(i)));
     return made;
 }
+/// A single span with these control points.
+inline zq_spline* bezier(const std::vector<qxLinear::Point>& points) {
+    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, int(points.size()) - 1, 1, 0, ZQ_FORM_OPEN, 1);
+    for (size_t i = 0; i < points.size(); ++i) std::copy_n(points[i].data(), 3, made->cv(int(i)));
+    return made;
+}
 inline zq_spline* arc(const qxLinear::Point& a, const qxLinear::Point& b, const qxLinear::Point& c) {
     return zq_bs_carc_3pt(a.data(), b.data(), c.data());
 }

@@ -51,14 +51,6 @@ zq_spline* oval(double width, double depth, double z) {
     return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5)), true);
 }
 
-/// Leaves one end towards the corner, and arrives from there at the other one.
-zq_spline* parabola(const Point& from, const Point& corner, const Point& to) {
-    zq_spline* made = zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1);
-    const Point points[] = {from, corner, to};
-    for (int i = 0; i < 3; ++i) std::copy_n(points[i].data(), 3, made->cv(i));
-    return made;
-}
-
 struct Case {
     const char* name;
     std::vector<zq_spline*> sections;
@@ -144,8 +136,8 @@ std::vector<Case> cases() {
          1},
         {"wall from a straight sill to a line that bends at its end",
          {polyline({{0, 0, 0}, {100, 10, 0}}),
-          shapes_test::joined(
-              {polyline({{0, 0, 20}, {70, 0, 20}}), parabola({70, 0, 20}, {85, 0, 20}, {100, 30, 20})})},
+          shapes_test::joined({polyline({{0, 0, 20}, {70, 0, 20}}),
+                               shapes_test::bezier({{70, 0, 20}, {85, 0, 20}, {100, 30, 20}})})},
          {.isLinear = true},
          -1,
          0,

@@ -131,6 +131,18 @@ TEST(TwoRails, FoldsBesideCornersAreTold) {
     }
 }
 
+/// Where rails cross just before they meet, the surface turns over.
+TEST(TwoRails, CrossingRailsAreTold) {
+    const Spline straight = line({0, 15, 0}, {114, 0, 0}),
+                 bent(shapes_test::bezier({{0, -15, 0}, {38, -15, 0}, {90, 8, 0}, {114, 0, 0}})),
+                 across = line({0, 15, 0}, {0, -15, 0});
+    for (const SweepMode mode : {SweepMode::Parameters, SweepMode::Lengths}) {
+        const Swept made =
+            MO_sweep({.profiles = {{across.get()}}, .rails = {straight.get(), bent.get()}}, {.mode = mode});
+        EXPECT_EQ(made.message.number, kMayFold);
+    }
+}
+
 /// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places, and at other heights. Nor do
 /// their parameters, which leap at each joint.
 TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {

@@ -357,7 +357,24 @@ class AlongTwo final : SweepSteps {
             tellOfRests(*m_rails[1], partners.secondAt(stretch->from), partners.secondAt(stretch->to));
         takeCorners(partners);
         const bool isLed = m_options.mode == SweepMode::Direction || m_options.mode == SweepMode::Spine;
-        if (isLed ? runsBack(partners, *stretch) : turnsWithin(partners)) warn(MayFold);
+        if ((isLed ? runsBack(partners, *stretch) : turnsWithin(partners)) || railsCross(partners))
+            warn(MayFold);
+    }
+    /// The surface turns over there, often so near to a common end that it has no places of its own behind it.
+    bool railsCross(const RailPairs& partners) const {
+        constexpr int kInSpan = 16;
+        const zq_spline &first = *m_rails[0], &second = *m_rails[1];
+        const int looks = kInSpan * first.spans;
+        Vector before;
+        for (int i = 0; i < looks; ++i) {
+            const double t = std::lerp(first.start(), first.end(), (i + 0.5) / looks),
+                         s = partners.secondAt(t);
+            const Vector side =
+                cross(pointAt(second, s) - pointAt(first, t), directionAt(first, t) + directionAt(second, s));
+            if (dot(before, side) < 0) return true;
+            before = side;
+        }
+        return false;
     }
     /// Sections that stand upright to something may meet the second rail further on, and then further back again.
     static bool runsBack(const RailPairs& partners, const RailPairs::Stretch& stretch) {
