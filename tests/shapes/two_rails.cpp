@@ -34,6 +34,25 @@ Spline bend(double y, double x, double radius, double end) {
                           polyline({{x, y + r, 0}, {x, end, 0}})}));
 }
 
+/// Lines from corner to corner, with arcs between them.
+Spline rounded(const std::vector<Point>& corners, double radius) {
+    zq_spline* whole = nullptr;
+    Point from = corners[0];
+    for (size_t i = 1; i + 1 < corners.size(); ++i) {
+        Vector in = corners[i] - corners[i - 1], out = corners[i + 1] - corners[i];
+        in.normalize(), out.normalize();
+        const double half = angle(in, out) / 2, cut = radius * std::tan(half);
+        Vector inside = out - in;
+        inside.normalize();
+        const Point start = corners[i] - in * cut, end = corners[i] + out * cut,
+                    middle = corners[i] + inside * (radius / std::cos(half) - radius);
+        zq_spline* const side = polyline({from, start});
+        whole = joined({whole ? joined({whole, side}) : side, arc(start, middle, end)});
+        from = end;
+    }
+    return Spline(joined({whole, polyline({from, corners.back()})}));
+}
+
 /// Between two flat rails and what joins their ends.
 double enclosed(const zq_spline& first, const zq_spline& second) {
     constexpr int kSteps = 3000;
@@ -76,15 +95,10 @@ TEST(TwoRails, MirroredRoundCornersFaceEachOther) {
 /// Of short arcs, the far end on the other rail may be nearer than the one that belongs to it.
 TEST(TwoRails, RoundCornersBelongTogetherFromEndToEnd) {
     const double turn = qxLinear::toRadians(25);
-    const auto rail = [&](const Point& corner, double radius) {
-        const double cut = radius * std::tan(turn / 2), aside = radius * (1 / std::cos(turn / 2) - 1);
-        const Vector in(1, 0, 0), out(std::cos(turn), std::sin(turn), 0),
-            across(-std::sin(turn / 2), std::cos(turn / 2), 0);
-        const Point from = corner - in * cut, to = corner + out * cut;
-        return Spline(joined({polyline({corner - in * 70, from}), arc(from, corner + across * aside, to),
-                              polyline({to, corner + out * 120})}));
-    };
-    const Spline inner = rail({70, 0, 0}, 20), outer = rail({74, -19, 0}, 7);
+    const Vector out(std::cos(turn), std::sin(turn), 0);
+    const Point corners[] = {{70, 0, 0}, {74, -19, 0}};
+    const Spline inner = rounded({{0, 0, 0}, corners[0], corners[0] + out * 120}, 20),
+                 outer = rounded({{0, -19, 0}, corners[1], corners[1] + out * 120}, 7);
     for (const auto& [first, second] : {std::pair(&*inner, &*outer), std::pair(&*outer, &*inner)}) {
         const RailPairs pairs(*first, *second, {{first->start(), second->start()}},
                               {.mode = SweepMode::Lengths}, nullptr);
@@ -181,7 +195,7 @@ TEST(TwoRails, SectionsThatChangeHaveNoCreaseWhereCornersBegin) {
     EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
 }
 
-/// The same along one rail, where a section grows on its way.
+/// The same along one rail, where a section grows on its way, also where that leaves the plane of its first corner.
 TEST(Sweep, GrowsWithoutCreases) {
     const Spline rail = bend(0, 60, 10, 80);
     const auto ring = [](const Point& middle, double radius, const Vector& along) {
@@ -192,6 +206,12 @@ TEST(Sweep, GrowsWithoutCreases) {
     ASSERT_TRUE(made.surface);
     constexpr double kSeen = 0.002;  // radians
     EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+
+    const Spline leaving = rounded({{0, 0, 0}, {60, 0, 0}, {60, 40, 0}, {80, 40, 30}}, 10),
+                 strip = line({0, -4, 0}, {0, 4, 0});
+    const Swept grown = MO_sweep({.profiles = {{strip.get()}}, .rails = {leaving.get()}}, {.scale = 2});
+    ASSERT_TRUE(grown.surface);
+    EXPECT_TRUE(MS_creases(*grown.surface, false, kSeen).empty());
 }
 
 /// Where a line of the second rail becomes an arc, the first one has no knot of its own.

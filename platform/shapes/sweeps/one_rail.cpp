@@ -263,13 +263,12 @@ void takeStations(SeenProfiles& seen, const std::vector<SweepStation>& stations,
 RailCorners::Frames turningEvenly(RailCorners::Frames frames, const zq_spline& rail) {
     return [frames = std::move(frames), way = std::make_shared<RailWay>(rail, RailWay::Evenly)](double t,
                                                                                                 Side side) {
-        RailFrame frame = frames(t, side);
-        frame.along += way->easingAt(t);
-        frame.along.normalize();
-        frame.x -= frame.along * dot(frame.along, frame.x);
-        frame.x.normalize();
-        frame.y = cross(frame.along, frame.x);
-        return frame;
+        const RailFrame drawn = frames(t, side);
+        Vector along = drawn.along + way->easingAt(t);
+        along.normalize();
+        // As little as it takes: what turns about the way as well would leave creases, too.
+        const Vector x = MC_turned_along(drawn.x, drawn.along, along);
+        return RailFrame{drawn.origin, along, x, cross(along, x)};
     };
 }
 
