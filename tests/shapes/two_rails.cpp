@@ -472,7 +472,7 @@ TEST(TwoRails, SharpCornersStayTogetherBesideRoundOnes) {
         if (first) std::swap(curves.rails[0], curves.rails[1]);
         const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
         ASSERT_TRUE(made.surface);
-        constexpr double kSeen = 0.01;  // radians
+        constexpr double kSeen = 0.001;  // radians
         const std::vector<double> creases = MS_creases(*made.surface, false, kSeen);
         ASSERT_EQ(creases.size(), 1U);
         for (const int side : {0, 1})

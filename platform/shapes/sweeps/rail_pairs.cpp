@@ -164,14 +164,12 @@ bool RailPairs::areAcrossAtBends() const {
 }
 
 void RailPairs::easeBends() {
-    constexpr double kReach = 1;  // of the radius
-    constexpr double kStep = 1e-5, kMost = 2.5;
+    constexpr double kStep = 1e-5;
     const double length = m_ways[0].length(), step = kStep * length;
-    const auto secondWay = [&](double way) {
-        return m_ways[1].wayTo(plainSecondAt(m_ways[0].parameterAt(way)));
-    };
-    const auto speedBeside = [&](double way, double side) {
-        return (secondWay(way + side * step) - secondWay(way)) / (side * step);
+    const auto secondAt = [&](double way) { return plainSecondAt(m_ways[0].parameterAt(way)); };
+    const auto rateBeside = [&](double way, double side) {
+        return (m_ways[1].wayTo(secondAt(way + side * step)) - m_ways[1].wayTo(secondAt(way))) /
+               (side * step);
     };
     const std::vector<CurveBend> bends = bendsOfFirst();
     // What belongs together further on has to stay so.
@@ -181,17 +179,20 @@ void RailPairs::easeBends() {
     std::ranges::sort(stops);
     m_isEased = true;
     for (const CurveBend& bend : bends) {
-        const double way = m_ways[0].wayTo(bend.t), before = speedBeside(way > 0 ? way : length, -1),
-                     behind = speedBeside(way < length ? way : 0, 1);
-        // They mustn't stop further on, where they give back what they are ahead.
-        const double even = std::min((before + behind) / 2, kMost * std::min(before, behind));
-        const double most = kReach / bend.leap.length();
+        const double way = m_ways[0].wayTo(bend.t), before = rateBeside(way > 0 ? way : length, -1),
+                     behind = rateBeside(way < length ? way : 0, 1), even = std::sqrt(before * behind);
+        const double width =
+            distance(nurbs::pointAt(m_first, bend.t), nurbs::pointAt(m_second, secondAt(way)));
+        const auto ease = [&](double stop, double rate) {
+            // On neither rail it reaches further than these are apart.
+            const double most = width / std::max(1., rate),
+                         reach = std::clamp((stop - way) / 2, -most, most);
+            m_easings.push_back({way, way + reach, reach * rate, (even - rate) / (even + rate)});
+        };
         const auto last = std::ranges::lower_bound(stops, way - step),
                    next = std::ranges::upper_bound(stops, way + step);
-        if (last != stops.begin())
-            m_easings.push_back({way, way - std::min(most, (way - last[-1]) / 2), even - before});
-        if (next != stops.end())
-            m_easings.push_back({way, way + std::min(most, (*next - way) / 2), even - behind});
+        if (last != stops.begin()) ease(last[-1], before);
+        if (next != stops.end()) ease(*next, behind);
     }
 }
 
@@ -436,9 +437,18 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
     return std::nullopt;
 }
 
+/// It goes by the mean of both shares, so it makes no difference which rail was picked first.
 double RailPairs::Easing::at(double way) const {
     const double share = (way - from) / (to - from);
-    return share > 0 && share < 1 ? faster * (way - from) * std::pow(1 - share, 3) : 0;
+    if (!(share > 0 && share < 1)) return 0;
+    constexpr int kSteps = 6;  // of Newton's method
+    double ahead = 0;
+    for (int i = 0; i < kSteps; ++i) {
+        const double mean = share + ahead / 2, rest = 1 - mean;
+        ahead -= (ahead - 2 * sooner * mean * rest * rest * rest) /
+                 (1 - sooner * rest * rest * (1 - 4 * mean));
+    }
+    return second * ahead;
 }
 
 double RailPairs::secondAt(double t) const {

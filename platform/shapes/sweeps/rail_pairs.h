@@ -62,9 +62,11 @@ class RailPairs {
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;
     std::optional<double> leanOf(const RailPair& pair) const;
     std::optional<double> solve(double t, double guess) const;
-    /// Beside a bend, on one side of it: so much faster they pass the second rail there, and less and less so further on.
+    /// Beside a bend, on one side of it, where they pass both rails at another rate than further on.
     struct Easing {
-        double from, to, faster;  ///< ways along the first rail
+        double from, to;  ///< ways along the first rail
+        double second;    ///< the way along the second one that belongs to that
+        double sooner;    ///< from -1 to 1: 0 at the same rate, 1 where the first rail would stand still
         double at(double way) const;
     };
     double plainSecondAt(double t) const;
