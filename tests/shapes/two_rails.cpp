@@ -183,6 +183,23 @@ TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
         }
 }
 
+/// Sections that stand upright, or across a spine, turn evenly where round corners begin.
+TEST(TwoRails, LedSectionsHaveNoCreaseWhereCornersBegin) {
+    const Spline inner(shapes_test::roundSquare(40, 15, 0)), outer(shapes_test::roundSquare(50, 15, 5)),
+        round(arc({0, -40, 0}, {0, -45, 5}, {0, -50, 5}));
+    const std::array<const zq_spline*, 2> orders[] = {{&*inner, &*outer}, {&*outer, &*inner}};
+    for (const auto& [first, second] : orders)
+        for (const SweepMode mode : {SweepMode::Direction, SweepMode::Spine}) {
+            const Swept made =
+                MO_sweep({.profiles = {{round.get()}}, .rails = {first, second}, .spine = outer.get()},
+                         {.mode = mode, .direction = {0, 0, 1}});
+            ASSERT_TRUE(made.surface);
+            EXPECT_EQ(made.message.number, 0U);
+            constexpr double kSeen = 0.002;  // radians
+            EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+        }
+}
+
 /// An arc that becomes a line on its way passes the ends of round corners evenly.
 TEST(TwoRails, SectionsThatChangeHaveNoCreaseWhereCornersBegin) {
     const Spline inner = bend(0, 60, 10, 80), outer = bend(-42, 102, 52, 80),

@@ -431,16 +431,10 @@ class AlongTwo final : SweepSteps {
     /// Where the second rail has this parameter.
     void takeKnot(const RailPairs& partners, double second, int copies) {
         zq_spline& rail = *m_rails[0];
-        double low = rail.start(), high = rail.end();
-        if (!((partners.secondAt(low) < second) != (partners.secondAt(high) < second))) return;
-        const bool ascends = partners.secondAt(low) < second;
-        constexpr int kHalvings = 50;
-        for (int i = 0; i < kHalvings; ++i) {
-            const double middle = std::midpoint(low, high);
-            ((partners.secondAt(middle) < second) == ascends ? low : high) = middle;
-        }
+        const auto first = partners.firstAt(second);
+        if (!first) return;
         constexpr double kSame = 1e-7;
-        const double at = nurbs::snapToKnot(rail.knots, high, kSame);
+        const double at = nurbs::snapToKnot(rail.knots, *first, kSame);
         const int there = static_cast<int>(std::ranges::count(rail.knots, at));
         if (there < copies) zq_bs_add_kn(at, copies - there, &rail);
     }
