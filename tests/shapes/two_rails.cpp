@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <tuple>
 
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
@@ -229,6 +230,21 @@ TEST(Sweep, GrowsWithoutCreases) {
     const Swept grown = MO_sweep({.profiles = {{strip.get()}}, .rails = {leaving.get()}}, {.scale = 2});
     ASSERT_TRUE(grown.surface);
     EXPECT_TRUE(MS_creases(*grown.surface, false, kSeen).empty());
+}
+
+/// Nor has a section that leans along its rail, be it drawn so or held upright where that climbs.
+TEST(Sweep, LeansWithoutCreases) {
+    const Spline flat = bend(0, 60, 10, 80), climbing = rounded({{0, 0, 0}, {60, 0, 20}, {60, 60, 60}}, 15),
+                 leaning = line({-4, 0, -8}, {4, 0, 8}), upright = line({0, 0, 0}, {0, 5, 10});
+    const std::tuple<const zq_spline*, const zq_spline*, SweepMode> cases[] = {
+        {&*flat, &*leaning, SweepMode::Rail}, {&*climbing, &*upright, SweepMode::Direction}};
+    for (const auto& [rail, profile, mode] : cases) {
+        const Swept made =
+            MO_sweep({.profiles = {{profile}}, .rails = {rail}}, {.mode = mode, .direction = {0, 0, 1}});
+        ASSERT_TRUE(made.surface);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+    }
 }
 
 /// Where a line of the second rail becomes an arc, the first one has no knot of its own.

@@ -11,6 +11,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
+#include "shapes/curves/bends.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/same.h"
@@ -259,13 +260,14 @@ void takeStations(SeenProfiles& seen, const std::vector<SweepStation>& stations,
     }
 }
 
-/// Where a line becomes an arc, they begin to turn little by little.
-RailCorners::Frames turningEvenly(RailCorners::Frames frames, const zq_spline& rail) {
-    return [frames = std::move(frames), way = std::make_shared<RailWay>(rail, RailWay::Evenly)](double t,
-                                                                                                Side side) {
+/// Where a line becomes an arc, they begin to turn little by little. `areUpright`: only about their own y.
+RailCorners::Frames turningEvenly(RailCorners::Frames frames, const zq_spline& rail, bool areUpright) {
+    return [frames = std::move(frames), &rail, areUpright,
+            way = std::make_shared<RailWay>(rail, RailWay::Evenly)](double t, Side side) {
         const RailFrame drawn = frames(t, side);
-        Vector along = drawn.along + way->easingAt(t);
-        along.normalize();
+        Vector along = MC_way_beside(rail, t, side) + way->easingAt(t);
+        if (areUpright) along -= drawn.y * dot(along, drawn.y);
+        if (!along.normalize()) return drawn;
         // As little as it takes: what turns about the way as well would leave creases, too.
         const Vector x = MC_turned_along(drawn.x, drawn.along, along);
         return RailFrame{drawn.origin, along, x, cross(along, x)};
@@ -312,9 +314,11 @@ class AlongOne final : SweepSteps {
         const RailCorners drawn(rail, frames, reach, places);
         runAlike(profiles, places, drawn, reach);
         putOnCommonKnots(profiles);
-        const bool turnsEvenly =
-            m_options.mode == SweepMode::Rail && changesAlong(see(profiles, places, contacts, drawn));
-        const RailCorners corners(rail, turnsEvenly ? turningEvenly(frames, rail) : frames, reach, places);
+        const bool areUpright = m_options.mode == SweepMode::Direction,
+                   turnsEvenly = (m_options.mode == SweepMode::Rail || areUpright) &&
+                                 !staysAcross(see(profiles, places, contacts, drawn), frames);
+        const RailCorners corners(rail, turnsEvenly ? turningEvenly(frames, rail, areUpright) : frames, reach,
+                                  places);
 
         // A section that has to be where something else is can't follow a bend beside a corner.
         bool isHeld = m_curves.target.isGiven();
@@ -349,15 +353,20 @@ class AlongOne final : SweepSteps {
     }
 
  private:
-    /// The surface has other sections from place to place: where these turn at another speed all at once, it would have a crease.
-    bool changesAlong(const SeenProfiles& seen) const {
-        if (m_options.scale != 1 || m_options.twist != 0 || !m_curves.stations.empty()) return true;
-        const auto isLikeFirst = [&](const std::vector<Vector>& points) {
+    /// All along, the same section stands across the rail. Others would have a crease where they turn at another speed all at once.
+    bool staysAcross(const SeenProfiles& seen, const RailCorners::Frames& frames) const {
+        if (m_options.scale != 1 || m_options.twist != 0 || !m_curves.stations.empty()) return false;
+        const auto isFlatAndLikeFirst = [&](const std::vector<Vector>& points) {
             return std::ranges::equal(points, seen.points[0], [&](const Vector& a, const Vector& b) {
-                return (a - b).length() <= m_curves.tolerance;
+                return (a - b).length() <= m_curves.tolerance && std::abs(a.z()) <= m_curves.tolerance;
             });
         };
-        return !std::ranges::all_of(seen.points, isLikeFirst);
+        constexpr double kAcross = 1e-3;  // radians
+        const zq_spline& rail = *m_rails[0];
+        return std::ranges::all_of(seen.points, isFlatAndLikeFirst) &&
+               std::ranges::all_of(MC_bends_along(rail), [&](const CurveBend& bend) {
+                   return angle(frames(bend.t, Side::Right).along, directionAt(rail, bend.t)) <= kAcross;
+               });
     }
     /// A profile that doesn't touch the rail is joined to it where it was picked.
     NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {
