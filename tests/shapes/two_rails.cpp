@@ -4,7 +4,8 @@
 #include <array>
 #include <cmath>
 #include <numbers>
-#include <tuple>
+#include <utility>
+#include <vector>
 
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
@@ -14,6 +15,7 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/rail_pairs.h"
+#include "shapes/sweeps/skin.h"
 #include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -232,15 +234,24 @@ TEST(Sweep, GrowsWithoutCreases) {
     EXPECT_TRUE(MS_creases(*grown.surface, false, kSeen).empty());
 }
 
-/// Nor has a section that leans along its rail, be it drawn so or held upright where that climbs.
+/// Nor has a section that leans along its rail, be it drawn so or held upright where that climbs, nor one that touches something.
 TEST(Sweep, LeansWithoutCreases) {
     const Spline flat = bend(0, 60, 10, 80), climbing = rounded({{0, 0, 0}, {60, 0, 20}, {60, 60, 60}}, 15),
-                 leaning = line({-4, 0, -8}, {4, 0, 8}), upright = line({0, 0, 0}, {0, 5, 10});
-    const std::tuple<const zq_spline*, const zq_spline*, SweepMode> cases[] = {
-        {&*flat, &*leaning, SweepMode::Rail}, {&*climbing, &*upright, SweepMode::Direction}};
-    for (const auto& [rail, profile, mode] : cases) {
-        const Swept made =
-            MO_sweep({.profiles = {{profile}}, .rails = {rail}}, {.mode = mode, .direction = {0, 0, 1}});
+                 leaning = line({-4, 0, -8}, {4, 0, 8}), upright = line({0, 0, 0}, {0, 5, 10}),
+                 across = line({0, 0, 0}, {0, -10, 5}),
+                 beside = rounded({{0, -10, 5}, {75, -10, 25}, {75, 90, 5}}, 40),
+                 edges[] = {line({-50, -50, 0}, {100, -50, 0}), line({-50, 100, 0}, {100, 100, 0})};
+    const std::vector<const zq_spline*> sides{edges[0].get(), edges[1].get()};
+    const ZqOwned<zq_surface> ground = MO_skin_surface(sides, {});
+    const SweepCurves drawnSo{.profiles = {{leaning.get()}}, .rails = {flat.get()}, .ground = {ground.get()}},
+        heldUpright{.profiles = {{upright.get()}}, .rails = {climbing.get()}},
+        touching{.profiles = {{across.get()}}, .rails = {flat.get()}, .target = {.curve = beside.get()}};
+    const std::pair<const SweepCurves*, SweepMode> cases[] = {{&drawnSo, SweepMode::Rail},
+                                                              {&drawnSo, SweepMode::Ground},
+                                                              {&heldUpright, SweepMode::Direction},
+                                                              {&touching, SweepMode::Rail}};
+    for (const auto& [curves, mode] : cases) {
+        const Swept made = MO_sweep(*curves, {.mode = mode, .direction = {0, 0, 1}});
         ASSERT_TRUE(made.surface);
         constexpr double kSeen = 0.002;  // radians
         EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
