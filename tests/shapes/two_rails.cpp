@@ -15,11 +15,10 @@
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/rail_pairs.h"
-#include "shapes/sweeps/skin.h"
 #include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
-using shapes_test::arc, shapes_test::joined, shapes_test::polyline;
+using shapes_test::arc, shapes_test::joined, shapes_test::polyline, shapes_test::rounded;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
@@ -29,31 +28,8 @@ constexpr uint32_t kMayFold = 202;
 Spline line(const Point& from, const Point& to) {
     return Spline(polyline({from, to}));
 }
-/// A line, a quarter of a circle to the left, and a line.
 Spline bend(double y, double x, double radius, double end) {
-    const double r = radius, s = radius * std::sqrt(0.5);
-    return Spline(joined({polyline({{0, y, 0}, {x - r, y, 0}}),
-                          arc({x - r, y, 0}, {x - r + s, y + r - s, 0}, {x, y + r, 0}),
-                          polyline({{x, y + r, 0}, {x, end, 0}})}));
-}
-
-/// Lines from corner to corner, with arcs between them.
-Spline rounded(const std::vector<Point>& corners, double radius) {
-    zq_spline* whole = nullptr;
-    Point from = corners[0];
-    for (size_t i = 1; i + 1 < corners.size(); ++i) {
-        Vector in = corners[i] - corners[i - 1], out = corners[i + 1] - corners[i];
-        in.normalize(), out.normalize();
-        const double half = angle(in, out) / 2, cut = radius * std::tan(half);
-        Vector inside = out - in;
-        inside.normalize();
-        const Point start = corners[i] - in * cut, end = corners[i] + out * cut,
-                    middle = corners[i] + inside * (radius / std::cos(half) - radius);
-        zq_spline* const side = polyline({from, start});
-        whole = joined({whole ? joined({whole, side}) : side, arc(start, middle, end)});
-        from = end;
-    }
-    return Spline(joined({whole, polyline({from, corners.back()})}));
+    return Spline(shapes_test::bend(y, x, radius, end));
 }
 
 /// Between two flat rails and what joins their ends.
@@ -100,8 +76,8 @@ TEST(TwoRails, RoundCornersBelongTogetherFromEndToEnd) {
     const double turn = qxLinear::toRadians(25);
     const Vector out(std::cos(turn), std::sin(turn), 0);
     const Point corners[] = {{70, 0, 0}, {74, -19, 0}};
-    const Spline inner = rounded({{0, 0, 0}, corners[0], corners[0] + out * 120}, 20),
-                 outer = rounded({{0, -19, 0}, corners[1], corners[1] + out * 120}, 7);
+    const Spline inner(rounded({{0, 0, 0}, corners[0], corners[0] + out * 120}, 20)),
+        outer(rounded({{0, -19, 0}, corners[1], corners[1] + out * 120}, 7));
     for (const auto& [first, second] : {std::pair(&*inner, &*outer), std::pair(&*outer, &*inner)}) {
         const RailPairs pairs(*first, *second, {{first->start(), second->start()}},
                               {.mode = SweepMode::Lengths}, nullptr);
@@ -157,104 +133,6 @@ TEST(TwoRails, CrossingRailsAreTold) {
         const Swept made =
             MO_sweep({.profiles = {{across.get()}}, .rails = {straight.get(), bent.get()}}, {.mode = mode});
         EXPECT_EQ(made.message.number, kMayFold);
-    }
-}
-
-/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places, and at other heights. Nor do
-/// their parameters, which leap at each joint.
-TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
-    const auto raised = [](Spline rail, double z) {
-        for (int i = 0; i < rail->cvCount(); ++i) rail->cv(i)[2] += z * rail->weightOf(rail->cv(i));
-        return rail;
-    };
-    const Spline inner = bend(0, 60, 5, 80), outer = bend(-10, 70, 5, 80),
-                 upper = raised(bend(0, 60, 5, 80), 8), rising(polyline({{0, -10, 0}, {70, -20, 30}})),
-                 straight = line({0, 0, 0}, {60, 0, 0}), round(arc({0, 0, 0}, {0, -5, 5}, {0, -10, 0})),
-                 steep(arc({0, 0, 8}, {0, -7, 7}, {0, -10, 0}));
-    const std::array<const zq_spline*, 3> cases[] = {{&*inner, &*outer, &*round},
-                                                     {&*outer, &*inner, &*round},
-                                                     {&*straight, &*rising, &*round},
-                                                     {&*upper, &*outer, &*steep},
-                                                     {&*outer, &*upper, &*steep}};
-    for (const auto& [first, second, profile] : cases)
-        for (const SweepMode mode : {SweepMode::Lengths, SweepMode::Parameters}) {
-            const Swept made = MO_sweep({.profiles = {{profile}}, .rails = {first, second}}, {.mode = mode});
-            ASSERT_TRUE(made.surface);
-            constexpr double kSeen = 0.005;  // radians
-            for (const bool inV : {false, true})
-                EXPECT_TRUE(MS_creases(*made.surface, inV, kSeen).empty()) << inV;
-        }
-}
-
-/// Sections that stand upright, or across a spine, turn evenly where round corners begin.
-TEST(TwoRails, LedSectionsHaveNoCreaseWhereCornersBegin) {
-    const Spline inner(shapes_test::roundSquare(40, 15, 0)), outer(shapes_test::roundSquare(50, 15, 5)),
-        round(arc({0, -40, 0}, {0, -45, 5}, {0, -50, 5}));
-    const std::array<const zq_spline*, 2> orders[] = {{&*inner, &*outer}, {&*outer, &*inner}};
-    for (const auto& [first, second] : orders)
-        for (const SweepMode mode : {SweepMode::Direction, SweepMode::Spine}) {
-            const Swept made =
-                MO_sweep({.profiles = {{round.get()}}, .rails = {first, second}, .spine = outer.get()},
-                         {.mode = mode, .direction = {0, 0, 1}});
-            ASSERT_TRUE(made.surface);
-            EXPECT_EQ(made.message.number, 0U);
-            constexpr double kSeen = 0.002;  // radians
-            EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
-        }
-}
-
-/// An arc that becomes a line on its way passes the ends of round corners evenly.
-TEST(TwoRails, SectionsThatChangeHaveNoCreaseWhereCornersBegin) {
-    const Spline inner = bend(0, 60, 10, 80), outer = bend(-42, 102, 52, 80),
-                 round(arc({0, 0, 0}, {0, -21, 10}, {0, -42, 0})), flat = line({60, 80, 0}, {102, 80, 0});
-    const Swept made =
-        MO_sweep({.profiles = {{round.get()}, {flat.get()}}, .rails = {inner.get(), outer.get()}},
-                 {.mode = SweepMode::Lengths});
-    ASSERT_TRUE(made.surface);
-    constexpr double kSeen = 0.002;  // radians
-    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
-}
-
-/// The same along one rail, where a section grows on its way, also where that leaves the plane of its first corner.
-TEST(Sweep, GrowsWithoutCreases) {
-    const Spline rail = bend(0, 60, 10, 80);
-    const auto ring = [](const Point& middle, double radius, const Vector& along) {
-        return Spline(shapes_test::circle(middle, radius, along));
-    };
-    const Spline thin = ring({0, 0, 0}, 4, {1, 0, 0}), thick = ring({60, 80, 0}, 7, {0, 1, 0});
-    const Swept made = MO_sweep({.profiles = {{thin.get()}, {thick.get()}}, .rails = {rail.get()}}, {});
-    ASSERT_TRUE(made.surface);
-    constexpr double kSeen = 0.002;  // radians
-    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
-
-    const Spline leaving = rounded({{0, 0, 0}, {60, 0, 0}, {60, 40, 0}, {80, 40, 30}}, 10),
-                 strip = line({0, -4, 0}, {0, 4, 0});
-    const Swept grown = MO_sweep({.profiles = {{strip.get()}}, .rails = {leaving.get()}}, {.scale = 2});
-    ASSERT_TRUE(grown.surface);
-    EXPECT_TRUE(MS_creases(*grown.surface, false, kSeen).empty());
-}
-
-/// Nor has a section that leans along its rail, be it drawn so or held upright where that climbs, nor one that touches something.
-TEST(Sweep, LeansWithoutCreases) {
-    const Spline flat = bend(0, 60, 10, 80), climbing = rounded({{0, 0, 0}, {60, 0, 20}, {60, 60, 60}}, 15),
-                 leaning = line({-4, 0, -8}, {4, 0, 8}), upright = line({0, 0, 0}, {0, 5, 10}),
-                 across = line({0, 0, 0}, {0, -10, 5}),
-                 beside = rounded({{0, -10, 5}, {75, -10, 25}, {75, 90, 5}}, 40),
-                 edges[] = {line({-50, -50, 0}, {100, -50, 0}), line({-50, 100, 0}, {100, 100, 0})};
-    const std::vector<const zq_spline*> sides{edges[0].get(), edges[1].get()};
-    const ZqOwned<zq_surface> ground = MO_skin_surface(sides, {});
-    const SweepCurves drawnSo{.profiles = {{leaning.get()}}, .rails = {flat.get()}, .ground = {ground.get()}},
-        heldUpright{.profiles = {{upright.get()}}, .rails = {climbing.get()}},
-        touching{.profiles = {{across.get()}}, .rails = {flat.get()}, .target = {.curve = beside.get()}};
-    const std::pair<const SweepCurves*, SweepMode> cases[] = {{&drawnSo, SweepMode::Rail},
-                                                              {&drawnSo, SweepMode::Ground},
-                                                              {&heldUpright, SweepMode::Direction},
-                                                              {&touching, SweepMode::Rail}};
-    for (const auto& [curves, mode] : cases) {
-        const Swept made = MO_sweep(*curves, {.mode = mode, .direction = {0, 0, 1}});
-        ASSERT_TRUE(made.surface);
-        constexpr double kSeen = 0.002;  // radians
-        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
     }
 }
 

@@ -46,9 +46,9 @@ bool hasLeapingParameters(const zq_spline& rail) {
     constexpr double kSame = 1e-3;
     return std::ranges::any_of(
         nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end()), [&](double t) {
-            double at[4];
-            Vector in, out;
-            zq_eval1_0tk(t, &rail, -1, at, in.data()), zq_eval1_0tk(t, &rail, 1, at, out.data());
+            double at[4], before[4], behind[4];
+            zq_eval1_0tk(t, &rail, -1, at, before), zq_eval1_0tk(t, &rail, 1, at, behind);
+            const Vector in(before), out(behind);
             const double most = std::max(in.length(), out.length());
             return std::abs(in.length() - out.length()) > kSame * most && angle(in, out) <= kSame;
         });
@@ -180,9 +180,9 @@ void RailPairs::easeBends() {
     }
     constexpr double kStep = 1e-5;
     const double length = m_ways[0].length(), step = kStep * length;
-    const auto secondAt = [&](double way) { return plainSecondAt(m_ways[0].parameterAt(way)); };
+    const auto partnerAt = [&](double way) { return plainSecondAt(m_ways[0].parameterAt(way)); };
     const auto rateBeside = [&](double way, double side) {
-        return (m_ways[1].wayTo(secondAt(way + side * step)) - m_ways[1].wayTo(secondAt(way))) /
+        return (m_ways[1].wayTo(partnerAt(way + side * step)) - m_ways[1].wayTo(partnerAt(way))) /
                (side * step);
     };
     const std::vector<CurveBend> bends = bendsOf(m_first);
@@ -193,10 +193,12 @@ void RailPairs::easeBends() {
     std::ranges::sort(stops);
     for (const CurveBend& bend : bends) {
         const double way = m_ways[0].wayTo(bend.t), before = rateBeside(way > 0 ? way : length, -1),
-                     behind = rateBeside(way < length ? way : 0, 1), even = std::sqrt(before * behind);
+                     behind = rateBeside(way < length ? way : 0, 1),
+                     even = std::sqrt(std::max(before * behind, 0.));
         const double width =
-            distance(nurbs::pointAt(m_first, bend.t), nurbs::pointAt(m_second, secondAt(way)));
+            distance(nurbs::pointAt(m_first, bend.t), nurbs::pointAt(m_second, partnerAt(way)));
         const auto ease = [&](double stop, double rate) {
+            if (!(rate > 0)) return;
             // On neither rail it reaches further than these are apart.
             const double most = width / std::max(1., rate), reach = std::clamp((stop - way) / 2, -most, most);
             m_easings.push_back({way, way + reach, reach * rate, (even - rate) / (even + rate)});
