@@ -7,6 +7,7 @@
 #include <functional>
 #include <numbers>
 
+#include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -292,7 +293,8 @@ TEST(Sweep, SectionsThatRunBackTellAlsoWhereNoPartOfThemRunsOn) {
             return Point(5 * std::sin(angle), 5 - 5 * std::cos(angle), 0) + on;
         },
         false, 1e-4);
-    const Spline ring = arc({0, 0, 0}, {5, 5, 0}, {0, 10, 0});
+    const Spline ring = arc({0, 0, 0}, {5, 5, 0}, {0, 10, 0}),
+                 frame(shapes_test::rounded({{0, 0, 0}, {50, 0, 0}, {50, 50, 0}, {0, 50, 0}}, 10));
     struct Case {
         const char* name;
         const zq_spline* path;
@@ -309,6 +311,7 @@ TEST(Sweep, SectionsThatRunBackTellAlsoWhereNoPartOfThemRunsOn) {
         {"beyond the middle all along", ring.get(), {0, 8, 0}, {0, 9, 0}, kTube, false},
         {"a parallel wall", ring.get(), {0, 0, 0}, {0, 0, 1}, kFlat, false},
         {"parallel, for a moment along its way", ring.get(), {0, 0, 0}, {0, 1, 0}, kFlat, true},
+        {"parallel, for a while along its way", frame.get(), {0, 0, 0}, {0, 1, 0}, kFlat, true},
     };
     for (const Case& its : cases) {
         SCOPED_TRACE(its.name);

@@ -4,6 +4,8 @@
 #include <array>
 #include <cmath>
 #include <numbers>
+#include <utility>
+#include <vector>
 
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
@@ -12,10 +14,11 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
-using shapes_test::arc, shapes_test::joined, shapes_test::polyline;
+using shapes_test::arc, shapes_test::joined, shapes_test::polyline, shapes_test::rounded;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
@@ -25,12 +28,8 @@ constexpr uint32_t kMayFold = 202;
 Spline line(const Point& from, const Point& to) {
     return Spline(polyline({from, to}));
 }
-/// A line, a quarter of a circle to the left, and a line.
 Spline bend(double y, double x, double radius, double end) {
-    const double r = radius, s = radius * std::sqrt(0.5);
-    return Spline(joined({polyline({{0, y, 0}, {x - r, y, 0}}),
-                          arc({x - r, y, 0}, {x - r + s, y + r - s, 0}, {x, y + r, 0}),
-                          polyline({{x, y + r, 0}, {x, end, 0}})}));
+    return Spline(shapes_test::bend(y, x, radius, end));
 }
 
 /// Between two flat rails and what joins their ends.
@@ -69,6 +68,20 @@ TEST(TwoRails, MirroredRoundCornersFaceEachOther) {
             for (const int v : {0, 1}) zq_eval2_0(i / 50., v, made.surface.get(), ends[v]);
             EXPECT_NEAR(ends[0][0], ends[1][0], 1e-3) << i;
         }
+    }
+}
+
+/// Of short arcs, the far end on the other rail may be nearer than the one that belongs to it.
+TEST(TwoRails, RoundCornersBelongTogetherFromEndToEnd) {
+    const double turn = qxLinear::toRadians(25);
+    const Vector out(std::cos(turn), std::sin(turn), 0);
+    const Point corners[] = {{70, 0, 0}, {74, -19, 0}};
+    const Spline inner(rounded({{0, 0, 0}, corners[0], corners[0] + out * 120}, 20)),
+        outer(rounded({{0, -19, 0}, corners[1], corners[1] + out * 120}, 7));
+    for (const auto& [first, second] : {std::pair(&*inner, &*outer), std::pair(&*outer, &*inner)}) {
+        const RailPairs pairs(*first, *second, {{first->start(), second->start()}},
+                              {.mode = SweepMode::Lengths}, nullptr);
+        for (const double joint : {1., 2.}) EXPECT_NEAR(pairs.secondAt(joint), joint, 1e-6);
     }
 }
 
@@ -111,54 +124,16 @@ TEST(TwoRails, FoldsBesideCornersAreTold) {
     }
 }
 
-/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places, and at other heights.
-TEST(TwoRails, WhatIsDrawnSmoothlyHasNoCrease) {
-    const auto raised = [](Spline rail, double z) {
-        for (int i = 0; i < rail->cvCount(); ++i) rail->cv(i)[2] += z * rail->weightOf(rail->cv(i));
-        return rail;
-    };
-    const Spline inner = bend(0, 60, 5, 80), outer = bend(-10, 70, 5, 80),
-                 upper = raised(bend(0, 60, 5, 80), 8), rising(polyline({{0, -10, 0}, {70, -20, 30}})),
-                 straight = line({0, 0, 0}, {60, 0, 0}), round(arc({0, 0, 0}, {0, -5, 5}, {0, -10, 0})),
-                 steep(arc({0, 0, 8}, {0, -7, 7}, {0, -10, 0}));
-    const std::array<const zq_spline*, 3> cases[] = {{&*inner, &*outer, &*round},
-                                                     {&*outer, &*inner, &*round},
-                                                     {&*straight, &*rising, &*round},
-                                                     {&*upper, &*outer, &*steep},
-                                                     {&*outer, &*upper, &*steep}};
-    for (const auto& [first, second, profile] : cases) {
+/// Where rails cross just before they meet, the surface turns over.
+TEST(TwoRails, CrossingRailsAreTold) {
+    const Spline straight = line({0, 15, 0}, {114, 0, 0}),
+                 bent(shapes_test::bezier({{0, -15, 0}, {38, -15, 0}, {90, 8, 0}, {114, 0, 0}})),
+                 across = line({0, 15, 0}, {0, -15, 0});
+    for (const SweepMode mode : {SweepMode::Parameters, SweepMode::Lengths}) {
         const Swept made =
-            MO_sweep({.profiles = {{profile}}, .rails = {first, second}}, {.mode = SweepMode::Lengths});
-        ASSERT_TRUE(made.surface);
-        constexpr double kSeen = 0.005;  // radians
-        for (const bool inV : {false, true})
-            EXPECT_TRUE(MS_creases(*made.surface, inV, kSeen).empty()) << inV;
+            MO_sweep({.profiles = {{across.get()}}, .rails = {straight.get(), bent.get()}}, {.mode = mode});
+        EXPECT_EQ(made.message.number, kMayFold);
     }
-}
-
-/// An arc that becomes a line on its way passes the ends of round corners evenly.
-TEST(TwoRails, SectionsThatChangeHaveNoCreaseWhereCornersBegin) {
-    const Spline inner = bend(0, 60, 10, 80), outer = bend(-42, 102, 52, 80),
-                 round(arc({0, 0, 0}, {0, -21, 10}, {0, -42, 0})), flat = line({60, 80, 0}, {102, 80, 0});
-    const Swept made =
-        MO_sweep({.profiles = {{round.get()}, {flat.get()}}, .rails = {inner.get(), outer.get()}},
-                 {.mode = SweepMode::Lengths});
-    ASSERT_TRUE(made.surface);
-    constexpr double kSeen = 0.002;  // radians
-    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
-}
-
-/// The same along one rail, where a section grows on its way.
-TEST(Sweep, GrowsWithoutCreases) {
-    const Spline rail = bend(0, 60, 10, 80);
-    const auto ring = [](const Point& middle, double radius, const Vector& along) {
-        return Spline(shapes_test::circle(middle, radius, along));
-    };
-    const Spline thin = ring({0, 0, 0}, 4, {1, 0, 0}), thick = ring({60, 80, 0}, 7, {0, 1, 0});
-    const Swept made = MO_sweep({.profiles = {{thin.get()}, {thick.get()}}, .rails = {rail.get()}}, {});
-    ASSERT_TRUE(made.surface);
-    constexpr double kSeen = 0.002;  // radians
-    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
 }
 
 /// Where a line of the second rail becomes an arc, the first one has no knot of its own.
@@ -419,7 +394,7 @@ TEST(TwoRails, SharpCornersStayTogetherBesideRoundOnes) {
         if (first) std::swap(curves.rails[0], curves.rails[1]);
         const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
         ASSERT_TRUE(made.surface);
-        constexpr double kSeen = 0.01;  // radians
+        constexpr double kSeen = 0.001;  // radians
         const std::vector<double> creases = MS_creases(*made.surface, false, kSeen);
         ASSERT_EQ(creases.size(), 1U);
         for (const int side : {0, 1})

@@ -32,8 +32,10 @@ std::vector<CurveBend> MC_bends_along(const zq_spline& curve) {
     for (const double t : nurbs::softKnots(curve.knots, curve.degree, curve.start(), curve.end())) {
         Vector before, behind;
         if (zq_curva_V_bs(t - beside, &curve, before.data()) == 0 &&
-            zq_curva_V_bs(t + beside, &curve, behind.data()) == 0 && leaps(before, behind, size))
-            bends.push_back({t, behind - before});
+            zq_curva_V_bs(t + beside, &curve, behind.data()) == 0 && leaps(before, behind, size)) {
+            const Vector leap = behind - before;
+            bends.push_back({t, leap, (behind.length() - before.length()) / leap.length()});
+        }
     }
     return bends;
 }

@@ -9,6 +9,7 @@
 struct CurveBend {
     double t;
     qxLinear::Vector leap;  ///< of its curvature
+    double tightens = 0;    ///< 1 where a line goes on into an arc, -1 where one ends, 0 in an S
 };
 /// At inner knots. Corners may be among them.
 std::vector<CurveBend> MC_bends_along(const zq_spline& curve);

@@ -26,11 +26,20 @@ using nurbs::Side;
 namespace sweeping {
 namespace {
 
+/// Turned as little as it takes: what turned about its way as well would leave creases.
+RailFrame turnedBy(const Vector& easing, const RailFrame& frame) {
+    Vector along = frame.along + easing;
+    if (easing.length2() == 0 || !along.normalize()) return frame;
+    const Vector x = MC_turned_along(frame.x, frame.along, along);
+    return {frame.origin, along, x, cross(along, x)};
+}
+
 /// Upright on the surface that is nearest, as the rail lies on it.
-RailCorners::Frames framesOnGround(const zq_spline& rail, const std::vector<const zq_surface*>& ground) {
+RailCorners::Frames framesOnGround(const zq_spline& rail, const std::vector<const zq_surface*>& ground,
+                                   RailWay::Turns turns) {
     const auto searches = std::make_shared<std::vector<nurbs::SurfaceSearch>>();
     for (const zq_surface* surface : ground) searches->emplace_back(surface);
-    return [&rail, &ground, searches](double t, Side side) {
+    return [&rail, &ground, searches, ways = std::make_shared<RailWay>(rail, turns)](double t, Side side) {
         double point[5], way[5];
         zq_eval1_0tk(t, &rail, side == Side::Left ? -1 : 1, point, way);
         nurbs::SurfacePoint best;
@@ -45,7 +54,7 @@ RailCorners::Frames framesOnGround(const zq_spline& rail, const std::vector<cons
         zq_eval_srf_n(best.u, best.v, ground[on], up.data());
         up -= along * dot(along, up);
         if (!up.normalize()) refuse(RailsNotAligned);
-        return RailFrame{Point(point), along, cross(up, along), up};
+        return turnedBy(ways->easingAt(t), {Point(point), along, cross(up, along), up});
     };
 }
 
@@ -77,17 +86,17 @@ bool runsAlong(const zq_spline& rail, const Vector& up) {
 
 /// `drawnAt`: where the first profile stands.
 RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, const SweepOptions& options,
-                             double drawnAt) {
+                             double drawnAt, RailWay::Turns turns) {
     switch (options.mode) {
         case SweepMode::Direction: {
             Vector up = options.direction;
             up.normalize();
             if (runsAlong(rail, up)) refuse(ViewAlongRail);
-            return [&rail, up](double t, Side side) {
+            return [&rail, up, ways = std::make_shared<RailWay>(rail, turns)](double t, Side side) {
                 double point[5], way[5];
                 zq_eval1_0tk(t, &rail, side == Side::Left ? -1 : 1, point, way);
                 Vector along(way);
-                along.normalize(), along -= up * dot(along, up);
+                along.normalize(), along += ways->easingAt(t), along -= up * dot(along, up);
                 if (along.length() < 1e-6) {  // upright there
                     const double inside = std::lerp(t, std::midpoint(rail.start(), rail.end()), 1e-4);
                     double beside[5];
@@ -103,11 +112,12 @@ RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, c
             const auto frames = std::make_shared<RailFrames>(spine);
             // What winds about its spine keeps a side to it. Where both touch, there is no such side.
             const bool hasSide = MC_nearest_pair(rail, spine).distance > 1e-3 * frames->length();
-            return [&rail, &spine, frames, hasSide](double t, Side) {
+            return [&rail, &spine, frames, hasSide, ways = std::make_shared<RailWay>(spine, turns)](double t,
+                                                                                                    Side) {
                 const Point at = pointAt(rail, t);
                 double foot = 0;
                 zq_cls_pt_bs(&spine, at.data(), &foot);
-                RailFrame frame = frames->at(foot);
+                RailFrame frame = turnedBy(ways->easingAt(foot), frames->at(foot));
                 Vector aside = at - frame.origin;
                 aside -= frame.along * dot(aside, frame.along);
                 if (hasSide && aside.normalize()) frame.x = aside, frame.y = cross(frame.along, aside);
@@ -123,10 +133,12 @@ RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, c
             };
         }
         case SweepMode::Ground:
-            return framesOnGround(rail, curves.ground);
+            return framesOnGround(rail, curves.ground, turns);
         default: {
             const auto frames = std::make_shared<RailFrames>(rail);
-            return [frames](double t, Side side) { return frames->at(t, side); };
+            return [frames, ways = std::make_shared<RailWay>(rail, turns)](double t, Side side) {
+                return turnedBy(ways->easingAt(t), frames->at(t, side));
+            };
         }
     }
 }
@@ -259,20 +271,6 @@ void takeStations(SeenProfiles& seen, const std::vector<SweepStation>& stations,
     }
 }
 
-/// Where a line becomes an arc, they begin to turn little by little.
-RailCorners::Frames turningEvenly(RailCorners::Frames frames, const zq_spline& rail) {
-    return [frames = std::move(frames), way = std::make_shared<RailWay>(rail, RailWay::Evenly)](double t,
-                                                                                                Side side) {
-        RailFrame frame = frames(t, side);
-        frame.along += way->easingAt(t);
-        frame.along.normalize();
-        frame.x -= frame.along * dot(frame.along, frame.x);
-        frame.x.normalize();
-        frame.y = cross(frame.along, frame.x);
-        return frame;
-    };
-}
-
 class AlongOne final : SweepSteps {
  public:
     AlongOne(const SweepCurves& curves, const SweepOptions& options) : SweepSteps(curves, options) {}
@@ -309,13 +307,13 @@ class AlongOne final : SweepSteps {
         }
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
-        const RailCorners::Frames frames = framesOf(rail, m_curves, m_options, places[0]);
+        RailCorners::Frames frames = framesOf(rail, m_curves, m_options, places[0], RailWay::AsDrawn);
         const RailCorners drawn(rail, frames, reach, places);
         runAlike(profiles, places, drawn, reach);
         putOnCommonKnots(profiles);
-        const bool turnsEvenly =
-            m_options.mode == SweepMode::Rail && changesAlong(see(profiles, places, contacts, drawn));
-        const RailCorners corners(rail, turnsEvenly ? turningEvenly(frames, rail) : frames, reach, places);
+        if (!staysAcross(see(profiles, places, contacts, drawn), frames))
+            frames = framesOf(rail, m_curves, m_options, places[0], RailWay::Evenly);
+        const RailCorners corners(rail, frames, reach, places);
 
         // A section that has to be where something else is can't follow a bend beside a corner.
         bool isHeld = m_curves.target.isGiven();
@@ -350,15 +348,25 @@ class AlongOne final : SweepSteps {
     }
 
  private:
-    /// The surface has other sections from place to place: where these turn at another speed all at once, it would have a crease.
-    bool changesAlong(const SeenProfiles& seen) const {
-        if (m_options.scale != 1 || m_options.twist != 0 || !m_curves.stations.empty()) return true;
-        const auto isLikeFirst = [&](const std::vector<Vector>& points) {
+    /// All along, the same section stands across the rail. Others would have a crease where they turn at another speed all at once.
+    bool staysAcross(const SeenProfiles& seen, const RailCorners::Frames& frames) const {
+        if (m_options.scale != 1 || m_options.twist != 0 || !m_curves.stations.empty() ||
+            m_curves.target.isGiven())
+            return false;
+        const auto isFlatAndLikeFirst = [&](const std::vector<Vector>& points) {
             return std::ranges::equal(points, seen.points[0], [&](const Vector& a, const Vector& b) {
-                return (a - b).length() <= m_curves.tolerance;
+                return (a - b).length() <= m_curves.tolerance && std::abs(a.z()) <= m_curves.tolerance;
             });
         };
-        return !std::ranges::all_of(seen.points, isLikeFirst);
+        const auto isAcross = [&](double t) {
+            constexpr double kAcross = 1e-3;  // radians
+            return angle(frames(t, Side::Right).along, directionAt(*m_rails[0], t)) <= kAcross;
+        };
+        constexpr int kInSpan = 4;
+        const int looks = kInSpan * m_rails[0]->spans;
+        for (int i = 0; i < looks; ++i)
+            if (!isAcross((i + 0.5) / looks)) return false;
+        return std::ranges::all_of(seen.points, isFlatAndLikeFirst);
     }
     /// A profile that doesn't touch the rail is joined to it where it was picked.
     NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {

@@ -114,8 +114,10 @@ RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, 
         way.normalize();
         return way;
     };
+    // Sections begin to slide little by little: behind an arc they would have a crease.
     const auto shareOf = [t](double corner, double upright) {
-        return std::clamp((t - upright) / (corner - upright), 0., 1.);
+        const double share = std::clamp((t - upright) / (corner - upright), 0., 1.);
+        return share * share;
     };
     return {
         here,

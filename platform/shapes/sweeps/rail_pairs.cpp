@@ -13,6 +13,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/bends.h"
 
@@ -40,29 +41,49 @@ double besideRest(const zq_spline& rail, double t, double meanSpeed) {
     return std::lerp(t, std::midpoint(rail.start(), rail.end()), kBeside);
 }
 
+/// Whether its parameters run at another speed all at once, though it goes on smoothly: those of joined curves do.
+bool hasLeapingParameters(const zq_spline& rail) {
+    constexpr double kSame = 1e-3;
+    return std::ranges::any_of(
+        nurbs::softKnots(rail.knots, rail.degree, rail.start(), rail.end()), [&](double t) {
+            double at[4], before[4], behind[4];
+            zq_eval1_0tk(t, &rail, -1, at, before), zq_eval1_0tk(t, &rail, 1, at, behind);
+            const Vector in(before), out(behind);
+            const double most = std::max(in.length(), out.length());
+            return std::abs(in.length() - out.length()) > kSame * most && angle(in, out) <= kSame;
+        });
+}
+
+/// By parameters that leap, sections would as well, and the surface be creased. Such parameters come from how a rail was put together:
+/// then the ways tell what belongs together.
+SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode asked) {
+    const bool leaps =
+        asked == SweepMode::Parameters && (hasLeapingParameters(first) || hasLeapingParameters(second));
+    return leaps ? SweepMode::Lengths : asked;
+}
+
 }  // namespace
 
 RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vector<RailPair> pairs,
                      const SweepOptions& options, const zq_spline* spine)
     : m_first(first),
       m_second(second),
-      m_mode(options.mode),
+      m_mode(modeFor(first, second, options.mode)),
       m_ways{RailWays(first), RailWays(second)},
       m_direction([&] {
           Vector direction = options.direction;
           direction.normalize();
           return direction;
       }()),
-      m_spine(spine),
-      m_lead(m_mode == SweepMode::Spine ? *spine : first) {
-    const RailPair known = pairs.front();
+      m_leader(m_mode == SweepMode::Spine ? *spine : first),
+      m_lead(m_leader),
+      m_known(pairs.front()) {
     if (m_mode != SweepMode::Spine) addEnds(pairs);
+    m_given = pairs;
     if (isLed()) {
-        followLead(pairs, known);
-        if (m_partners.to() > m_partners.from()) m_stretch = Stretch{m_partners.from(), m_partners.to()};
+        followLead();
         return;
     }
-    const std::vector<RailPair> given = pairs;
     if (m_mode != SweepMode::Parameters) {
         addCorners(pairs);
         addBends(pairs);
@@ -71,18 +92,20 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
     }
     if (zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1 && !beginInCorners()) goRound(pairs);
     buildLaws(std::move(pairs));
+    if (m_mode != SweepMode::Parameters) standAcrossOffset();
     m_stretch = Stretch{first.start(), first.end()};
-    if (m_mode != SweepMode::Parameters) standAcrossOffset(given, known);
 }
 
-void RailPairs::followLead(const std::vector<RailPair>& pairs, const RailPair& known) {
+void RailPairs::followLead() {
     std::vector<RailPair> leans;
-    for (const RailPair& pair : pairs)
+    for (const RailPair& pair : m_given)
         if (const auto lean = leanOf(pair)) leans.push_back({m_ways[0].wayTo(pair.first), *lean});
     m_laws.clear();
     buildLaws(std::move(leans));
-    m_partners = FollowedRoot([this](double t, double guess) { return solve(t, guess); }, known.first,
-                              known.second, m_first.start(), m_first.end(), kInSpan * m_first.spans);
+    m_partners = FollowedRoot([this](double t, double guess) { return solve(t, guess); }, m_known.first,
+                              m_known.second, m_first.start(), m_first.end(), kInSpan * m_first.spans);
+    m_stretch.reset();
+    if (m_partners.to() > m_partners.from()) m_stretch = Stretch{m_partners.from(), m_partners.to()};
 }
 
 /// Whether a section leans no more than this from the right angle to both rails, in radians.
@@ -106,16 +129,16 @@ bool RailPairs::areAcross(double most) const {
 
 /// Where one rail is the other one's offset, sections stand across both, as they do along one of them. By the ways alone they would lean in
 /// bends, which are longer on one side, and grow there. What leans by next to nothing stays as it is: no rail needs more knots for that.
-void RailPairs::standAcrossOffset(const std::vector<RailPair>& pairs, const RailPair& known) {
+void RailPairs::standAcrossOffset() {
     constexpr double kOffset = 0.02, kLeans = 0.05;  // radians
     const double cosine = std::cos(qxLinear::toRadians(kCorner));
     const auto isOffset = [&](const RailPair& pair) { return isAcross(pair, kOffset); };
-    if (!std::ranges::all_of(pairs, isOffset) || areAcross(kLeans) ||
+    if (!std::ranges::all_of(m_given, isOffset) || areAcross(kLeans) ||
         !nurbs::kinks(&m_first, cosine).empty() || !nurbs::kinks(&m_second, cosine).empty())
         return;
     std::vector<MO_ValueLaw> byWays = std::exchange(m_laws, {});
     m_isOffset = true;
-    followLead(pairs, known);
+    followLead();
     const bool reachesEnds = m_partners.from() == m_first.start() && m_partners.to() == m_first.end();
     if (reachesEnds && areAcross(kOffset)) return;
     m_isOffset = false;
@@ -123,53 +146,67 @@ void RailPairs::standAcrossOffset(const std::vector<RailPair>& pairs, const Rail
 }
 
 /// With the seam of a ring, as both of its ends.
-std::vector<CurveBend> RailPairs::bendsOfFirst() const {
-    std::vector<CurveBend> bends = MC_bends_along(m_first);
-    const auto seam = zq_q_bs_clsd(&m_first) == 1 ? MC_bend_at_seam(m_first) : std::nullopt;
-    if (seam) bends.insert(bends.begin(), {m_first.start(), *seam}), bends.push_back({m_first.end(), *seam});
+std::vector<CurveBend> RailPairs::bendsOf(const zq_spline& rail) const {
+    std::vector<CurveBend> bends = MC_bends_along(rail);
+    const auto seam = zq_q_bs_clsd(&rail) == 1 ? MC_bend_at_seam(rail) : std::nullopt;
+    if (seam) bends.insert(bends.begin(), {rail.start(), *seam}), bends.push_back({rail.end(), *seam});
     return bends;
 }
 
 bool RailPairs::areAcrossAtBends() const {
     constexpr double kAcross = 1e-3;  // radians
-    return std::ranges::all_of(bendsOfFirst(), [&](const CurveBend& bend) {
-        const RailPair pair{bend.t, secondAt(bend.t)};
+    const auto isAcrossAt = [&](const RailPair& pair) {
         Point at;
         Vector ways[2];
         placeAt(m_first, pair.first, at, ways[0]), placeAt(m_second, pair.second, at, ways[1]);
         return isAcross(pair, kAcross) && angle(ways[0], ways[1]) <= kAcross;
-    });
+    };
+    return std::ranges::all_of(bendsOf(m_first),
+                               [&](const CurveBend& bend) {
+                                   return isAcrossAt({bend.t, secondAt(bend.t)});
+                               }) &&
+           std::ranges::all_of(bendsOf(m_second), [&](const CurveBend& bend) {
+               const auto partner = firstAt(bend.t);
+               return !partner || isAcrossAt({*partner, bend.t});
+           });
 }
 
 void RailPairs::easeBends() {
-    constexpr double kReach = 1;  // of the radius
-    constexpr double kStep = 1e-5, kMost = 2.5;
+    m_isEased = true;
+    if (isLed() && !m_isOffset) {
+        m_lead.emplace(m_leader, RailWay::Evenly);
+        followLead();
+        return;
+    }
+    constexpr double kStep = 1e-5;
     const double length = m_ways[0].length(), step = kStep * length;
-    const auto secondWay = [&](double way) {
-        return m_ways[1].wayTo(plainSecondAt(m_ways[0].parameterAt(way)));
+    const auto partnerAt = [&](double way) { return plainSecondAt(m_ways[0].parameterAt(way)); };
+    const auto rateBeside = [&](double way, double side) {
+        return (m_ways[1].wayTo(partnerAt(way + side * step)) - m_ways[1].wayTo(partnerAt(way))) /
+               (side * step);
     };
-    const auto speedBeside = [&](double way, double side) {
-        return (secondWay(way + side * step) - secondWay(way)) / (side * step);
-    };
-    const std::vector<CurveBend> bends = bendsOfFirst();
+    const std::vector<CurveBend> bends = bendsOf(m_first);
     // What belongs together further on has to stay so.
     std::vector<double> stops{0, length};
     for (const CurveBend& bend : bends) stops.push_back(m_ways[0].wayTo(bend.t));
     for (const MO_ValueLaw& law : m_laws) stops.push_back(std::clamp(law.spline()->end(), 0., length));
     std::ranges::sort(stops);
-    m_isEased = true;
     for (const CurveBend& bend : bends) {
-        const double way = m_ways[0].wayTo(bend.t), before = speedBeside(way > 0 ? way : length, -1),
-                     behind = speedBeside(way < length ? way : 0, 1);
-        // They mustn't stop further on, where they give back what they are ahead.
-        const double even = std::min((before + behind) / 2, kMost * std::min(before, behind));
-        const double most = kReach / bend.leap.length();
+        const double way = m_ways[0].wayTo(bend.t), before = rateBeside(way > 0 ? way : length, -1),
+                     behind = rateBeside(way < length ? way : 0, 1),
+                     even = std::sqrt(std::max(before * behind, 0.));
+        const double width =
+            distance(nurbs::pointAt(m_first, bend.t), nurbs::pointAt(m_second, partnerAt(way)));
+        const auto ease = [&](double stop, double rate) {
+            if (!(rate > 0)) return;
+            // On neither rail it reaches further than these are apart.
+            const double most = width / std::max(1., rate), reach = std::clamp((stop - way) / 2, -most, most);
+            m_easings.push_back({way, way + reach, reach * rate, (even - rate) / (even + rate)});
+        };
         const auto last = std::ranges::lower_bound(stops, way - step),
                    next = std::ranges::upper_bound(stops, way + step);
-        if (last != stops.begin())
-            m_easings.push_back({way, way - std::min(most, (way - last[-1]) / 2), even - before});
-        if (next != stops.end())
-            m_easings.push_back({way, way + std::min(most, (*next - way) / 2), even - behind});
+        if (last != stops.begin()) ease(last[-1], before);
+        if (next != stops.end()) ease(*next, behind);
     }
 }
 
@@ -222,22 +259,20 @@ void RailPairs::addCorners(std::vector<RailPair>& pairs) const {
 /// from one of these places to the other one.
 void RailPairs::addBends(std::vector<RailPair>& pairs) {
     constexpr double kAcross = 0.5;  // radians: other gaps on both sides of a corner let it lean
-    const std::vector<CurveBend> others = MC_bends_along(m_second);
-    for (const CurveBend& bend : MC_bends_along(m_first)) {
-        Point at;
-        Vector way;
-        placeAt(m_first, bend.t, at, way), way.normalize();
-        // Where the rails come together, that at the other end of an arc may be nearer than the one that faces it.
-        const auto farness = [&](const CurveBend& its) {
-            Point there;
-            Vector itsWay;
-            placeAt(m_second, its.t, there, itsWay), itsWay.normalize();
-            Vector middle = way + itsWay;
-            middle.normalize();
-            return distance(at, there) + std::abs(dot(there - at, middle));
-        };
-        const auto beside = std::ranges::min_element(others, {}, farness);
-        if (beside == others.end() || !isAcross({bend.t, beside->t}, kAcross)) continue;
+    const std::vector<CurveBend> bends[] = {MC_bends_along(m_first), MC_bends_along(m_second)};
+    const auto farness = [&](const CurveBend& first, const CurveBend& second) {
+        constexpr double kOpposite = -0.1;  // the start of an arc and the end of one
+        if (first.tightens * second.tightens < kOpposite) return HUGE_VAL;
+        return distance(nurbs::pointAt(m_first, first.t), nurbs::pointAt(m_second, second.t));
+    };
+    for (const CurveBend& bend : bends[0]) {
+        const auto beside =
+            std::ranges::min_element(bends[1], {}, [&](const CurveBend& its) { return farness(bend, its); });
+        if (beside == bends[1].end() || !isAcross({bend.t, beside->t}, kAcross)) continue;
+        // Each has to be the other one's nearest, or it would matter which rail was picked first.
+        const auto back = std::ranges::min_element(
+            bends[0], {}, [&](const CurveBend& its) { return farness(its, *beside); });
+        if (back->t != bend.t || farness(bend, *beside) == HUGE_VAL) continue;
         const auto next = std::ranges::upper_bound(pairs, bend.t, {}, &RailPair::first);
         if (next == pairs.begin() || next == pairs.end() || next[-1].first == bend.t ||
             next[-1].second >= beside->t || next->second <= beside->t)
@@ -361,8 +396,8 @@ void RailPairs::goRound(std::vector<RailPair>& pairs) {
 /// What sections stand across.
 Vector RailPairs::leadAt(double t, const Point& at) const {
     double foot = t;
-    if (m_mode == SweepMode::Spine && m_spine != &m_first) zq_cls_pt_bs(m_spine, at.data(), &foot);
-    Vector way = m_lead.at(foot);
+    if (&m_leader != &m_first) zq_cls_pt_bs(&m_leader, at.data(), &foot);
+    Vector way = m_lead->at(foot);
     if (m_mode == SweepMode::Direction) way -= m_direction * dot(way, m_direction);
     way.normalize();
     return way;
@@ -416,9 +451,18 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
     return std::nullopt;
 }
 
+/// It goes by the mean of both shares, so it makes no difference which rail was picked first.
 double RailPairs::Easing::at(double way) const {
     const double share = (way - from) / (to - from);
-    return share > 0 && share < 1 ? faster * (way - from) * std::pow(1 - share, 3) : 0;
+    if (!(share > 0 && share < 1)) return 0;
+    constexpr int kSteps = 6;  // of Newton's method
+    double ahead = 0;
+    for (int i = 0; i < kSteps; ++i) {
+        const double mean = share + ahead / 2, rest = 1 - mean;
+        ahead -=
+            (ahead - 2 * sooner * mean * rest * rest * rest) / (1 - sooner * rest * rest * (1 - 4 * mean));
+    }
+    return second * ahead;
 }
 
 double RailPairs::secondAt(double t) const {
@@ -428,6 +472,19 @@ double RailPairs::secondAt(double t) const {
     double further = 0;
     for (const Easing& easing : m_easings) further += easing.at(way);
     return further == 0 ? second : m_ways[1].parameterAt(m_ways[1].wayTo(second) + further);
+}
+
+std::optional<double> RailPairs::firstAt(double second) const {
+    if (!m_stretch) return std::nullopt;
+    auto [low, high] = *m_stretch;
+    const bool ascends = secondAt(low) < second;
+    if (ascends == (secondAt(high) < second)) return std::nullopt;
+    constexpr int kHalvings = 50;
+    for (int i = 0; i < kHalvings; ++i) {
+        const double middle = std::midpoint(low, high);
+        ((secondAt(middle) < second) == ascends ? low : high) = middle;
+    }
+    return high;
 }
 
 double RailPairs::plainSecondAt(double t) const {

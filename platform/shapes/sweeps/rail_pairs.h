@@ -26,13 +26,15 @@ class RailPairs {
 
     /// The second rail's parameter for one of the first.
     double secondAt(double t) const;
+    /// The other way round. Nothing for places without a partner.
+    std::optional<double> firstAt(double second) const;
     /// The part of the first rail that has partners. Nothing where they don't go together.
     struct Stretch {
         double from, to;
     };
     std::optional<Stretch> stretch() const { return m_stretch; }
     /// Where a line becomes an arc, sections pass the second rail at another speed all at once.
-    bool goByBends() const { return (m_isOffset || m_hasBends) && !m_isEased; }
+    bool goByBends() const { return (isLed() || m_hasBends) && !m_isEased; }
     /// Whether they stand across both rails there, and these run alike: then a flat section has no crease on its way, whatever its speed.
     bool areAcrossAtBends() const;
     /// Others pass there at an even speed.
@@ -54,28 +56,32 @@ class RailPairs {
     double lawAt(double x) const;
     bool beginInCorners() const;
     static void goRound(std::vector<RailPair>& pairs);
-    void followLead(const std::vector<RailPair>& pairs, const RailPair& known);
+    void followLead();
     bool isAcross(const RailPair& pair, double most) const;
     bool areAcross(double most) const;
-    void standAcrossOffset(const std::vector<RailPair>& pairs, const RailPair& known);
+    void standAcrossOffset();
     bool isLed() const { return m_isOffset || m_mode == SweepMode::Direction || m_mode == SweepMode::Spine; }
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;
     std::optional<double> leanOf(const RailPair& pair) const;
     std::optional<double> solve(double t, double guess) const;
-    /// Beside a bend, on one side of it: so much faster they pass the second rail there, and less and less so further on.
+    /// Beside a bend, on one side of it, where they pass both rails at another rate than further on.
     struct Easing {
-        double from, to, faster;  ///< ways along the first rail
+        double from, to;  ///< ways along the first rail
+        double second;    ///< the way along the second one that belongs to that
+        double sooner;    ///< from -1 to 1: 0 at the same rate, 1 where the first rail would stand still
         double at(double way) const;
     };
     double plainSecondAt(double t) const;
-    std::vector<CurveBend> bendsOfFirst() const;
+    std::vector<CurveBend> bendsOf(const zq_spline& rail) const;
 
     const zq_spline &m_first, &m_second;
     const SweepMode m_mode;
     const RailWays m_ways[2];
     const qxLinear::Vector m_direction;
-    const zq_spline* m_spine;
-    const RailWay m_lead;
+    const zq_spline& m_leader;  ///< the spine, or the first rail
+    std::optional<RailWay> m_lead;
+    const RailPair m_known;         ///< where the first profile meets both
+    std::vector<RailPair> m_given;  ///< with the ends, where these belong together
     /// By the first rail's way (or parameter): the second one's, or how sections lean. Each goes from corner to corner.
     std::vector<MO_ValueLaw> m_laws;
     bool m_hasBends = false;  ///< among its pairs

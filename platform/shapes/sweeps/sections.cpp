@@ -528,6 +528,7 @@ struct Side {
         constexpr double kNone = 1e-9;
         if (!(normal.length() > kNone * along.length() * way.length())) normal = {};
     }
+    bool isThere() const { return normal.length2() > 0; }
     bool faces(const Side& other) const { return dot(normal, other.normal) >= 0; }
 };
 
@@ -535,10 +536,20 @@ struct Side {
 /// shows that from nearer by.
 bool turnsOver(const zq_surface& surface, Side low, Side high, Vector Side::*line) {
     constexpr int kNearer = 10;
+    double edge = 0.5;
     for (int k = 0; k < kNearer && !low.faces(high); ++k) {
-        const Side middle(surface, std::midpoint(low.u, high.u), std::midpoint(low.v, high.v));
-        if (!(middle.normal.length() > 0)) break;
-        (low.faces(middle) ? low : high) = middle;
+        const auto between = [&](double share) {
+            return Side(surface, std::lerp(low.u, high.u, share), std::lerp(low.v, high.v, share));
+        };
+        if (const Side middle = between(0.5); middle.isThere()) {
+            (low.faces(middle) ? low : high) = middle;
+            continue;
+        }
+        // It runs edgewise for a while: what counts is how it gets there, and how it goes on.
+        edge /= 2;
+        const Side sooner = between(edge), later = between(1 - edge);
+        if (sooner.isThere() && low.faces(sooner)) low = sooner;
+        if (later.isThere() && high.faces(later)) high = later;
     }
     constexpr double kStraight = 0.98;  // a cosine
     return !low.faces(high) &&
@@ -735,6 +746,8 @@ bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
         }
         if (isBehindCorner && hasRidge(before, section)) return true;
         if (!isFirst && followsRail(before[0]) != followsRail(section[0])) return true;
+        for (size_t i = 0; i < before.size(); ++i)
+            if (!section[i].isThere()) section[i] = before[i];
         before = std::move(section);
     }
     return false;

@@ -153,10 +153,9 @@ bool hasCorneredLines(const zq_surface& tube) {
     });
 }
 
-/// Arcs of different angles are smooth where their pieces meet, each by its own weights. Between them a surface wouldn't be. Empty where
-/// that is no trouble.
+/// Sections are smooth where their pieces meet, each by its own weights and parameters. Between them a surface wouldn't be. Empty where that is
+/// no trouble.
 Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* const> sections) {
-    if (!surface.rational) return {};
     std::vector<const zq_spline*> moving;  // points are as smooth as what leads there
     std::ranges::copy_if(sections, std::back_inserter(moving),
                          [](const zq_spline* section) { return !MO_is_point(*section); });

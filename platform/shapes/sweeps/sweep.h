@@ -12,7 +12,7 @@
 
 /// What leads a section. On two rails the first four tell which of their places belong together.
 enum class SweepMode : int32_t {
-    Parameters = 1,  ///< the same parameters
+    Parameters = 1,  ///< the same parameters, unless a rail's own leap, as at joints
     Lengths = 2,     ///< the same shares of the way
     Direction = 3,   ///< sections stand upright to a view direction
     Spine = 4,       ///< sections stand across another curve

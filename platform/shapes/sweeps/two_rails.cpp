@@ -21,6 +21,7 @@
 #include "shapes/same.h"
 #include "shapes/sweeps/plain_profiles.h"
 #include "shapes/sweeps/profile_weights.h"
+#include "shapes/sweeps/rail_folds.h"
 #include "shapes/sweeps/rail_mitres.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/rail_way.h"
@@ -356,52 +357,9 @@ class AlongTwo final : SweepSteps {
         if (m_options.mode == SweepMode::Spine)
             tellOfRests(*m_rails[1], partners.secondAt(stretch->from), partners.secondAt(stretch->to));
         takeCorners(partners);
-        const bool isLed = m_options.mode == SweepMode::Direction || m_options.mode == SweepMode::Spine;
-        if (isLed ? runsBack(partners, *stretch) : turnsWithin(partners)) warn(MayFold);
+        const bool areLed = m_options.mode == SweepMode::Direction || m_options.mode == SweepMode::Spine;
+        if (foldsBetween(*m_rails[0], *m_rails[1], partners, areLed)) warn(MayFold);
     }
-    /// Sections that stand upright to something may meet the second rail further on, and then further back again.
-    static bool runsBack(const RailPairs& partners, const RailPairs::Stretch& stretch) {
-        constexpr int kLooks = 64;
-        constexpr double kNothing = 1e-9;
-        bool isUp = false, isDown = false;
-        double before = partners.secondAt(stretch.from);
-        for (int i = 1; i <= kLooks; ++i) {
-            const double second = partners.secondAt(std::lerp(stretch.from, stretch.to, double(i) / kLooks));
-            isUp |= second > before + kNothing, isDown |= second < before - kNothing;
-            before = second;
-        }
-        return isUp && isDown;
-    }
-
-    /// Where both ends of a section go to opposite sides of it, it turns about a place in between, and the surface lies on itself.
-    bool turnsWithin(const RailPairs& partners) const {
-        const zq_spline &first = *m_rails[0], &second = *m_rails[1];
-        constexpr double kOpposite = -0.98, kLeast = 0.01;
-        const auto turnsAt = [&](double t) {
-            const double s = partners.secondAt(t);
-            Vector across = pointAt(second, s) - pointAt(first, t);
-            if (!(across.length() > ZQ_tol_dist)) return false;
-            across.normalize();
-            Vector ways[2] = {directionAt(first, t), directionAt(second, s)};
-            for (Vector& way : ways) way -= across * dot(way, across);
-            const double lengths[2] = {ways[0].length(), ways[1].length()};
-            return std::min(lengths[0], lengths[1]) > kLeast &&
-                   dot(ways[0], ways[1]) < kOpposite * lengths[0] * lengths[1];
-        };
-        const double* knot = first.knots.data() + first.degree - 1;
-        const auto mayBeCorner = [&](int i) { return first.degree == 1 || knot[i] == knot[i + 1]; };
-        for (int i = 0; i < first.spans; ++i) {
-            if (!(knot[i + 1] > knot[i])) continue;
-            // It begins beside corners.
-            constexpr double kBeside = 0.01;
-            const auto at = [&](double share) { return turnsAt(std::lerp(knot[i], knot[i + 1], share)); };
-            if (at(0.5) || (i > 0 && mayBeCorner(i - 1) && at(kBeside)) ||
-                (i + 1 < first.spans && mayBeCorner(i + 1) && at(1 - kBeside)))
-                return true;
-        }
-        return false;
-    }
-
     /// The surface has the knots of the first rail: it can only follow a corner of the second one, or where a line becomes an arc, with
     /// a knot there as well.
     void takeCorners(const RailPairs& partners) {
@@ -414,16 +372,10 @@ class AlongTwo final : SweepSteps {
     /// Where the second rail has this parameter.
     void takeKnot(const RailPairs& partners, double second, int copies) {
         zq_spline& rail = *m_rails[0];
-        double low = rail.start(), high = rail.end();
-        if (!((partners.secondAt(low) < second) != (partners.secondAt(high) < second))) return;
-        const bool ascends = partners.secondAt(low) < second;
-        constexpr int kHalvings = 50;
-        for (int i = 0; i < kHalvings; ++i) {
-            const double middle = std::midpoint(low, high);
-            ((partners.secondAt(middle) < second) == ascends ? low : high) = middle;
-        }
+        const auto first = partners.firstAt(second);
+        if (!first) return;
         constexpr double kSame = 1e-7;
-        const double at = nurbs::snapToKnot(rail.knots, high, kSame);
+        const double at = nurbs::snapToKnot(rail.knots, *first, kSame);
         const int there = static_cast<int>(std::ranges::count(rail.knots, at));
         if (there < copies) zq_bs_add_kn(at, copies - there, &rail);
     }

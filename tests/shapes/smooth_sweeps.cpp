@@ -1,0 +1,125 @@
+// Sweeps along rails that bend all at once, as where a line becomes an arc: nobody drew a crease there.
+#include <gtest/gtest.h>
+
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "drawn_curves.h"
+#include "nurbs/fitting/function_fit.h"
+#include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/skin.h"
+#include "shapes/sweeps/sweep.h"
+
+using qxLinear::Point, qxLinear::Vector;
+using shapes_test::arc, shapes_test::polyline, shapes_test::rounded;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+Spline line(const Point& from, const Point& to) {
+    return Spline(polyline({from, to}));
+}
+Spline bend(double y, double x, double radius, double end) {
+    return Spline(shapes_test::bend(y, x, radius, end));
+}
+
+}  // namespace
+
+/// Lines and arcs that were joined to rails and profiles lead to no creases, though they turn at other places, and at other heights. Nor do
+/// their parameters, which leap at each joint.
+TEST(SmoothSweeps, FollowJoinedRails) {
+    const auto raised = [](Spline rail, double z) {
+        for (int i = 0; i < rail->cvCount(); ++i) rail->cv(i)[2] += z * rail->weightOf(rail->cv(i));
+        return rail;
+    };
+    const Spline inner = bend(0, 60, 5, 80), outer = bend(-10, 70, 5, 80),
+                 upper = raised(bend(0, 60, 5, 80), 8), rising(polyline({{0, -10, 0}, {70, -20, 30}})),
+                 straight = line({0, 0, 0}, {60, 0, 0}), round(arc({0, 0, 0}, {0, -5, 5}, {0, -10, 0})),
+                 steep(arc({0, 0, 8}, {0, -7, 7}, {0, -10, 0}));
+    const std::array<const zq_spline*, 3> cases[] = {{&*inner, &*outer, &*round},
+                                                     {&*outer, &*inner, &*round},
+                                                     {&*straight, &*rising, &*round},
+                                                     {&*upper, &*outer, &*steep},
+                                                     {&*outer, &*upper, &*steep}};
+    for (const auto& [first, second, profile] : cases)
+        for (const SweepMode mode : {SweepMode::Lengths, SweepMode::Parameters}) {
+            const Swept made = MO_sweep({.profiles = {{profile}}, .rails = {first, second}}, {.mode = mode});
+            ASSERT_TRUE(made.surface);
+            constexpr double kSeen = 0.005;  // radians
+            for (const bool inV : {false, true})
+                EXPECT_TRUE(MS_creases(*made.surface, inV, kSeen).empty()) << inV;
+        }
+}
+
+/// Sections that stand upright, or across a spine, turn evenly where round corners begin.
+TEST(SmoothSweeps, AreLed) {
+    const Spline inner(shapes_test::roundSquare(40, 15, 0)), outer(shapes_test::roundSquare(50, 15, 5)),
+        round(arc({0, -40, 0}, {0, -45, 5}, {0, -50, 5}));
+    const std::array<const zq_spline*, 2> orders[] = {{&*inner, &*outer}, {&*outer, &*inner}};
+    for (const auto& [first, second] : orders)
+        for (const SweepMode mode : {SweepMode::Direction, SweepMode::Spine}) {
+            const Swept made =
+                MO_sweep({.profiles = {{round.get()}}, .rails = {first, second}, .spine = outer.get()},
+                         {.mode = mode, .direction = {0, 0, 1}});
+            ASSERT_TRUE(made.surface);
+            EXPECT_EQ(made.message.number, 0U);
+            constexpr double kSeen = 0.002;  // radians
+            EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+        }
+}
+
+/// An arc that becomes a line on its way passes the ends of round corners evenly.
+TEST(SmoothSweeps, ChangeBetweenTwoRails) {
+    const Spline inner = bend(0, 60, 10, 80), outer = bend(-42, 102, 52, 80),
+                 round(arc({0, 0, 0}, {0, -21, 10}, {0, -42, 0})), flat = line({60, 80, 0}, {102, 80, 0});
+    const Swept made =
+        MO_sweep({.profiles = {{round.get()}, {flat.get()}}, .rails = {inner.get(), outer.get()}},
+                 {.mode = SweepMode::Lengths});
+    ASSERT_TRUE(made.surface);
+    constexpr double kSeen = 0.002;  // radians
+    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+}
+
+/// The same along one rail, where a section grows on its way, also where that leaves the plane of its first corner.
+TEST(SmoothSweeps, Grow) {
+    const Spline rail = bend(0, 60, 10, 80);
+    const auto ring = [](const Point& middle, double radius, const Vector& along) {
+        return Spline(shapes_test::circle(middle, radius, along));
+    };
+    const Spline thin = ring({0, 0, 0}, 4, {1, 0, 0}), thick = ring({60, 80, 0}, 7, {0, 1, 0});
+    const Swept made = MO_sweep({.profiles = {{thin.get()}, {thick.get()}}, .rails = {rail.get()}}, {});
+    ASSERT_TRUE(made.surface);
+    constexpr double kSeen = 0.002;  // radians
+    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+
+    const Spline leaving(rounded({{0, 0, 0}, {60, 0, 0}, {60, 40, 0}, {80, 40, 30}}, 10)),
+        strip = line({0, -4, 0}, {0, 4, 0});
+    const Swept grown = MO_sweep({.profiles = {{strip.get()}}, .rails = {leaving.get()}}, {.scale = 2});
+    ASSERT_TRUE(grown.surface);
+    EXPECT_TRUE(MS_creases(*grown.surface, false, kSeen).empty());
+}
+
+/// Along the rail, be they drawn so or held upright where that climbs; or they turn to touch something.
+TEST(SmoothSweeps, Lean) {
+    const Spline flat = bend(0, 60, 10, 80), climbing(rounded({{0, 0, 0}, {60, 0, 20}, {60, 60, 60}}, 15)),
+                 leaning = line({-4, 0, -8}, {4, 0, 8}), upright = line({0, 0, 0}, {0, 5, 10}),
+                 across = line({0, 0, 0}, {0, -10, 5}),
+                 beside(rounded({{0, -10, 5}, {75, -10, 25}, {75, 90, 5}}, 40)),
+                 edges[] = {line({-50, -50, 0}, {100, -50, 0}), line({-50, 100, 0}, {100, 100, 0})};
+    const std::vector<const zq_spline*> sides{edges[0].get(), edges[1].get()};
+    const ZqOwned<zq_surface> ground = MO_skin_surface(sides, {});
+    const SweepCurves drawnSo{.profiles = {{leaning.get()}}, .rails = {flat.get()}, .ground = {ground.get()}},
+        heldUpright{.profiles = {{upright.get()}}, .rails = {climbing.get()}},
+        touching{.profiles = {{across.get()}}, .rails = {flat.get()}, .target = {.curve = beside.get()}};
+    const std::pair<const SweepCurves*, SweepMode> cases[] = {{&drawnSo, SweepMode::Rail},
+                                                              {&drawnSo, SweepMode::Ground},
+                                                              {&heldUpright, SweepMode::Direction},
+                                                              {&touching, SweepMode::Rail}};
+    for (const auto& [curves, mode] : cases) {
+        const Swept made = MO_sweep(*curves, {.mode = mode, .direction = {0, 0, 1}});
+        ASSERT_TRUE(made.surface);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+    }
+}
