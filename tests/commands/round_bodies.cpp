@@ -78,6 +78,26 @@ TEST_F(RoundBodies, StayClosedWithARoundEnd) {
     }
 }
 
+/// A ball is a single surface. In the block it is a hollow of it, and a dent once it comes out.
+TEST_F(RoundBodies, HaveADentWhereTheirHollowComesOut) {
+    constexpr double kRadius = 7, kBall = 4 * M_PI / 3 * kRadius * kRadius * kRadius;
+    Dag_node* const block = draw(Box{{0, 0, 0}, {60, 60, 20}});
+    const double middle[] = {30, 30, 10};
+    Dag_node* const ball = draw(zq_srf_sph(middle, kRadius));
+    auto made = std::make_unique<Intersect>();
+    made->first = ball, made->target = block;
+    made->isOnBoth = true, made->tolerance = 1e-3;
+    install(std::move(made), 1);  // nothing meets yet
+    group({block, ball});
+    MSG_send_update();
+    for (const double by : {8., 0., -5.}) {
+        edit([&] { moveTo(ball, {0, 0, by}); });
+        const double out = std::max(0., std::abs(by) + kRadius - 10);
+        const double beyond = M_PI * out * out * (kRadius - out / 3);
+        EXPECT_NEAR(volumes(), 72000 + (out > 0 ? beyond - kBall : kBall), 5) << by;
+    }
+}
+
 /// The lids of the pipe were never cut before it was grouped with its wall.
 TEST_F(RoundBodies, HaveTheirBoreWhereverItLeavesThePipe) {
     const Box block{{0, 0, 0}, {80, 60, 10}};

@@ -184,7 +184,7 @@ void leaveOutIdle(const MetBody& body, const std::vector<MetSurface>& others, do
     for (MetSurface& face : body.faces) {
         const bool hasOwnEdges = !face.flush && !areCut.contains(face.its.node);
         for (MetLine& line : std::exchange(face.lines, {}))
-            if (!(hasOwnEdges && MO_runs_along_edges(*line.curve.spline, face, 10 * tolerance)) &&
+            if (!(hasOwnEdges && MO_runs_along_edges(*line.curve.spline, face, 2 * tolerance)) &&
                 partsFace(line, face, *others[line.cutter].its.surface, tolerance, amongCutters))
                 face.lines.push_back(std::move(line));
         leaveOutDoubled(face, others, tolerance);

@@ -246,7 +246,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     const bool isOnlyLooking =
         areBodies && side.drawn.empty();  // where they lie tells what is meant once they meet
     if (!isDrawn && !isOnlyLooking) return false;
-    if (surfaces.size() > 1 && !surfaces[0].isCopy())
+    if (surfaces.size() > (areBodies ? 0 : 1) && !surfaces[0].isCopy())
         side.uncut.follow(MO_faces_of_body(side.whole, surfaces, amongCutters, side.drawn), former,
                           {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
     return isDrawn;
