@@ -136,36 +136,11 @@ bool MO_do_copies_overlap(const std::vector<const MO_Curve_on_Surface*>& cuts,
     });
 }
 
-/// All of the line runs along edges of the faces.
-static bool runsAlongEdges(const zq_spline& line, const MetSurface& ground, double tolerance) {
-    std::vector<std::pair<const zq_spline*, nurbs::CurveSearch>> edges;
-    zq_for_ring_edges(ground.faces.get(), [&](const zq_tedge* edge) {
-        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
-                    [&](const zq_spline* piece) { edges.emplace_back(piece, piece); });
-    });
-    const auto placeAt = [&](const zq_spline& curve, double t) {
-        const Point uv = nurbs::pointAt(curve, t);
-        return nurbs::pointAt(*ground.its.surface, uv[0], uv[1]);
-    };
-    constexpr int kPlaces = 8;
-    for (int i = 0; i < kPlaces; ++i) {
-        const double t = std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces);
-        const Point uv = nurbs::pointAt(line, t), place = placeAt(line, t);
-        const auto isNear = [&](const auto& edge) {
-            nurbs::CurvePoint next;
-            return edge.second.closest(uv.data(), next) &&
-                   distance(place, placeAt(*edge.first, next.t)) < tolerance;
-        };
-        if (std::ranges::none_of(edges, isNear)) return false;
-    }
-    return true;
-}
-
 bool MO_leave_further_lines(MetSurface& copy, double tolerance) {
     bool isAllThere = true;
     for (const MetLine& whole : std::exchange(copy.lines, {})) {
         const zq_spline& line = *whole.curve.spline;
-        if (runsAlongEdges(line, copy, tolerance)) continue;
+        if (MO_runs_along_edges(line, copy, tolerance)) continue;
         double length = 0;
         for (const CurveStretch& part : MO_meeting_within_faces(copy.faces.get(), line, nullptr, line)) {
             length += part.to - part.from;

@@ -176,11 +176,16 @@ void leaveOutDoubled(MetSurface& face, const std::vector<MetSurface>& others, do
     });
 }
 
-void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>& others, double tolerance) {
+void leaveOutIdle(const MetBody& body, const std::vector<MetSurface>& others, double tolerance) {
     AmongCutters amongCutters(others, true, tolerance);
-    for (MetSurface& face : faces) {
+    std::unordered_set<const Dag_node*> areCut;
+    for (const MO_Curve_on_Surface* line : body.drawn)
+        if (line && MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
+    for (MetSurface& face : body.faces) {
+        const bool hasOwnEdges = !face.flush && !areCut.contains(face.its.node);
         for (MetLine& line : std::exchange(face.lines, {}))
-            if (partsFace(line, face, *others[line.cutter].its.surface, tolerance, amongCutters))
+            if (!(hasOwnEdges && MO_runs_along_edges(*line.curve.spline, face, 2 * tolerance)) &&
+                partsFace(line, face, *others[line.cutter].its.surface, tolerance, amongCutters))
                 face.lines.push_back(std::move(line));
         leaveOutDoubled(face, others, tolerance);
     }
@@ -191,8 +196,8 @@ void leaveOutIdle(std::vector<MetSurface>& faces, const std::vector<MetSurface>&
 void MO_leave_out_idle_lines(const MetBody& target, const MetBody& first, const FlushPairs& pairs,
                              double tolerance, FlushChoice& choice) {
     chooseLarger(target, first, pairs, tolerance, choice);
-    leaveOutIdle(target.faces, first.faces, tolerance);
-    leaveOutIdle(first.faces, target.faces, tolerance);
+    leaveOutIdle(target, first.faces, tolerance);
+    leaveOutIdle(first, target.faces, tolerance);
 }
 
 size_t MO_take_flush_lines(const std::vector<MetSurface>& faces, const UncutFaces& uncut, DrawnCurves& drawn,

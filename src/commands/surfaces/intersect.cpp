@@ -246,7 +246,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     const bool isOnlyLooking =
         areBodies && side.drawn.empty();  // where they lie tells what is meant once they meet
     if (!isDrawn && !isOnlyLooking) return false;
-    if (surfaces.size() > 1 && !surfaces[0].isCopy())
+    if (surfaces.size() > (areBodies ? 0 : 1) && !surfaces[0].isCopy())
         side.uncut.follow(MO_faces_of_body(side.whole, surfaces, amongCutters, side.drawn), former,
                           {side.drawn, side.counts, side.sources.size()}, bodiesAmong, side.meant);
     return isDrawn;
@@ -451,8 +451,12 @@ int Intersect::run() {
         MO_leave_out_idle_lines({below.surfaces, onTarget, below.meant},
                                 {above.surfaces, onFirst, above.meant}, flush, tolerance, flushChoice);
     }
-    const bool isAnyMet =
-        std::ranges::any_of(below.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
+    const auto isMet = [](const Side& side) {
+        return std::ranges::any_of(side.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
+    };
+    // A pin with a round end as wide as itself has no line.
+    const bool isOnlyOtherMet = areBodies && onTarget.empty() && isMet(above),
+               isAnyMet = isMet(below) || isOnlyOtherMet;
     const bool doOverlap = areCopies && MO_do_copies_overlap(cuts, above.surfaces, below.surfaces, tolerance);
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        // What one alone has drawn is known by where it lies.
@@ -460,7 +464,7 @@ int Intersect::run() {
                                                      known->inputCount == 1 ? nullptr : known);
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
-    if (!drawOn(below, above, areBodies, isNew, together, drawing)) {
+    if (!drawOn(below, above, areBodies, isNew, together, drawing) && !isOnlyOtherMet) {
         if (areBodies && onTarget.empty() && onFirst.empty())
             drawOn(above, below, areBodies, isNew, together, drawing);
         return 1;

@@ -51,6 +51,30 @@ std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& ground) {
     return faces;
 }
 
+bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance) {
+    std::vector<std::pair<const zq_spline*, nurbs::CurveSearch>> edges;
+    zq_for_ring_edges(ground.faces.get(), [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
+                    [&](const zq_spline* piece) { edges.emplace_back(piece, piece); });
+    });
+    const auto placeAt = [&](const zq_spline& curve, double t) {
+        const Point uv = nurbs::pointAt(curve, t);
+        return nurbs::pointAt(*ground.its.surface, uv[0], uv[1]);
+    };
+    constexpr int kPlaces = 8;
+    for (int i = 0; i < kPlaces; ++i) {
+        const double t = std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces);
+        const Point uv = nurbs::pointAt(line, t), place = placeAt(line, t);
+        const auto isNear = [&](const auto& edge) {
+            nurbs::CurvePoint next;
+            return edge.second.closest(uv.data(), next) &&
+                   distance(place, placeAt(*edge.first, next.t)) < tolerance;
+        };
+        if (std::ranges::none_of(edges, isNear)) return false;
+    }
+    return true;
+}
+
 /// Along a stretch on it. Those of a cone lie on a circle about its axis, as if it was a cylinder.
 void MO_note_normals(MetSurface& its, const zq_spline& line, const CurveStretch& stretch) {
     const zq_surface& cutter = *its.its.surface;

@@ -50,6 +50,8 @@ struct MetSurface {
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
                                             bool areSidesAsSeen, ToolStages& stages, bool areCutAlong);
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface);
+/// All of the line runs along edges that trims have left of it.
+bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance);
 
 /// Another one has met it there.
 void MO_note_normals(MetSurface& cutter, const zq_spline& line, const CurveStretch& stretch);

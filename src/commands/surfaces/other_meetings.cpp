@@ -7,6 +7,7 @@
 #include "commands/history.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/met_surfaces.h"
+#include "commands/trim/drawers.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "scene/flags.h"
@@ -67,13 +68,25 @@ static std::vector<Meeting> meetingsBelow(const Dag_node* group, const Dag_node*
     return meetings;
 }
 
+/// The face was made with these, as the round lid of a cylinder.
+static int outlineStages(Dag_node* face) {
+    const auto isDrawn = [](const MO_Curve_on_Surface* line) { return MO_cos_drawer(line) != nullptr; };
+    int stage = 0;
+    while (stage < DAG_get_trim_face_list(face) &&
+           std::ranges::none_of(MO_trim_boundaries(face, stage + 1), isDrawn))
+        ++stage;
+    return stage;
+}
+
 std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* face) {
+    const std::vector<Meeting> meetings = meetingsBelow(group, face);
+    if (meetings.empty()) return nullptr;
     std::set<int> stages;
-    if (DAG_get_trim_face_list(face) > 0)
-        for (const Meeting& meeting : meetingsBelow(group, face))
-            for (const MO_Curve_on_Surface* const line : meeting.onBody.lines)
-                if (line && line->surfaceNode == face && MO_cos_is_trim_boundary(line))
-                    stages.insert(int(line->trimStage) + 1);
+    for (int stage = outlineStages(face); stage > 0; --stage) stages.insert(stage);
+    for (const Meeting& meeting : meetings)
+        for (const MO_Curve_on_Surface* const line : meeting.onBody.lines)
+            if (line && line->surfaceNode == face && MO_cos_is_trim_boundary(line))
+                stages.insert(int(line->trimStage) + 1);
     if (stages.empty()) return nullptr;
     TrimReplay replay(face);
     const int last = *stages.rbegin();

@@ -321,13 +321,17 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         if (areSpared.insert(face).second) spared.push_back(face);
     };
 
+    const auto isCut = [&](const Dag_node* face) {
+        const auto its = linesOn.find(face);
+        return its != linesOn.end() && std::ranges::any_of(its->second, MO_cos_is_trim_boundary);
+    };
+
     // It had gone before its part came into this body, and is back.
     const auto isFurther = [&](const FaceOfBody& face) {
         if (!face.isOfPart || wereInside.contains(face.node) || former.leftWhole.contains(face.node) ||
             std::ranges::find(hidden, face.node) != hidden.end())
             return false;
-        const auto its = linesOn.find(face.node);
-        return its == linesOn.end() || std::ranges::none_of(its->second, MO_cos_is_trim_boundary);
+        return !isCut(face.node);
     };
     std::vector<size_t> moved;
     for (size_t i = 0; i < faces.size(); ++i) {
@@ -359,7 +363,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
             if (wereFlush.contains(face.node)) {  // where it was says nothing
                 if (isHidden && std::ranges::find(hiddenAsCut, face.node) == hiddenAsCut.end()) continue;
             } else {
-                if (wasGone && !isHidden) spare(face.node);
+                if (wasGone && !isHidden && !isCut(face.node)) spare(face.node);
                 if (wasGone != isHidden || (isHidden && body.isHidden)) continue;
             }
             if (isHidden) DAG_set_disp_invisible(face.node, false);  // that was to the same end

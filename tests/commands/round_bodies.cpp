@@ -1,0 +1,121 @@
+// Bodies with round lids, as pins and pipes. Users unite them or cut them out of each other, and drag them about: they stay closed.
+#include <cmath>
+
+#include "nurbs/curves/conics.h"
+#include "united_bodies.h"
+
+namespace {
+
+using namespace scene_test;
+using qxLinear::Point;
+
+class RoundBodies : public UnitedBodies {
+ protected:
+    struct Pin {
+        Dag_node *group, *wall, *foot, *top;
+    };
+    Pin drawPin(const Point& from, const Point& to, double radius) {
+        const auto lid = [&](const Point& middle) {
+            const double up[] = {0, 0, 1};
+            face({}, {zq_bs_cir_CrN(middle.data(), radius, up)});
+            return faces.back();
+        };
+        Dag_node* const wall = draw(zq_srf_cyl(from.data(), to.data(), radius));
+        return {group({wall, lid(from), lid(to)}), wall, faces[faces.size() - 2], faces.back()};
+    }
+    static Dag_node* group(std::initializer_list<Dag_node*> parts) {
+        Dag_node* const all = DAG_new_node("group");
+        DAG_insert_below(VO_getWorld(), all);
+        for (Dag_node* const part : parts) DAG_group_general(all, part, true, true);
+        return all;
+    }
+    static void hide(std::initializer_list<Dag_node*> all) {
+        for (Dag_node* const each : all) DAG_set_disp_invisible(each, true);
+        MSG_send_update();
+    }
+    static Solid between(double low, double high) {
+        return [=](const Point& at) { return std::max(low - at[2], at[2] - high); };
+    }
+    static Solid round(const Point& middle, double radius) {
+        return [=](const Point& at) { return std::hypot(at[0] - middle[0], at[1] - middle[1]) - radius; };
+    }
+    /// What two discs have in common whose middles lie so far apart.
+    static double common(double a, double b, double apart) {
+        if (apart <= std::abs(a - b)) return M_PI * std::pow(std::min(a, b), 2);
+        if (apart >= a + b) return 0;
+        const auto beyond = [=](double radius, double other) {
+            const double far = (apart * apart + radius * radius - other * other) / (2 * apart);
+            return radius * radius * std::acos(far / radius) - far * std::sqrt(radius * radius - far * far);
+        };
+        return beyond(a, b) + beyond(b, a);
+    }
+};
+
+/// The wall of each runs along the rim of the other one's lid.
+TEST_F(RoundBodies, StayClosedWhereTheyWereAsWide) {
+    const Pin pin = drawPin({0, 0, 0}, {0, 0, 40}, 20), next = drawPin({0, 0, 35}, {0, 0, 45}, 20);
+    meet(next.group, pin.group);
+    cut(next.wall, between(0, 40)), hide({pin.top, next.foot});
+    for (const Point& by : {Point(), {8, 0, 0}, {0, 0, 3}, {3, -4, 2}, {0, 0, 0}}) {
+        edit([&] { moveTo(next.group, by); });
+        EXPECT_NEAR(volume(), 50 * 400 * M_PI - (5 - by[2]) * common(20, 20, std::hypot(by[0], by[1])), 25)
+            << by[0] << " " << by[2];
+    }
+}
+
+TEST_F(RoundBodies, StayClosedWithARoundEnd) {
+    constexpr double kRadius = 12;
+    const Pin pin = drawPin({0, 0, -30}, {0, 0, 0}, kRadius);
+    const double middle[] = {0, 0, 0};
+    Dag_node* const ball = draw(zq_srf_sph(middle, kRadius));
+    meet(ball, pin.group);
+    cut(ball, between(-kRadius, 0)), hide({pin.top});
+    for (const double by : {0., -5., 5., 0.}) {
+        edit([&] { moveTo(ball, {0, 0, by}); });
+        const double above = kRadius + by;  // the end
+        EXPECT_NEAR(volume(), M_PI * (30 * kRadius * kRadius + above * above * (kRadius - above / 3)), 10)
+            << by;
+    }
+}
+
+/// A ball is a single surface. In the block it is a hollow of it, and a dent once it comes out.
+TEST_F(RoundBodies, HaveADentWhereTheirHollowComesOut) {
+    constexpr double kRadius = 7, kBall = 4 * M_PI / 3 * kRadius * kRadius * kRadius;
+    Dag_node* const block = draw(Box{{0, 0, 0}, {60, 60, 20}});
+    const double middle[] = {30, 30, 10};
+    Dag_node* const ball = draw(zq_srf_sph(middle, kRadius));
+    auto made = std::make_unique<Intersect>();
+    made->first = ball, made->target = block;
+    made->isOnBoth = true, made->tolerance = 1e-3;
+    install(std::move(made), 1);  // nothing meets yet
+    group({block, ball});
+    MSG_send_update();
+    for (const double by : {8., 0., -5.}) {
+        edit([&] { moveTo(ball, {0, 0, by}); });
+        const double out = std::max(0., std::abs(by) + kRadius - 10);
+        const double beyond = M_PI * out * out * (kRadius - out / 3);
+        EXPECT_NEAR(volumes(), 72000 + (out > 0 ? beyond - kBall : kBall), 5) << by;
+    }
+}
+
+/// The lids of the pipe were never cut before it was grouped with its wall.
+TEST_F(RoundBodies, HaveTheirBoreWhereverItLeavesThePipe) {
+    const Box block{{0, 0, 0}, {80, 60, 10}};
+    const Point middle(40, 30, 0);
+    Dag_node* const wall = draw(block);
+    const Pin pipe = drawPin({40, 30, -20}, {40, 30, 30}, 12);
+    meet(pipe.group, wall);
+    cut(wall, round(middle, 12)), cut(pipe.wall, block);
+    Dag_node* const body = group({wall, pipe.group});
+    const Pin bore = drawPin({40, 30, -25}, {40, 30, 35}, 8);
+    meet(bore.group, body);
+    cut(pipe.foot, round(middle, 8)), cut(pipe.top, round(middle, 8));
+    cut(bore.wall, between(-20, 30), false), hide({bore.foot, bore.top});
+    for (const Point& by : {Point(), {3, 3, 0}, {0, -7, 0}, {0, 0, 0}}) {
+        edit([&] { moveTo(bore.group, by); });
+        const double left = 48000 + 40 * (144 * M_PI - common(12, 8, std::hypot(by[0], by[1]))) - 640 * M_PI;
+        EXPECT_NEAR(volume(), left, 25) << by[0] << " " << by[1];
+    }
+}
+
+}  // namespace
