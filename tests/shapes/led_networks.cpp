@@ -140,6 +140,22 @@ std::vector<Case> cases() {
         const double radius = 200 - 100 * std::sin(pi / 2 * up);
         return oval(radius, radius, 100 * (1 - std::cos(pi / 2 * up)), round);
     };
+    const auto onBowedHead = [](Point place) {
+        return Point(place[0], place[1], place[2] + place[0] * place[0] / 1000);
+    };
+    const auto brim = [=](double up, double round) {
+        const double a = pi * std::min(up, 0.5), flat = 30 * std::max(0., up - 0.5),
+                     radius = 60 - 10 * std::cos(a) + flat;
+        return onBowedHead(oval(radius, radius, 10 - 10 * std::sin(a), round));
+    };
+    const auto bowl = [=](double up, double round) {
+        const double a = pi * std::max(0., up - 0.5), radius = 112 * std::min(up, 0.5) + 4 * std::sin(a);
+        return onBowedHead(oval(1.5 * radius, radius, 4 - 4 * std::cos(a), round));
+    };
+    const auto crown = [](double up, double round) {
+        const double a = pi * std::max(0., up - 0.5), radius = 60 * std::cos(a);
+        return oval(radius, radius, 20 * std::sin(a) + 30 * std::min(0., up - 0.5), round);
+    };
     // Its lines begin with two control points in one place.
     const auto stoppedCollar = [](double up, double round) {
         const double radius = 18 - 8 * smooth(up);
@@ -211,6 +227,13 @@ std::vector<Case> cases() {
         {"the same with lines in its corners", edgeOfLid, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.001, 12},
         {"collar with six lines", collar, {0, 0.5, 1}, {0, 1. / 6, 1. / 3, 0.5, 2. / 3, 5. / 6}, 0.001},
         {"collar with lines that stop at its foot", stoppedCollar, {0, 1}, {0, 0.5}, 0.005},
+        {"brim of a hat, bowed", brim, {0, 0.5, 1}, {0, 0.25, 0.5, 0.75}, 0.02},
+        {"bowed floor beside a round foot, below lines that cross it aslant",
+         bowl,
+         {0.5, 1},
+         {0, 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875},
+         0.02},
+        {"flat dome on an upright wall", crown, {0, 0.5}, {0, 0.25, 0.5, 0.75}, 0.01},
         {"half of a boat with a chine", halfBoat, {0, 1. / 3, 2. / 3, 1}, {0, 0.5, 1}, 0.4},
         {"bead over a roof", overRoof(8, pi), {0, 1}, {0, 1}, 0.01},
         {"quarter round over a roof", overRoof(8, pi / 2), {0, 1}, {0, 1}, 0.01},

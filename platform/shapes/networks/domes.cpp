@@ -250,6 +250,11 @@ struct Below {
     }
 };
 
+/// Whether what lies behind its ring bends otherwise, as a wall does below a dome: then that tells nothing of it.
+bool endsAtRing(const Graph& graph, const Dome& dome) {
+    return std::ranges::any_of(dome.ring, [&](int e) { return graph.edges[e].isTangent; });
+}
+
 /// How steep it is at the ring is told by lines that go on behind that, and by the surface there.
 void addPlacesBehind(const Graph& graph, const Dome& dome, Below& below) {
     constexpr int kSteps = 50;
@@ -282,13 +287,15 @@ void addPlacesBehind(const Graph& graph, const Dome& dome, Below& below) {
     below.places.insert(below.places.end(), behind.begin(), behind.end());
 }
 
-/// Four lines and a ring could as well be two rings and two lines: the way in which the body is turned comes first.
-std::vector<std::pair<Dome, Below>> turnedCapsIn(const Graph& graph) {
+/// Those that are turned, and those that end at their ring. Four lines and a ring could as well be two rings and two lines: the way in which
+/// the body is turned comes first.
+std::vector<std::pair<Dome, Below>> roundCapsIn(const Graph& graph) {
     std::vector<std::pair<Dome, Below>> caps;
     for (Dome& cap : capsIn(graph)) {
         std::optional<Below> below = Below::of(graph, cap);
-        if (!below || !(below->offTurned < kTurned)) continue;
-        addPlacesBehind(graph, cap, *below);
+        const bool isAlone = endsAtRing(graph, cap);
+        if (!below || !(isAlone || below->offTurned < kTurned)) continue;
+        if (!isAlone) addPlacesBehind(graph, cap, *below);
         caps.emplace_back(std::move(cap), std::move(*below));
     }
     std::ranges::stable_sort(caps, {}, [](const auto& its) { return its.second.offTurned; });
@@ -322,7 +329,7 @@ void layDomes(Graph& graph, double gap) {
         lay(graph, dome, sheet);
     };
     const std::vector<Dome> domes = domesIn(graph);
-    for (const auto& [cap, below] : turnedCapsIn(graph))
+    for (const auto& [cap, below] : roundCapsIn(graph))
         if (!isTaken(cap)) layOver(cap, below);
     for (const Dome& dome : domes) {
         if (isTaken(dome)) continue;

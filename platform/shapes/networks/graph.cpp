@@ -210,22 +210,28 @@ JointGround Graph::groundAt(const Side& side, double share, JointOrder order) co
 JointGround Graph::groundAt(const Part& part, double t, JointOrder order) const {
     const Edge& edge = edges[part.edge];
     JointGround ground = edge.groundAt(t, order, t >= part.to ? nurbs::Side::Left : nurbs::Side::Right);
-    const double more = std::lerp(edge.bendsMore[0], edge.bendsMore[1], t);
-    if (order < JointOrder::Curvature || (more == 0 && !part.across)) return ground;
+    const auto& [from, to] = edge.ownBends;
+    const double share = std::lerp(from.share, to.share, t);
+    if (order < JointOrder::Curvature || (share == 0 && !part.across)) return ground;
     // The tangent planes stay all along the edge, also where that turns: what the face bends more goes with the square of the way from there.
     const auto d = derivativesAt(*edge.curve, t);
     const double speed = d[1].length();
     const Vector x = d[1] / speed, y = unit(cross(ground.normal, x));
     const SurfaceHeight& its = ground.height;
     const Vector xx = its.second(x), x3 = its.third(x), y3 = its.third(y);
-    const double turning = dot(d[2], y) / (speed * speed), before = dot(its.second(y), y);
-    double across = before + more, change = dot(y3, x) + (edge.bendsMore[1] - edge.bendsMore[0]) / speed;
+    const double turning = dot(d[2], y) / (speed * speed);
+    const auto [before, changed] = edge.bendAcross(t, ground);
+    const double own = std::lerp(from.across, to.across, t);
+    double across = std::lerp(before, own, share),
+           change = std::lerp(changed, (to.across - from.across) / speed, share) +
+                    (to.share - from.share) / speed * (own - before);
     if (part.across) {
         const auto& [start, end] = *part.across;
-        across = std::lerp(start, end, t), change = (end - start) / speed + 2 * turning * dot(xx, y);
+        across = std::lerp(start, end, t), change = (end - start) / speed;
     }
     ground.height = SurfaceHeight(x, y, {dot(xx, x), dot(xx, y), across},
-                                  {dot(x3, x), dot(x3, y) - turning * (across - before), change, dot(y3, y)});
+                                  {dot(x3, x), dot(x3, y) - turning * (across - before),
+                                   change + 2 * turning * dot(xx, y), dot(y3, y)});
     return ground;
 }
 

@@ -122,13 +122,18 @@ struct Edge {
     /// Between its ends the tilt may follow what lies opposite: so much of each hump is added to it.
     static constexpr int kHumps = 3;
     std::array<double, kHumps> humps{};
-    /// Where it lies on a neighbour, and lines end there that bend otherwise: by so much more the face beside it bends across, at its ends.
-    std::array<double, 2> bendsMore{};
+    /// Where it lies on a neighbour, and lines end there that bend otherwise: how the face beside it bends across as these tell, at its ends,
+    /// and how much of that counts.
+    struct OwnBend {
+        double across = 0, share = 0;
+    };
+    std::array<OwnBend, 2> ownBends{};
     /// Such a rim at the end of a line.
     struct Rim {
         qxLinear::Vector along;
-        double turn = 0;       ///< its curvature in the tangent plane, to the left
-        double bendsMore = 0;  ///< towards the crossing's normal; 0 without one
+        double turn = 0;    ///< its curvature in the tangent plane, to the left
+        double across = 0;  ///< how the face has to bend across it, towards the crossing's normal
+        double share = 0;   ///< and how much of that counts
     };
     std::array<Rim, 2> rims{};
     double doubtOfAngle[2] = {},
@@ -145,6 +150,8 @@ struct Edge {
     /// of the bow.
     double widthAt(double t, const qxLinear::Vector& place) const;
     double wideningAt(const qxLinear::Vector& way) const;
+    /// How a surface bends across it there, and how that changes along it.
+    Flat bendAcross(double t, const JointGround& ground) const;
     void takeFace(int face) { faces[faces[0] < 0 ? 0 : 1] = face; }
     JointGround groundAt(double t, JointOrder order, nurbs::Side side = nurbs::Side::Right) const;
 

@@ -57,20 +57,43 @@ Shape leapOf(const Vertex& vertex, const Edge& edge, int end) {
             change * y * y * y + 3 * fading * y * y * v};
 }
 
-/// What a line's side has more than its crossing, which has the shape of a neighbour that bends otherwise: with the square of the way to
-/// the neighbour's rim the faces leave that.
-Shape beyondRim(const Vertex& vertex, const Edge::Rim& rim) {
-    if (rim.bendsMore == 0) return {};
-    const double length = rim.along.length(), more = rim.bendsMore, turn = -more * rim.turn;
-    const auto [u, v] = vertex.flat(rim.along / length);
-    const double x = -v, y = u;  // to its left
-    return {more * x * x,
-            more * x * y,
-            more * y * y,
-            turn * 3 * u * u * x,
-            turn * (u * u * y + 2 * u * v * x),
-            turn * (v * v * x + 2 * u * v * y),
-            turn * 3 * v * v * y};
+/// What a line's side has more than its crossing, which has the shape of a neighbour that bends otherwise. With the square of the way to the
+/// neighbour's rim the faces leave that, and with its third power as the line does.
+Shape beyondRim(const Vertex& vertex, const Edge& edge, int end) {
+    const Edge::Rim& rim = edge.rims[end];
+    if (rim.share == 0) return {};
+    const Flat along = vertex.flat(unit(rim.along)), left{-along[1], along[0]};
+    const auto& [u, v] = along;
+    const auto& [x, y] = left;
+    const Form II = bendOf(vertex.shape);
+    const Asked its = askedBy(vertex, edge, end);
+    const double across = x * its.along[0] + y * its.along[1];
+    constexpr double kAcross =
+        0.5;  // a line that nearly runs along the rim tells nothing of what is across it
+    const bool isTold = std::abs(across) > kAcross;
+    double changes = 2 * rim.turn * II(along, left);  // how it bends across the rim, along that
+    if (const auto& leap = edge.leaps[end]; leap && isTold)
+        changes += dot(vertex.normal, leap->change) * (dot(leap->along, rim.along) < 0 ? -1 : 1) -
+                   II(along, along) * (u * its.aside[0] + v * its.aside[1]) / (across * across);
+    const double more = rim.share * (rim.across - II(left, left)), turn = -more * rim.turn,
+                 change = rim.share * (changes - changeOf(vertex.shape, along)(left, left));
+    Shape beyond{more * x * x,
+                 more * x * y,
+                 more * y * y,
+                 3 * u * x * (turn * u + change * x),
+                 turn * (u * u * y + 2 * u * v * x) + change * (x * x * v + 2 * x * y * u),
+                 turn * (v * v * x + 2 * u * v * y) + change * (y * y * u + 2 * x * y * v),
+                 3 * v * y * (turn * v + change * y)};
+    if (!isTold) return beyond;
+    Shape whole = vertex.shape;
+    for (int k = 0; k < kNumbers; ++k) whole[k] += beyond[k];
+    const double third = rim.share *
+                         (its.change - changeOf(whole, its.along)(its.along, its.along) -
+                          3 * bendOf(whole)(its.along, its.aside)) /
+                         (across * across * across);
+    beyond[3] += third * x * x * x, beyond[4] += third * x * x * y;
+    beyond[5] += third * x * y * y, beyond[6] += third * y * y * y;
+    return beyond;
 }
 
 /// One condition on the shapes at both ends of an edge: the sum of factors times their numbers, and a constant, is to be 0.
@@ -100,8 +123,9 @@ void setFields(const Graph& graph, Edge& edge) {
         const double sign = end ? edge.sign : 1;
         const auto d = derivativesAt(*edge.curve, end);
         const Passage passage(vertex, d[1], d[2]);
-        Shape shape = edge.leaps[end] ? leapOf(vertex, edge, end) : beyondRim(vertex, edge.rims[end]);
-        for (int k = 0; k < (edge.leaps[end] ? 3 : kNumbers); ++k) shape[k] += vertex.shape[k];
+        const bool leaps = edge.leaps[end] && edge.rims[end].share == 0;
+        Shape shape = leaps ? leapOf(vertex, edge, end) : beyondRim(vertex, edge, end);
+        for (int k = 0; k < (leaps ? 3 : kNumbers); ++k) shape[k] += vertex.shape[k];
         const FieldEnd field = fieldEndOf(shape, passage, sign);
         const Form II = bendOf(vertex.shape);
         edge.tilts[end][1] = field.turn, edge.tilts[end][2] = field.bend;

@@ -286,6 +286,15 @@ Strands::Strands(const Graph& graph, const Grid& grid, bool runUp) : m_isClosed(
     }
 }
 
+bool Strands::haveArcs() const {
+    return std::ranges::any_of(m_strands, [&](const Strand& its) {
+        for (size_t k = 0; k + 1 < its.ways.size(); ++k)
+            if ((its.arcBeside(its.ways[k]) != 0 && (k > 0 || m_isClosed)) || !its.arcEnds(k).empty())
+                return true;
+        return false;
+    });
+}
+
 bool Strands::fit(double tolerance, const Strands* carried) {
     const bool areBetweenRings = carried && carried->isClosed() && carried->m_strands.size() == 2;
     if (areBetweenRings && fitOver(waysWith({placesInStep(*carried)}), tolerance)) return true;

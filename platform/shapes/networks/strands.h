@@ -59,6 +59,8 @@ class Strands {
     bool hasTip() const {
         return std::ranges::any_of(m_strands, [](const Strand& its) { return its.tip.has_value(); });
     }
+    /// Whether lines go on into arcs on any of them.
+    bool haveArcs() const;
     const std::vector<Strand>& all() const { return m_strands; }
     const std::vector<double>& crossings() const { return m_crossings; }
     bool isClosed() const { return m_isClosed; }

@@ -216,23 +216,27 @@ struct Bearing {
 /// Whether lines tell more of the ribs than crossings do, if they carry them that way.
 bool canCarry(Carried carried, const Strands& lines, const Strands& ribs, const Bearing& its) {
     const size_t count = lines.all().size();
-    if (carried == Carried::Likewise && !ribs.isClosed()) return false;
-    if (carried == Carried::Alike || carried == Carried::Likewise)
-        return ribs.all().size() == 2 && !lines.isClosed() && count > 1;
+    if (carried == Carried::Alike || carried == Carried::Likewise) {
+        // What lines differ by goes over smoothly from one to the next, but not from the straight parts of rings to their arcs.
+        const bool isPair = ribs.all().size() == 2,
+                   areRings = ribs.isClosed() && (isPair || !ribs.haveArcs());
+        return !lines.isClosed() && count > 1 && (carried == Carried::Alike ? isPair : areRings);
+    }
     if (its.isStraight != (carried == Carried::Straight)) return false;
     constexpr size_t kLeadsAny = 2;  // so few lines agree on any section
     return !its.isStraight || its.isWing || count != kLeadsAny || ribs.hasTip();
 }
 
 /// The first one on which the lines agree counts.
-std::vector<LedSections::How> waysToLead(Carried carried, const Strands& lines) {
+std::vector<LedSections::How> waysToLead(Carried carried, const Strands& lines, const Strands& ribs) {
     using How = LedSections::How;
-    if (carried == Carried::Alike || carried == Carried::Likewise) return {How::Between};
+    if (carried == Carried::Alike || carried == Carried::Likewise)
+        return {ribs.all().size() == 2 ? How::Between : How::Moving};
     if (carried == Carried::Round) return {How::Growing};
     return lines.isClosed() ? std::vector{How::Moving} : std::vector{How::Changing, How::Moving};
 }
 
-/// By how much each line may leave what they have in common. Between two rings crossings know least of all, and all lines may differ by a part
+/// By how much each line may leave what they have in common. Between rings crossings know least of all, and all lines may differ by a part
 /// of the way that they lead aside.
 std::vector<double> mostApart(Carried carried, const LedSections& sections, const Matrix& crossings,
                               double little) {
@@ -272,7 +276,7 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
     if (carried == Carried::Alike && std::ranges::all_of(off, isLittle)) return false;
     const bool isAlone = lines.all().size() == 1;
     std::optional<Lead> lead;
-    for (const LedSections::How how : waysToLead(carried, lines)) {
+    for (const LedSections::How how : waysToLead(carried, lines, ribs)) {
         const LedSections sections(ribsOf(ribs, crossings, size), how);
         constexpr double kStraight = 0.99;
         if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return false;
