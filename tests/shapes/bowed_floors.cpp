@@ -22,8 +22,8 @@ ZqOwned<zq_spline> curveAlong(const std::function<Point(double)>& at) {
     return ZqOwned<zq_spline>(nurbs::asSpline(std::move(*nurbs::fitFunction(along, 1e-6))));
 }
 
-/// Rings along the foot and the rim, and lines over the middles of all sides.
-Curves panOf(const Outline& pan, double foot) {
+/// Rings along the foot and the rim, and lines from side to side.
+Curves panOf(const Outline& pan, double foot, int lines) {
     constexpr double kHeight = 40;
     Curves curves;
     const auto straight = [&](const Point& from, const Point& to) {
@@ -35,8 +35,9 @@ Curves panOf(const Outline& pan, double foot) {
             const Point end = pan.at(corner, 1, outside, z), next = pan.at((corner + 1) % 4, 0, outside, z);
             if (distance(end, next) > 1e-9) straight(end, next);
         }
-    for (const auto& [x, y] : {std::pair{pan.width, 0.}, {0., pan.depth}}) {
-        const double inner = 1 - foot / std::hypot(x, y);
+    for (int line = 0; line < lines; ++line) {
+        const double angle = line * M_PI / lines, x = pan.width * std::cos(angle),
+                     y = pan.depth * std::sin(angle), inner = 1 - foot / std::hypot(x, y);
         straight({-inner * x, -inner * y, 0}, {inner * x, inner * y, 0});
         for (const int side : {-1, 1}) {
             const auto at = [&](double inside, double z) {
@@ -53,19 +54,32 @@ Curves panOf(const Outline& pan, double foot) {
     return curves;
 }
 
+void stretch(const Curves& curves, double times) {
+    for (const auto& curve : curves)
+        for (int i = 0; i < curve->cvCount(); ++i) curve->cv(i)[0] *= times;
+}
+
 }  // namespace
 
 /// However sharply the wall bends beside it: the floor has only its tangent planes in common with that.
 TEST(BowedFloors, DontFollowTheirFoot) {
     const struct {
         Outline pan;
-        double foot, most;
-    } cases[] = {{{60, 60, 60}, 4, 0.01}, {{60, 60, 60}, 14, 0.01}, {{60, 60, 25}, 8, 0.15}};
-    for (const auto& [pan, foot, most] : cases) {
-        SCOPED_TRACE(testing::Message() << pan.radius << " " << foot);
+        double foot;
+        int lines;
+        double width, most;
+    } cases[] = {{{60, 60, 60}, 4, 2, 1, 0.01},
+                 {{60, 60, 60}, 14, 2, 1, 0.01},
+                 {{60, 60, 25}, 8, 2, 1, 0.15},
+                 {{60, 60, 60}, 8, 4, 1.5, 0.01}};  // some of the lines lead aslant over the foot of an oval
+    for (const auto& [pan, foot, lines, width, most] : cases) {
+        SCOPED_TRACE(testing::Message() << pan.radius << " " << foot << " " << width);
+        const Curves curves = panOf(pan, foot, lines);
+        stretch(curves, width);
         double off = 0;
         int places = 0;
-        checkAll(facesBetween(panOf(pan, foot)), [&](const Point& place) {
+        checkAll(facesBetween(curves), [&](Point place) {
+            place[0] /= width;
             if (pan.outside(place) > -foot) return;
             ++places, off = std::max(off, std::abs(place[2] - floorAt(place)));
         });

@@ -91,10 +91,10 @@ struct Edge {
     double offSheet[2] = {};             ///< by these angles the planes of its ends lean over from that
     bool isCrease = false, isTangent = false;
     bool isInMirror = false;  ///< a rim in the plane where another half will go on
-    /// Behind an end its curve may bend otherwise, as where a line goes on into an arc. The crossing knows only the mean of both sides.
+    /// Behind an end its curve may bend otherwise, as where a line goes on into an arc. The crossing knows the mean of both sides, or one of
+    /// them, and its own side bends as the curve does.
     struct Leap {
         qxLinear::Vector along;  ///< how the edge between both sides leaves the crossing
-        qxLinear::Vector bend;   ///< by so much its own side bends more
         /// How its curvature across that edge changes along it, towards the crossing's normal.
         qxLinear::Vector change{};
     };

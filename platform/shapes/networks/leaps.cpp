@@ -161,9 +161,7 @@ void findLeaps(Graph& graph) {
         const Vector ways[] = {graph.wayFrom({static_cast<int>(e), false}),
                                graph.wayFrom({static_cast<int>(e), true})};
         for (const int at : {0, 1})
-            if (isParted(at))
-                edge.leaps[at] = {cross(graph.vertices[edge.vertices[at]].normal, ways[at]),
-                                  bendAt(graph, {static_cast<int>(e), at == 1})};
+            if (isParted(at)) edge.leaps[at] = {cross(graph.vertices[edge.vertices[at]].normal, ways[at])};
         const bool leapsAllAlong = (both[0] || isParted(0)) && (both[1] || isParted(1));
         if (edge.isRim() || edge.neighbour || !(edge.isTangent || leapsAllAlong)) continue;
         edge.isTangent = true;
@@ -175,10 +173,8 @@ void findLeaps(Graph& graph) {
         for (const int at : {0, 1}) {
             if (isParted(at) || !both[at]) continue;
             const auto& [line, bend] = *both[at];
-            const Vector more = (bendAt(graph, bend) - bendAt(graph, line)) / 2;
-            graph.edges[line.first].leaps[line.second] = {ways[at], -more};
-            graph.edges[bend.first].leaps[bend.second] = {ways[at], more,
-                                                          bends ? bends->changeAt(at) : Vector()};
+            graph.edges[line.first].leaps[line.second] = {ways[at]};
+            graph.edges[bend.first].leaps[bend.second] = {ways[at], bends ? bends->changeAt(at) : Vector()};
         }
     }
 }
