@@ -194,6 +194,7 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     if (!options.sharesKnots) pairArcs(graph, Speed::Even);
     graph.findShapes();
     findFloors(graph);
+    layBentFloors(graph, options.gap);
     drawOutFaces(graph, options.gap, options.angle);
     weaveGrids(graph, options.gap);
     layDomes(graph, options.gap);

@@ -100,6 +100,7 @@ struct Edge {
     };
     std::optional<Leap> leaps[2];
     int faces[2] = {-1, -1};
+    int calmFace = -1;  ///< of these the one that hardly bends beside a round edge
 
     double length = 0;
     double sign = 1;  ///< -1: the normals of both ends lie on different sides
@@ -359,6 +360,9 @@ void bluntTips(Graph& graph);
 /// more, they become surfaces at once: what runs one way is carried along what runs the other way. Rows between straight lines are ruled
 /// first, if tangent planes don't turn along these.
 void weaveGrids(Graph& graph, double gap);
+/// Floors are known before that, and what hardly bends tells more than the round edge beside it: what is woven runs out into their tangent
+/// planes, as its lines do.
+void meetCalmFaces(Graph& graph);
 /// Between mitres a frame's section is drawn out straight, whatever its crossings tell: there flat and round sides share one.
 void drawOutFaces(Graph& graph, double gap, double angle);
 /// Lines that only cross at the top of a smooth rim tell little about what lies between them: as a whole they do.
@@ -367,6 +371,8 @@ void layDomes(Graph& graph, double gap);
 void leadWalls(Graph& graph, double gap, double angle);
 /// Whether no middle sees all of the face.
 bool needsCuts(const Graph& graph, const Face& face);
+/// Floors that fall or rise beside a foot that is round all along: their own lines tell how they lie, whatever bends beside them.
+void layBentFloors(Graph& graph, double gap);
 /// Faces that have to be divided where nothing is drawn get sheets, and lie on these. So do others whose numbers are asked for.
 void laySheets(Graph& graph, double gap, const std::set<int>& asked = {});
 /// Cuts faces with holes into some without. Each attempt takes other lines, the best ones first.
