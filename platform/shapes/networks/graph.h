@@ -205,7 +205,7 @@ struct Face {
     int loop = 0;                          ///< the number of that face
     int cutsLeft = 0;                      ///< so often it may still be divided
     int holeIn = -1;                       ///< it is no face, but the outline of a hole in this one
-    bool isFloor = false;                  ///< flat, though what ends at it bends
+    bool isFloor = false;                  ///< it lies calm, though what ends at it bends
     std::shared_ptr<const Sheet> sheet{};  ///< it lies there
     std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid or drawn out
     bool isDrawnOut = false;  ///< between sections: it turns as these do, seen along its way
