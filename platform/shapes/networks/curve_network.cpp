@@ -210,6 +210,7 @@ struct Network {
         if (!options.sharesKnots) pairArcs(graph, Speed::Even);
         graph.findShapes();
         findFloors(graph);
+        layBentFloors(graph, options.gap);
         drawOutFaces(graph, options.gap, options.angle);
         weaveGrids(graph, options.gap);
     }

@@ -91,15 +91,16 @@ struct Edge {
     double offSheet[2] = {};             ///< by these angles the planes of its ends lean over from that
     bool isCrease = false, isTangent = false;
     bool isInMirror = false;  ///< a rim in the plane where another half will go on
-    /// Behind an end its curve may bend otherwise, as where a line goes on into an arc. The crossing knows only the mean of both sides.
+    /// Behind an end its curve may bend otherwise, as where a line goes on into an arc. The crossing knows the mean of both sides, or one of
+    /// them, and its own side bends as the curve does.
     struct Leap {
         qxLinear::Vector along;  ///< how the edge between both sides leaves the crossing
-        qxLinear::Vector bend;   ///< by so much its own side bends more
         /// How its curvature across that edge changes along it, towards the crossing's normal.
         qxLinear::Vector change{};
     };
     std::optional<Leap> leaps[2];
     int faces[2] = {-1, -1};
+    int calmFace = -1;  ///< of these the one that hardly bends beside a round edge
 
     double length = 0;
     double sign = 1;  ///< -1: the normals of both ends lie on different sides
@@ -211,7 +212,7 @@ struct Face {
     int loop = 0;                          ///< the number of that face
     int cutsLeft = 0;                      ///< so often it may still be divided
     int holeIn = -1;                       ///< it is no face, but the outline of a hole in this one
-    bool isFloor = false;                  ///< flat, though what ends at it bends
+    bool isFloor = false;                  ///< it lies calm, though what ends at it bends
     std::shared_ptr<const Sheet> sheet{};  ///< it lies there
     std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid or drawn out
     bool isDrawnOut = false;  ///< between sections: it turns as these do, seen along its way
@@ -368,6 +369,9 @@ void bluntTips(Graph& graph);
 /// more, they become surfaces at once: what runs one way is carried along what runs the other way. Rows between straight lines are ruled
 /// first, if tangent planes don't turn along these.
 void weaveGrids(Graph& graph, double gap);
+/// Floors are known before that, and what hardly bends tells more than the round edge beside it: what is woven runs out into their tangent
+/// planes, as its lines do.
+void meetCalmFaces(Graph& graph);
 /// Between mitres a frame's section is drawn out straight, whatever its crossings tell: there flat and round sides share one.
 void drawOutFaces(Graph& graph, double gap, double angle);
 /// Lines that only cross at the top of a smooth rim tell little about what lies between them: as a whole they do.
@@ -376,6 +380,8 @@ void layDomes(Graph& graph, double gap);
 void leadWalls(Graph& graph, double gap, double angle);
 /// Whether no middle sees all of the face.
 bool needsCuts(const Graph& graph, const Face& face);
+/// Floors that fall or rise beside a foot that is round all along: their own lines tell how they lie, whatever bends beside them.
+void layBentFloors(Graph& graph, double gap);
 /// Faces that have to be divided where nothing is drawn get sheets, and lie on these. So do others whose numbers are asked for.
 void laySheets(Graph& graph, double gap, const std::set<int>& asked = {});
 /// Cuts faces with holes into some without. Each attempt takes other lines, the best ones first.

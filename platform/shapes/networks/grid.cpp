@@ -25,12 +25,12 @@ Cell cellOf(const Graph& graph, int face, bool isTurned, int first) {
     return cell;
 }
 
-std::optional<Cell> beside(const Graph& graph, const Cell& cell, Way way) {
+std::optional<Cell> beside(const Graph& graph, const std::vector<int>& faces, const Cell& cell, Way way) {
     const Side& shared = cell.sides[way];
     if (shared.parts.empty()) return std::nullopt;
     const Edge& edge = graph.edges[shared.parts[0].edge];
     for (const int face : edge.faces)
-        for (int k = 0; face >= 0 && isCell(graph.faces[face]) && k < 8; ++k) {
+        for (int k = 0; std::ranges::binary_search(faces, face) && k < 8; ++k) {
             const Cell other = cellOf(graph, face, k > 3, k % 4);
             // One that closes a ring by itself runs on as it is, though it would fit the other way round as well.
             const bool runsOn = face != cell.face || (edge.faces[0] == edge.faces[1] && isHere(other, cell));
@@ -51,7 +51,7 @@ std::optional<Grid> Grid::of(const Graph& graph, const std::vector<int>& faces, 
     for (const Way way : {Left, Down}) {
         Cell at = corner;
         for (size_t k = 0; k < faces.size(); ++k) {
-            const std::optional<Cell> next = beside(graph, at, way);
+            const std::optional<Cell> next = beside(graph, faces, at, way);
             if (!next) break;
             if (isHere(*next, corner)) {
                 grid.isClosed[way == Down] = true;
@@ -71,15 +71,15 @@ std::optional<Grid> Grid::of(const Graph& graph, const std::vector<int>& faces, 
             if (isIn[at->face]) return std::nullopt;
             isIn[at->face] = true, ++count;
             row.push_back(*at);
-            at = beside(graph, row.back(), Right);
+            at = beside(graph, faces, row.back(), Right);
         } while (at && !isHere(*at, row[0]));
         if (at.has_value() != grid.isClosed[0] || row.size() != grid.rows[0].size()) return std::nullopt;
         if (grid.rows.size() > 1)
             for (size_t i = 0; i < row.size(); ++i) {
-                const auto above = beside(graph, grid.rows[grid.rows.size() - 2][i], Up);
+                const auto above = beside(graph, faces, grid.rows[grid.rows.size() - 2][i], Up);
                 if (!above || !isHere(*above, row[i])) return std::nullopt;
             }
-        start = beside(graph, row[0], Up);
+        start = beside(graph, faces, row[0], Up);
     } while (start && !isHere(*start, corner));
     if (start.has_value() != grid.isClosed[1] || count != faces.size()) return std::nullopt;
     return grid;

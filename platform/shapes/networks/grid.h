@@ -23,8 +23,10 @@ class Grid {
     std::vector<std::vector<Cell>> rows;
     bool isClosed[2] = {};  ///< to the right, upwards
 
-    /// Nothing where its faces make no whole grid. `first`: the side of the first one that lies below.
+    /// Nothing where its faces, in ascending order, make no whole grid. `first`: the side of the first one that lies below.
     static std::optional<Grid> of(const Graph& graph, const std::vector<int>& faces, int first);
+    /// Whether its rows are what goes the long way round.
+    bool isLong() const { return isClosed[0] != isClosed[1] ? isClosed[0] : rows[0].size() >= rows.size(); }
     /// Whether a border will go on in another half.
     bool isInMirror(const Graph& graph, Way border) const;
 };

@@ -31,6 +31,25 @@ class Laying {
             if (face.holeIn >= 0) m_holes[face.holeIn].push_back(&face);
     }
 
+    /// Of floors that fall or rise, those on which a sheet lies.
+    void runOverFloors() {
+        qx::Groups<int> groups(m_graph.faces.size());
+        for (const Edge& edge : m_graph.edges)
+            if (edge.faces[1] >= 0 && edge.calmFace < 0) groups.join(edge.faces[0], edge.faces[1]);
+        std::map<int, Region> floors;
+        for (size_t f = 0; f < m_graph.faces.size(); ++f) floors[groups.of(f)].faces.push_back(f);
+        std::erase_if(floors, [&](const auto& its) { return !isBentFloor(its.second); });
+        for (auto& [name, floor] : floors) {
+            for (const size_t f : floor.faces) m_graph.faces[f].isFloor = true;
+            floor.sheet = sheetOf(floor);
+            if (floor.sheet)
+                lay(floor);
+            else
+                for (const size_t f : floor.faces) m_graph.faces[f].isFloor = false;
+        }
+        if (!floors.empty()) m_graph.findShapes();
+    }
+
     void run() {
         std::vector<Region> waiting = regions();
         while (!waiting.empty()) {
@@ -112,6 +131,25 @@ class Laying {
                     (m_graph.wayFrom(ends[i]) - m_graph.wayFrom(ends[k])).length() < kTouch)
                     return true;
         return false;
+    }
+
+    /// What has lines that go on into arcs, wherever it ends. Between four sides crossings know as much of it.
+    bool isBentFloor(const Region& region) const {
+        bool isBesideBends = false, isGrid = true;
+        for (const size_t f : region.faces) {
+            const Face& face = m_graph.faces[f];
+            if (face.holeIn >= 0 || !m_holes[f].empty() || face.isFloor || face.woven) return false;
+            isGrid &= face.sides.size() == 4;
+            for (const Side& side : face.sides)
+                for (const Part& part : side.parts) {
+                    const Edge& edge = m_graph.edges[part.edge];
+                    if (edge.neighbour || edge.isInMirror) return false;
+                    if (edge.calmFace < 0) continue;
+                    if (edge.calmFace != static_cast<int>(f)) return false;
+                    isBesideBends = true;
+                }
+        }
+        return isBesideBends && !isGrid;
     }
 
     /// What lies within a hole follows when that lies on its sheet.
@@ -225,7 +263,9 @@ class Laying {
         constexpr double kUpright = 0.7, kSlightly = 0.25;
         const bool isAsked = std::ranges::any_of(
             region.faces, [&](size_t f) { return m_asked.contains(static_cast<int>(f)); });
-        return Sheet::through(places, up, exactGap(m_gap, size) / 100, isAsked ? kSlightly : kUpright);
+        // A sheet is flatter than its curves by some of that. Nothing but these holds a floor.
+        const double exactness = isFloor(region) ? 300 : 100;
+        return Sheet::through(places, up, exactGap(m_gap, size) / exactness, isAsked ? kSlightly : kUpright);
     }
 
     void lay(const Region& region) {
@@ -257,6 +297,10 @@ class Laying {
 };
 
 }  // namespace
+
+void layBentFloors(Graph& graph, double gap) {
+    Laying(graph, gap, {}).runOverFloors();
+}
 
 void laySheets(Graph& graph, double gap, const std::set<int>& asked) {
     findOwnBends(graph);

@@ -141,6 +141,17 @@ std::optional<LineIntoBend> lineAcross(const Graph& graph, const End& end) {
     return std::nullopt;
 }
 
+/// The face between two lines that end at an edge.
+int faceBetween(const Graph& graph, const Edge& edge, const End& line, const End& other) {
+    const auto has = [&](int face, int number) {
+        return std::ranges::any_of(graph.faces[face].sides,
+                                   [=](const Side& side) { return side.parts[0].edge == number; });
+    };
+    const auto* its = std::ranges::find_if(
+        edge.faces, [&](int face) { return has(face, line.first) && has(face, other.first); });
+    return its == std::end(edge.faces) ? -1 : *its;
+}
+
 }  // namespace
 
 void findLeaps(Graph& graph) {
@@ -161,24 +172,22 @@ void findLeaps(Graph& graph) {
         const Vector ways[] = {graph.wayFrom({static_cast<int>(e), false}),
                                graph.wayFrom({static_cast<int>(e), true})};
         for (const int at : {0, 1})
-            if (isParted(at))
-                edge.leaps[at] = {cross(graph.vertices[edge.vertices[at]].normal, ways[at]),
-                                  bendAt(graph, {static_cast<int>(e), at == 1})};
+            if (isParted(at)) edge.leaps[at] = {cross(graph.vertices[edge.vertices[at]].normal, ways[at])};
         const bool leapsAllAlong = (both[0] || isParted(0)) && (both[1] || isParted(1));
         if (edge.isRim() || edge.neighbour || !(edge.isTangent || leapsAllAlong)) continue;
         edge.isTangent = true;
         std::optional<BendsAcross> bends;
-        if (both[0] && both[1])
+        if (both[0] && both[1]) {
+            edge.calmFace = faceBetween(graph, edge, both[0]->line, both[1]->line);
             bends.emplace(graph, edge,
                           std::array{crossBend(graph, both[0]->bend, ways[0]),
                                      crossBend(graph, both[1]->bend, -ways[1])});
+        }
         for (const int at : {0, 1}) {
             if (isParted(at) || !both[at]) continue;
             const auto& [line, bend] = *both[at];
-            const Vector more = (bendAt(graph, bend) - bendAt(graph, line)) / 2;
-            graph.edges[line.first].leaps[line.second] = {ways[at], -more};
-            graph.edges[bend.first].leaps[bend.second] = {ways[at], more,
-                                                          bends ? bends->changeAt(at) : Vector()};
+            graph.edges[line.first].leaps[line.second] = {ways[at]};
+            graph.edges[bend.first].leaps[bend.second] = {ways[at], bends ? bends->changeAt(at) : Vector()};
         }
     }
 }

@@ -32,15 +32,15 @@ Asked askedBy(const Vertex& vertex, const Edge& edge, bool isEnd) {
             dot(vertex.normal, d[3]) / (speed2 * its.speed) - 3 * bend * its.quickening / speed2};
 }
 
-/// What the side of an edge has more than its crossing where that knows only the mean: it bends otherwise across the edge that parts it
-/// from the other side, and is straight along that. So its radius grows evenly there, and its third derivatives are known.
+/// What the side of an edge has more than its crossing where that knows only the mean, or the other side: it bends otherwise across the edge
+/// that parts both, and is straight along that. So its radius grows evenly there, and its third derivatives are known.
 Shape leapOf(const Vertex& vertex, const Edge& edge, int end) {
     const Edge::Leap& leap = *edge.leaps[end];
     const Asked its = askedBy(vertex, edge, end);
     const Flat line = vertex.flat(leap.along), across{-line[1], line[0]};
     const auto times = [](const Flat& a, const Flat& b) { return a[0] * b[0] + a[1] * b[1]; };
     const double share = times(its.along, across), share2 = share * share, bend = its.bend / share2,
-                 more = dot(vertex.normal, leap.bend) / share2,
+                 more = (its.bend - bendOf(vertex.shape)(its.along, its.along)) / share2,
                  fading = dot(vertex.normal, leap.change) -
                           bendOf(vertex.shape)(line, line) * times(its.aside, line) / share2,
                  change = (its.change - 3 * bend * share * times(its.aside, across) -

@@ -2,7 +2,6 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
-#include <functional>
 #include <map>
 #include <numeric>
 #include <optional>
@@ -296,35 +295,9 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
     return true;
 }
 
-/// A floor is flat: what is woven runs out into its plane along the whole side, as its lines do.
-void levelAt(Face& face, int edge, const Vector& up) {
-    const auto side = std::ranges::find_if(face.sides, [=](const Side& its) {
-        return std::ranges::any_of(its.parts, [=](const Part& part) { return part.edge == edge; });
-    });
-    const auto number = side - face.sides.begin();
-    const bool isAcrossU = number % 2 == 1, isAtEnd = number == 1 || number == 2;
-    ZqOwned<zq_surface> level(zq_srf_copy(face.woven.get()));
-    const int columns = level->u.cvCount(), rows = level->v.cvCount();
-    for (int k = 0; k < (isAcrossU ? rows : columns); ++k) {
-        const auto point = [&](int row) {
-            const int at = isAtEnd ? (isAcrossU ? columns : rows) - 1 - row : row;
-            return isAcrossU ? level->cv(at, k) : level->cv(k, at);
-        };
-        const double rises = dot(Point(point(1)) - Point(point(0)), up);
-        for (int c = 0; c < 3; ++c) point(1)[c] -= rises * up[c];
-    }
-    face.woven = {level.release(), ZqDelete()};
-}
-
 /// Other faces beside grids, as at the poles of an egg, run on into these.
 void meetWoven(Graph& graph) {
-    for (size_t e = 0; e < graph.edges.size(); ++e) {
-        const Edge& edge = graph.edges[e];
-        for (const int k : {0, 1})
-            if (edge.faces[1] >= 0 && graph.faces[edge.faces[k]].woven && graph.faces[edge.faces[!k]].isFloor)
-                levelAt(graph.faces[edge.faces[k]], static_cast<int>(e),
-                        planeOf(graph, graph.faces[edge.faces[!k]]));
-    }
+    meetCalmFaces(graph);
     bool isAny = false;
     for (Edge& edge : graph.edges) {
         if (edge.faces[0] < 0 || edge.faces[1] < 0) continue;
@@ -357,10 +330,8 @@ RuledFaces ruledRows(const Graph& graph, const Grid& grid, double gap) {
 bool rule(Graph& graph, const Grid& grid, const Grid& turned, size_t count, double gap) {
     RuledFaces most;
     for (const Grid* its : {&grid, &turned}) {
-        const bool isLong =
-            its->isClosed[0] != its->isClosed[1] ? its->isClosed[0] : its->rows[0].size() >= its->rows.size();
         RuledFaces found = ruledRows(graph, *its, gap);
-        if ((isLong || found.size() == count) && found.size() > most.size()) most = std::move(found);
+        if ((its->isLong() || found.size() == count) && found.size() > most.size()) most = std::move(found);
     }
     for (auto& [number, face] : most) face.giveTo(graph.faces[number]);
     return !most.empty();
@@ -380,6 +351,23 @@ std::vector<std::vector<int>> sheetsAmong(const Graph& graph, const std::vector<
     std::vector<std::vector<int>> all;
     for (auto& [name, sheet] : sheets) all.push_back(std::move(sheet));
     return all;
+}
+
+/// Its rows up to where lines go on into arcs: a round edge may change on its way while what lies beside it doesn't, as between the wall and
+/// the bent brim of an oval sink.
+std::vector<std::vector<int>> bandsOf(const Graph& graph, const Grid& grid) {
+    std::vector<std::vector<int>> bands;
+    for (const std::vector<Cell>& row : grid.rows) {
+        const bool isApart = std::ranges::all_of(row, [&](const Cell& cell) {
+            return std::ranges::all_of(cell.sides[Down].parts, [&](const Part& part) {
+                return graph.edges[part.edge].calmFace >= 0;
+            });
+        });
+        if (isApart || bands.empty()) bands.emplace_back();
+        for (const Cell& cell : row) bands.back().push_back(cell.face);
+    }
+    for (std::vector<int>& band : bands) std::ranges::sort(band);
+    return bands;
 }
 
 /// Every sheet that is a whole grid.
@@ -417,8 +405,11 @@ void weaveSheets(Graph& graph, double gap) {
             return weave(graph, isTurned ? *turned : *grid, gap, sharp[!isTurned] > 0, carried) ||
                    weave(graph, isTurned ? *grid : *turned, gap, sharp[isTurned] > 0, carried);
         };
-        weaveAs(Carried::Alike) || weaveAs(Carried::Straight) || weaveAs(Carried::Round) ||
-            weaveAs(Carried::Likewise);
+        if (weaveAs(Carried::Alike) || weaveAs(Carried::Straight) || weaveAs(Carried::Round) ||
+            weaveAs(Carried::Likewise))
+            continue;
+        std::vector<std::vector<int>> bands = bandsOf(graph, grid->isLong() ? *grid : *turned);
+        if (bands.size() > 1) std::ranges::move(bands, std::back_inserter(sheets));
     }
 }
 
