@@ -165,16 +165,16 @@ void layPoorFaces(Patches& patches, const Graph& before, const std::vector<std::
 void addMissingLines(Graph& graph, std::vector<Source> sources, double gap) {
     const int drawn = static_cast<int>(sources.size());
     const std::vector<ZqOwned<zq_spline>> sections = cornerSections(graph, gap),
-                                          hips = missingHips(graph, gap),
-                                          wallFolds = missingWallFolds(graph, gap);
-    if (sections.empty() && hips.empty() && wallFolds.empty()) return;
+                                          hips = missingHips(graph, gap);
     for (const auto& section : sections) sources.push_back({section.get(), nullptr, false, true});
-    for (const auto* folds : {&hips, &wallFolds})
-        for (const auto& fold : *folds) sources.push_back({fold.get(), nullptr, true, false});
-    graph = graphOf(sources, gap);
-    findFaces(graph);
-    for (Edge& edge : graph.edges)
-        if (edge.source >= drawn) edge.source = -1;
+    for (const auto& hip : hips) sources.push_back({hip.get(), nullptr, true, false});
+    if (std::ssize(sources) > drawn) {
+        graph = graphOf(sources, gap);
+        findFaces(graph);
+        for (Edge& edge : graph.edges)
+            if (edge.source >= drawn) edge.source = -1;
+    }
+    foldWalls(graph, gap);
 }
 
 Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions& options,
@@ -194,8 +194,9 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     if (!options.sharesKnots) pairArcs(graph, Speed::Even);
     graph.findShapes();
     findFloors(graph);
-    drawOutFaces(graph, options.gap, options.angle);
+    drawOutSheets(graph, options.gap, options.angle);
     weaveGrids(graph, options.gap);
+    if (drawOutBesideMitres(graph, options.gap, options.angle)) weaveGrids(graph, options.gap);
     layDomes(graph, options.gap);
     const Graph whole = graph;
     laySheets(graph, options.gap);

@@ -184,8 +184,8 @@ double turnFromAbove(const Graph& graph, const Face& face) {
 }
 
 void takeFace(Graph& graph, Face face) {
-    for (const Side& its : face.sides)
-        graph.edges[its.parts[0].edge].takeFace(static_cast<int>(graph.faces.size()));
+    const int number = face.holeIn < 0 ? static_cast<int>(graph.faces.size()) : face.holeIn;
+    for (const Side& its : face.sides) graph.edges[its.parts[0].edge].takeFace(number);
     graph.faces.push_back(std::move(face));
 }
 
@@ -228,7 +228,6 @@ void addSeenFromAbove(Graph& graph, Face face) {
 
 /// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.
 void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) {
-    const std::array others{&graph.leftOpen, &graph.tangles, &rims, &lone};
     std::set<std::set<int>> found;
     for (const auto* loops : {&graph.faces, &graph.leftOpen, &graph.tangles, &lone})
         for (const Face& loop : *loops) found.insert(edgesRound(loop));
@@ -238,16 +237,38 @@ void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) 
         std::set<int> edges;
         for (const Face& face : solid) edges.merge(edgesRound(face));
         const auto isOfSolid = [&](const Face& loop) { return edges.contains(loop.sides[0].parts[0].edge); };
-        for (std::vector<Face>* loops : others) std::erase_if(*loops, isOfSolid);
-        std::vector<Face> faces = std::exchange(graph.faces, {});
-        for (Edge& edge : graph.edges) std::ranges::fill(edge.faces, -1);
-        for (Face& face : faces)
-            if (!isOfSolid(face)) takeFace(graph, std::move(face));
-        for (Face& face : solid) takeFace(graph, std::move(face));
+        for (std::vector<Face>* loops : {&rims, &lone}) std::erase_if(*loops, isOfSolid);
+        replaceLoops(graph, isOfSolid, std::move(solid));
     }
 }
 
 }  // namespace
+
+void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplaced, std::vector<Face> faces) {
+    for (std::vector<Face>* loops : {&graph.leftOpen, &graph.tangles}) std::erase_if(*loops, isReplaced);
+    std::vector<Face> before = std::exchange(graph.faces, {});
+    std::vector<int> numbers;  // of those that stay, with their holes
+    int left = 0;
+    for (const Face& face : before) {
+        const bool isGone = isReplaced(face) || (face.holeIn >= 0 && isReplaced(before[face.holeIn]));
+        numbers.push_back(isGone ? -1 : left++);
+    }
+    for (Edge& edge : graph.edges) std::ranges::fill(edge.faces, -1);
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (numbers[i] < 0) continue;
+        if (before[i].holeIn >= 0) before[i].holeIn = numbers[before[i].holeIn];
+        takeFace(graph, std::move(before[i]));
+    }
+    for (Face& face : faces) takeFace(graph, std::move(face));
+}
+
+void findLost(Graph& graph) {
+    graph.loopsLost = static_cast<int>(
+        std::ranges::count_if(graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop); }));
+    if (graph.loopsLost == 0)
+        graph.loopsLost =
+            std::ranges::any_of(graph.edges, [&](const Edge& its) { return hasNoFace(graph, its); });
+}
 
 void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace) {
     std::vector<char> areFaces;
@@ -387,11 +408,7 @@ void findFaces(Graph& graph) {
         addSeenFromAbove(graph, std::move(face));
     }
     findHoles(graph, std::move(rims));
-    graph.loopsLost = static_cast<int>(
-        std::ranges::count_if(graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop); }));
-    if (graph.loopsLost == 0)
-        graph.loopsLost =
-            std::ranges::any_of(graph.edges, [&](const Edge& its) { return hasNoFace(graph, its); });
+    findLost(graph);
 }
 
 bool isMouth(const Graph& graph, const Face& loop, int number) {
