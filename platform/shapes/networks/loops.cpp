@@ -201,13 +201,60 @@ bool isLost(const Graph& graph, const Face& loop) {
            std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) > 0;
 }
 
-/// It leads from within one curve to within another, and nothing lies beside it. Lines between corners may wait for others.
+/// A curve on which nothing lies, though others go on behind its ends. Lines between corners may wait for others.
 bool hasNoFace(const Graph& graph, const Edge& edge) {
     constexpr size_t kCrossing = 3;
     return edge.faces[0] < 0 && std::ranges::all_of(edge.vertices, [&](int vertex) {
                return graph.vertices[vertex].ends.size() >= kCrossing &&
                       isRunThrough(graph, graph.vertices[vertex]);
            });
+}
+
+/// It leads from within one curve to within another, as lines do between outlines.
+bool leadsAcross(const Graph& graph, int number) {
+    constexpr double kRunsOn = 0.9999;
+    return std::ranges::all_of(graph.edges[number].vertices, [&](int v) {
+        std::vector<Vector> others;
+        for (const auto& end : graph.vertices[v].ends)
+            if (end.first != number) others.push_back(graph.wayFrom(end));
+        return std::ranges::any_of(others, [&](const Vector& way) {
+            return std::ranges::any_of(others, [&](const Vector& on) { return dot(way, on) < -kRunsOn; });
+        });
+    });
+}
+
+/// Whether crossings tell little of how a loop turns: planes of some that follow each other stand at an angle, as at a wall round a corner.
+bool isRoundCorner(const Graph& graph, const Face& loop) {
+    constexpr double kSamePlane = 0.7;
+    return std::ranges::any_of(loop.sides, [&](const Side& side) {
+        const Edge& edge = graph.edges[side.parts[0].edge];
+        const Vertex &from = graph.vertices[edge.vertices[0]], &to = graph.vertices[edge.vertices[1]];
+        return from.isFolded || to.isFolded ||
+               std::abs(dot(carried(*edge.curve, from.normal, false), to.normal)) < kSamePlane;
+    });
+}
+
+/// No surface ends along a curve that others run on across, but where it is smooth, and its rim turns outwards.
+bool isHole(const Graph& graph, const Face& loop) {
+    return std::ranges::any_of(loop.sides,
+                               [&](const Side& side) { return leadsAcross(graph, side.parts[0].edge); }) &&
+           isRoundCorner(graph, loop);
+}
+
+/// What lies between two lines that lead across is a face, however it seems to turn, and so is what has few sides.
+void closeWalls(Graph& graph) {
+    constexpr size_t kFewSides = 4;
+    std::vector<Face> open = std::exchange(graph.leftOpen, {});
+    for (Face& loop : open) {
+        const auto isHalfOpen = [&](const Side& side) {
+            return graph.edges[side.parts[0].edge].faces[1] < 0;
+        };
+        const auto isAcross = [&](const Side& side) { return leadsAcross(graph, side.parts[0].edge); };
+        const bool isFace =
+            isHole(graph, loop) && std::ranges::all_of(loop.sides, isHalfOpen) &&
+            (loop.sides.size() <= kFewSides || std::ranges::count_if(loop.sides, isAcross) == 2);
+        isFace ? takeFace(graph, std::move(loop)) : graph.leftOpen.push_back(std::move(loop));
+    }
 }
 
 std::set<int> edgesRound(const Face& face) {
@@ -263,8 +310,8 @@ void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplac
 }
 
 void findLost(Graph& graph) {
-    graph.loopsLost = static_cast<int>(
-        std::ranges::count_if(graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop); }));
+    graph.loopsLost = static_cast<int>(std::ranges::count_if(
+        graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop) || isHole(graph, loop); }));
     if (graph.loopsLost == 0)
         graph.loopsLost =
             std::ranges::any_of(graph.edges, [&](const Edge& its) { return hasNoFace(graph, its); });
@@ -407,6 +454,7 @@ void findFaces(Graph& graph) {
         if (isTaken || turn < kPi || turn > kRoundTwice) continue;
         addSeenFromAbove(graph, std::move(face));
     }
+    closeWalls(graph);
     findHoles(graph, std::move(rims));
     findLost(graph);
 }
