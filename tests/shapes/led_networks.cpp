@@ -180,6 +180,7 @@ std::vector<Case> cases() {
          8},
         {"sharp funnel between level ends", levelAtBoth, {0, 1}, sides, 0.005, 8},
         {"duct between two collars", betweenCollars, {0, 1. / 3, 2. / 3, 1}, sides, 0.005, 8},
+        {"duct with two lines", betweenCollars, {0, 1. / 3, 2. / 3, 1}, {sides[0], sides[2]}, 0.005, 8},
         {"flask with one line", flask, {0, 0.5, 1}, {0}, 0.1},
         {"bottle with two lines", bottle, {0, 0.5, 1}, {0, 0.5}, 0.01},
         {"oval funnel", funnel, {0, 1}, {0, 0.5}, 0.25},

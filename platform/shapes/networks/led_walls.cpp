@@ -101,7 +101,7 @@ class WallMaker {
         std::ranges::sort(angles);
         const auto isSame = [](double a, double b) { return b - a <= TurningOutline::kSameWay; };
         angles.erase(std::unique(angles.begin(), angles.end(), isSame), angles.end());
-        if (angles.back() - angles[0] > std::numbers::pi) return false;
+        if (angles.back() - angles[0] > std::numbers::pi + TurningOutline::kSameWay) return false;
         std::vector<Step> steps;
         for (size_t k = 0; k < angles.size(); ++k) {
             const double angle = angles[k];
