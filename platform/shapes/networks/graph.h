@@ -314,7 +314,7 @@ Graph graphOf(const std::vector<Source>& curves, double gap);
 std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap);
 /// Folds up to the top of a tent from the corners of its foot, where lines only lead up from the middles of its sides.
 std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
-/// Folds walls between the corners of two outlines, where lines only lead up from their sides and no face was found.
+/// Folds walls between the corners of two outlines, where lines only lead up from their sides.
 void foldWalls(Graph& graph, double gap);
 /// The faces of each solid that is drawn by its edges alone, where the order of these round a corner isn't sure.
 std::vector<std::vector<Face>> solidsOf(const Graph& graph);
