@@ -266,4 +266,83 @@ TEST(SolidNetworks, HaveWallsRoundCornersWithoutLines) {
     }
 }
 
+/// Round a frame leads half a tube. Its outline may turn to the inside as well, and some corners may be round.
+TEST(SolidNetworks, FoldFramesAtTheirSharpCorners) {
+    constexpr double kRadius = 6, kWide = 2 * kRadius, kRound = 20;
+    const auto angled = [](double out) {
+        return polyline({{-out, -out, 0},
+                         {140 + out, -out, 0},
+                         {140 + out, 60 + out, 0},
+                         {60 + out, 60 + out, 0},
+                         {60 + out, 130 + out, 0},
+                         {-out, 130 + out, 0},
+                         {-out, -out, 0}});
+    };
+    const auto halfRound = [](double out) {
+        const double radius = kRound + out, half = std::sqrt(0.5) * radius, end = 120 + radius,
+                     top = 100 + out;
+        return joined({polyline({{120, top, 0}, {-out, top, 0}, {-out, -out, 0}, {120, -out, 0}}),
+                       arc({120, -out, 0}, {120 + half, 20 - half, 0}, {end, 20, 0}),
+                       polyline({{end, 20, 0}, {end, 80, 0}}),
+                       arc({end, 80, 0}, {120 + half, 80 + half, 0}, {120, top, 0})});
+    };
+    using Outline = zq_spline* (*)(double out);
+    const struct {
+        const char* name;
+        Outline outline;
+        double length, turns;                      // so much longer for each step to the outside
+        std::vector<std::array<double, 4>> lines;  // from there, and to the outside
+    } cases[] = {{"one line", angled, 540, 8, {{70, 0, 0, -1}}},
+                 {"two lines", angled, 540, 8, {{70, 0, 0, -1}, {0, 65, -1, 0}}},
+                 {"round corners",
+                  halfRound,
+                  480 - 4 * kRound + M_PI * kRound,
+                  4 + M_PI,
+                  {{70, 0, 0, -1}, {140, 50, 1, 0}, {70, 100, 0, 1}, {0, 50, -1, 0}}}};
+    for (const auto& its : cases) {
+        SCOPED_TRACE(its.name);
+        std::vector<ZqOwned<zq_spline>> drawn;
+        for (const double out : {0., kWide}) drawn.emplace_back(its.outline(out));
+        for (const auto& [x, y, wayX, wayY] : its.lines)
+            drawn.emplace_back(arc({x, y, 0}, {x + kRadius * wayX, y + kRadius * wayY, kRadius},
+                                   {x + kWide * wayX, y + kWide * wayY, 0}));
+        std::vector<NetworkCurve> curves;
+        for (const auto& curve : drawn) curves.push_back({curve.get()});
+        double tube = 0;
+        for (const NetworkFace& face : MS_curve_network(curves)) {
+            const zq_mmbox* box = zq_box(face.surface.get());
+            if (box->max[2] - box->min[2] > 1) tube += zq_area_srf(face.surface.get(), 1e-3);
+        }
+        EXPECT_NEAR(tube, M_PI * kRadius * (its.length + its.turns * kRadius), 5);
+    }
+}
+
+/// From a rectangle to a slot that lies aside, with a collar at both: a face is hidden behind the line that leans over.
+TEST(SolidNetworks, HaveAllWallsOfDuctsThatLeanOver) {
+    constexpr double kCollar = 15, kHigh = 70, kX = 25, kY = 12;
+    std::vector<ZqOwned<zq_spline>> drawn;
+    for (const double z : {-kCollar, 0.})
+        drawn.emplace_back(polyline({{22, 16, z}, {-22, 16, z}, {-22, -16, z}, {22, -16, z}, {22, 16, z}}));
+    for (const double z : {kHigh, kHigh + kCollar})
+        drawn.emplace_back(joined({polyline({{kX + 25, kY + 30, z}, {kX - 25, kY + 30, z}}),
+                                   arc({kX - 25, kY + 30, z}, {kX - 55, kY, z}, {kX - 25, kY - 30, z}),
+                                   polyline({{kX - 25, kY - 30, z}, {kX + 25, kY - 30, z}}),
+                                   arc({kX + 25, kY - 30, z}, {kX + 55, kY, z}, {kX + 25, kY + 30, z})}));
+    for (const auto& [x, y, outX, outY] :
+         {std::array{22., 0., 55., 0.}, {0., 16., 0., 30.}, {-22., 0., -55., 0.}, {0., -16., 0., -30.}}) {
+        const double topX = kX + outX, topY = kY + outY;
+        drawn.emplace_back(polyline({{x, y, -kCollar}, {x, y, 0}}));
+        drawn.emplace_back(polyline({{x, y, 0}, {topX, topY, kHigh}}));
+        drawn.emplace_back(polyline({{topX, topY, kHigh}, {topX, topY, kHigh + kCollar}}));
+    }
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : drawn) curves.push_back({curve.get()});
+    int open = 0;
+    std::vector<NetworkEdge> edges;
+    MS_curve_network(curves, {}, nullptr, &edges, &open);
+    EXPECT_EQ(open, 0);
+    for (const NetworkEdge& edge : edges)
+        EXPECT_TRUE(edge.isJoint || std::max(edge.from[2], edge.to[2]) > kHigh + 1) << edge.from[2];
+}
+
 }  // namespace

@@ -200,6 +200,7 @@ struct Network {
 
     Network(Graph whole, const NetworkOptions& options, std::span<const int> numbers)
         : graph(std::move(whole)) {
+        foldWalls(graph, options.gap);
         constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
         cutCreases(graph, options.creaseAngle,
                    options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle);
@@ -211,8 +212,9 @@ struct Network {
         graph.findShapes();
         findFloors(graph);
         layBentFloors(graph, options.gap);
-        drawOutFaces(graph, options.gap, options.angle);
+        drawOutSheets(graph, options.gap, options.angle);
         weaveGrids(graph, options.gap);
+        if (drawOutBesideMitres(graph, options.gap, options.angle)) weaveGrids(graph, options.gap);
     }
 };
 
@@ -222,12 +224,10 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
     Graph drawn = drawing.graph();
     if (missed) *missed = largestMiss(sources, drawn, options.gap);
     std::vector<ZqOwned<zq_spline>> sections = cornerSections(drawn, options.gap),
-                                    hips = missingHips(drawn, options.gap),
-                                    wallFolds = missingWallFolds(drawn, options.gap);
+                                    hips = missingHips(drawn, options.gap);
     const bool hasSections = drawing.add(std::move(sections), false, true),
-               hasHips = drawing.add(std::move(hips), true, false),
-               hasWallFolds = drawing.add(std::move(wallFolds), true, false);
-    if (hasSections || hasHips || hasWallFolds) drawn = drawing.graph();
+               hasHips = drawing.add(std::move(hips), true, false);
+    if (hasSections || hasHips) drawn = drawing.graph();
     if (openEnds) *openEnds = countOpenEnds(drawn);
     Network network(std::move(drawn), options, numbers);
     if (drawing.add(missingRings(network.graph, options.gap), false, false)) {

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <map>
 #include <optional>
-#include <tuple>
 #include <vector>
 
 #include "base/groups.h"
@@ -64,20 +63,15 @@ bool runOn(const Graph& graph, const Form& one, const Form& other, int edge, dou
     return true;
 }
 
-/// Faces with a mitre at an end, but for flat ones: a crease that cuts their section aslant. Once cut, a crease is two edges along the same
-/// stretch of a curve.
+/// Faces with a mitre at an end, but for flat ones: a crease that cuts their section aslant. Once cut, a crease is two edges of one curve.
 std::vector<int> bentBesideMitres(const Graph& graph, const std::vector<Form>& forms) {
-    using Stretch = std::tuple<int, double, double>;
-    const auto stretchOf = [](const Edge& edge) { return Stretch(edge.source, edge.from, edge.to); };
-    std::map<Stretch, int> uses;
-    for (const Edge& edge : graph.edges)
-        if (edge.source >= 0) ++uses[stretchOf(edge)];
+    std::map<const zq_spline*, int> uses;
+    for (const Edge& edge : graph.edges) ++uses[edge.curve.get()];
     const auto isMitre = [&](const Part& part, const Vector& way) {
         constexpr double kAslant = 0.1;
         const Edge& edge = graph.edges[part.edge];
         const Vector across = derivativesAt(*edge.curve, 1)[0] - derivativesAt(*edge.curve, 0)[0];
-        const auto its = uses.find(stretchOf(edge));
-        return its != uses.end() && its->second > 1 && std::abs(dot(across, way)) > kAslant * across.length();
+        return uses.at(edge.curve.get()) > 1 && std::abs(dot(across, way)) > kAslant * across.length();
     };
     std::vector<int> faces;
     for (int f = 0; f < std::ssize(forms); ++f) {
@@ -92,26 +86,29 @@ std::vector<int> bentBesideMitres(const Graph& graph, const std::vector<Form>& f
     return faces;
 }
 
-/// Up to where else than at creases a sheet may end.
-enum class Until { Creases, Bends };
+/// What a sheet is, that is drawn out: what lies between creases, or as much of that as begins at a mitre.
+enum class Extent { Whole, BesideMitres };
 
 /// Which faces lie on sheets of which all forms are known. Beside what bends otherwise, crossings know how a face goes over into that. But
 /// a mitre shows the section aslant, and where it fades out, crossings only know the mean of both sides: there a sheet ends where its lines go
-/// on into bends.
-std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms, double angle, Until until) {
+/// on into bends, or what lies beside it isn't drawn out.
+std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms, double angle,
+                             Extent extent) {
     const auto faceOf = [&](int f) { return graph.faces[f].holeIn >= 0 ? graph.faces[f].holeIn : f; };
+    const auto hasForm = [&](int f) { return forms[faceOf(f)].isKnown(); };
     const int count = static_cast<int>(forms.size());
-    const bool ends = until == Until::Bends;
+    const bool isWhole = extent == Extent::Whole;
     qx::Groups<int> sheets(forms.size());
     for (int f = 0; f < count; ++f) sheets.join(f, faceOf(f));
     for (const Edge& edge : graph.edges)
-        if (edge.faces[0] >= 0 && edge.faces[1] >= 0 && !(ends && edge.isTangent))
+        if (edge.faces[0] >= 0 && edge.faces[1] >= 0 &&
+            (isWhole || (!edge.isTangent && std::ranges::all_of(edge.faces, hasForm))))
             sheets.join(edge.faces[0], edge.faces[1]);
-    std::vector<char> isKnown(forms.size(), !ends);
-    if (ends)
+    std::vector<char> isKnown(forms.size(), isWhole);
+    if (!isWhole)
         for (const int f : bentBesideMitres(graph, forms)) isKnown[sheets.of(f)] = true;
     for (int f = 0; f < count; ++f)
-        if (!forms[faceOf(f)].isKnown()) isKnown[sheets.of(f)] = false;
+        if (!hasForm(f)) isKnown[sheets.of(f)] = false;
     for (size_t e = 0; e < graph.edges.size(); ++e) {
         const Edge& edge = graph.edges[e];
         if (edge.faces[0] < 0 || edge.faces[1] < 0) continue;
@@ -124,20 +121,28 @@ std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms,
     return known;
 }
 
-}  // namespace
-
-void drawOutFaces(Graph& graph, double gap, double angle) {
+bool drawOut(Graph& graph, double gap, double angle, Extent extent) {
     std::vector<Form> forms = formsOf(graph, gap);
-    const std::vector<char> onSheets = knownFaces(graph, forms, angle, Until::Creases),
-                            upToBends = knownFaces(graph, forms, angle, Until::Bends);
+    const std::vector<char> isKnown = knownFaces(graph, forms, angle, extent);
+    bool isAny = false;
     for (size_t f = 0; f < forms.size(); ++f) {
         Face& face = graph.faces[f];
-        if (!(onSheets[f] || upToBends[f]) || face.holeIn >= 0) continue;
+        if (!isKnown[f] || face.holeIn >= 0) continue;
         std::optional<RuledFace>& drawn = forms[f].drawn;
         face.isFloor = !drawn;
-        if (drawn) drawn->giveTo(face), face.isDrawnOut = true;
+        if (drawn) drawn->giveTo(face), face.isDrawnOut = isAny = true;
     }
     freeBesideFloors(graph);
+    return isAny;
+}
+
+}  // namespace
+
+void drawOutSheets(Graph& graph, double gap, double angle) {
+    drawOut(graph, gap, angle, Extent::Whole);
+}
+bool drawOutBesideMitres(Graph& graph, double gap, double angle) {
+    return drawOut(graph, gap, angle, Extent::BesideMitres);
 }
 
 }  // namespace curvenet

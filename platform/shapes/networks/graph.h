@@ -324,12 +324,16 @@ std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap);
 std::vector<ZqOwned<zq_spline>> missingRings(const Graph& graph, double gap);
 /// Folds up to the top of a tent from the corners of its foot, where lines only lead up from the middles of its sides.
 std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
-/// Folds of walls between the corners of two outlines, where lines only lead up from their sides.
-std::vector<ZqOwned<zq_spline>> missingWallFolds(const Graph& graph, double gap);
+/// Folds walls between the corners of two outlines, where lines only lead up from their sides.
+void foldWalls(Graph& graph, double gap);
 /// The faces of each solid that is drawn by its edges alone, where the order of these round a corner isn't sure.
 std::vector<std::vector<Face>> solidsOf(const Graph& graph);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
+/// Faces that are known to be there come in the place of such loops, whether these were faces or not.
+void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplaced, std::vector<Face> faces);
+/// Tells how many loops have no face though they should.
+void findLost(Graph& graph);
 /// Those of the loops that were left open which are faces after all.
 void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace);
 /// A flat loop, round which all faces leave its plane, as at the mouth of a pocket. `number`: its own, if it is a face.
@@ -373,7 +377,9 @@ void weaveGrids(Graph& graph, double gap);
 /// planes, as its lines do.
 void meetCalmFaces(Graph& graph);
 /// Between mitres a frame's section is drawn out straight, whatever its crossings tell: there flat and round sides share one.
-void drawOutFaces(Graph& graph, double gap, double angle);
+void drawOutSheets(Graph& graph, double gap, double angle);
+/// Where the whole sheet is none, what lies beside a mitre still is one, up to the next round corner. False where there is nothing such.
+bool drawOutBesideMitres(Graph& graph, double gap, double angle);
 /// Lines that only cross at the top of a smooth rim tell little about what lies between them: as a whole they do.
 void layDomes(Graph& graph, double gap);
 /// Walls between outlines that lie one above the other: where a corner has no line of its own, there is a cone round it.

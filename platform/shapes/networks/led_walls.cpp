@@ -101,7 +101,7 @@ class WallMaker {
         std::ranges::sort(angles);
         const auto isSame = [](double a, double b) { return b - a <= TurningOutline::kSameWay; };
         angles.erase(std::unique(angles.begin(), angles.end(), isSame), angles.end());
-        if (angles.back() - angles[0] > std::numbers::pi) return false;
+        if (angles.back() - angles[0] > std::numbers::pi + TurningOutline::kSameWay) return false;
         std::vector<Step> steps;
         for (size_t k = 0; k < angles.size(); ++k) {
             const double angle = angles[k];
@@ -279,12 +279,17 @@ bool isCap(const Graph& graph, const Face& face, std::array<int, 2> lines, const
            cross(startOf(lines[1] + 1), endOf(lines[0] + count - 1)).length() > kTurns;
 }
 
-/// What crosses smooth outlines is better woven. Others have corners, or lines that meet.
+/// What crosses smooth outlines is better woven. Others have corners, or lines that meet. From a corner up to a round outline a fold fades out: how
+/// soon, only a ring between them tells.
 bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Vector& up, double gap,
                   double angle) {
     constexpr size_t kPlain = 4;
-    bool isPlain = true, hasBothOutlines = false;
-    std::map<int, std::array<Vector, 2>> ways;  // of outlines, where lines begin and end
+    bool isPlain = true, hasBothOutlines = false, hasRingBetween = false, foldFades = false;
+    struct Ways {
+        int edge;
+        std::array<Vector, 2> ways;
+    };
+    std::map<const zq_spline*, Ways> known;  // of outlines, where lines begin and end
     for (const int f : faces) {
         const std::vector<Side>& sides = graph.faces[f].sides;
         const int count = static_cast<int>(sides.size());
@@ -292,16 +297,24 @@ bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Vecto
         hasBothOutlines |= lines[1] - lines[0] > 1 && lines[0] + count - lines[1] > 1;
         if (isCap(graph, graph.faces[f], lines, up)) continue;
         isPlain &= sides.size() == kPlain;
+        for (int side = 0; side < count; ++side)
+            hasRingBetween |=
+                std::ranges::count(lines, side) == 0 && !graph.edges[sides[side].parts.front().edge].isRim();
         for (const int line : lines) {
             std::array<Vector, 2> its{wayAt(graph, sides[(line + count - 1) % count].parts.back(), true),
                                       wayAt(graph, sides[(line + 1) % count].parts.front(), false)};
             const Part& part = sides[line].parts.front();
             if (part.isReversed) std::swap(its[0], its[1]);
-            const auto [at, isNew] = ways.insert({part.edge, its});
-            for (const int k : {0, 1}) isPlain &= isNew || cross(at->second[k], its[k]).length() <= angle;
+            const Ways& first =
+                known.insert({graph.edges[part.edge].curve.get(), {part.edge, its}}).first->second;
+            const auto differ = [&](int end) { return cross(first.ways[end], its[end]).length() > angle; };
+            if (first.edge == part.edge)
+                isPlain &= !differ(0) && !differ(1);
+            else
+                foldFades |= differ(0) != differ(1);
         }
     }
-    return hasBothOutlines && !isPlain;
+    return hasBothOutlines && (!isPlain || (foldFades && hasRingBetween));
 }
 
 /// Lines go on smoothly from one wall into the next one above it. Between them the walls do so only where the outline there suits both others.

@@ -184,8 +184,8 @@ double turnFromAbove(const Graph& graph, const Face& face) {
 }
 
 void takeFace(Graph& graph, Face face) {
-    for (const Side& its : face.sides)
-        graph.edges[its.parts[0].edge].takeFace(static_cast<int>(graph.faces.size()));
+    const int number = face.holeIn < 0 ? static_cast<int>(graph.faces.size()) : face.holeIn;
+    for (const Side& its : face.sides) graph.edges[its.parts[0].edge].takeFace(number);
     graph.faces.push_back(std::move(face));
 }
 
@@ -201,13 +201,60 @@ bool isLost(const Graph& graph, const Face& loop) {
            std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) > 0;
 }
 
-/// It leads from within one curve to within another, and nothing lies beside it. Lines between corners may wait for others.
+/// A curve on which nothing lies, though others go on behind its ends. Lines between corners may wait for others.
 bool hasNoFace(const Graph& graph, const Edge& edge) {
     constexpr size_t kCrossing = 3;
     return edge.faces[0] < 0 && std::ranges::all_of(edge.vertices, [&](int vertex) {
                return graph.vertices[vertex].ends.size() >= kCrossing &&
                       isRunThrough(graph, graph.vertices[vertex]);
            });
+}
+
+/// It leads from within one curve to within another, as lines do between outlines.
+bool leadsAcross(const Graph& graph, int number) {
+    constexpr double kRunsOn = 0.9999;
+    return std::ranges::all_of(graph.edges[number].vertices, [&](int v) {
+        std::vector<Vector> others;
+        for (const auto& end : graph.vertices[v].ends)
+            if (end.first != number) others.push_back(graph.wayFrom(end));
+        return std::ranges::any_of(others, [&](const Vector& way) {
+            return std::ranges::any_of(others, [&](const Vector& on) { return dot(way, on) < -kRunsOn; });
+        });
+    });
+}
+
+/// Whether crossings tell little of how a loop turns: planes of some that follow each other stand at an angle, as at a wall round a corner.
+bool isRoundCorner(const Graph& graph, const Face& loop) {
+    constexpr double kSamePlane = 0.7;
+    return std::ranges::any_of(loop.sides, [&](const Side& side) {
+        const Edge& edge = graph.edges[side.parts[0].edge];
+        const Vertex &from = graph.vertices[edge.vertices[0]], &to = graph.vertices[edge.vertices[1]];
+        return from.isFolded || to.isFolded ||
+               std::abs(dot(carried(*edge.curve, from.normal, false), to.normal)) < kSamePlane;
+    });
+}
+
+/// No surface ends along a curve that others run on across, but where it is smooth, and its rim turns outwards.
+bool isHole(const Graph& graph, const Face& loop) {
+    return std::ranges::any_of(loop.sides,
+                               [&](const Side& side) { return leadsAcross(graph, side.parts[0].edge); }) &&
+           isRoundCorner(graph, loop);
+}
+
+/// What lies between two lines that lead across is a face, however it seems to turn, and so is what has few sides.
+void closeWalls(Graph& graph) {
+    constexpr size_t kFewSides = 4;
+    std::vector<Face> open = std::exchange(graph.leftOpen, {});
+    for (Face& loop : open) {
+        const auto isHalfOpen = [&](const Side& side) {
+            return graph.edges[side.parts[0].edge].faces[1] < 0;
+        };
+        const auto isAcross = [&](const Side& side) { return leadsAcross(graph, side.parts[0].edge); };
+        const bool isFace =
+            isHole(graph, loop) && std::ranges::all_of(loop.sides, isHalfOpen) &&
+            (loop.sides.size() <= kFewSides || std::ranges::count_if(loop.sides, isAcross) == 2);
+        isFace ? takeFace(graph, std::move(loop)) : graph.leftOpen.push_back(std::move(loop));
+    }
 }
 
 std::set<int> edgesRound(const Face& face) {
@@ -228,7 +275,6 @@ void addSeenFromAbove(Graph& graph, Face face) {
 
 /// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.
 void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) {
-    const std::array others{&graph.leftOpen, &graph.tangles, &rims, &lone};
     std::set<std::set<int>> found;
     for (const auto* loops : {&graph.faces, &graph.leftOpen, &graph.tangles, &lone})
         for (const Face& loop : *loops) found.insert(edgesRound(loop));
@@ -238,16 +284,38 @@ void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) 
         std::set<int> edges;
         for (const Face& face : solid) edges.merge(edgesRound(face));
         const auto isOfSolid = [&](const Face& loop) { return edges.contains(loop.sides[0].parts[0].edge); };
-        for (std::vector<Face>* loops : others) std::erase_if(*loops, isOfSolid);
-        std::vector<Face> faces = std::exchange(graph.faces, {});
-        for (Edge& edge : graph.edges) std::ranges::fill(edge.faces, -1);
-        for (Face& face : faces)
-            if (!isOfSolid(face)) takeFace(graph, std::move(face));
-        for (Face& face : solid) takeFace(graph, std::move(face));
+        for (std::vector<Face>* loops : {&rims, &lone}) std::erase_if(*loops, isOfSolid);
+        replaceLoops(graph, isOfSolid, std::move(solid));
     }
 }
 
 }  // namespace
+
+void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplaced, std::vector<Face> faces) {
+    for (std::vector<Face>* loops : {&graph.leftOpen, &graph.tangles}) std::erase_if(*loops, isReplaced);
+    std::vector<Face> before = std::exchange(graph.faces, {});
+    std::vector<int> numbers;  // of those that stay, with their holes
+    int left = 0;
+    for (const Face& face : before) {
+        const bool isGone = isReplaced(face) || (face.holeIn >= 0 && isReplaced(before[face.holeIn]));
+        numbers.push_back(isGone ? -1 : left++);
+    }
+    for (Edge& edge : graph.edges) std::ranges::fill(edge.faces, -1);
+    for (size_t i = 0; i < before.size(); ++i) {
+        if (numbers[i] < 0) continue;
+        if (before[i].holeIn >= 0) before[i].holeIn = numbers[before[i].holeIn];
+        takeFace(graph, std::move(before[i]));
+    }
+    for (Face& face : faces) takeFace(graph, std::move(face));
+}
+
+void findLost(Graph& graph) {
+    graph.loopsLost = static_cast<int>(std::ranges::count_if(
+        graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop) || isHole(graph, loop); }));
+    if (graph.loopsLost == 0)
+        graph.loopsLost =
+            std::ranges::any_of(graph.edges, [&](const Edge& its) { return hasNoFace(graph, its); });
+}
 
 void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace) {
     std::vector<char> areFaces;
@@ -386,12 +454,9 @@ void findFaces(Graph& graph) {
         if (isTaken || turn < kPi || turn > kRoundTwice) continue;
         addSeenFromAbove(graph, std::move(face));
     }
+    closeWalls(graph);
     findHoles(graph, std::move(rims));
-    graph.loopsLost = static_cast<int>(
-        std::ranges::count_if(graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop); }));
-    if (graph.loopsLost == 0)
-        graph.loopsLost =
-            std::ranges::any_of(graph.edges, [&](const Edge& its) { return hasNoFace(graph, its); });
+    findLost(graph);
 }
 
 bool isMouth(const Graph& graph, const Face& loop, int number) {

@@ -278,6 +278,17 @@ bool hasSharpEdge(const std::vector<Vector>& ways, const Vector& normal) {
     return false;
 }
 
+/// Between the edges that leave it, on the whole. Across an edge that runs on through it: from there those on both sides of that keep them.
+Vector amidEdges(const std::vector<Vector>& ways) {
+    constexpr double kRunsOn = 0.999;
+    Vector sum;
+    for (const Vector& way : ways) sum += way;
+    for (const Vector& way : ways)
+        if (std::ranges::any_of(ways, [&](const Vector& on) { return dot(way, on) < -kRunsOn; }))
+            return unit(sum - dot(sum, way) * way);
+    return unit(sum);
+}
+
 void setPlane(Vertex& vertex, const Vector& normal, const Vector& x) {
     vertex.normal = normal, vertex.x = x, vertex.y = cross(normal, x);
 }
@@ -369,7 +380,7 @@ void Graph::findPlanes() {
                 std::max(vertex.misfit, std::asin(std::min(1., std::abs(dot(vertex.normal, leaving(end))))));
         constexpr double kNoPlane = 0.25;  // the curves leave to all sides: the plane lies across their sum
         if (sum.length() > 0.5 && (vertex.misfit > kNoPlane || hasSharpEdge(ways, vertex.normal))) {
-            const Vector up = unit(sum);
+            const Vector up = amidEdges(ways);
             setPlane(vertex, up, up.orthogonalVector());
             vertex.isFolded = true;
             if (const auto view = clearerView(*this, vertex))

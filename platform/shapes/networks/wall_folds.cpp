@@ -1,8 +1,10 @@
 // Edges that a drawing leaves out: walls fold between the corners of two outlines, wherever lines lead from one to the other.
 #include <algorithm>
 #include <cmath>
-#include <map>
+#include <iterator>
 #include <optional>
+#include <ranges>
+#include <set>
 #include <utility>
 
 #include "nurbs/curves/conics.h"
@@ -48,10 +50,17 @@ class Profile {
     /// On a side whose outlines are that far apart.
     double riseAt(double t, double whole) const { return along(m_up, t, whole); }
     double asideAt(double t, double whole) const { return along(m_across, t, whole); }
-    /// Where it has risen as far; that is `t` on a line that climbs like the other one.
-    std::optional<double> whereAt(double rise, double t, double whole, double gap) const {
+    bool climbsLike(const Profile& other, double whole, double gap) const {
+        constexpr int kSteps = 16;
+        for (int k = 1; k < kSteps; ++k)
+            if (const double t = double(k) / kSteps;
+                std::abs(riseAt(t, whole) - other.riseAt(t, whole)) > gap)
+                return false;
+        return true;
+    }
+    /// Where it has risen as far.
+    std::optional<double> whereAt(double rise, double whole, double gap) const {
         constexpr int kHalvings = 50;
-        if (std::abs(riseAt(t, whole) - rise) < gap) return t;
         double low = 0, high = 1;
         for (int k = 0; k < kHalvings; ++k)
             ((riseAt((low + high) / 2, whole) < rise) == (whole > 0) ? low : high) = (low + high) / 2;
@@ -71,42 +80,64 @@ class Profile {
     Vector m_start, m_up, m_across;
 };
 
+/// Between two lines, round corners where nothing is drawn.
+struct Wall {
+    std::vector<std::vector<Part>> below, above;  ///< both outlines, from corner to corner
+    std::vector<Part>
+        lines;  ///< up from one to the other: a fold at each corner, and what is drawn at both ends
+
+    /// Whether a loop leads along both outlines, as the wall does.
+    bool isIn(const Face& loop) const {
+        const auto isPassed = [&](const Part& part) {
+            return std::ranges::any_of(loop.sides,
+                                       [&](const Side& side) { return side.parts[0].edge == part.edge; });
+        };
+        return std::ranges::any_of(below | std::views::join, isPassed) &&
+               std::ranges::any_of(above | std::views::join, isPassed);
+    }
+};
+
 class WallFolds {
  public:
-    WallFolds(const Graph& graph, double gap) : m_graph(graph), m_gap(gap) {}
+    WallFolds(Graph& graph, double gap) : m_graph(graph), m_gap(gap) {}
 
-    std::vector<ZqOwned<zq_spline>> all() {
+    void add() {
         for (int line = 0; line < std::ssize(m_graph.edges); ++line)
             for (const End& foot : m_graph.vertices[vertexAt({line, false})].ends)
                 for (const End& top : m_graph.vertices[vertexAt({line, true})].ends)
                     if (foot.first != line && top.first != line &&
                         dot(m_graph.wayFrom(foot), m_graph.wayFrom(top)) > kAlike)
                         addBehind({line, false}, foot, top);
-        spread();
-        std::vector<ZqOwned<zq_spline>> made;
-        for (auto& [ends, fold] : m_made)
-            if (fold.isNeeded) made.push_back(std::move(fold.curve));
-        return made;
+        if (m_walls.empty()) return;
+        std::ranges::move(m_folds, std::back_inserter(m_graph.edges));
+        std::vector<Face> faces;
+        for (const Wall& wall : m_walls)
+            for (size_t i = 0; i < wall.below.size(); ++i) faces.push_back(faceOf(wall, i));
+        const auto isWall = [&](const Face& loop) {
+            return std::ranges::any_of(m_walls, [&](const Wall& wall) { return wall.isIn(loop); });
+        };
+        replaceLoops(m_graph, isWall, std::move(faces));
+        findHoles(m_graph, {});
+        m_graph.findPlanes();
+        findLost(m_graph);
     }
 
  private:
-    struct Fold {
-        ZqOwned<zq_spline> curve;
-        bool isNeeded = false;  ///< without it the wall has no face
-    };
-
-    /// Where one wall's fold comes to a corner, that of the next one has to go on.
-    void spread() {
-        const auto meet = [](const std::pair<int, int>& one, const std::pair<int, int>& other) {
-            return one.first == other.first || one.first == other.second || one.second == other.first ||
-                   one.second == other.second;
-        };
-        for (bool isAnyNew = true; std::exchange(isAnyNew, false);)
-            for (auto& [ends, fold] : m_made)
-                if (!fold.isNeeded && std::ranges::any_of(m_made, [&, &its = ends](const auto& other) {
-                        return other.second.isNeeded && meet(its, other.first);
-                    }))
-                    fold.isNeeded = isAnyNew = true;
+    /// Between two of its lines.
+    Face faceOf(const Wall& wall, size_t number) const {
+        std::vector<Part> round = wall.below[number];
+        round.push_back(wall.lines[number + 1]);
+        const auto addTurned = [&](Part part) { part.isReversed = !part.isReversed, round.push_back(part); };
+        std::ranges::for_each(wall.above[number] | std::views::reverse, addTurned);
+        addTurned(wall.lines[number]);
+        Face face;
+        for (size_t i = 0; i < round.size(); ++i) {
+            const Vector in = wayAt(m_graph, round[i], true),
+                         out = wayAt(m_graph, round[(i + 1) % round.size()], false);
+            face.sides.push_back({{round[i]}});
+            face.turns.push_back(std::acos(std::clamp(dot(in, out), -1., 1.)));
+        }
+        return face;
     }
 
     int vertexAt(const End& end) const { return m_graph.edges[end.first].vertices[end.second]; }
@@ -151,81 +182,115 @@ class WallFolds {
             return dot(m_graph.wayFrom(end), m_graph.wayFrom(foot)) < -kAlike;
         };
         if (std::ranges::none_of(m_graph.vertices[vertexAt(line)].ends, runsOn)) return;
-        std::vector<Stop> feet, tops;
-        for (const Stop& stop : below) {
-            for (const End& end : m_graph.vertices[stop.vertex].ends) {
+        for (auto stop = below.begin(); stop != below.end(); ++stop)
+            for (const End& end : m_graph.vertices[stop->vertex].ends) {
                 const int other = vertexAt({end.first, !end.second});
                 const auto there = std::ranges::find(above, other, &Stop::vertex);
                 if (there == above.end()) continue;
-                if (stop.isCorner()) return;
-                for (auto its = above.begin(); its != there; ++its)
-                    if (its->isCorner()) tops.push_back(*its);
-                return addBetween(line, m_graph.wayFrom(foot), end, stop.in, feet, tops);
+                if (!stop->isCorner())
+                    addBetween(line, end, {foot, {below.begin(), stop}, stop->in},
+                               {top, {above.begin(), there}, there->in});
+                return;
             }
-            if (stop.isCorner()) feet.push_back(stop);
+    }
+    /// From one line to the next.
+    struct Outline {
+        End first;
+        std::vector<Stop> stops;
+        Vector lastWay;
+
+        std::vector<Stop> corners() const {
+            std::vector<Stop> all;
+            std::ranges::copy_if(stops, std::back_inserter(all), &Stop::isCorner);
+            return all;
         }
-    }
-    /// The wall was found without its folds.
-    bool isFace(int line, int below, int above) const {
-        return std::ranges::any_of(m_graph.edges[line].faces, [&](int face) {
-            return face >= 0 && std::ranges::count(m_graph.edges[below].faces, face) > 0 &&
-                   std::ranges::count(m_graph.edges[above].faces, face) > 0;
-        });
-    }
-    void addBetween(const End& first, const Vector& firstSide, const End& last, const Vector& lastSide,
-                    const std::vector<Stop>& feet, const std::vector<Stop>& tops) {
-        if (feet.empty() || !std::ranges::equal(feet, tops, &Stop::runsLike)) return;
+        std::vector<std::vector<Part>> sides() const {
+            std::vector<std::vector<Part>> all{{{first.first, first.second}}};
+            for (const Stop& stop : stops) {
+                if (stop.isCorner()) all.emplace_back();
+                all.back().push_back({stop.leaving.first, stop.leaving.second});
+            }
+            return all;
+        }
+    };
+    void addBetween(const End& first, const End& last, const Outline& below, const Outline& above) {
+        const std::vector<Stop> feet = below.corners(), tops = above.corners();
+        if (feet.empty() || !std::ranges::equal(feet, tops, &Stop::runsLike) ||
+            !m_known.insert(std::minmax(feet[0].vertex, tops[0].vertex)).second)
+            return;
         const Vector up = unit(cross(feet[0].in, feet[0].out));
-        const Profile before(m_graph, first, firstSide, up), behind(m_graph, last, lastSide, up);
-        const bool isNeeded = !isFace(first.first, feet[0].leaving.first, tops[0].leaving.first);
+        const Profile before(m_graph, first, m_graph.wayFrom(below.first), up),
+            behind(m_graph, last, below.lastWay, up);
+        Wall wall{below.sides(), above.sides(), {{first.first, first.second}}};
+        std::vector<Edge> folds;
         for (size_t i = 0; i < feet.size(); ++i) {
-            Fold& fold = m_made[std::minmax(feet[i].vertex, tops[i].vertex)];
-            if (!fold.curve)
-                fold.curve = foldAt(feet[i], tops[i], before, behind, double(i) / feet.size(),
-                                    double(i + 1) / feet.size());
-            fold.isNeeded |= isNeeded;
+            m_known.insert(std::minmax(feet[i].vertex, tops[i].vertex));
+            wall.lines.push_back({static_cast<int>(m_graph.edges.size() + m_folds.size() + i), false});
+            Edge& fold = folds.emplace_back();
+            fold.vertices[0] = feet[i].vertex, fold.vertices[1] = tops[i].vertex, fold.isCrease = true;
+            fold.curve = {foldAt(feet[i], tops[i], up, before, behind, double(i) / feet.size(),
+                                 double(i + 1) / feet.size())
+                              .release(),
+                          ZqDelete()};
+            if (!fold.curve) return;
         }
-        std::erase_if(m_made, [](const auto& its) { return !its.second.curve; });
+        wall.lines.push_back({last.first, last.second});
+        std::ranges::move(folds, std::back_inserter(m_folds));
+        m_walls.push_back(std::move(wall));
     }
     /// As far from both sides as these lie at each height. Sides without a line lie like those beside them: `shares` tell how much like the last.
-    ZqOwned<zq_spline> foldAt(const Stop& foot, const Stop& top, const Profile& before, const Profile& behind,
-                              double shareIn, double shareOut) const {
+    ZqOwned<zq_spline> foldAt(const Stop& foot, const Stop& top, const Vector& upside, const Profile& before,
+                              const Profile& behind, double shareIn, double shareOut) const {
         const Point start = m_graph.vertices[foot.vertex].at, end = m_graph.vertices[top.vertex].at;
         const Vector way = end - start;
         if (before.isStraight() && behind.isStraight())
             return ZqOwned<zq_spline>(zq_bs_line_2pt(start.data(), end.data()));
-        const Vector up = unit(cross(foot.in, foot.out)), in = cross(up, foot.in), out = cross(up, foot.out);
-        nurbs::FittedFunction fold;
-        fold.degree = 5;
-        fold.value = [&](double t, double* place) {
-            const double height = dot(way, up), rise = before.riseAt(t, height);
-            const std::optional<double> there = behind.whereAt(rise, t, height, m_gap / 100);
-            if (!there) return false;
+        Vector up = unit(cross(foot.in, foot.out));
+        if (dot(up, upside) < 0) up = -up;  // where the outline turns the other way
+        const Vector in = cross(up, foot.in), out = cross(up, foot.out);
+        const double height = dot(way, up);
+        const auto placeAt = [&](double t, double there) {
             const auto asideOf = [&](const Vector& across, double share) {
                 const double whole = dot(way, across);
-                return std::lerp(before.asideAt(t, whole), behind.asideAt(*there, whole), share);
+                return std::lerp(before.asideAt(t, whole), behind.asideAt(there, whole), share);
             };
             // It lies that far across both sides.
             const double one = asideOf(in, shareIn), other = asideOf(out, shareOut), cosine = dot(in, out),
                          sine2 = 1 - cosine * cosine;
-            const Vector aside = ((one - other * cosine) * in + (other - one * cosine) * out) / sine2;
-            std::copy_n((start + rise * up + aside).data(), 3, place);
-            return true;
+            return start + before.riseAt(t, height) * up +
+                   ((one - other * cosine) * in + (other - one * cosine) * out) / sine2;
         };
-        constexpr int kMostSpans = 100;
-        std::optional<nurbs::Polygon> fitted = nurbs::fitFunction(fold, m_gap / 10, kMostSpans);
-        return ZqOwned<zq_spline>(fitted ? nurbs::asSpline(std::move(*fitted)) : nullptr);
+        const auto fitted = [&](const auto& there) {
+            nurbs::FittedFunction fold;
+            fold.degree = 5;
+            fold.value = [&](double t, double* place) {
+                const std::optional<double> its = there(t);
+                if (its) std::copy_n(placeAt(t, *its).data(), 3, place);
+                return its.has_value();
+            };
+            constexpr int kMostSpans = 100;
+            std::optional<nurbs::Polygon> made = nurbs::fitFunction(fold, m_gap / 10, kMostSpans);
+            return ZqOwned<zq_spline>(made ? nurbs::asSpline(std::move(*made)) : nullptr);
+        };
+        constexpr double kLevel = 0.1;
+        if (std::abs(height) > kLevel * way.length() && !before.climbsLike(behind, height, m_gap))
+            if (ZqOwned<zq_spline> fold = fitted(
+                    [&](double t) { return behind.whereAt(before.riseAt(t, height), height, m_gap / 100); }))
+                return fold;
+        return fitted([](double t) { return std::optional(t); });
     }
 
-    const Graph& m_graph;
+    Graph& m_graph;
     const double m_gap;
-    std::map<std::pair<int, int>, Fold> m_made;  ///< by their ends
+    std::vector<Wall> m_walls;
+    std::vector<Edge> m_folds;
+    std::set<std::pair<int, int>> m_known;  ///< corners above each other
 };
 
 }  // namespace
 
-std::vector<ZqOwned<zq_spline>> missingWallFolds(const Graph& graph, double gap) {
-    return WallFolds(graph, gap).all();
+void foldWalls(Graph& graph, double gap) {
+    WallFolds(graph, gap).add();
 }
 
 }  // namespace curvenet
