@@ -1,6 +1,7 @@
 // Networks of profiles that lead round an outline, as people draw frames.
 #include "profiled_networks.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/fitting/function_fit.h"
 
 using namespace shapes_test;
 
@@ -420,6 +421,68 @@ TEST(ProfiledNetworks, FramesKeepTheirSwingRoundCorners) {
         most = std::max(most, std::abs(p[2] - kSwing * t * (1 - t) * (1 - 2 * t)));
     });
     EXPECT_LT(most, 0.001);
+}
+
+/// A bead's section stands on its panel all round, as square to it or as upright as it is drawn. Where a ring runs along its top, that tells
+/// how it leans.
+TEST(ProfiledNetworks, BeadsStandOnBentPanels) {
+    const Outline outline{80, 50, 20};
+    constexpr double kRadius = 5, kBend = 300;
+    const auto riseAt = [](double x, double y) { return x * x / 500 - y * y / 900 + x * y / 1500; };
+    struct Case {
+        bool isRolled, hasTop;
+        std::vector<int> sides;  ///< with a section in the middle
+    };
+    for (const auto& [isRolled, hasTop, sides] : {Case{true, false, {0}},
+                                                  {true, false, {1, 3}},
+                                                  {false, false, {0, 2}},
+                                                  {false, false, {0, 1, 2, 3}},
+                                                  {false, true, {0}}}) {
+        const auto bent = [&](const Point& p) {
+            const double angle = p[0] / kBend;
+            return isRolled ? Point((kBend + p[2]) * std::sin(angle), p[1],
+                                    (kBend + p[2]) * std::cos(angle) - kBend)
+                            : Point(p[0], p[1], p[2] + riseAt(p[0], p[1]));
+        };
+        const auto flat = [&](const Point& p) {
+            return isRolled ? Point(kBend * std::atan2(p[0], p[2] + kBend), p[1],
+                                    std::hypot(p[0], p[2] + kBend) - kBend)
+                            : Point(p[0], p[1], p[2] - riseAt(p[0], p[1]));
+        };
+        const auto drawn = [&](const std::function<Point(double)>& at) {
+            nurbs::FittedFunction f;
+            f.degree = 5;
+            f.value = [&](double t, double* out) { return std::copy_n(bent(at(t)).data(), 3, out), true; };
+            return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5)));
+        };
+        Curves curves;
+        for (const double way : hasTop ? std::vector{0., 0.5, 1.} : std::vector{0., 1.}) {
+            zq_spline* whole = nullptr;
+            for (const auto& piece : outline.ring(2 * kRadius * way, way == 0.5 ? kRadius : 0)) {
+                zq_spline* next = drawn([&](double t) {
+                    return nurbs::pointAt(*piece, std::lerp(piece->start(), piece->end(), t));
+                });
+                if (whole) zq_bs_merge(whole, &next);
+                if (!whole) whole = next;
+            }
+            curves.emplace_back(whole);
+        }
+        for (const int side : sides)
+            curves.emplace_back(drawn([&](double t) {
+                const double out = kRadius * (1 - std::cos(M_PI * t)), z = kRadius * std::sin(M_PI * t),
+                             sign = side < 2 ? 1 : -1;
+                return side % 2 ? Point(0, sign * (outline.depth + out), z)
+                                : Point(sign * (outline.width + out), 0, z);
+            }));
+        const auto faces = facesBetween(curves);
+        EXPECT_EQ(faces.size(), sides.size() * (1 + hasTop));
+        double most = 0;
+        checkAll(faces, [&](const Point& p) {
+            const Point its = flat(p);
+            most = std::max(most, std::abs(std::hypot(outline.outside(its) - kRadius, its[2]) - kRadius));
+        });
+        EXPECT_LT(most, 0.1) << isRolled << hasTop << sides.size();
+    }
 }
 
 /// Nothing bends at the window's own outline: it is flat as the strip round it is.

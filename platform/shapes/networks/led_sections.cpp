@@ -44,19 +44,6 @@ LedSections::LedSections(const Ribs& ribs, How how) : m_up(acrossSections(ribs.s
     m_middle = count == 1 ? centre
                           : Vector3d(Eigen::Map<const Matrix3Xd>(section.data(), 3, count).rowwise().mean());
     m_straightness = straightnessOf(ribs.centres, (section.head<3>() - centre).norm(), m_size);
-    constexpr double kSame = 1e-4, kSameWay = 0.95;
-    const auto changeOf = [&](Eigen::Index line) -> Vector3d {
-        const Matrix3Xd places = placesOf(line);
-        return places.rightCols<1>() - places.col(0);
-    };
-    m_riseAlike = true;
-    Vector3d way = Vector3d::Zero();
-    for (Eigen::Index line = 0; line < count; ++line) {
-        const Vector3d change = changeOf(line);
-        m_riseAlike &= std::abs(m_up.dot(change - changeOf(0))) <= kSame * m_size;
-        way += change.normalized() / static_cast<double>(count);
-    }
-    m_riseAlike &= way.norm() < kSameWay;  // or else ribs may turn with their lines
     m_ways.resize(numbers, kChanges + kMoves);
     for (Eigen::Index line = 0; line < count; ++line) m_ways.middleRows<3>(3 * line) = waysOf(placesOf(line));
 
@@ -105,8 +92,8 @@ LedSections::Ways LedSections::waysOf(const Matrix3Xd& places) const {
     const Vector3d change = places.rightCols<1>() - places.col(0), across = m_up.dot(change) * m_up,
                    place = (places.rowwise().mean() - m_middle) / m_size;
     Ways ways;
-    ways << change - across, m_riseAlike ? m_size * m_up : across, Matrix3d::Identity(), place,
-        Vector3d::UnitX().cross(place), Vector3d::UnitY().cross(place), Vector3d::UnitZ().cross(place);
+    ways << change - across, across, Matrix3d::Identity(), place, Vector3d::UnitX().cross(place),
+        Vector3d::UnitY().cross(place), Vector3d::UnitZ().cross(place);
     return ways;
 }
 

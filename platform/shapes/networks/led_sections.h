@@ -36,8 +36,7 @@ class LedSections {
 
     Eigen::Vector3d m_up, m_middle;
     double m_size, m_straightness;
-    bool m_riseAlike;        ///< all lines lead as far across the ribs' planes, or come back to the same one
-    Eigen::MatrixXd m_ways;  ///< of the crossings
+    Eigen::MatrixXd m_ways;                  ///< of the crossings
     Eigen::MatrixXd m_byChanges, m_byMoves;  ///< what is off, times these, tells by how much
 };
 

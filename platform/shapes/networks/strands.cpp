@@ -138,6 +138,10 @@ void Strand::placeAt(double way, double* out) const {
     std::copy_n(tip ? tip->data() : derivativesOn(way)[0].data(), 3, out);
 }
 
+Vector Strand::directionOn(double way) const {
+    return tip ? Vector() : unit(derivativesOn(way)[1]);
+}
+
 Vector Strand::directionAt(size_t i, double share) const {
     if (tip) return {};
     const double way = share * (ways[i + 1] - ways[i]);
@@ -209,6 +213,25 @@ std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const
             return {};
     }
     return placesAhead(i, ahead);
+}
+
+std::vector<double> Strand::placesInTurn(size_t i, double least) const {
+    constexpr int kSteps = 1000, kPlaces = 24;
+    const double step = (ways[i + 1] - ways[i]) / kSteps;
+    std::vector<double> turns{0}, places;
+    Vector before = directionAt(i, 0);
+    for (int k = 1; k <= kSteps; ++k) {
+        const Vector way = directionAt(i, double(k) / kSteps);
+        turns.push_back(turns.back() + std::max(least * step, cross(before, way).length()));
+        before = way;
+    }
+    for (int k = 1; k < kPlaces; ++k) {
+        const double turned = turns.back() * k / kPlaces;
+        const size_t next = std::ranges::upper_bound(turns, turned) - turns.begin();
+        const double share = (turned - turns[next - 1]) / (turns[next] - turns[next - 1]);
+        places.push_back(ways[i] + step * (static_cast<double>(next - 1) + share));
+    }
+    return places;
 }
 
 std::vector<double> Strand::placesInStep(size_t i, const Vector& up) const {
@@ -305,6 +328,31 @@ bool Strands::fit(double tolerance, const Strands* carried) {
            fitOver(waysWith({}), tolerance);
 }
 
+bool Strands::fitWithNormals(double tolerance) {
+    constexpr double kExact = 1e-3, kLeast = 0.5;
+    m_normals = tolerance / kExact;
+    const double least = kLeast / m_strands[0].ways.back();
+    const PlacesOf arcs = &Strand::arcEnds, turns = [=](const Strand&strand, size_t piece) {
+        return strand.placesInTurn(piece, least);
+    };
+    return fitOver(waysWith({arcs, turns}), tolerance) || fit(tolerance);
+}
+
+double Strands::shortest() const {
+    return std::ranges::min_element(m_strands, {}, [](const Strand& its) { return its.ways.back(); })
+        ->ways.back();
+}
+
+void Strands::placesAt(const std::vector<double>& ways, double* out) const {
+    for (size_t i = 0; i < ways.size(); ++i) m_strands[i].placeAt(ways[i], out + 3 * i);
+    if (m_normals == 0) return;
+    Vector along;
+    for (size_t i = 0; i < ways.size(); ++i) along += m_strands[i].directionOn(ways[i]);
+    double* const last = out + 3 * ways.size();
+    const Vector normal = m_normals * unit(cross(along, Vector(last - 3) - Vector(out)));
+    std::copy_n(normal.data(), 3, last);
+}
+
 std::vector<std::vector<double>> Strands::waysWith(const std::vector<PlacesOf>& places) const {
     std::vector<std::vector<double>> ways;
     for (const Strand& strand : m_strands) ways.push_back(strand.ways);
@@ -368,6 +416,21 @@ std::vector<char> Strands::arcsAmong(const std::vector<std::vector<double>>& way
     return m_isClosed && first == last ? none : isArc;
 }
 
+Vector Strands::turnOfNormals(const std::vector<std::vector<double>>& ways,
+                              const std::vector<Eigen::VectorXd>& speeds) const {
+    constexpr double kBeside = 1e-4;
+    Vector normals[2];
+    for (const bool isBehind : {false, true}) {
+        std::vector<double> at, places(3 * ways.size() + 3);
+        for (size_t i = 0; i < ways.size(); ++i)
+            at.push_back(isBehind ? ways[i].front() + kBeside * speeds[i][0]
+                                  : ways[i].back() - kBeside * speeds[i][0]);
+        placesAt(at, places.data());
+        normals[isBehind] = Vector(&places[3 * ways.size()]);
+    }
+    return (normals[1] - normals[0]) / (2 * kBeside);
+}
+
 bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double tolerance) {
     const std::vector<char> isArc = arcsAmong(ways);
     const std::vector<double> places = placesOf(ways, isArc);
@@ -381,13 +444,17 @@ bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double toler
     const std::vector<Eigen::VectorXd> slopes = speedsOf(ways, steps, isArc, m_isClosed);
     if (slopes.empty()) return false;
     nurbs::FittedFunction function;
-    function.size = 3 * static_cast<int>(ways.size()), function.degree = 5;
+    function.size = 3 * static_cast<int>(ways.size() + (m_normals > 0)), function.degree = 5;
     // Where an arc ends, no smooth spline could go on.
     function.periodic = m_isPeriodic = m_isClosed && isArc.front() == isArc.back();
     std::vector<double> start;
     for (size_t i = 0; i < ways.size(); ++i) {
         const Vector way = m_strands[i].directionAt(0, 0) * slopes[i][0];
         start.insert(start.end(), way.data(), way.data() + 3);
+    }
+    if (m_normals > 0 && m_isClosed) {
+        const Vector turn = turnOfNormals(ways, slopes);
+        start.insert(start.end(), turn.data(), turn.data() + 3);
     }
     if (m_isClosed && !m_isPeriodic) function.startDerivative = function.endDerivative = start.data();
     function.knots.assign(m_crossings.begin() + 1, m_crossings.end() - 1);
@@ -396,13 +463,13 @@ bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double toler
     function.value = [&](double t, double* out) {
         const size_t k = std::upper_bound(places.begin() + 1, places.end() - 1, t) - places.begin() - 1;
         const double x = (t - places[k]) / steps[k], y = 1 - x;
+        std::vector<double> at(ways.size());
         for (size_t i = 0; i < ways.size(); ++i) {
             const auto next = static_cast<Eigen::Index>((k + 1) % slopes[i].size());
-            const double way =
-                y * y * (1 + 2 * x) * ways[i][k] + x * x * (1 + 2 * y) * ways[i][k + 1] +
-                steps[k] * x * y * (y * slopes[i][static_cast<Eigen::Index>(k)] - x * slopes[i][next]);
-            m_strands[i].placeAt(way, out + 3 * i);
+            at[i] = y * y * (1 + 2 * x) * ways[i][k] + x * x * (1 + 2 * y) * ways[i][k + 1] +
+                    steps[k] * x * y * (y * slopes[i][static_cast<Eigen::Index>(k)] - x * slopes[i][next]);
         }
+        placesAt(at, out);
         return true;
     };
     constexpr int kMostSpans = 400;

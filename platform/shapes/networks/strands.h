@@ -19,7 +19,9 @@ class Strand {
     Strand(const Graph& graph, const std::vector<const Side*>& sides, bool isClosed);
 
     void placeAt(double way, double* out) const;
-    /// As far along a piece as a share tells, with length 1.
+    /// With length 1, as the next one.
+    qxLinear::Vector directionOn(double way) const;
+    /// As far along a piece as a share tells.
     qxLinear::Vector directionAt(size_t i, double share) const;
     /// Where a piece goes on from a line into an arc, or from an arc into a line.
     std::vector<double> arcEnds(size_t i) const;
@@ -27,6 +29,8 @@ class Strand {
     int arcBeside(double way) const;
     /// Where a piece has done half of its turning. Nothing where that is little.
     std::vector<double> middleOfTurn(size_t i) const;
+    /// At even steps of its turn. Straight parts count by their length: `least` turns for each unit of it.
+    std::vector<double> placesInTurn(size_t i, double least) const;
     /// At even steps across sections. Nothing where a piece runs along them.
     std::vector<double> placesAcross(size_t i, const qxLinear::Vector& sections) const;
     /// Where it has gone as far aside and up as others that go the same way between their own ends. Nothing where it does only one of that.
@@ -64,9 +68,14 @@ class Strands {
     const std::vector<Strand>& all() const { return m_strands; }
     const std::vector<double>& crossings() const { return m_crossings; }
     bool isClosed() const { return m_isClosed; }
+    double shortest() const;
 
     /// False where they are too different. Sections that they carry stay as flat as they are drawn.
     bool fit(double tolerance, const Strands* carried = nullptr);
+    /// Places that turn alike lie side by side. The normals of the surface between them follow the last one, as one strand more.
+    bool fitWithNormals(double tolerance);
+    /// `ways`: of each strand, to places that lie side by side.
+    bool fitOver(const std::vector<std::vector<double>>& ways, double tolerance);
     /// Between two crossings: the points of all of them, one after the other.
     nurbs::Polygon between(size_t crossing) const;
 
@@ -79,10 +88,15 @@ class Strands {
     static PlacesOf placesInStep(const Strands& sections);
     /// Which steps between such places lie in arcs: there all strands go round, and run straight before and behind.
     std::vector<char> arcsAmong(const std::vector<std::vector<double>>& ways) const;
-    bool fitOver(const std::vector<std::vector<double>>& ways, double tolerance);
+    /// Three numbers for each, and for the normal.
+    void placesAt(const std::vector<double>& ways, double* out) const;
+    /// At the seam of closed ones.
+    qxLinear::Vector turnOfNormals(const std::vector<std::vector<double>>& ways,
+                                   const std::vector<Eigen::VectorXd>& speeds) const;
 
     std::vector<Strand> m_strands;
     bool m_isClosed;
+    double m_normals = 0;       ///< their length; 0 without
     bool m_isPeriodic = false;  ///< as fitted: closed ones may begin where an arc ends
     std::vector<double> m_crossings;
     nurbs::Polygon m_fitted;

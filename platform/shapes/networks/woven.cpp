@@ -9,11 +9,10 @@
 
 #include "base/groups.h"
 #include "base/os/tasks.h"
-#include "nurbs/surfaces/surface_knots.h"
-#include "shapes/networks/folds.h"
+#include "shapes/networks/carried_sections.h"
 #include "shapes/networks/led_sections.h"
 #include "shapes/networks/ruled.h"
-#include "shapes/networks/strands.h"
+#include "shapes/networks/web.h"
 
 using nurbs::Polygon;
 using qxLinear::Point;
@@ -56,11 +55,6 @@ bool turnsSharply(const zq_spline& curve) {
         left -= its.turn, whole += its.length;
     }
     return part < kSmall * whole;
-}
-
-using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
-Matrix pointsOf(const Polygon& polygon) {
-    return Eigen::Map<const Matrix>(polygon.cvs.data(), polygon.cvCount(), polygon.size);
 }
 
 LedSections::Ribs ribsOf(const Strands& sections, const Eigen::MatrixXd& crossings, double size) {
@@ -109,94 +103,6 @@ std::vector<double> commonTurns(const std::vector<Strand>& lines) {
 /// Along lines that all go the same way from one rib to the other, along others that hardly turn, round them, or nearly as along the first ones.
 enum class Carried { Alike, Straight, Round, Likewise };
 
-/// Strands between their crossings, and how much each of those that cross them counts there.
-struct Threads {
-    std::vector<Polygon> parts;
-    std::vector<Matrix> shares;
-
-    Threads(const Strands& strands, const Shares& ofOthers) {
-        for (size_t k = 0; k + 1 < strands.crossings().size(); ++k) {
-            parts.push_back(strands.between(k));
-            shares.push_back(pointsOf(ofOthers.between(static_cast<int>(k), parts.back())));
-        }
-    }
-};
-
-/// Three numbers for each line, a column for each rib.
-Matrix crossingsOf(const Threads& ribs, int lineCount, int ribCount) {
-    const int rows = static_cast<int>(ribs.parts.size());
-    Matrix crossings(3 * lineCount, ribCount);
-    for (int line = 0; line < lineCount; ++line) {
-        const Polygon& part = ribs.parts[std::min(line, rows - 1)];
-        const double* const places = part.cv(line < rows ? 0 : part.cvCount() - 1);
-        crossings.middleRows<3>(3 * line) = Eigen::Map<const Eigen::Matrix3Xd>(places, 3, ribCount);
-    }
-    return crossings;
-}
-
-/// The longest of vectors that stand side by side, three numbers each: the same, however the drawing is turned.
-double longestOf(const Eigen::MatrixXd& vectors) {
-    double longest = 0;
-    for (Eigen::Index i = 0; i < vectors.cols(); i += 3)
-        longest = std::max(longest, vectors.middleCols<3>(i).rowwise().norm().maxCoeff());
-    return longest;
-}
-
-struct Lead {
-    LedSections sections;
-    std::vector<Eigen::MatrixXd> asOne, alone;  ///< how lines lead the section, and what each of them adds
-
-    /// Nothing where they hardly agree: then the section changes on its way, and crossings tell more. `most`: by so much each line may differ.
-    static std::optional<Lead> by(const LedSections& sections, std::vector<Eigen::MatrixXd> off,
-                                  const std::vector<double>& most) {
-        Lead lead{sections, {}, std::move(off)};
-        for (Eigen::MatrixXd& its : lead.alone) {
-            lead.asOne.push_back(sections.lead(its));
-            for (size_t line = 0; line < most.size(); ++line)
-                if (longestOf(its.middleCols<3>(3 * static_cast<Eigen::Index>(line))) > most[line])
-                    return std::nullopt;
-        }
-        return lead;
-    }
-};
-
-using Woven = std::shared_ptr<const zq_surface>;
-
-/// From a crossing's column and row to the next ones. Null where it would fold.
-Woven surfaceBetween(const Threads& lines, const Threads& ribs, const Lead& lead, size_t column, size_t row) {
-    const Polygon &u = lines.parts[column], &v = ribs.parts[row];
-    const Matrix &ofRibs = lines.shares[column], &ofLines = ribs.shares[row];
-    const Eigen::MatrixXd &asOne = lead.asOne[column], &alone = lead.alone[column];
-    ZqOwned<zq_surface> surface(
-        zq_bld_srf(3, u.degree, v.degree, u.spans, v.spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
-    surface->u.knots = u.knots, surface->v.knots = v.knots;
-    for (int b = 0; b < v.cvCount(); ++b) {
-        const Eigen::Map<const Eigen::Matrix3Xd> places(v.cv(b), 3, ofRibs.cols());
-        const LedSections::Ways moves = lead.sections.waysOf(places);
-        for (int a = 0; a < u.cvCount(); ++a) {
-            Eigen::Vector3d place = places * ofRibs.row(a).transpose() + moves * asOne.row(a).transpose();
-            for (Eigen::Index line = 0; line < ofLines.cols(); ++line)
-                place += ofLines(b, line) * alone.row(a).segment<3>(3 * line).transpose();
-            std::copy_n(place.data(), 3, surface->cv(a, b));
-        }
-    }
-    zq_srf_chv_lnu(surface.get(), 0, 1), zq_srf_chv_lnv(surface.get(), 0, 1);
-    constexpr double kBeside = 0.01;
-    return foldsBack(*surface, kBeside, true) ? nullptr : Woven(surface.release(), ZqDelete());
-}
-
-void takeWoven(Graph& graph, const Cell& cell, Woven woven) {
-    Face& face = graph.faces[cell.face];
-    face.sides = {cell.sides[Down], cell.sides[Right], cell.sides[Up].turned(), cell.sides[Left].turned()};
-    std::vector<double> turns;
-    for (int i = 0; i < 4; ++i)
-        turns.push_back(face.turns[(cell.isTurned ? cell.first + 3 - i : cell.first + i) % 4]);
-    face.turns = std::move(turns);
-    face.paired.clear();  // its strands tell what lies beside each other
-    face.woven = std::move(woven);
-    face.isFloor = false;  // it runs on into the rest of the grid
-}
-
 /// How lines run from rib to rib.
 struct Bearing {
     bool isStraight;  ///< they hardly turn
@@ -217,9 +123,9 @@ bool canCarry(Carried carried, const Strands& lines, const Strands& ribs, const 
     const size_t count = lines.all().size();
     if (carried == Carried::Alike || carried == Carried::Likewise) {
         // What lines differ by goes over smoothly from one to the next, but not from the straight parts of rings to their arcs.
-        const bool isPair = ribs.all().size() == 2,
-                   areRings = ribs.isClosed() && (isPair || !ribs.haveArcs());
-        return !lines.isClosed() && count > 1 && (carried == Carried::Alike ? isPair : areRings);
+        const bool isPair = ribs.all().size() == 2, areRings = ribs.isClosed();
+        return !lines.isClosed() && count > 1 &&
+               (carried == Carried::Alike ? isPair && !areRings : areRings && (isPair || !ribs.haveArcs()));
     }
     if (its.isStraight != (carried == Carried::Straight)) return false;
     constexpr size_t kLeadsAny = 2;  // so few lines agree on any section
@@ -255,44 +161,27 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
     if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return false;
     const Bearing bearing(lines, isSharp);
     if (!canCarry(carried, lines, ribs, bearing)) return false;
-    double size = HUGE_VAL;
-    for (const Strands* strands : {&lines, &ribs})
-        for (const Strand& strand : strands->all()) size = std::min(size, strand.ways.back());
+    const double size = std::min(lines.shortest(), ribs.shortest());
     const double tolerance = exactGap(gap, size) / 10;
     if (!lines.fit(tolerance, &ribs) || !ribs.fit(tolerance)) return false;
 
-    const Shares ofRibs(lines, grid.isInMirror(graph, Left), grid.isInMirror(graph, Right)),
-        ofLines(ribs, grid.isInMirror(graph, Down), grid.isInMirror(graph, Up));
-    const Threads along(lines, ofRibs), across(ribs, ofLines);
+    const Web web(graph, grid, lines, ribs);
     const double little = (bearing.isWing ? 0.005 : 0.003) * size;  // on a wing crossings tell little
-    if (carried == Carried::Round && !areAlike(across.parts, little)) return false;
-    const Matrix crossings = crossingsOf(across, ofLines.count(), ofRibs.count());
-    std::vector<Eigen::MatrixXd> off;  // by so much lines leave what is mixed from ribs
-    for (size_t i = 0; i < along.parts.size(); ++i)
-        off.emplace_back(pointsOf(along.parts[i]) - along.shares[i] * crossings.transpose());
+    if (carried == Carried::Round && !areAlike(web.ribs(), little)) return false;
     const auto isLittle = [=](const Eigen::MatrixXd& its) { return longestOf(its) <= little; };
     // Straight ones go any way.
-    if (carried == Carried::Alike && std::ranges::all_of(off, isLittle)) return false;
+    if (carried == Carried::Alike && std::ranges::all_of(web.off(), isLittle)) return false;
     const bool isAlone = lines.all().size() == 1;
-    std::optional<Lead> lead;
     for (const LedSections::How how : waysToLead(carried, lines, ribs)) {
-        const LedSections sections(ribsOf(ribs, crossings, size), how);
+        const LedSections sections(ribsOf(ribs, web.crossings(), size), how);
         constexpr double kStraight = 0.99;
         if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return false;
-        lead = Lead::by(sections, off, mostApart(carried, sections, crossings, little));
-        if (lead) break;
+        // Where lines hardly agree, the section changes on its way, and crossings tell more.
+        if (const Lead lead = Lead::by(sections, web.off());
+            lead.agrees(mostApart(carried, sections, web.crossings(), little)))
+            return web.giveTo(graph, grid, lead);
     }
-    if (!lead) return false;
-
-    const size_t columns = along.parts.size();
-    std::vector<Woven> made(columns * across.parts.size());
-    qxUtil::parallelFor(made.size(), 1, [&](size_t k) {
-        made[k] = surfaceBetween(along, across, *lead, k % columns, k / columns);
-    });
-    if (std::ranges::any_of(made, [](const Woven& its) { return !its; })) return false;
-    for (size_t k = 0; k < made.size(); ++k)
-        takeWoven(graph, grid.rows[k / columns][k % columns], std::move(made[k]));
-    return true;
+    return false;
 }
 
 /// Other faces beside grids, as at the poles of an egg, run on into these.
@@ -393,6 +282,7 @@ void weaveSheets(Graph& graph, double gap) {
             std::ranges::move(sheetsAmong(graph, faces), std::back_inserter(sheets));
             continue;
         }
+        if (carrySections(graph, *grid, gap) || carrySections(graph, *turned, gap)) continue;
         int sharp[2] = {};
         for (const std::vector<Cell>& row : grid->rows)
             for (const Cell& cell : row)

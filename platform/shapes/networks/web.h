@@ -1,0 +1,63 @@
+// Surfaces between curves that cross in a grid. Both directions make them: what is mixed from ribs moves as lines lead it.
+#pragma once
+#include <Eigen/Core>
+#include <functional>
+#include <vector>
+
+#include "shapes/networks/strands.h"
+
+namespace curvenet {
+
+using Matrix = Eigen::Matrix<double, Eigen::Dynamic, Eigen::Dynamic, Eigen::RowMajor>;
+
+/// Three numbers for each line, a column for each rib, and one for their normals if these were asked for.
+Matrix crossingsOf(const Strands& ribs, size_t lineCount);
+/// The longest of vectors that stand side by side, three numbers each: the same, however the drawing is turned.
+double longestOf(const Eigen::MatrixXd& vectors);
+
+/// How lines lead what is mixed from ribs: in these ways, by so much, and what each of them adds.
+struct Lead {
+    std::function<Eigen::MatrixXd(const Eigen::Matrix3Xd& places)> waysOf;
+    std::vector<Eigen::MatrixXd> asOne, alone;
+
+    /// `off`: by so much lines leave what is mixed.
+    template <class Sections>
+    static Lead by(const Sections& sections, std::vector<Eigen::MatrixXd> off) {
+        Lead lead{[=](const Eigen::Matrix3Xd& places) { return Eigen::MatrixXd(sections.waysOf(places)); },
+                  {},
+                  std::move(off)};
+        for (Eigen::MatrixXd& its : lead.alone) lead.asOne.push_back(sections.lead(its));
+        return lead;
+    }
+    /// Whether no line adds more than that.
+    bool agrees(const std::vector<double>& most) const;
+};
+
+class Web {
+ public:
+    /// Both are fitted.
+    Web(const Graph& graph, const Grid& grid, const Strands& lines, const Strands& ribs);
+
+    const Matrix& crossings() const { return m_crossings; }
+    const std::vector<nurbs::Polygon>& ribs() const { return m_ribs.parts; }
+    /// By so much lines leave what is mixed from ribs.
+    const std::vector<Eigen::MatrixXd>& off() const { return m_off; }
+    /// False where a surface would fold: then nothing has changed.
+    bool giveTo(Graph& graph, const Grid& grid, const Lead& lead) const;
+
+ private:
+    /// Strands between their crossings, and how much each of those that cross them counts there.
+    struct Threads {
+        Threads(const Strands& strands, const Shares& ofOthers);
+        std::vector<nurbs::Polygon> parts;
+        std::vector<Matrix> shares;
+    };
+    using Woven = std::shared_ptr<const zq_surface>;
+    Woven surfaceBetween(const Lead& lead, size_t column, size_t row) const;
+
+    Threads m_lines, m_ribs;
+    Matrix m_crossings;
+    std::vector<Eigen::MatrixXd> m_off;
+};
+
+}  // namespace curvenet
