@@ -210,4 +210,34 @@ TEST(TraysOfCurves, TraysWithSharpCornersHaveFlatFloors) {
     }
 }
 
+/// A brim ends in a lip all round the basin. What lies below that is open, even where a ring or the floor of the basin is as low.
+TEST(TraysOfCurves, LipsOfBrimsHaveNoLidBelow) {
+    constexpr double kHeight = 20;
+    constexpr size_t kCorners = 4;
+    struct Case {
+        double lip;  ///< where it ends
+        bool hasRing;
+        size_t floors;  ///< one, or four triangles of three surfaces each
+    };
+    for (const auto& [lip, hasRing, floors] : {Case{14, false, 1}, {10, true, 1}, {0, false, 12}}) {
+        const auto at = [](size_t corner, double size, double z) {
+            return Point(corner % 4 < 2 ? size : -size, corner % 4 % 3 == 0 ? size : -size, z);
+        };
+        std::vector<std::pair<double, double>> section{{30, 0}, {40, kHeight}, {50, kHeight}, {50, lip}};
+        if (hasRing) section.insert(section.begin() + 1, {35, lip});
+        Curves curves;
+        for (size_t corner = 0; corner < kCorners; ++corner) {
+            std::vector<Point> line;
+            for (const auto& [size, z] : section) {
+                line.push_back(at(corner, size, z));
+                curves.emplace_back(polyline({line.back(), at(corner + 1, size, z)}));
+            }
+            curves.emplace_back(polyline(line));
+            if (floors > 1 && corner < 2)
+                curves.emplace_back(polyline({line.front(), at(corner + 2, section[0].first, 0)}));
+        }
+        EXPECT_EQ(facesBetween(curves).size(), kCorners * (section.size() - 1) + floors) << lip;
+    }
+}
+
 }  // namespace

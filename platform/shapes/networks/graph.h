@@ -328,6 +328,9 @@ std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
 void foldWalls(Graph& graph, double gap);
 /// The faces of each solid that is drawn by its edges alone, where the order of these round a corner isn't sure.
 std::vector<std::vector<Face>> solidsOf(const Graph& graph);
+/// Flat outlines within which the rest of the same part leads on are no faces, as the lower edge of a sink's lip. They aren't told as open
+/// ends either.
+void openPassedEnds(Graph& graph);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
 /// Faces that are known to be there come in the place of such loops, whether these were faces or not.
@@ -336,8 +339,8 @@ void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplac
 void findLost(Graph& graph);
 /// Those of the loops that were left open which are faces after all.
 void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace);
-/// A flat loop, round which all faces leave its plane, as at the mouth of a pocket. `number`: its own, if it is a face.
-bool isMouth(const Graph& graph, const Face& loop, int number = -1);
+/// A flat loop, round which all faces leave its plane, as at the mouth of a pocket.
+bool isMouth(const Graph& graph, const Face& loop);
 /// Mouths that are no faces.
 int countOpenEnds(const Graph& graph);
 /// Of outlines that no face lies beyond, and of mouths, takes those that lie inside a face as holes in it. Ends that stay open otherwise

@@ -366,7 +366,7 @@ void findHoles(Graph& graph, std::vector<Face> rims) {
     closeUsedEnds(graph);
     std::vector<int> mouths;
     for (int f = 0; f < std::ssize(graph.faces); ++f)
-        if (graph.faces[f].holeIn < 0 && isMouth(graph, graph.faces[f], f)) mouths.push_back(f);
+        if (graph.faces[f].holeIn < 0 && isMouth(graph, graph.faces[f])) mouths.push_back(f);
 
     qx::Groups<int> groups(graph.vertices.size());
     for (const Edge& edge : graph.edges) groups.join(edge.vertices[0], edge.vertices[1]);

@@ -293,13 +293,13 @@ void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) 
 
 void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplaced, std::vector<Face> faces) {
     for (std::vector<Face>* loops : {&graph.leftOpen, &graph.tangles}) std::erase_if(*loops, isReplaced);
-    std::vector<Face> before = std::exchange(graph.faces, {});
     std::vector<int> numbers;  // of those that stay, with their holes
     int left = 0;
-    for (const Face& face : before) {
-        const bool isGone = isReplaced(face) || (face.holeIn >= 0 && isReplaced(before[face.holeIn]));
+    for (const Face& face : graph.faces) {
+        const bool isGone = isReplaced(face) || (face.holeIn >= 0 && isReplaced(graph.faces[face.holeIn]));
         numbers.push_back(isGone ? -1 : left++);
     }
+    std::vector<Face> before = std::exchange(graph.faces, {});
     for (Edge& edge : graph.edges) std::ranges::fill(edge.faces, -1);
     for (size_t i = 0; i < before.size(); ++i) {
         if (numbers[i] < 0) continue;
@@ -455,22 +455,25 @@ void findFaces(Graph& graph) {
         addSeenFromAbove(graph, std::move(face));
     }
     closeWalls(graph);
+    openPassedEnds(graph);
     findHoles(graph, std::move(rims));
     findLost(graph);
 }
 
-bool isMouth(const Graph& graph, const Face& loop, int number) {
+bool isMouth(const Graph& graph, const Face& loop) {
     constexpr double kOff = 0.01;
     const Vector up = planeOf(graph, loop);
     if (!(up.length() > 0)) return false;
     const Vector at = placesRound(graph, loop)[0];
     return std::ranges::all_of(loop.sides, [&](const Side& side) {
         const Edge& edge = graph.edges[side.parts[0].edge];
-        const int other = edge.faces[edge.faces[0] == number];
-        if (other < 0 || edge.neighbour) return false;
-        const std::vector<Vector> beside = placesRound(graph, graph.faces[other]);
-        return std::ranges::any_of(
-            beside, [&](const Vector& place) { return std::abs(dot(up, place - at)) > kOff * edge.length; });
+        const auto leavesPlane = [&](int face) {
+            return face >= 0 &&
+                   std::ranges::any_of(placesRound(graph, graph.faces[face]), [&](const Vector& place) {
+                       return std::abs(dot(up, place - at)) > kOff * edge.length;
+                   });
+        };
+        return !edge.neighbour && std::ranges::any_of(edge.faces, leavesPlane);
     });
 }
 int countOpenEnds(const Graph& graph) {

@@ -26,6 +26,8 @@ class Plan {
         return {dot(place - m_origin, m_x), dot(place - m_origin, m_y)};
     }
 
+    double heightOf(const qxLinear::Point& place) const { return dot(place - m_origin, m_up); }
+
     /// Whether the place is near enough to lie inside.
     bool mayHold(const qxLinear::Point& place) const;
     bool surrounds(const qxLinear::Point& place) const;
@@ -38,7 +40,6 @@ class Plan {
 
  private:
     qxLinear::Vector alongOutline(const std::vector<qxLinear::Point>& places) const;
-    double heightOf(const qxLinear::Point& place) const { return dot(place - m_origin, m_up); }
     double apart2(const Flat& a, const Flat& b) const;  ///< by the size of the face
     Eigen::VectorXd row(const Flat& at) const;
     double calmHeight(const Flat& at) const;
