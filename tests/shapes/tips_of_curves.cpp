@@ -1,4 +1,5 @@
 // Networks of which all lines meet at a top.
+#include "nurbs/closest/closest.h"
 #include "profiled_networks.h"
 
 using namespace shapes_test;
@@ -48,6 +49,39 @@ TEST(TipsOfCurves, DomesTellOfDents) {
         }
         EXPECT_EQ(std::ranges::any_of(facesBetween(curves), &NetworkFace::hasDent), !isRound);
     }
+}
+
+/// Above the straight parts of a round outline there are no hips, so faces run on into each other.
+TEST(TipsOfCurves, BowlsOverRoundedRectanglesAreAlikeOnBothSides) {
+    constexpr double kHeight = 50;
+    const Outline outline{50, 30, 12};
+    Curves curves;
+    curves.push_back(outline.wholeRing(0, 0));
+    for (const Point& end : {Point(50, 0, 0), Point(30, 30, 0), Point(0, 30, 0), Point(-30, 30, 0)}) {
+        zq_spline* halves[2];
+        for (const int half : {0, 1}) {
+            halves[half] = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+            for (int i = 0; i < 4; ++i) {
+                const double out = half ? i / 3. : i / 3. - 1;
+                const Point at(out * end[0], out * end[1], out * out < 1 ? kHeight : 0);
+                std::copy_n(at.data(), 3, halves[half]->cv(i));
+            }
+        }
+        curves.emplace_back(halves[0]);
+        zq_bs_merge(halves[0], &halves[1]);
+    }
+    const std::vector<NetworkFace> faces = facesBetween(curves);
+    double most = 0;
+    checkAll(faces, [&](const Point& p) {
+        const Point image(-p[0], p[1], p[2]);
+        double apart = HUGE_VAL;
+        for (const NetworkFace& face : faces)
+            if (nurbs::SurfacePoint found;
+                nurbs::SurfaceSearch(face.surface.get()).closest(image.data(), found))
+                apart = std::min(apart, found.distance);
+        most = std::max(most, apart);
+    });
+    EXPECT_LT(most, 0.01);
 }
 
 }  // namespace

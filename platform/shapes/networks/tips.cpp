@@ -31,6 +31,19 @@ void point(Face& face, size_t corner) {
     face.turns.insert(face.turns.begin() + static_cast<std::ptrdiff_t>(corner) + 1, 0);
 }
 
+/// A hip leads up from there. Where the outline goes straight on, as round a bowl, faces beside each other are smooth.
+bool hasCornerBelow(const Graph& graph, const Side& eaves) {
+    constexpr double kStraight = -0.99;
+    const auto isCorner = [&](const Part& part, bool atEnd) {
+        const std::pair own{part.edge, atEnd != part.isReversed};
+        const Vertex& vertex = graph.vertices[graph.edges[part.edge].vertices[own.second]];
+        return std::ranges::none_of(vertex.ends, [&](const auto& other) {
+            return dot(graph.wayFrom(own), graph.wayFrom(other)) < kStraight;
+        });
+    };
+    return isCorner(eaves.parts.front(), false) || isCorner(eaves.parts.back(), true);
+}
+
 /// Above the eaves of a tent, between bent hips, a face is drawn out along these.
 bool isDrawnOutBelow(const Graph& graph, Face face, size_t corner, double gap) {
     const auto isLine = [&](size_t side) {
@@ -41,7 +54,7 @@ bool isDrawnOutBelow(const Graph& graph, Face face, size_t corner, double gap) {
     constexpr double kTouch = 0.1;
     const auto leavesEaves = [&](size_t after) { return std::sin(face.turns[after % 3]) > kTouch; };
     if (!isLine(corner + 2) || (isLine(corner) && isLine(corner + 1)) || !leavesEaves(corner + 1) ||
-        !leavesEaves(corner + 2))
+        !leavesEaves(corner + 2) || !hasCornerBelow(graph, face.sides[(corner + 2) % 3]))
         return false;
     point(face, corner);
     return ruledFace(graph, face, static_cast<int>(corner + 1), gap, Sections::Same).has_value();
