@@ -114,6 +114,27 @@ TEST_F(Fillets, LeanOnPatchworksAndFollowThem) {
     EXPECT_LT(away(made, 20, -15, 20), 1e-3);
 }
 
+/// Panels that bulge towards each other have room for balls of some size: one that grows further ends there.
+TEST_F(Fillets, GrowAsFarAsTheirSidesHaveRoom) {
+    auto made = std::make_unique<FilletSrf>();
+    const double start[] = {0, 0, 0}, along[] = {0, 1, 0};
+    for (const double side : {-1., 1.}) {
+        const double middle[] = {50, 0, side * 8.4}, end[] = {100, 0, side * 6.8};
+        const ZqOwned<zq_spline> bow(zq_bs_carc_3pt(start, middle, end));
+        Dag_node* const panel = DAG_new_surface_node(zq_srf_extr_bs(bow.get(), along, 100, 0, 1), "panel");
+        DAG_insert_below(VO_getWorld(), panel);
+        (side < 0 ? made->first : made->second).emplace_back(panel);
+    }
+    made->isSecondFlipped = true;
+    made->isVariable = true, made->law.add(0, 5), made->law.add(1, 10);
+    double longest = 0;
+    for (const Dag_node* node : WithCommands::install(std::move(made), FilletSrf::HasNoRoom).surfaces) {
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        longest = std::max(longest, std::abs(at(s, 0, s.v.end())[1] - at(s, 0, s.v.start())[1]));
+    }
+    EXPECT_GT(longest, 60);
+}
+
 /// Whatever one is told goes to the others, and each keeps its sides.
 TEST_F(Fillets, ShareSettingsWithThoseMadeTogether) {
     Dag_node* const far = sheet({0, 60, -30}, {0, 0, 80}, {100, 0, 0});

@@ -46,6 +46,23 @@ double enclosed(const zq_spline& first, const zq_spline& second) {
     return std::abs(sum);
 }
 
+/// A polyline has no knot where the other rail goes on into an arc.
+TEST(TwoRails, SharpFramesFollowRoundOnes) {
+    for (const auto& [half, radius, width] :
+         {std::tuple{400., 100., 40.}, {400., 160., 80.}, {200., 20., 20.}}) {
+        const double out = half + width;
+        const ZqOwned<zq_spline> sharp(shapes_test::polyline(
+            {{0, -out, 0}, {out, -out, 0}, {out, out, 0}, {-out, out, 0}, {-out, -out, 0}, {0, -out, 0}})),
+            round(shapes_test::roundSquare(half, radius, 0)),
+            bow(shapes_test::arc({0, -half, 0}, {0, -half - width / 2, width / 4}, {0, -out, 0}));
+        const Swept made = MO_sweep({.profiles = {{bow.get()}}, .rails = {sharp.get(), round.get()}},
+                                    {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface) << radius;
+        EXPECT_EQ(made.message.number, 0) << radius;
+        EXPECT_LT(made.surface->u.cvCount(), 135) << radius;
+    }
+}
+
 }  // namespace
 
 /// Round corners that face each other belong together, also where the rails come nearer and the next end of an arc is less far away.

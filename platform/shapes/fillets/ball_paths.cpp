@@ -256,7 +256,6 @@ class Followed {
         : m_task(task), m_guide(std::move(guide)), m_length(m_guide->length()) {}
 
     std::vector<BallPath> run() {
-        constexpr int kParts = 200;
         const double step = m_length / kParts;
         std::vector<BallPath> paths;
         BallContact last;
@@ -285,6 +284,8 @@ class Followed {
             }
             isOpen = fits, last = here;
         }
+        for (BallPath& path : paths)
+            for (const bool atEnd : {false, true}) endCalmly(path, atEnd);
         std::erase_if(paths, [](const BallPath& path) { return path.stops.size() < 2; });
         if (paths.size() == 1 && m_guide->isClosed && paths[0].from() == 0 && paths[0].to() == m_length)
             paths[0].isClosed = distance(paths[0].stops.front().contact.middle,
@@ -320,6 +321,7 @@ class Followed {
     }
 
  private:
+    static constexpr int kParts = 200;
     static constexpr double kMostLean = 1.25;  ///< of an end, along the way by across it
 
     /// Whether a ball leaves its sides over their end there. Else they are too narrow for it, though they go on.
@@ -379,6 +381,30 @@ class Followed {
         if (behind < to && reach(behind, there) && !std::ranges::equal(there.faces, last.faces) &&
             reach(to, there))
             here = there;
+    }
+    /// Where a ball has grown as far as its sides let it, its feet have run off ever faster, as a root does. No line follows them to
+    /// the end, so the path stops a little before it.
+    void endCalmly(BallPath& path, bool atEnd) const {
+        auto& stops = path.stops;
+        const double end = atEnd ? path.to() : path.from();
+        if (stops.size() < 4 || end == (atEnd ? m_length : 0)) return;
+        const double least = m_length / kParts / 2;
+        size_t back = 1;
+        const auto stop = [&](size_t i) { return atEnd ? stops.end() - 1 - i : stops.begin() + i; };
+        while (std::abs(stop(back)->way - end) < least && back + 2 < stops.size()) ++back;
+        BallContact there = stop(back)->contact;
+        constexpr double kQuarter = 0.25,
+                         kMostInQuarter = 0.4;  // of the way that feet take; a root takes half of it
+        if (!reach(std::lerp(end, stop(back)->way, kQuarter), there)) return;
+        for (const int i : {0, 1}) {
+            const Point& last = stop(0)->contact.feet[i].at;
+            if (distance(there.feet[i].at, last) >
+                kMostInQuarter * distance(stop(back)->contact.feet[i].at, last)) {
+                atEnd ? stops.erase(stops.end() - back, stops.end())
+                      : stops.erase(stops.begin(), stops.begin() + back);
+                return;
+            }
+        }
     }
     double border(double good, double bad, BallContact& contact) const {
         return lastGood(good, bad, 1e-8 * m_length, [&](double middle) {

@@ -29,6 +29,8 @@ SectionFit fitWithoutCreases(const Sections& sections, double tolerance, int mos
     Sections freely = sections;
     freely.rail = nullptr, freely.from = rail.start(), freely.to = rail.end();
     freely.joints = {rail.knots.begin() + rail.degree, rail.knots.end() - rail.degree};
+    freely.joints.insert(freely.joints.end(), sections.bends.begin(), sections.bends.end());
+    std::ranges::sort(freely.joints);
     freely.leavesJointsExactly = true;
     SectionFit smooth = fitSections(freely, {.gap = tolerance}, mostSpans);
     const bool isBetter = smooth.surface && smooth.deviation <= std::max(tolerance, onRail.deviation) &&

@@ -271,7 +271,8 @@ int SweepSteps::mostSpans(const zq_spline& rail) {
 
 void SweepSteps::fit(const zq_spline& profile, const Section& section, const zq_spline& rail, bool isClosed) {
     const int most = mostSpans(rail);
-    const Sections along{.section = profile, .at = section, .closed = isClosed, .rail = &rail};
+    const Sections along{
+        .section = profile, .at = section, .closed = isClosed, .rail = &rail, .bends = m_bends};
     SectionFit fitted = m_options.isExplicit ? fitSections(along, {.gap = m_curves.tolerance}, most)
                                              : fitSmoothly(along, m_curves.tolerance, most);
     if (!fitted.surface || isThread(*fitted.surface, m_curves.tolerance)) refuse(NoSurface);

@@ -376,6 +376,7 @@ class AlongTwo final : SweepSteps {
         if (!first) return;
         constexpr double kSame = 1e-7;
         const double at = nurbs::snapToKnot(rail.knots, *first, kSame);
+        if (copies == 0) m_bends.push_back(at);
         const int there = static_cast<int>(std::ranges::count(rail.knots, at));
         if (there < copies) zq_bs_add_kn(at, copies - there, &rail);
     }
