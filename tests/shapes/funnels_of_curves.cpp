@@ -310,4 +310,27 @@ TEST(FunnelsOfCurves, FunnelsAreSymmetric) {
     }
 }
 
+/// Nothing is drawn at their corners, and each line may be the one that tells how walls fold there.
+TEST(FunnelsOfCurves, LeaningFunnelsFoldAlikeWhicheverWayTheirLinesRun) {
+    constexpr double kLean = M_PI / 12;
+    const auto high = [](double x, double y) {
+        return Point(x * std::cos(kLean), y, 60 - x * std::sin(kLean));
+    };
+    std::vector<NetworkFace> faces[2];
+    for (const bool isDownwards : {false, true}) {
+        Curves curves;
+        curves.emplace_back(polyline({{60, 40, 0}, {-60, 40, 0}, {-60, -40, 0}, {60, -40, 0}, {60, 40, 0}}));
+        curves.emplace_back(
+            polyline({high(30, 20), high(-30, 20), high(-30, -20), high(30, -20), high(30, 20)}));
+        for (const auto& [x, y] : {std::pair(1, 0), {0, 1}, {-1, 0}, {0, -1}}) {
+            const Point foot(60 * x, 40 * y, 0), top = high(30 * x, 20 * y);
+            curves.push_back(isDownwards ? risingLine(top, foot) : risingLine(foot, top));
+        }
+        faces[isDownwards] = facesBetween(curves);
+    }
+    double most = 0;
+    checkAll(faces[0], [&](const Point& p) { most = std::max(most, distanceTo(faces[1], p)); });
+    EXPECT_LT(most, 0.01);
+}
+
 }  // namespace

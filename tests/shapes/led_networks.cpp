@@ -133,6 +133,16 @@ std::vector<Case> cases() {
     const auto fillet = [](double up, double round) {
         return roundSlot(10 * (1 - std::cos(pi / 2 * up)), 10 * std::sin(pi / 2 * up), round);
     };
+    const auto bead = [](double up, double round) {
+        return roundSlot(5 * (1 - std::cos(pi * up)), 5 * std::sin(pi * up), round);
+    };
+    const auto spout = [](double up, double round) {  // to a slot of 70 x 30
+        const Point foot = roundBox(0, 0, round), centre = roundBox(-20, 0, round);
+        const auto at = [&](int c, double wide) {
+            return std::lerp(foot[c], wide * centre[c] + 0.75 * (foot[c] - centre[c]), up);
+        };
+        return Point(at(0, 0.5), at(1, 0), 60 * up);
+    };
     const auto edgeOfLid = [](double up, double round) {
         return roundBox(-10 * (1 - std::cos(pi / 2 * up)), 10 * std::sin(pi / 2 * up), round);
     };
@@ -230,6 +240,18 @@ std::vector<Case> cases() {
         {"eighth of a flat ellipsoid", eighth, {0}, {0, 1}, 0.005},
         {"basket whose rings hardly close", basket, {0, 1}, {0, 0.5}, 0.005},
         {"fillet round a slot", fillet, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.05, 4},
+        {"bead round a slot with lines in its ends",
+         bead,
+         {0, 1},
+         {2. / 16, 5. / 16, 6. / 16, 7. / 16, 10. / 16, 13. / 16, 14. / 16, 15. / 16},
+         0.01,
+         4},
+        {"spout from a round rectangle to a slot",
+         spout,
+         {0, 1},
+         {0, 0.125, 0.25, 0.375, 0.5, 0.625, 0.75, 0.875},
+         0.02,
+         12},
         {"round edge of a lid", edgeOfLid, {0, 1}, {0, 0.25, 0.5, 0.75}, 0.001, 12},
         {"the same with lines in its corners", edgeOfLid, {0, 1}, {0.125, 0.375, 0.625, 0.875}, 0.001, 12},
         {"collar with six lines", collar, {0, 0.5, 1}, {0, 1. / 6, 1. / 3, 0.5, 2. / 3, 5. / 6}, 0.001},

@@ -282,31 +282,23 @@ class MissingRing {
     std::vector<Vector> m_left;
 };
 
-/// Whether a woven face bends otherwise along the ring anyway, between these places.
-bool bendsAlong(const zq_surface& woven, const nurbs::CurveSearch& ring, const Vector& from, const Vector& to,
-                double near) {
+/// Whether a line of a woven face leads from one of these places to the other: then it bends otherwise along that anyway.
+bool leadsTo(const zq_surface& woven, const Vector& from, const Vector& to, double near) {
     const nurbs::SurfaceSearch search(&woven, nurbs::SurfaceSearch::Use::Once);
     nurbs::SurfacePoint start;
     if (!search.closest(from.data(), start)) return false;
-    const auto at = [&](bool alongU, double share) {
-        Point place;
-        zq_eval_srf_0(alongU ? std::abs(start.u - share) : start.u,
-                      alongU ? start.v : std::abs(start.v - share), &woven, place.data());
-        return place;
-    };
-    const bool alongU = distance(at(true, 1), Point(to)) < distance(at(false, 1), Point(to));
-    return std::ranges::all_of(std::array{0.2, 0.4, 0.6, 0.8}, [&](double share) {
-        nurbs::CurvePoint found;
-        return ring.closest(at(alongU, share).data(), found, near);
+    return std::ranges::any_of(std::array{true, false}, [&](bool alongU) {
+        Point end;
+        zq_eval_srf_0(alongU ? std::abs(start.u - 1) : start.u, alongU ? start.v : std::abs(start.v - 1),
+                      &woven, end.data());
+        return distance(end, Point(to)) < near;
     });
 }
-bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const zq_spline& ring,
-                  const std::vector<Vector>& places, double near) {
-    const nurbs::CurveSearch search(&ring);
+bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const std::vector<Vector>& places,
+                  double near) {
     for (size_t i = 0; i < cells.size(); ++i) {
         const auto& woven = graph.faces[cells[i].face].woven;
-        if (!woven || !bendsAlong(*woven, search, places[i], places[(i + 1) % places.size()], near))
-            return false;
+        if (!woven || !leadsTo(*woven, places[i], places[(i + 1) % places.size()], near)) return false;
     }
     return true;
 }
@@ -343,7 +335,7 @@ std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const Belt& belt, co
         if (!(ring.off() < kOff)) return {};
         rings.push_back(ring.fitted(gap / 100));
         if (!rings.back()) return {};
-        areWoven = areWoven && isWovenAlong(graph, belt.cells, *rings.back(), places, kBeside * ring.size());
+        areWoven = areWoven && isWovenAlong(graph, belt.cells, places, kBeside * ring.size());
     }
     return areWoven ? std::vector<ZqOwned<zq_spline>>{} : std::move(rings);
 }

@@ -331,7 +331,7 @@ bool Strands::fit(double tolerance, const Strands* carried) {
 bool Strands::fitWithNormals(double tolerance) {
     constexpr double kExact = 1e-3, kLeast = 0.5;
     m_normals = tolerance / kExact;
-    const double least = kLeast / m_strands[0].ways.back();
+    const double least = kLeast / shortest();
     const PlacesOf arcs = &Strand::arcEnds, turns = [=](const Strand&strand, size_t piece) {
         return strand.placesInTurn(piece, least);
     };

@@ -37,6 +37,11 @@ struct Stop {
     }
 };
 
+/// Where outlines lean to each other, walls lie the same way whichever of them is the lower one.
+Vector wayBetween(const Vector& one, const Vector& other) {
+    return unit(one + other);
+}
+
 /// How a line leads away from a side of its outline, over the plane in which that lies.
 class Profile {
  public:
@@ -218,9 +223,11 @@ class WallFolds {
         if (feet.empty() || !std::ranges::equal(feet, tops, &Stop::runsLike) ||
             !m_known.insert(std::minmax(feet[0].vertex, tops[0].vertex)).second)
             return;
-        const Vector up = unit(cross(feet[0].in, feet[0].out));
-        const Profile before(m_graph, first, m_graph.wayFrom(below.first), up),
-            behind(m_graph, last, below.lastWay, up);
+        const Vector up =
+            unit(cross(wayBetween(feet[0].in, tops[0].in), wayBetween(feet[0].out, tops[0].out)));
+        const Profile before(m_graph, first,
+                             wayBetween(m_graph.wayFrom(below.first), m_graph.wayFrom(above.first)), up),
+            behind(m_graph, last, wayBetween(below.lastWay, above.lastWay), up);
         Wall wall{below.sides(), above.sides(), {{first.first, first.second}}};
         std::vector<Edge> folds;
         for (size_t i = 0; i < feet.size(); ++i) {
@@ -245,9 +252,10 @@ class WallFolds {
         const Vector way = end - start;
         if (before.isStraight() && behind.isStraight())
             return ZqOwned<zq_spline>(zq_bs_line_2pt(start.data(), end.data()));
-        Vector up = unit(cross(foot.in, foot.out));
+        const Vector wayIn = wayBetween(foot.in, top.in), wayOut = wayBetween(foot.out, top.out);
+        Vector up = unit(cross(wayIn, wayOut));
         if (dot(up, upside) < 0) up = -up;  // where the outline turns the other way
-        const Vector in = cross(up, foot.in), out = cross(up, foot.out);
+        const Vector in = cross(up, wayIn), out = cross(up, wayOut);
         const double height = dot(way, up);
         const auto placeAt = [&](double t, double there) {
             const auto asideOf = [&](const Vector& across, double share) {
