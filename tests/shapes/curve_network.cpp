@@ -1387,6 +1387,26 @@ TEST(CurveNetworks, TellOfEndsThatStayOpen) {
     }
 }
 
+/// Three lines that lean together show no plane at the top, and each pair of them has a face.
+TEST(CurveNetworks, RiseToTheTopOfASpire) {
+    for (const int lines : {3, 4, 5}) {
+        SCOPED_TRACE(lines);
+        const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {40, 0, 0};
+        Curves curves;
+        curves.add(Spline(zq_bs_carc_ang(centre, up, 40, x, 0, 2 * pi)));
+        for (int i = 0; i < lines; ++i)
+            curves.add([=](double t) {
+                const double angle = 2 * pi * i / lines, s = 1 - t,
+                             out = 40 * s * s * s + 60 * s * s * t + 30 * s * t * t,
+                             height = 30 * s * s * t + 120 * s * t * t + 80 * t * t * t;
+                return Point(out * std::cos(angle), out * std::sin(angle), height);
+            });
+        const std::vector<NetworkFace> faces = MS_curve_network(curves.all);
+        EXPECT_EQ(faces.size(), lines);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+    }
+}
+
 }  // namespace
 
 TEST(CurveNetworks, AreTheSameInWhateverOrderCurvesArePicked) {
