@@ -1407,6 +1407,23 @@ TEST(CurveNetworks, RiseToTheTopOfASpire) {
     }
 }
 
+/// Sections whose bend grows endlessly towards the keel are fitted with ever shorter spans there, on whichever side of the hull they lie.
+TEST(CurveNetworks, EncloseBothHalvesOfAHull) {
+    for (const int side : {1, -1}) {
+        SCOPED_TRACE(side);
+        const auto hull = [=](double u, double v) {
+            return Point(600 * u, side * 120 * (1 - u * u * u) * std::sin(pi / 2 * std::pow(v, 0.8)),
+                         80 * v + 30 * u * u * v);
+        };
+        Curves curves;
+        for (const double u : {0., 1. / 3, 2. / 3, 1.}) curves.add([=](double t) { return hull(u, t); });
+        for (const double v : {0., 0.5, 1.}) curves.add([=](double t) { return hull(t, v); });
+        const std::vector<NetworkFace> faces = MS_curve_network(curves.all);
+        EXPECT_EQ(faces.size(), 6);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+    }
+}
+
 }  // namespace
 
 TEST(CurveNetworks, AreTheSameInWhateverOrderCurvesArePicked) {
