@@ -1387,6 +1387,43 @@ TEST(CurveNetworks, TellOfEndsThatStayOpen) {
     }
 }
 
+/// Three lines that lean together show no plane at the top, and each pair of them has a face.
+TEST(CurveNetworks, RiseToTheTopOfASpire) {
+    for (const int lines : {3, 4, 5}) {
+        SCOPED_TRACE(lines);
+        const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, x[] = {40, 0, 0};
+        Curves curves;
+        curves.add(Spline(zq_bs_carc_ang(centre, up, 40, x, 0, 2 * pi)));
+        for (int i = 0; i < lines; ++i)
+            curves.add([=](double t) {
+                const double angle = 2 * pi * i / lines, s = 1 - t,
+                             out = 40 * s * s * s + 60 * s * s * t + 30 * s * t * t,
+                             height = 30 * s * s * t + 120 * s * t * t + 80 * t * t * t;
+                return Point(out * std::cos(angle), out * std::sin(angle), height);
+            });
+        const std::vector<NetworkFace> faces = MS_curve_network(curves.all);
+        EXPECT_EQ(faces.size(), lines);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+    }
+}
+
+/// Sections whose bend grows endlessly towards the keel are fitted with ever shorter spans there, on whichever side of the hull they lie.
+TEST(CurveNetworks, EncloseBothHalvesOfAHull) {
+    for (const int side : {1, -1}) {
+        SCOPED_TRACE(side);
+        const auto hull = [=](double u, double v) {
+            return Point(600 * u, side * 120 * (1 - u * u * u) * std::sin(pi / 2 * std::pow(v, 0.8)),
+                         80 * v + 30 * u * u * v);
+        };
+        Curves curves;
+        for (const double u : {0., 1. / 3, 2. / 3, 1.}) curves.add([=](double t) { return hull(u, t); });
+        for (const double v : {0., 0.5, 1.}) curves.add([=](double t) { return hull(t, v); });
+        const std::vector<NetworkFace> faces = MS_curve_network(curves.all);
+        EXPECT_EQ(faces.size(), 6);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+    }
+}
+
 }  // namespace
 
 TEST(CurveNetworks, AreTheSameInWhateverOrderCurvesArePicked) {

@@ -124,6 +124,9 @@ DrawnCurve::DrawnCurve(const Source& source, double tolerance, double gap)
             };
     };
     const auto fitted = [&](std::vector<double> joints, std::function<double(double)> parameterAt) {
+        // Towards an end where a bend grows endlessly, fitted curves have ever shorter spans: rounding would take their joints for corners.
+        const double near = 10 * gap / speed.length();
+        std::erase_if(joints, [=](double at) { return std::min(at, 1 - at) < near; });
         first = beginsElsewhere ? middleOfLongest(joints) : 0;
         if (beginsElsewhere) joints.push_back(0);
         for (double& joint : joints) joint -= joint < first ? first - 1 : first;

@@ -233,8 +233,13 @@ std::optional<std::array<int, 2>> linesOf(const Graph& graph, const Face& face, 
     return std::array{lines[0], lines[1]};
 }
 
+/// Whether lines lead from one outline to another one, and don't meet.
+bool areBetweenOutlines(const Face& face, const std::array<int, 2>& lines) {
+    return lines[1] - lines[0] > 1 && lines[0] + static_cast<int>(face.sides.size()) - lines[1] > 1;
+}
+
 /// Across the planes of all outlines of a sheet. The wall round a box's corner alone doesn't tell which of its sides are outlines: lines stand
-/// between walls.
+/// between walls. Else they are those of which there are two.
 Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
     constexpr size_t kFew = 4;  // any of them tells, unless its outlines are straight
     constexpr double kInLine = 0.1;
@@ -249,6 +254,11 @@ Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
             });
         });
     };
+    const auto hasBothOutlines = [&](const Vector& way) {
+        return std::ranges::any_of(faces, [&](int f) {
+            return areBetweenOutlines(graph.faces[f], *linesOf(graph, graph.faces[f], way, gap));
+        });
+    };
     Vector any;
     for (const int f : faces | std::views::take(kFew)) {
         const std::vector<Side>& sides = graph.faces[f].sides;
@@ -259,7 +269,7 @@ Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
                                   wayAt(graph, other.parts.front(), false));
                 if (!(up.length() > kInLine && up.normalize() && isUp(up))) continue;
                 if (hasLineBetweenWalls(up)) return up;
-                if (!(any.length2() > 0)) any = up;
+                if (!(any.length2() > 0) && hasBothOutlines(up)) any = up;
             }
     }
     return any;
@@ -294,7 +304,7 @@ bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Vecto
         const std::vector<Side>& sides = graph.faces[f].sides;
         const int count = static_cast<int>(sides.size());
         const std::array<int, 2> lines = *linesOf(graph, graph.faces[f], up, gap);
-        hasBothOutlines |= lines[1] - lines[0] > 1 && lines[0] + count - lines[1] > 1;
+        hasBothOutlines |= areBetweenOutlines(graph.faces[f], lines);
         if (isCap(graph, graph.faces[f], lines, up)) continue;
         isPlain &= sides.size() == kPlain;
         for (int side = 0; side < count; ++side)

@@ -354,8 +354,10 @@ std::vector<ZqOwned<zq_spline>> missingRings(const Graph& graph, double gap) {
     for (const bool atBorder : {true, false})
         for (int f = 0; f < std::ssize(graph.faces); ++f)
             for (const Side& side : graph.faces[f].sides)
-                if (!side.parts.empty() && graph.edges[side.parts[0].edge].isInMirror == atBorder)
-                    add(side, f, -1), add(side, f, belts.startOf(side));
+                if (!side.parts.empty() && graph.edges[side.parts[0].edge].isInMirror == atBorder) {
+                    add(side, f, -1);
+                    for (const Side& profile : {side, side.turned()}) add(profile, f, belts.startOf(profile));
+                }
     return all;
 }
 

@@ -278,6 +278,14 @@ bool hasSharpEdge(const std::vector<Vector>& ways, const Vector& normal) {
     return false;
 }
 
+/// Whether they lean together from all sides, as below a spire's top: rounding alone would choose one of the planes through their middle.
+bool isSpire(const Vector& sum, const Eigen::Vector3d& spread, size_t count) {
+    constexpr double kTogether = 0.95, kTouch = 0.06, kAlike = 0.9;
+    const auto ways = static_cast<double>(count);
+    return sum.length() > kTogether * ways && spread[0] > kTouch * kTouch * ways &&
+           spread[0] > kAlike * spread[1];
+}
+
 /// Between the edges that leave it, on the whole. Across an edge that runs on through it: from there those on both sides of that keep them.
 Vector amidEdges(const std::vector<Vector>& ways) {
     constexpr double kRunsOn = 0.999;
@@ -379,7 +387,8 @@ void Graph::findPlanes() {
             vertex.misfit =
                 std::max(vertex.misfit, std::asin(std::min(1., std::abs(dot(vertex.normal, leaving(end))))));
         constexpr double kNoPlane = 0.25;  // the curves leave to all sides: the plane lies across their sum
-        if (sum.length() > 0.5 && (vertex.misfit > kNoPlane || hasSharpEdge(ways, vertex.normal))) {
+        if (sum.length() > 0.5 && (vertex.misfit > kNoPlane || hasSharpEdge(ways, vertex.normal) ||
+                                   isSpire(sum, axes.eigenvalues(), ways.size()))) {
             const Vector up = amidEdges(ways);
             setPlane(vertex, up, up.orthogonalVector());
             vertex.isFolded = true;
