@@ -218,10 +218,15 @@ class WallFolds {
         if (feet.empty() || !std::ranges::equal(feet, tops, &Stop::runsLike) ||
             !m_known.insert(std::minmax(feet[0].vertex, tops[0].vertex)).second)
             return;
-        const Vector up = unit(cross(feet[0].in, feet[0].out));
-        const Profile before(m_graph, first, m_graph.wayFrom(below.first), up),
-            behind(m_graph, last, below.lastWay, up);
         Wall wall{below.sides(), above.sides(), {{first.first, first.second}}};
+        const Vector up = unit(cross(feet.front().in, feet.front().out));
+        Vector upBefore = up, upBehind = upAt(feet.back(), up);
+        for (const Part& part : wall.below.front() | std::views::reverse)
+            upBefore = carried(*m_graph.edges[part.edge].curve, upBefore, !part.isReversed);
+        for (const Part& part : wall.below.back())
+            upBehind = carried(*m_graph.edges[part.edge].curve, upBehind, part.isReversed);
+        const Profile before(m_graph, first, m_graph.wayFrom(below.first), upBefore),
+            behind(m_graph, last, below.lastWay, upBehind);
         std::vector<Edge> folds;
         for (size_t i = 0; i < feet.size(); ++i) {
             m_known.insert(std::minmax(feet[i].vertex, tops[i].vertex));
@@ -238,6 +243,11 @@ class WallFolds {
         std::ranges::move(folds, std::back_inserter(m_folds));
         m_walls.push_back(std::move(wall));
     }
+    /// Over both sides, also where the outline turns the other way.
+    static Vector upAt(const Stop& corner, const Vector& upside) {
+        const Vector up = unit(cross(corner.in, corner.out));
+        return dot(up, upside) < 0 ? -up : up;
+    }
     /// As far from both sides as these lie at each height. Sides without a line lie like those beside them: `shares` tell how much like the last.
     ZqOwned<zq_spline> foldAt(const Stop& foot, const Stop& top, const Vector& upside, const Profile& before,
                               const Profile& behind, double shareIn, double shareOut) const {
@@ -245,8 +255,7 @@ class WallFolds {
         const Vector way = end - start;
         if (before.isStraight() && behind.isStraight())
             return ZqOwned<zq_spline>(zq_bs_line_2pt(start.data(), end.data()));
-        Vector up = unit(cross(foot.in, foot.out));
-        if (dot(up, upside) < 0) up = -up;  // where the outline turns the other way
+        const Vector up = upAt(foot, upside);
         const Vector in = cross(up, foot.in), out = cross(up, foot.out);
         const double height = dot(way, up);
         const auto placeAt = [&](double t, double there) {
