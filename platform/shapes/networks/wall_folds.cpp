@@ -1,5 +1,6 @@
 // Edges that a drawing leaves out: walls fold between the corners of two outlines, wherever lines lead from one to the other.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <optional>
@@ -50,6 +51,14 @@ class Profile {
     /// On a side whose outlines are that far apart.
     double riseAt(double t, double whole) const { return along(m_up, t, whole); }
     double asideAt(double t, double whole) const { return along(m_across, t, whole); }
+    /// On a bent panel it may swing past the height of its end, and come to others twice.
+    bool keepsClimbing() const {
+        constexpr double kSlight = 1e-6;
+        const Vector whole = wayTo(1);
+        return std::ranges::all_of(std::array{0., 1.}, [&](double end) {
+            return dot(derivativesAt(*m_curve, end)[1], m_up) * dot(whole, m_up) > -kSlight * whole.length2();
+        });
+    }
     bool climbsLike(const Profile& other, double whole, double gap) const {
         constexpr int kSteps = 16;
         for (int k = 1; k < kSteps; ++k)
@@ -282,7 +291,8 @@ class WallFolds {
             return ZqOwned<zq_spline>(made ? nurbs::asSpline(std::move(*made)) : nullptr);
         };
         constexpr double kLevel = 0.1;
-        if (std::abs(height) > kLevel * way.length() && !before.climbsLike(behind, height, m_gap))
+        if (std::abs(height) > kLevel * way.length() && before.keepsClimbing() && behind.keepsClimbing() &&
+            !before.climbsLike(behind, height, m_gap))
             if (ZqOwned<zq_spline> fold = fitted(
                     [&](double t) { return behind.whereAt(before.riseAt(t, height), height, m_gap / 100); }))
                 return fold;
