@@ -51,6 +51,8 @@ class Profile {
     /// On a side whose outlines are that far apart.
     double riseAt(double t, double whole) const { return along(m_up, t, whole); }
     double asideAt(double t, double whole) const { return along(m_across, t, whole); }
+    /// How much higher or lower it ends.
+    double missedBy(double rise) const { return std::abs(dot(wayTo(1), m_up) - rise); }
     /// On a bent panel it may swing past the height of its end, and come to others twice.
     bool keepsClimbing() const {
         constexpr double kSlight = 1e-6;
@@ -267,6 +269,10 @@ class WallFolds {
         const Vector up = upAt(foot, upside);
         const Vector in = cross(up, foot.in), out = cross(up, foot.out);
         const double height = dot(way, up);
+        // On a bent panel sides rise unlike: who ends as high as the fold knows more of it.
+        const double slight = m_gap / 100, offBefore = before.missedBy(height) + slight,
+                     offBehind = behind.missedBy(height) + slight,
+                     shareBehind = offBefore / (offBefore + offBehind);
         const auto placeAt = [&](double t, double there) {
             const auto asideOf = [&](const Vector& across, double share) {
                 const double whole = dot(way, across);
@@ -275,7 +281,8 @@ class WallFolds {
             // It lies that far across both sides.
             const double one = asideOf(in, shareIn), other = asideOf(out, shareOut), cosine = dot(in, out),
                          sine2 = 1 - cosine * cosine;
-            return start + before.riseAt(t, height) * up +
+            return start +
+                   std::lerp(before.riseAt(t, height), behind.riseAt(there, height), shareBehind) * up +
                    ((one - other * cosine) * in + (other - one * cosine) * out) / sine2;
         };
         const auto fitted = [&](const auto& there) {
