@@ -96,10 +96,14 @@ bool isMoulding(const Strands& lines, const Strands& ribs) {
     return lines.all().size() == 1 || !ribs.isClosed();
 }
 
-/// How far the plane of each line leans along the ribs, away from the surface's normal: a mitre shows the section aslant.
-std::vector<double> leansOf(const Strands& lines, const Strands& ribs) {
+/// How far the plane of each line leans along the ribs, away from the surface's normal: a mitre shows the section aslant. Nothing where
+/// all stand in parallel planes over a steep roof: there they keep their way in space.
+std::optional<std::vector<double>> leansOf(const Strands& lines, const Strands& ribs) {
     constexpr int kPlaces = 16;
     constexpr double kHardly = 1e-6;  // a straight line has no plane
+    constexpr double kSteep = 0.5, kParallel = 0.99;
+    bool isSteep = false, areParallel = true;
+    Eigen::Vector3d first = Eigen::Vector3d::Zero();
     std::vector<double> leans(lines.all().size());
     for (size_t i = 0; i < leans.size() && !ribs.isClosed(); ++i) {
         const Strand& line = lines.all()[i];
@@ -119,7 +123,11 @@ std::vector<double> leansOf(const Strands& lines, const Strands& ribs) {
             sum += its[1] * its[2], weight += its[1] * its[1];
         }
         leans[i] = sum / weight;
+        const Eigen::Vector3d plane = across.cross(normal + leans[i] * along).normalized();
+        if (i == 0) first = plane;
+        isSteep |= std::abs(leans[i]) > kSteep, areParallel &= std::abs(plane.dot(first)) > kParallel;
     }
+    if (isSteep && areParallel) return std::nullopt;
     return leans;
 }
 
@@ -191,7 +199,8 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip() || ribs.hasTip()) return false;
     const double size = std::min(lines.shortest(), ribs.shortest()), tolerance = exactGap(gap, size) / 10;
-    if (!ribs.fitWithNormals(tolerance, leansOf(lines, ribs))) return false;
+    const std::optional<std::vector<double>> leans = leansOf(lines, ribs);
+    if (!leans || !ribs.fitWithNormals(tolerance, *leans)) return false;
     const Width width(ribs);
     if (isMoulding(lines, ribs) && !(width.isEven() && width.isSlender(ribs.shortest()))) return false;
     const std::optional<Stand> stand = standOf(lines, ribs, width, size);
