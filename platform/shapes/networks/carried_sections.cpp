@@ -91,30 +91,74 @@ Pairs pairLines(const std::vector<Strand>& lines, const CarriedSections& section
     return pairs;
 }
 
-/// As on a panel, however that is bent. Elsewhere the surface leans otherwise from place to place, and sections don't stand on it.
-bool areEvenlyApart(const Strands& ribs) {
-    constexpr double kEven = 1.5;
-    const auto last = static_cast<Eigen::Index>(ribs.all().size()) - 1;
-    double least = HUGE_VAL, most = 0;
-    for (size_t row = 0; row + 1 < ribs.crossings().size(); ++row) {
-        const nurbs::Polygon part = ribs.between(row);
-        for (int k = 0; k + 1 < part.cvCount(); ++k) {
-            const Eigen::Map<const Eigen::Matrix3Xd> here(part.cv(k), 3, last + 1),
-                next(part.cv(k + 1), 3, last + 1);
-            const Eigen::Vector3d way = (next - here).rowwise().sum().normalized();
-            const double width = (here.col(last) - here.col(0)).cross(way).norm();
-            least = std::min(least, width), most = std::max(most, width);
-        }
-    }
-    return most <= kEven * least;
+/// A single section, or those of a piece between mitres, tell enough of a moulding only. There nobody contradicts them.
+bool isMoulding(const Strands& lines, const Strands& ribs) {
+    return lines.all().size() == 1 || !ribs.isClosed();
 }
 
-/// What is wider may bend along its lines, too.
-bool areSlender(const Strands& lines, const Strands& ribs) {
-    constexpr double kSlender = 4;
-    return std::ranges::all_of(
-        lines.all(), [&](const Strand& line) { return kSlender * line.ways.back() < ribs.shortest(); });
+/// How far the plane of each line leans along the ribs, away from the surface's normal: a mitre shows the section aslant. Nothing where
+/// all stand in parallel planes over a steep roof: there they keep their way in space.
+std::optional<std::vector<double>> leansOf(const Strands& lines, const Strands& ribs) {
+    constexpr int kPlaces = 16;
+    constexpr double kHardly = 1e-6;  // a straight line has no plane
+    constexpr double kSteep = 0.5, kParallel = 0.99;
+    bool isSteep = false, areParallel = true;
+    Eigen::Vector3d first = Eigen::Vector3d::Zero();
+    std::vector<double> leans(lines.all().size());
+    for (size_t i = 0; i < leans.size() && !ribs.isClosed(); ++i) {
+        const Strand& line = lines.all()[i];
+        const auto placeAt = [&](double share) {
+            Eigen::Vector3d place;
+            line.placeAt(share * line.ways.back(), place.data());
+            return place;
+        };
+        std::vector<double> ways;
+        for (const Strand& rib : ribs.all()) ways.push_back(rib.ways[i]);
+        const Eigen::Vector3d start = placeAt(0), across = placeAt(1) - start,
+                              along(ribs.directionOn(ways).data()), normal = along.cross(across).normalized();
+        const Eigen::Matrix3d inFrame = (Eigen::Matrix3d() << across, normal, along).finished().inverse();
+        double sum = 0, weight = kHardly * across.squaredNorm();
+        for (int k = 1; k < kPlaces; ++k) {
+            const Eigen::Vector3d its = inFrame * (placeAt(double(k) / kPlaces) - start);
+            sum += its[1] * its[2], weight += its[1] * its[1];
+        }
+        leans[i] = sum / weight;
+        const Eigen::Vector3d plane = across.cross(normal + leans[i] * along).normalized();
+        if (i == 0) first = plane;
+        isSteep |= std::abs(leans[i]) > kSteep, areParallel &= std::abs(plane.dot(first)) > kParallel;
+    }
+    if (isSteep && areParallel) return std::nullopt;
+    return leans;
 }
+
+/// How far apart the outer ribs are.
+struct Width {
+    double least = HUGE_VAL, most = 0;
+
+    explicit Width(const Strands& ribs) {
+        const auto last = static_cast<Eigen::Index>(ribs.all().size()) - 1;
+        for (size_t row = 0; row + 1 < ribs.crossings().size(); ++row) {
+            const nurbs::Polygon part = ribs.between(row);
+            for (int k = 0; k + 1 < part.cvCount(); ++k) {
+                const Eigen::Map<const Eigen::Matrix3Xd> here(part.cv(k), 3, last + 1),
+                    next(part.cv(k + 1), 3, last + 1);
+                const Eigen::Vector3d way = (next - here).rowwise().sum().normalized();
+                const double its = (here.col(last) - here.col(0)).cross(way).norm();
+                least = std::min(least, its), most = std::max(most, its);
+            }
+        }
+    }
+    /// As on a panel, however that is bent. Elsewhere the surface leans otherwise from place to place, and sections don't stand on it.
+    bool isEven() const {
+        constexpr double kEven = 1.5;
+        return most <= kEven * least;
+    }
+    /// What is wider may bend along its lines, too.
+    bool isSlender(double length) const {
+        constexpr double kSlender = 4.5;
+        return kSlender * most < length;
+    }
+};
 
 /// All in parallel planes.
 bool areLevel(const Strands& ribs) {
@@ -130,19 +174,18 @@ struct Stand {
     Pairs pairs;
 };
 /// The plainest way on which lines agree, unless they do so much better on another one. Nothing without any.
-std::optional<Stand> standOf(const Strands& lines, const Strands& ribs, double size) {
-    const bool isAlone = lines.all().size() == 1;
+std::optional<Stand> standOf(const Strands& lines, const Strands& ribs, const Width& width, double size) {
+    const bool isSure = isMoulding(lines, ribs);
     std::vector<StandsBy> ways{StandsBy::Ribs};
-    if (areEvenlyApart(ribs)) ways.push_back(StandsBy::Normals);
-    if (!isAlone) ways.insert(areLevel(ribs) ? ways.begin() + 1 : ways.end(), StandsBy::Space);
+    if (width.isEven()) ways.push_back(StandsBy::Normals);
+    if (!isSure) ways.insert(areLevel(ribs) ? ways.begin() + 1 : ways.end(), StandsBy::Space);
     const Matrix crossings = crossingsOf(ribs, lines.all().size());
     std::optional<Stand> best;
     for (const StandsBy by : ways) {
         constexpr double kAgree = 0.006, kSame = 1e-4, kBetter = 0.3;
         const CarriedSections sections(crossings, by, size);
         Pairs pairs = pairLines(lines.all(), sections);
-        const bool isSure = isAlone && by == StandsBy::Normals;  // there is nobody to contradict
-        if (!isSure && pairs.apart > kAgree * size) continue;
+        if (!(isSure && by == StandsBy::Normals) && pairs.apart > kAgree * size) continue;
         if (!best || pairs.apart + kSame * size < kBetter * best->pairs.apart)
             best.emplace(sections, std::move(pairs));
     }
@@ -156,12 +199,11 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip() || ribs.hasTip()) return false;
     const double size = std::min(lines.shortest(), ribs.shortest()), tolerance = exactGap(gap, size) / 10;
-    // A single section, or those of a piece between mitres, tell enough of a moulding only.
-    const bool isMoulding = lines.all().size() == 1 || !grid.isClosed[1];
-    if (isMoulding && !areSlender(lines, ribs)) return false;
-    if (!ribs.fitWithNormals(tolerance)) return false;
-    if (isMoulding && !areEvenlyApart(ribs)) return false;
-    const std::optional<Stand> stand = standOf(lines, ribs, size);
+    const std::optional<std::vector<double>> leans = leansOf(lines, ribs);
+    if (!leans || !ribs.fitWithNormals(tolerance, *leans)) return false;
+    const Width width(ribs);
+    if (isMoulding(lines, ribs) && !(width.isEven() && width.isSlender(ribs.shortest()))) return false;
+    const std::optional<Stand> stand = standOf(lines, ribs, width, size);
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;
     const Web web(graph, grid, lines, ribs);
     return web.giveTo(graph, grid, Lead::by(stand->sections, web.off()));

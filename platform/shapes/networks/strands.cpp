@@ -328,9 +328,9 @@ bool Strands::fit(double tolerance, const Strands* carried) {
            fitOver(waysWith({}), tolerance);
 }
 
-bool Strands::fitWithNormals(double tolerance) {
+bool Strands::fitWithNormals(double tolerance, std::vector<double> leans) {
     constexpr double kExact = 1e-3, kLeast = 0.5;
-    m_normals = tolerance / kExact;
+    m_normals = tolerance / kExact, m_leans = std::move(leans);
     const double least = kLeast / shortest();
     const PlacesOf arcs = &Strand::arcEnds, turns = [=](const Strand&strand, size_t piece) {
         return strand.placesInTurn(piece, least);
@@ -346,11 +346,24 @@ double Strands::shortest() const {
 void Strands::placesAt(const std::vector<double>& ways, double* out) const {
     for (size_t i = 0; i < ways.size(); ++i) m_strands[i].placeAt(ways[i], out + 3 * i);
     if (m_normals == 0) return;
+    const Vector along = directionOn(ways);
+    double* const last = out + 3 * ways.size();
+    const Vector normal =
+        m_normals * (unit(cross(along, Vector(last - 3) - Vector(out))) + leanOn(ways[0]) * along);
+    std::copy_n(normal.data(), 3, last);
+}
+
+Vector Strands::directionOn(const std::vector<double>& ways) const {
     Vector along;
     for (size_t i = 0; i < ways.size(); ++i) along += m_strands[i].directionOn(ways[i]);
-    double* const last = out + 3 * ways.size();
-    const Vector normal = m_normals * unit(cross(along, Vector(last - 3) - Vector(out)));
-    std::copy_n(normal.data(), 3, last);
+    return unit(along);
+}
+
+double Strands::leanOn(double way) const {
+    const std::vector<double>& ways = m_strands[0].ways;
+    const size_t next = std::upper_bound(ways.begin() + 1, ways.end() - 1, way) - ways.begin();
+    const double x = (way - ways[next - 1]) / (ways[next] - ways[next - 1]);
+    return std::lerp(m_leans[next - 1], m_leans[next % m_leans.size()], x * x * (3 - 2 * x));
 }
 
 std::vector<std::vector<double>> Strands::waysWith(const std::vector<PlacesOf>& places) const {

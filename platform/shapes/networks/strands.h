@@ -72,8 +72,11 @@ class Strands {
 
     /// False where they are too different. Sections that they carry stay as flat as they are drawn.
     bool fit(double tolerance, const Strands* carried = nullptr);
-    /// Places that turn alike lie side by side. The normals of the surface between them follow the last one, as one strand more.
-    bool fitWithNormals(double tolerance);
+    /// Places that turn alike lie side by side. The normals of the surface between them follow the last one, as one strand more. At each
+    /// crossing they lean along the strands by so much.
+    bool fitWithNormals(double tolerance, std::vector<double> leans);
+    /// Along all of them, there.
+    qxLinear::Vector directionOn(const std::vector<double>& ways) const;
     /// `ways`: of each strand, to places that lie side by side.
     bool fitOver(const std::vector<std::vector<double>>& ways, double tolerance);
     /// Between two crossings: the points of all of them, one after the other.
@@ -90,13 +93,15 @@ class Strands {
     std::vector<char> arcsAmong(const std::vector<std::vector<double>>& ways) const;
     /// Three numbers for each, and for the normal.
     void placesAt(const std::vector<double>& ways, double* out) const;
+    double leanOn(double way) const;
     /// At the seam of closed ones.
     qxLinear::Vector turnOfNormals(const std::vector<std::vector<double>>& ways,
                                    const std::vector<Eigen::VectorXd>& speeds) const;
 
     std::vector<Strand> m_strands;
     bool m_isClosed;
-    double m_normals = 0;       ///< their length; 0 without
+    double m_normals = 0;  ///< their length; 0 without
+    std::vector<double> m_leans;
     bool m_isPeriodic = false;  ///< as fitted: closed ones may begin where an arc ends
     std::vector<double> m_crossings;
     nurbs::Polygon m_fitted;

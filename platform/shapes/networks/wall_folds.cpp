@@ -1,5 +1,6 @@
 // Edges that a drawing leaves out: walls fold between the corners of two outlines, wherever lines lead from one to the other.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <optional>
@@ -37,7 +38,6 @@ struct Stop {
     }
 };
 
-/// Where outlines lean to each other, walls lie the same way whichever of them is the lower one.
 Vector wayBetween(const Vector& one, const Vector& other) {
     return unit(one + other);
 }
@@ -55,6 +55,16 @@ class Profile {
     /// On a side whose outlines are that far apart.
     double riseAt(double t, double whole) const { return along(m_up, t, whole); }
     double asideAt(double t, double whole) const { return along(m_across, t, whole); }
+    /// How much higher or lower it ends.
+    double missedBy(double rise) const { return std::abs(dot(wayTo(1), m_up) - rise); }
+    /// On a bent panel it may swing past the height of its end, and come to others twice.
+    bool keepsClimbing() const {
+        constexpr double kSlight = 1e-6;
+        const Vector whole = wayTo(1);
+        return std::ranges::all_of(std::array{0., 1.}, [&](double end) {
+            return dot(derivativesAt(*m_curve, end)[1], m_up) * dot(whole, m_up) > -kSlight * whole.length2();
+        });
+    }
     bool climbsLike(const Profile& other, double whole, double gap) const {
         constexpr int kSteps = 16;
         for (int k = 1; k < kSteps; ++k)
@@ -219,16 +229,25 @@ class WallFolds {
         }
     };
     void addBetween(const End& first, const End& last, const Outline& below, const Outline& above) {
-        const std::vector<Stop> feet = below.corners(), tops = above.corners();
+        std::vector<Stop> feet = below.corners();
+        const std::vector<Stop> tops = above.corners();
         if (feet.empty() || !std::ranges::equal(feet, tops, &Stop::runsLike) ||
             !m_known.insert(std::minmax(feet[0].vertex, tops[0].vertex)).second)
             return;
-        const Vector up =
-            unit(cross(wayBetween(feet[0].in, tops[0].in), wayBetween(feet[0].out, tops[0].out)));
-        const Profile before(m_graph, first,
-                             wayBetween(m_graph.wayFrom(below.first), m_graph.wayFrom(above.first)), up),
-            behind(m_graph, last, wayBetween(below.lastWay, above.lastWay), up);
+        // Where outlines lean to each other, walls lie the same way whichever of them is the lower one.
+        for (size_t i = 0; i < feet.size(); ++i)
+            feet[i].in = wayBetween(feet[i].in, tops[i].in),
+            feet[i].out = wayBetween(feet[i].out, tops[i].out);
         Wall wall{below.sides(), above.sides(), {{first.first, first.second}}};
+        const Vector up = unit(cross(feet.front().in, feet.front().out));
+        Vector upBefore = up, upBehind = upAt(feet.back(), up);
+        for (const Part& part : wall.below.front() | std::views::reverse)
+            upBefore = carried(*m_graph.edges[part.edge].curve, upBefore, !part.isReversed);
+        for (const Part& part : wall.below.back())
+            upBehind = carried(*m_graph.edges[part.edge].curve, upBehind, part.isReversed);
+        const Profile before(
+            m_graph, first, wayBetween(m_graph.wayFrom(below.first), m_graph.wayFrom(above.first)), upBefore),
+            behind(m_graph, last, wayBetween(below.lastWay, above.lastWay), upBehind);
         std::vector<Edge> folds;
         for (size_t i = 0; i < feet.size(); ++i) {
             m_known.insert(std::minmax(feet[i].vertex, tops[i].vertex));
@@ -245,6 +264,11 @@ class WallFolds {
         std::ranges::move(folds, std::back_inserter(m_folds));
         m_walls.push_back(std::move(wall));
     }
+    /// Over both sides, also where the outline turns the other way.
+    static Vector upAt(const Stop& corner, const Vector& upside) {
+        const Vector up = unit(cross(corner.in, corner.out));
+        return dot(up, upside) < 0 ? -up : up;
+    }
     /// As far from both sides as these lie at each height. Sides without a line lie like those beside them: `shares` tell how much like the last.
     ZqOwned<zq_spline> foldAt(const Stop& foot, const Stop& top, const Vector& upside, const Profile& before,
                               const Profile& behind, double shareIn, double shareOut) const {
@@ -252,11 +276,13 @@ class WallFolds {
         const Vector way = end - start;
         if (before.isStraight() && behind.isStraight())
             return ZqOwned<zq_spline>(zq_bs_line_2pt(start.data(), end.data()));
-        const Vector wayIn = wayBetween(foot.in, top.in), wayOut = wayBetween(foot.out, top.out);
-        Vector up = unit(cross(wayIn, wayOut));
-        if (dot(up, upside) < 0) up = -up;  // where the outline turns the other way
-        const Vector in = cross(up, wayIn), out = cross(up, wayOut);
+        const Vector up = upAt(foot, upside);
+        const Vector in = cross(up, foot.in), out = cross(up, foot.out);
         const double height = dot(way, up);
+        // On a bent panel sides rise unlike: who ends as high as the fold knows more of it.
+        const double slight = m_gap / 100, offBefore = before.missedBy(height) + slight,
+                     offBehind = behind.missedBy(height) + slight,
+                     shareBehind = offBefore / (offBefore + offBehind);
         const auto placeAt = [&](double t, double there) {
             const auto asideOf = [&](const Vector& across, double share) {
                 const double whole = dot(way, across);
@@ -265,7 +291,8 @@ class WallFolds {
             // It lies that far across both sides.
             const double one = asideOf(in, shareIn), other = asideOf(out, shareOut), cosine = dot(in, out),
                          sine2 = 1 - cosine * cosine;
-            return start + before.riseAt(t, height) * up +
+            return start +
+                   std::lerp(before.riseAt(t, height), behind.riseAt(there, height), shareBehind) * up +
                    ((one - other * cosine) * in + (other - one * cosine) * out) / sine2;
         };
         const auto fitted = [&](const auto& there) {
@@ -281,7 +308,8 @@ class WallFolds {
             return ZqOwned<zq_spline>(made ? nurbs::asSpline(std::move(*made)) : nullptr);
         };
         constexpr double kLevel = 0.1;
-        if (std::abs(height) > kLevel * way.length() && !before.climbsLike(behind, height, m_gap))
+        if (std::abs(height) > kLevel * way.length() && before.keepsClimbing() && behind.keepsClimbing() &&
+            !before.climbsLike(behind, height, m_gap))
             if (ZqOwned<zq_spline> fold = fitted(
                     [&](double t) { return behind.whereAt(before.riseAt(t, height), height, m_gap / 100); }))
                 return fold;
