@@ -58,7 +58,7 @@ Shape leapOf(const Vertex& vertex, const Edge& edge, int end) {
 }
 
 /// What a line's side has more than its crossing, which has the shape of a neighbour that bends otherwise. With the square of the way to the
-/// neighbour's rim the faces leave that, and with its third power as the line does.
+/// neighbour's rim the faces leave that.
 Shape beyondRim(const Vertex& vertex, const Edge& edge, int end) {
     const Edge::Rim& rim = edge.rims[end];
     if (rim.share == 0) return {};
@@ -77,23 +77,13 @@ Shape beyondRim(const Vertex& vertex, const Edge& edge, int end) {
                    II(along, along) * (u * its.aside[0] + v * its.aside[1]) / (across * across);
     const double more = rim.share * (rim.across - II(left, left)), turn = -more * rim.turn,
                  change = rim.share * (changes - changeOf(vertex.shape, along)(left, left));
-    Shape beyond{more * x * x,
-                 more * x * y,
-                 more * y * y,
-                 3 * u * x * (turn * u + change * x),
-                 turn * (u * u * y + 2 * u * v * x) + change * (x * x * v + 2 * x * y * u),
-                 turn * (v * v * x + 2 * u * v * y) + change * (y * y * u + 2 * x * y * v),
-                 3 * v * y * (turn * v + change * y)};
-    if (!isTold) return beyond;
-    Shape whole = vertex.shape;
-    for (int k = 0; k < kNumbers; ++k) whole[k] += beyond[k];
-    const double third = rim.share *
-                         (its.change - changeOf(whole, its.along)(its.along, its.along) -
-                          3 * bendOf(whole)(its.along, its.aside)) /
-                         (across * across * across);
-    beyond[3] += third * x * x * x, beyond[4] += third * x * x * y;
-    beyond[5] += third * x * y * y, beyond[6] += third * y * y * y;
-    return beyond;
+    return {more * x * x,
+            more * x * y,
+            more * y * y,
+            3 * u * x * (turn * u + change * x),
+            turn * (u * u * y + 2 * u * v * x) + change * (x * x * v + 2 * x * y * u),
+            turn * (v * v * x + 2 * u * v * y) + change * (y * y * u + 2 * x * y * v),
+            3 * v * y * (turn * v + change * y)};
 }
 
 /// One condition on the shapes at both ends of an edge: the sum of factors times their numbers, and a constant, is to be 0.
