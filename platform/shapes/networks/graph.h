@@ -207,6 +207,8 @@ struct Face {
     bool isFloor = false;                  ///< flat, though what ends at it bends
     std::shared_ptr<const Sheet> sheet{};  ///< it lies there
     std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid or drawn out
+    bool isSettled =
+        false;  ///< curves tell all of it: arcs lie beside arcs, or its lines all go the same way
     bool isDrawnOut = false;  ///< between sections: it turns as these do, seen along its way
     /// Its sides, if only so the arcs of opposite ones lie beside each other.
     std::vector<Side> paired{};

@@ -246,7 +246,7 @@ ZqOwned<zq_surface> alongTangentPlanes(const zq_spline& one, const zq_spline& ot
 
 void RuledFace::giveTo(Face& face) {
     face.sides = std::move(sides), face.turns = std::move(turns);
-    face.paired.clear(), face.woven = std::move(surface);
+    face.paired.clear(), face.woven = std::move(surface), face.isSettled = true;
 }
 
 std::optional<RuledFace> ruledFace(const Graph& graph, const Face& face, int first, double gap,

@@ -361,6 +361,7 @@ std::vector<char> Strands::arcsAmong(const std::vector<std::vector<double>>& way
 
 bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double tolerance) {
     const std::vector<char> isArc = arcsAmong(ways);
+    m_hasArcs = std::ranges::count(isArc, true) > 0;
     const std::vector<double> places = placesOf(ways, isArc);
     m_crossings.clear();
     for (const double way : m_strands[0].ways)

@@ -62,6 +62,8 @@ class Strands {
     const std::vector<Strand>& all() const { return m_strands; }
     const std::vector<double>& crossings() const { return m_crossings; }
     bool isClosed() const { return m_isClosed; }
+    /// Whether lines lie beside lines, and arcs beside arcs. It is known when they are fitted.
+    bool hasArcs() const { return m_hasArcs; }
 
     /// False where they are too different. Sections that they carry stay as flat as they are drawn.
     bool fit(double tolerance, const Strands* carried = nullptr);
@@ -81,6 +83,7 @@ class Strands {
 
     std::vector<Strand> m_strands;
     bool m_isClosed;
+    bool m_hasArcs = false;
     bool m_isPeriodic = false;  ///< as fitted: closed ones may begin where an arc ends
     std::vector<double> m_crossings;
     nurbs::Polygon m_fitted;

@@ -287,8 +287,12 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
         made[k] = surfaceBetween(along, across, *lead, k % columns, k / columns);
     });
     if (std::ranges::any_of(made, [](const Woven& its) { return !its; })) return false;
-    for (size_t k = 0; k < made.size(); ++k)
-        takeWoven(graph, grid.rows[k / columns][k % columns], std::move(made[k]));
+    const bool isSettled = carried == Carried::Alike || ribs.hasArcs();
+    for (size_t k = 0; k < made.size(); ++k) {
+        const Cell& cell = grid.rows[k / columns][k % columns];
+        takeWoven(graph, cell, std::move(made[k]));
+        graph.faces[cell.face].isSettled = isSettled;
+    }
     return true;
 }
 
