@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <numbers>
 #include <optional>
@@ -260,14 +261,16 @@ Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
         return std::ranges::all_of(
             faces, [&](int f) { return linesOf(graph, graph.faces[f], way, gap).has_value(); });
     };
-    const auto hasLineBetweenWalls = [&](const Vector& way) {
-        return std::ranges::any_of(faces, [&](int f) {
-            return std::ranges::any_of(*linesOf(graph, graph.faces[f], way, gap), [&](int line) {
-                return !graph.edges[graph.faces[f].sides[line].parts[0].edge].isRim();
+    const auto rimsAmongLines = [&](const Vector& way) {
+        std::ptrdiff_t count = 0;
+        for (const int f : faces)
+            count += std::ranges::count_if(*linesOf(graph, graph.faces[f], way, gap), [&](int line) {
+                return graph.edges[graph.faces[f].sides[line].parts[0].edge].isRim();
             });
-        });
+        return count;
     };
-    Vector any;
+    Vector best;
+    std::ptrdiff_t fewest = std::numeric_limits<std::ptrdiff_t>::max();
     for (const int f : faces | std::views::take(kFew)) {
         const std::vector<Side>& sides = graph.faces[f].sides;
         if (graph.faces[f].endsInPoint()) return {};
@@ -277,11 +280,11 @@ Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
                   wayAt(graph, sides[(i + 1) % sides.size()].parts.front(), false)}) {
                 Vector up = cross(wayAt(graph, sides[i].parts.back(), true), before);
                 if (!(up.length() > kInLine && up.normalize() && isUp(up))) continue;
-                if (hasLineBetweenWalls(up)) return up;
-                if (!(any.length2() > 0)) any = up;
+                const std::ptrdiff_t rims = rimsAmongLines(up);
+                if (rims < fewest) fewest = rims, best = up;
             }
     }
-    return any;
+    return best;
 }
 
 /// A part of a ball or of a body's top, where lines meet level above an outline that turns: crossings know these, and leave them without a pole.
