@@ -243,6 +243,47 @@ TEST(FunnelsOfCurves, FunnelsAreSmoothRoundCornersWithoutLines) {
         }
 }
 
+/// Where a side of a duct stands upright, its line runs straight through both rings. All the rest stays what sheet metal would be, whether it
+/// folds at the collars or runs on into them.
+TEST(FunnelsOfCurves, DuctsBetweenCollarsAreConesRoundTheirCorners) {
+    constexpr double kNeck = 20, kHeight = 60, kCollar = 15;
+    const Outline mouth{50, 35, 15}, neck{kNeck, kNeck, kNeck};
+    const qxLinear::Vector up(0, 0, kCollar);
+    struct Case {
+        qxLinear::Vector aside;  ///< of the neck
+        bool runsOn;
+    };
+    for (const auto& [aside, runsOn] :
+         {Case{{0, 0, 0}, false}, {{30, 0, 0}, false}, {{30, 15, 0}, false}, {{30, 0, 0}, true}}) {
+        SCOPED_TRACE(::testing::Message() << aside[0] << ' ' << aside[1] << ' ' << runsOn);
+        Curves curves;
+        for (const double z : {-kCollar, 0.})
+            curves.emplace_back(circle({aside[0], aside[1], z}, kNeck, {0, 0, 1}));
+        for (const double z : {kHeight, kHeight + kCollar}) curves.push_back(mouth.wholeRing(0, z));
+        for (const Point& high :
+             {Point(50, 0, kHeight), {0, 35, kHeight}, {-50, 0, kHeight}, {0, -35, kHeight}}) {
+            qxLinear::Vector out(high[0], high[1], 0);
+            out.normalize();
+            const Point low = Point(0, 0, 0) + aside + kNeck * out;
+            curves.emplace_back(polyline({low - up, low}));
+            curves.push_back(runsOn ? risingLine(low, high) : ZqOwned<zq_spline>(polyline({low, high})));
+            curves.emplace_back(polyline({high, high + up}));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (int corner = 0; corner < 4; ++corner)
+            for (const double quarters : {0.2, 0.5, 0.8})
+                for (const double t : {0.3, 0.6}) {
+                    const Point from = neck.at(corner, quarters, 0, 0) + aside,
+                                to = mouth.at(corner, quarters, 0, 0);
+                    const double share = runsOn ? t * t * (3 - 2 * t) : t,
+                                 risen = runsOn ? t * (1.5 - 1.5 * t + t * t) : t;
+                    const Point place(std::lerp(from[0], to[0], share), std::lerp(from[1], to[1], share),
+                                      risen * kHeight);
+                    EXPECT_LT(distanceTo(faces, place), 0.01) << corner << ' ' << quarters << ' ' << t;
+                }
+    }
+}
+
 /// Lines at the corners and between them leave the mouth and the neck upright: what lies between two of them does so as well.
 TEST(FunnelsOfCurves, FunnelsRiseAsTheirLinesDo) {
     constexpr double kHeight = 60;

@@ -206,7 +206,8 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     const std::optional<Stand> stand = standOf(lines, ribs, width, size);
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;
     const Web web(graph, grid, lines, ribs);
-    return web.giveTo(graph, grid, Lead::by(stand->sections, web.off()));
+    const Lead lead = Lead::by(stand->sections, web.off());
+    return web.giveTo(graph, grid, lead, !ribs.pairArcs() && !web.isTold(graph, grid, lead, size));
 }
 
 }  // namespace curvenet

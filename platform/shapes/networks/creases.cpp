@@ -139,11 +139,9 @@ class Creases {
         const std::vector<Use>& uses = m_uses[edge];
         const auto one = sweptAlong(uses[0]), other = sweptAlong(uses[1]);
         if (!one || !other) return false;
-        const auto isBetweenLines = [&](const Use& use) {
-            return m_isLine[nextEdge(use, false)] && m_isLine[nextEdge(use, true)];
-        };
-        const double most =
-            std::ranges::all_of(uses, isBetweenLines) ? std::min(m_angle, m_stiffAngle) : m_angle;
+        const double most = std::ranges::all_of(uses, [&](const Use& use) { return isBetweenLines(use); })
+                                ? std::min(m_angle, m_stiffAngle)
+                                : m_angle;
         for (int k = 1; k < kSteps; ++k) {
             const double t = double(k) / kSteps;
             Vector way = derivativesAt(*m_graph.edges[edge].curve, t)[1];
@@ -162,25 +160,40 @@ class Creases {
             m_ends.back().foldsBetween = foldsBetween(e);
             m_ends.back().both = {endOf(e, false), endOf(e, true)};
         }
-        foldRoundCorners();
+        foldOn();
     }
     /// At a corner where nothing else is drawn both faces have the same two sides, and so the same plane, however they stand to each other. A
-    /// fold that comes to it goes on behind it.
-    void foldRoundCorners() {
+    /// fold that comes to it goes on behind it. So it does where straight lines run through a round outline, as on the upright side of a duct
+    /// between collars: it is level there, but not between two of them.
+    void foldOn() {
         std::vector<int> folds;
         for (int e = 0; e < static_cast<int>(m_ends.size()); ++e)
             if (isCrease(m_ends[e])) folds.push_back(e);
         for (size_t i = 0; i < folds.size(); ++i)
-            for (const int v : m_graph.edges[folds[i]].vertices) {
-                if (!isBare(v)) continue;
+            for (const int v : m_graph.edges[folds[i]].vertices)
                 for (const auto& [next, isEnd] : m_graph.vertices[v].ends) {
-                    if (isCrease(m_ends[next]) || m_ends[next].both.empty() ||
-                        !std::ranges::all_of(m_graph.edges[next].vertices,
-                                             [&](int its) { return isBare(its); }))
-                        continue;
+                    if (isCrease(m_ends[next]) || m_ends[next].both.empty()) continue;
+                    const bool isRoundCorner =
+                        isBare(v) && std::ranges::all_of(m_graph.edges[next].vertices,
+                                                         [&](int its) { return isBare(its); });
+                    if (!isRoundCorner && !(isBetweenLines(next) && runsOn(folds[i], next, v))) continue;
                     m_ends[next].isAsked = true, folds.push_back(next);
                 }
-            }
+    }
+    /// A curve with straight lines at both ends, on either side.
+    bool isBetweenLines(int edge) const {
+        return !m_isLine[edge] &&
+               std::ranges::all_of(m_uses[edge], [&](const Use& use) { return isBetweenLines(use); });
+    }
+    bool isBetweenLines(const Use& use) const {
+        return m_isLine[nextEdge(use, false)] && m_isLine[nextEdge(use, true)];
+    }
+    bool runsOn(int edge, int next, int vertex) const {
+        constexpr double kSmooth = 0.99;
+        const auto wayFrom = [&](int its) {
+            return m_graph.wayFrom({its, m_graph.edges[its].vertices[1] == vertex});
+        };
+        return dot(wayFrom(edge), wayFrom(next)) < -kSmooth;
     }
     bool isBare(int vertex) const { return m_graph.vertices[vertex].ends.size() == 2; }
 

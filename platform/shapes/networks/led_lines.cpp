@@ -63,6 +63,14 @@ ZqOwned<zq_spline> LedLines::lineBetween(const Vector& low, const Vector& high, 
     for (int k = 0; k < count(); ++k) std::copy_n(between(low, high, weight, k).data(), 3, made->cv(k));
     return made;
 }
+bool LedLines::areSteady() const {
+    constexpr double kSlightly = 1e-3;
+    const auto isBetween = [](double share) { return share > -kSlightly && share < 1 + kSlightly; };
+    return std::ranges::all_of(m_shares, [&](const std::vector<Share>& its) {
+        return std::ranges::all_of(
+            its, [&](const Share& share) { return isBetween(share.aside) && isBetween(share.up); });
+    });
+}
 bool LedLines::leads(const zq_spline& line, double weight, double tolerance) const {
     constexpr int kSteps = 16;
     const ZqOwned<zq_spline> led = lineBetween(derivativesAt(line, 0)[0], derivativesAt(line, 1)[0], weight);

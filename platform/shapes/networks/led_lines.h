@@ -24,6 +24,8 @@ class LedLines {
                              int k) const;
     ZqOwned<zq_spline> lineBetween(const qxLinear::Vector& low, const qxLinear::Vector& high,
                                    double weight) const;
+    /// Whether they never lead beyond their ends.
+    bool areSteady() const;
     /// Whether another line goes that way between its own ends.
     bool leads(const zq_spline& line, double weight, double tolerance) const;
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <numbers>
 #include <optional>
@@ -81,7 +82,8 @@ class WallMaker {
             return cross(derivativesAt(line, 1)[0] - derivativesAt(line, 0)[0], m_up).length();
         };
         const auto leadsBoth = [&] {
-            return m_lines->leads(*left, 0, m_gap) && m_lines->leads(*right, 1, m_gap);
+            return m_lines->areSteady() && m_lines->leads(*left, 0, m_gap) &&
+                   m_lines->leads(*right, 1, m_gap);
         };
         const zq_spline& further = aside(*right) > aside(*left) ? *right : *left;
         m_lines.emplace(further, further, m_up);
@@ -101,7 +103,7 @@ class WallMaker {
         std::ranges::sort(angles);
         const auto isSame = [](double a, double b) { return b - a <= TurningOutline::kSameWay; };
         angles.erase(std::unique(angles.begin(), angles.end(), isSame), angles.end());
-        if (angles.back() - angles[0] > std::numbers::pi + TurningOutline::kSameWay) return false;
+        if (angles.back() - angles[0] > 2 * std::numbers::pi - TurningOutline::kSameWay) return false;
         std::vector<Step> steps;
         for (size_t k = 0; k < angles.size(); ++k) {
             const double angle = angles[k];
@@ -189,6 +191,18 @@ class WallMaker {
                 std::copy_n(m_lines->between(ends[0], ends[1], weight, k).data(), 3, out + 3 * k);
             return true;
         };
+        // What lies beside it goes on that way.
+        const auto slopeAt = [&](bool atEnd) {
+            const Vector slopes[] = {below.slope(atEnd), above.slope(atEnd)};
+            std::vector<double> slope;
+            for (int k = 0; k < m_lines->count(); ++k) {
+                const Vector across = m_lines->between(slopes[0], slopes[1], its.weights[atEnd], k);
+                slope.insert(slope.end(), across.data(), across.data() + 3);
+            }
+            return slope;
+        };
+        const std::vector<double> start = slopeAt(false), end = slopeAt(true);
+        all.startDerivative = start.data(), all.endDerivative = end.data();
         constexpr int kMostSpans = 100;
         const std::optional<nurbs::Polygon> fitted = nurbs::fitFunction(all, m_gap / 10, kMostSpans);
         if (!fitted) return nullptr;
@@ -238,6 +252,11 @@ bool areBetweenOutlines(const Face& face, const std::array<int, 2>& lines) {
     return lines[1] - lines[0] > 1 && lines[0] + static_cast<int>(face.sides.size()) - lines[1] > 1;
 }
 
+Vector middleWay(const Graph& graph, const Side& side) {
+    const ZqOwned<zq_spline> curve = graph.curveOf(side);
+    return curve ? unit(derivativesAt(*curve, 0.5)[1]) : Vector();
+}
+
 /// Across the planes of all outlines of a sheet. The wall round a box's corner alone doesn't tell which of its sides are outlines: lines stand
 /// between walls. Else they are those of which there are two.
 Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
@@ -247,32 +266,36 @@ Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
         return std::ranges::all_of(
             faces, [&](int f) { return linesOf(graph, graph.faces[f], way, gap).has_value(); });
     };
-    const auto hasLineBetweenWalls = [&](const Vector& way) {
-        return std::ranges::any_of(faces, [&](int f) {
-            return std::ranges::any_of(*linesOf(graph, graph.faces[f], way, gap), [&](int line) {
-                return !graph.edges[graph.faces[f].sides[line].parts[0].edge].isRim();
+    const auto rimsAmongLines = [&](const Vector& way) {
+        std::ptrdiff_t count = 0;
+        for (const int f : faces)
+            count += std::ranges::count_if(*linesOf(graph, graph.faces[f], way, gap), [&](int line) {
+                return graph.edges[graph.faces[f].sides[line].parts[0].edge].isRim();
             });
-        });
+        return count;
     };
     const auto hasBothOutlines = [&](const Vector& way) {
         return std::ranges::any_of(faces, [&](int f) {
             return areBetweenOutlines(graph.faces[f], *linesOf(graph, graph.faces[f], way, gap));
         });
     };
-    Vector any;
+    const std::ptrdiff_t lines = 2 * std::ssize(faces);
+    Vector best;
+    std::ptrdiff_t fewest = std::numeric_limits<std::ptrdiff_t>::max();
     for (const int f : faces | std::views::take(kFew)) {
         const std::vector<Side>& sides = graph.faces[f].sides;
         if (graph.faces[f].endsInPoint()) return {};
         for (size_t i = 0; i < sides.size(); ++i)
-            for (const Side& other : {sides[i], sides[(i + 1) % sides.size()]}) {
-                Vector up = cross(wayAt(graph, sides[i].parts.back(), true),
-                                  wayAt(graph, other.parts.front(), false));
+            for (const Vector& before :
+                 {wayAt(graph, sides[i].parts.front(), false), middleWay(graph, sides[i]),
+                  wayAt(graph, sides[(i + 1) % sides.size()].parts.front(), false)}) {
+                Vector up = cross(wayAt(graph, sides[i].parts.back(), true), before);
                 if (!(up.length() > kInLine && up.normalize() && isUp(up))) continue;
-                if (hasLineBetweenWalls(up)) return up;
-                if (!(any.length2() > 0) && hasBothOutlines(up)) any = up;
+                const std::ptrdiff_t rims = rimsAmongLines(up);
+                if (rims < fewest && (rims < lines || hasBothOutlines(up))) fewest = rims, best = up;
             }
     }
-    return any;
+    return best;
 }
 
 /// A part of a ball or of a body's top, where lines meet level above an outline that turns: crossings know these, and leave them without a pole.
@@ -289,8 +312,20 @@ bool isCap(const Graph& graph, const Face& face, std::array<int, 2> lines, const
            cross(startOf(lines[1] + 1), endOf(lines[0] + count - 1)).length() > kTurns;
 }
 
-/// What crosses smooth outlines is better woven. Others have corners, or lines that meet. From a corner up to a round outline a fold fades out: how
-/// soon, only a ring between them tells.
+/// A whole ring of walls. What is woven there lies as its outlines do only where arcs are beside arcs.
+bool isUnsureRing(const Graph& graph, const std::vector<int>& faces, const Vector& up, double gap) {
+    const auto isInRing = [&](int f) {
+        const std::vector<Side>& sides = graph.faces[f].sides;
+        return sides.size() == 4 &&
+               std::ranges::none_of(*linesOf(graph, graph.faces[f], up, gap),
+                                    [&](int line) { return graph.edges[sides[line].parts[0].edge].isRim(); });
+    };
+    const auto isSure = [&](int f) { return graph.faces[f].woven && !graph.faces[f].isMixed; };
+    return faces.size() > 1 && std::ranges::all_of(faces, isInRing) && !std::ranges::all_of(faces, isSure);
+}
+
+/// What crosses smooth outlines is better woven, but round a ring only where curves tell all of it. Others have corners, or lines that meet. From a
+/// corner up to a round outline a fold fades out: how soon, only a ring between them tells.
 bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Vector& up, double gap,
                   double angle) {
     constexpr size_t kPlain = 4;
@@ -324,7 +359,8 @@ bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Vecto
                 foldFades |= differ(0) != differ(1);
         }
     }
-    return hasBothOutlines && (!isPlain || (foldFades && hasRingBetween));
+    return hasBothOutlines &&
+           (!isPlain || (foldFades && hasRingBetween) || isUnsureRing(graph, faces, up, gap));
 }
 
 /// Lines go on smoothly from one wall into the next one above it. Between them the walls do so only where the outline there suits both others.

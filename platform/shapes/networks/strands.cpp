@@ -318,6 +318,20 @@ bool Strands::haveArcs() const {
     });
 }
 
+bool Strands::pairArcs() const {
+    const auto areAlike = [&](const auto& arcsOf) {
+        return std::ranges::all_of(m_strands,
+                                   [&](const Strand& its) { return arcsOf(its) == arcsOf(m_strands[0]); });
+    };
+    for (size_t k = 0; k + 1 < m_strands[0].ways.size(); ++k) {
+        const bool isEnd = k == 0 && !m_isClosed;
+        if (!areAlike([=](const Strand& its) { return its.arcEnds(k).size(); }) ||
+            !(isEnd || areAlike([=](const Strand& its) { return its.arcBeside(its.ways[k]); })))
+            return false;
+    }
+    return haveArcs();
+}
+
 bool Strands::fit(double tolerance, const Strands* carried) {
     const bool areBetweenRings = carried && carried->isClosed() && carried->m_strands.size() == 2;
     if (areBetweenRings && fitOver(waysWith({placesInStep(*carried)}), tolerance)) return true;

@@ -65,6 +65,8 @@ class Strands {
     }
     /// Whether lines go on into arcs on any of them.
     bool haveArcs() const;
+    /// Whether arcs lie beside arcs, and lines beside lines.
+    bool pairArcs() const;
     const std::vector<Strand>& all() const { return m_strands; }
     const std::vector<double>& crossings() const { return m_crossings; }
     bool isClosed() const { return m_isClosed; }

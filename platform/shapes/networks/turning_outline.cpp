@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "shapes/networks/field_ends.h"
 
@@ -35,6 +36,9 @@ void TurningOutline::addAngles(std::vector<double>& angles) const {
 }
 Point TurningOutline::at(const Place& place) const {
     return isPoint() ? m_start : Point(derivativesAt(*m_curves[place.side], place.share)[0]);
+}
+Vector TurningOutline::slopeAt(const Place& place, nurbs::Side side) const {
+    return isPoint() ? Vector() : derivativesAt(*m_curves[place.side], place.share, side)[1];
 }
 TurningOutline::Place TurningOutline::before(double angle) const {
     for (const Piece& its : m_pieces) {
@@ -91,8 +95,9 @@ TurningOutline::Place TurningOutline::within(const Piece& its, double angle) con
     const Vector start = wayAt(its, its.from);
     double low = its.from, high = its.to;
     for (int k = 0; k < kHalvings; ++k) {
-        const double middle = (low + high) / 2;
-        (its.first + angleBetween(start, wayAt(its, middle)) < angle ? low : high) = middle;
+        const double middle = (low + high) / 2, turn = angleBetween(start, wayAt(its, middle)),
+                     turned = turn < -kSameWay ? turn + 2 * std::numbers::pi : turn;
+        (its.first + turned < angle ? low : high) = middle;
     }
     return {its.side, (low + high) / 2};
 }
@@ -112,6 +117,11 @@ Point EvenTurn::at(double t) const {
     const Cubic cubic(t * kSteps - k);
     return m_outline.at({m_side, cubic.value[0] * m_shares[k] + cubic.value[1] * slopeAt(k) +
                                      cubic.value[2] * m_shares[k + 1] + cubic.value[3] * slopeAt(k + 1)});
+}
+Vector EvenTurn::slope(bool atEnd) const {
+    const int k = atEnd ? kSteps : 0;
+    return kSteps * slopeAt(k) *
+           m_outline.slopeAt({m_side, m_shares[k]}, atEnd ? nurbs::Side::Left : nurbs::Side::Right);
 }
 double EvenTurn::slopeAt(int k) const {
     if (k == 0) return (4 * m_shares[1] - 3 * m_shares[0] - m_shares[2]) / 2;

@@ -28,6 +28,8 @@ class TurningOutline {
     void turnBy(double angle);
     void addAngles(std::vector<double>& angles) const;
     qxLinear::Point at(const Place& place) const;
+    /// By the share of its side; 0 for a point. At a corner it counts what follows, or else what comes before.
+    qxLinear::Vector slopeAt(const Place& place, nurbs::Side side) const;
     /// Where it begins to run that way, and up to where it does.
     Place before(double angle) const;
     Place behind(double angle) const;
@@ -64,6 +66,8 @@ class EvenTurn {
  public:
     EvenTurn(const TurningOutline& outline, const Stretch& its, double from, double to);
     qxLinear::Point at(double t) const;
+    /// How it goes on there at its start, or at its end.
+    qxLinear::Vector slope(bool atEnd) const;
 
  private:
     static constexpr int kSteps = 16;

@@ -73,14 +73,32 @@ Web::Web(const Graph& graph, const Grid& grid, const Strands& lines, const Stran
         m_off.emplace_back(pointsOf(m_lines.parts[i]) - m_lines.shares[i] * m_crossings.transpose());
 }
 
-bool Web::giveTo(Graph& graph, const Grid& grid, const Lead& lead) const {
+bool Web::isTold(const Graph& graph, const Grid& grid, const Lead& lead, double size) const {
+    const double little = 0.003 * size;
+    const auto endsAt = [&](const Side& side) {
+        return std::ranges::all_of(side.parts,
+                                   [&](const Part& its) { return graph.edges[its.edge].isRim(); });
+    };
+    return m_crossings.cols() == 2 &&
+           std::ranges::all_of(grid.rows,
+                               [&](const std::vector<Cell>& row) {
+                                   return endsAt(row.front().sides[Left]) && endsAt(row.back().sides[Right]);
+                               }) &&
+           std::ranges::any_of(m_off, [=](const Eigen::MatrixXd& its) { return longestOf(its) > little; }) &&
+           lead.agrees(std::vector<double>(m_crossings.rows() / 3, little));
+}
+
+bool Web::giveTo(Graph& graph, const Grid& grid, const Lead& lead, bool isMixed) const {
     const size_t columns = m_lines.parts.size();
     std::vector<Woven> made(columns * m_ribs.parts.size());
     qxUtil::parallelFor(made.size(), 1,
                         [&](size_t k) { made[k] = surfaceBetween(lead, k % columns, k / columns); });
     if (std::ranges::any_of(made, [](const Woven& its) { return !its; })) return false;
-    for (size_t k = 0; k < made.size(); ++k)
-        takeWoven(graph, grid.rows[k / columns][k % columns], std::move(made[k]));
+    for (size_t k = 0; k < made.size(); ++k) {
+        const Cell& cell = grid.rows[k / columns][k % columns];
+        takeWoven(graph, cell, std::move(made[k]));
+        graph.faces[cell.face].isMixed = isMixed;
+    }
     return true;
 }
 

@@ -42,8 +42,10 @@ class Web {
     const std::vector<nurbs::Polygon>& ribs() const { return m_ribs.parts; }
     /// By so much lines leave what is mixed from ribs.
     const std::vector<Eigen::MatrixXd>& off() const { return m_off; }
-    /// False where a surface would fold: then nothing has changed.
-    bool giveTo(Graph& graph, const Grid& grid, const Lead& lead) const;
+    /// Whether lines tell what lies beside each other: those that bend alike between two ribs do, unless they go on behind these. Straight ones go any way.
+    bool isTold(const Graph& graph, const Grid& grid, const Lead& lead, double size) const;
+    /// False where a surface would fold: then nothing has changed. `isMixed`: as its faces.
+    bool giveTo(Graph& graph, const Grid& grid, const Lead& lead, bool isMixed) const;
 
  private:
     /// Strands between their crossings, and how much each of those that cross them counts there.

@@ -179,7 +179,7 @@ bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried car
         // Where lines hardly agree, the section changes on its way, and crossings tell more.
         if (const Lead lead = Lead::by(sections, web.off());
             lead.agrees(mostApart(carried, sections, web.crossings(), little)))
-            return web.giveTo(graph, grid, lead);
+            return web.giveTo(graph, grid, lead, !ribs.pairArcs() && !web.isTold(graph, grid, lead, size));
     }
     return false;
 }
