@@ -282,23 +282,33 @@ class MissingRing {
     std::vector<Vector> m_left;
 };
 
-/// Whether a line of a woven face leads from one of these places to the other: then it bends otherwise along that anyway.
-bool leadsTo(const zq_surface& woven, const Vector& from, const Vector& to, double near) {
+/// Whether a woven face bends otherwise along the ring anyway, between these places.
+bool bendsAlong(const zq_surface& woven, const nurbs::CurveSearch& ring, const Vector& from, const Vector& to,
+                double near) {
     const nurbs::SurfaceSearch search(&woven, nurbs::SurfaceSearch::Use::Once);
     nurbs::SurfacePoint start;
     if (!search.closest(from.data(), start)) return false;
-    return std::ranges::any_of(std::array{true, false}, [&](bool alongU) {
-        Point end;
-        zq_eval_srf_0(alongU ? std::abs(start.u - 1) : start.u, alongU ? start.v : std::abs(start.v - 1),
-                      &woven, end.data());
-        return distance(end, Point(to)) < near;
+    const auto at = [&](bool alongU, double share) {
+        Point place;
+        zq_eval_srf_0(alongU ? std::abs(start.u - share) : start.u,
+                      alongU ? start.v : std::abs(start.v - share), &woven, place.data());
+        return place;
+    };
+    const bool alongU = distance(at(true, 1), Point(to)) < distance(at(false, 1), Point(to));
+    return std::ranges::all_of(std::array{0.2, 0.4, 0.6, 0.8}, [&](double share) {
+        nurbs::CurvePoint found;
+        return ring.closest(at(alongU, share).data(), found, near);
     });
 }
-bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const std::vector<Vector>& places,
-                  double near) {
+bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const zq_spline& ring,
+                  const std::vector<Vector>& places, double near) {
+    const nurbs::CurveSearch search(&ring);
     for (size_t i = 0; i < cells.size(); ++i) {
         const auto& woven = graph.faces[cells[i].face].woven;
-        if (!woven || !leadsTo(*woven, places[i], places[(i + 1) % places.size()], near)) return false;
+        if (!woven) return false;
+        // Across a moulding, from one border to the other, it knows more than a ring.
+        if (cells.size() > 1 && !bendsAlong(*woven, search, places[i], places[(i + 1) % places.size()], near))
+            return false;
     }
     return true;
 }
@@ -335,7 +345,7 @@ std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const Belt& belt, co
         if (!(ring.off() < kOff)) return {};
         rings.push_back(ring.fitted(gap / 100));
         if (!rings.back()) return {};
-        areWoven = areWoven && isWovenAlong(graph, belt.cells, places, kBeside * ring.size());
+        areWoven = areWoven && isWovenAlong(graph, belt.cells, *rings.back(), places, kBeside * ring.size());
     }
     return areWoven ? std::vector<ZqOwned<zq_spline>>{} : std::move(rings);
 }
@@ -354,10 +364,8 @@ std::vector<ZqOwned<zq_spline>> missingRings(const Graph& graph, double gap) {
     for (const bool atBorder : {true, false})
         for (int f = 0; f < std::ssize(graph.faces); ++f)
             for (const Side& side : graph.faces[f].sides)
-                if (!side.parts.empty() && graph.edges[side.parts[0].edge].isInMirror == atBorder) {
-                    add(side, f, -1);
-                    for (const Side& profile : {side, side.turned()}) add(profile, f, belts.startOf(profile));
-                }
+                if (!side.parts.empty() && graph.edges[side.parts[0].edge].isInMirror == atBorder)
+                    add(side, f, -1), add(side, f, belts.startOf(side));
     return all;
 }
 
