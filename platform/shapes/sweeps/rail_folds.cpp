@@ -14,8 +14,8 @@ bool railsCross(const zq_spline& first, const zq_spline& second, const RailPairs
     Vector before;
     for (int i = 0; i < looks; ++i) {
         const double t = std::lerp(first.start(), first.end(), (i + 0.5) / looks), s = partners.secondAt(t);
-        const Vector side = cross(pointAt(second, s) - pointAt(first, t),
-                                            directionAt(first, t) + directionAt(second, s));
+        const Vector side =
+            cross(pointAt(second, s) - pointAt(first, t), directionAt(first, t) + directionAt(second, s));
         if (dot(before, side) < 0) return true;
         before = side;
     }
