@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
@@ -25,56 +26,70 @@ Vector between(const Vector (&ways)[2], double share) {
 RailMitres::RailMitres(const zq_spline& first, const zq_spline& second, std::span<const RailWay> ways,
                        const RailPairs& partners, const std::vector<double>& profiles, bool grows)
     : m_first(first), m_second(second), m_ways(ways), m_grows(grows) {
-    std::vector<RailPair> ends{{first.start(), second.start()}};
-    if (!findCorners(partners, ends)) return;
-    ends.push_back({first.end(), second.end()});
+    if (!findCorners(partners)) return;
+    const RailPair start{first.start(), second.start()}, end{first.end(), second.end()};
     const bool areRings = zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1;
-    if (m_corners.empty() && (areRings || !(endsInMitre(ends.front()) || endsInMitre(ends.back())))) return;
+    const size_t inside = m_corners.size();
+    if (areRings && (inside > 0 || MC_turn_at_seam(first).length() > ZQ_tol_dist))
+        m_corners.push_back(cornerOf(end, start));
+    if (m_corners.empty() && (areRings || !(endsInMitre(start) || endsInMitre(end)))) return;
 
-    const int inside = static_cast<int>(ends.size()) - 2, seam = areRings ? inside : -1;
+    const int last = static_cast<int>(inside), seam = areRings ? last : -1;
     const std::vector<double> upright = uprightPlaces(profiles);
-    for (int i = 0; i <= inside; ++i) {
-        const RailPair &from = ends[static_cast<size_t>(i)], &to = ends[static_cast<size_t>(i) + 1];
+    for (int i = 0; i <= last; ++i) {
+        const RailPair &from = i == 0 ? start : m_corners[static_cast<size_t>(i) - 1].to,
+                       &to = i == last ? end : m_corners[static_cast<size_t>(i)].from;
         const auto next = std::ranges::upper_bound(upright, from.first),
-                   last = std::ranges::lower_bound(upright, to.first);
-        const bool standsBetween = next < last;
+                   before = std::ranges::lower_bound(upright, to.first);
+        const bool standsBetween = next < before;
         m_stretches.push_back({from,
                                to,
-                               {i == 0 ? seam : i - 1, i == inside ? seam : i},
-                               {standsBetween ? *next : to.first, standsBetween ? last[-1] : from.first}});
+                               {i == 0 ? seam : i - 1, i == last ? seam : i},
+                               {standsBetween ? *next : to.first, standsBetween ? before[-1] : from.first}});
     }
 }
 
-RailMitres::Corner RailMitres::cornerOf(const RailPair& before, const RailPair& behind) const {
-    const Point at = nurbs::pointAt(m_first, behind.first);
-    return {at,
-            nurbs::pointAt(m_second, behind.second) - at,
-            {MC_way_beside(m_first, before.first, Side::Left),
-             MC_way_beside(m_second, before.second, Side::Left)},
-            {MC_way_beside(m_first, behind.first, Side::Right),
-             MC_way_beside(m_second, behind.second, Side::Right)}};
+Vector RailMitres::wayOn(int rail, double t, Side side) const {
+    Vector way = MC_way_beside(rail ? m_second : m_first, t, side) + m_ways[rail].easingAt(t);
+    way.normalize();
+    return way;
 }
 
-/// Those within the rails join the places. What both rings have at their seam comes last. False where one rail turns alone: heights would
-/// leap there.
-bool RailMitres::findCorners(const RailPairs& partners, std::vector<RailPair>& places) {
-    const std::vector<double> corners = nurbs::kinks(&m_first, ZQ_tol_parall),
-                              others = nurbs::kinks(&m_second, ZQ_tol_parall);
-    constexpr double kSame = 1e-6, kSeen = 1e-4;
-    const auto isTogether = [&](double t, double other) {
-        return std::abs(partners.secondAt(t) - other) < kSame * (m_second.end() - m_second.start());
+/// One that is round comes between its places, a sharp one before the first and behind the second.
+RailMitres::Corner RailMitres::cornerOf(const RailPair& from, const RailPair& to) const {
+    const bool isRound = to.first > from.first;
+    const Side in = isRound ? Side::Right : Side::Left, out = isRound ? Side::Left : Side::Right;
+    const auto across = [&](const RailPair& at) {
+        return nurbs::pointAt(m_second, at.second) - nurbs::pointAt(m_first, at.first);
     };
-    if (!std::ranges::equal(corners, others, isTogether)) return false;
-    for (size_t i = 0; i < corners.size(); ++i) {
-        places.push_back({corners[i], others[i]});
-        m_corners.push_back(cornerOf(places.back(), places.back()));
-    }
-    if (zq_q_bs_clsd(&m_first) != 1 || zq_q_bs_clsd(&m_second) != 1) return true;
-    const RailPair start{m_first.start(), m_second.start()}, end{m_first.end(), m_second.end()};
-    const Corner seam = cornerOf(end, start);
-    const auto turns = [&](int rail) { return (seam.behind[rail] - seam.before[rail]).length() > kSeen; };
-    if (turns(0) || !corners.empty()) m_corners.push_back(seam);
-    return isTogether(start.first, start.second) && turns(0) == turns(1);
+    Corner corner{from,
+                  to,
+                  {across(from), across(to)},
+                  {wayOn(0, from.first, in), wayOn(1, from.second, in)},
+                  {wayOn(0, to.first, out), wayOn(1, to.second, out)}};
+    if (!isRound) return corner;
+    const Vector before = between(corner.before, 0.5), behind = between(corner.behind, 0.5),
+                 middle = wayOn(0, std::midpoint(from.first, to.first), Side::Right),
+                 turns = cross(before, middle) + cross(middle, behind);
+    corner.axis = cross(before, behind);
+    constexpr double kHalfTurn = 1e-3;  // where that tells nothing
+    if (corner.axis.length() < kHalfTurn) corner.axis = turns;
+    if (dot(corner.axis, turns) < 0) corner.axis = -corner.axis;
+    corner.axis.normalize();
+    return corner;
+}
+
+/// False where one rail turns alone: heights would leap there.
+bool RailMitres::findCorners(const RailPairs& partners) {
+    const auto corners = partners.sharedCorners();
+    if (!corners) return false;
+    for (const RailPair& at : *corners) m_corners.push_back(cornerOf(at, at));
+    // What passes bends evenly stands upright in them.
+    if (partners.goByBends())
+        for (const FacingRounds& round : partners.rounds())
+            m_corners.push_back(cornerOf(round.from, round.to)), m_corners.back().sharp = round.sharp;
+    std::ranges::sort(m_corners, {}, [](const Corner& its) { return its.from.first; });
+    return true;
 }
 
 /// Rails that run side by side begin or end in a section that leans, as one side of a frame does.
@@ -82,7 +97,7 @@ bool RailMitres::endsInMitre(const RailPair& end) const {
     constexpr double kSeen = 0.02;  // radians
     const Corner here = cornerOf(end, end);
     const Vector(&ways)[2] = end.first > m_first.start() ? here.before : here.behind;
-    Vector across = here.across;
+    Vector across = here.across[0];
     return across.length() > ZQ_tol_dist && across.normalize() && (ways[1] - ways[0]).length() < kSeen &&
            std::abs(dot(across, ways[0])) > kSeen;
 }
@@ -92,8 +107,9 @@ std::vector<double> RailMitres::uprightPlaces(const std::vector<double>& profile
     std::vector<double> places;
     for (const CurveBend& bend : MC_bends_along(m_first)) places.push_back(bend.t);
     for (const double place : profiles) {
-        const auto hasRoom = [at = nurbs::pointAt(m_first, place)](const Corner& its) {
-            return distance(at, its.at) > its.across.length();
+        const auto hasRoom = [&, at = nurbs::pointAt(m_first, place)](const Corner& its) {
+            return std::min(distance(at, nurbs::pointAt(m_first, its.from.first)),
+                            distance(at, nurbs::pointAt(m_first, its.to.first))) > its.across[0].length();
         };
         if (std::ranges::all_of(m_corners, hasRoom)) places.push_back(place);
     }
@@ -102,28 +118,34 @@ std::vector<double> RailMitres::uprightPlaces(const std::vector<double>& profile
 }
 
 RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, double width) const {
-    const auto next = std::partition_point(m_stretches.begin() + 1, m_stretches.end(),
-                                           [t](const Stretch& its) { return its.from.first <= t; });
-    const Stretch& here = next[-1];
+    const size_t inside = m_stretches.size() - 1;
+    const auto next =
+        std::partition_point(m_corners.begin(), m_corners.begin() + static_cast<ptrdiff_t>(inside),
+                             [t](const Corner& its) { return its.from.first <= t; });
+    const Corner* const round =
+        next != m_corners.begin() && (t < next[-1].to.first || next[-1].to.first == m_first.end()) ? &next[-1]
+                                                                                                   : nullptr;
+    const Stretch& here = m_stretches[static_cast<size_t>(next - m_corners.begin())];
     // Partners are rounded: beside a corner, one may lie behind it already.
-    const auto wayOn = [this](int number, double place, double from, double to) {
-        const zq_spline& rail = number ? m_second : m_first;
-        Vector way =
-            MC_way_beside(rail, std::clamp(place, from, to), place >= to ? Side::Left : Side::Right) +
-            m_ways[number].easingAt(place);
-        way.normalize();
-        return way;
+    const RailPair &from = round ? round->from : here.from, &to = round ? round->to : here.to;
+    const auto wayBetween = [this](int rail, double place, double low, double high) {
+        return wayOn(rail, std::clamp(place, low, high), place >= high ? Side::Left : Side::Right);
     };
-    // Sections begin to slide little by little: behind an arc they would have a crease.
-    const auto shareOf = [t](double corner, double upright) {
-        const double share = std::clamp((t - upright) / (corner - upright), 0., 1.);
-        return share * share;
+    // To a sharp corner sections slide little by little: behind an arc they would have a crease.
+    const auto shareOf = [&](int corner, double at, double upright) {
+        const double share = std::clamp((t - upright) / (at - upright), 0., 1.);
+        return corner >= 0 && m_corners[static_cast<size_t>(corner)].isRound() ? share : share * share;
     };
-    return {
-        here,
-        {shareOf(here.from.first, here.upright[0]), shareOf(here.to.first, here.upright[1])},
-        m_grows ? x * width : x,
-        {wayOn(0, t, here.from.first, here.to.first), wayOn(1, second, here.from.second, here.to.second)}};
+    Place place{round,
+                &here,
+                {},
+                m_grows ? x * width : x,
+                {wayBetween(0, t, from.first, to.first), wayBetween(1, second, from.second, to.second)}};
+    if (round && round->sharp >= 0) place.ways[round->sharp] = place.ways[1 - round->sharp];
+    if (!round)
+        place.shares[0] = shareOf(here.corners[0], here.from.first, here.upright[0]),
+        place.shares[1] = shareOf(here.corners[1], here.to.first, here.upright[1]);
+    return place;
 }
 
 /// As long as the rails are apart, seen along their way, or 1.
@@ -133,10 +155,21 @@ Vector RailMitres::upright(const Vector& across, const Vector (&ways)[2], double
     return m_grows ? up * cross(across, between(ways, 0.5)).length() : up;
 }
 
+/// At an end of a round corner, heights stand in the plane in which the section leans.
+double RailMitres::slideAt(const Corner& round, bool isBehind, double across) const {
+    const Vector(&ways)[2] = isBehind ? round.behind : round.before;
+    const Vector plane = cross(round.across[isBehind], round.axis);
+    const double ahead = dot(between(ways, across), plane);
+    return std::abs(ahead) > ZQ_tol_dist ? -dot(upright(round.across[isBehind], ways, across), plane) / ahead
+                                         : 0;
+}
+
 RailMitres::Lean RailMitres::leanAt(int corner, bool isBehind, double across) const {
     if (corner < 0) return {};
     const Corner& its = m_corners[static_cast<size_t>(corner)];
-    const Vector ups[] = {upright(its.across, its.before, across), upright(its.across, its.behind, across)},
+    if (its.isRound()) return {slideAt(its, isBehind, across), {}};
+    const Vector ups[] = {upright(its.across[0], its.before, across),
+                          upright(its.across[1], its.behind, across)},
                  ways[] = {between(its.before, across), between(its.behind, across)},
                  through = ways[0] + ways[1];
     double along[2];
@@ -149,9 +182,28 @@ RailMitres::Lean RailMitres::leanAt(int corner, bool isBehind, double across) co
     return {along[isBehind], (met[!isBehind] - met[isBehind]) / 2};
 }
 
+/// What stands upright turns with the way, and what slides gets from one side to the other as an arc does: each height leaves the corner
+/// along the ways.
+Vector RailMitres::heightWithin(const Corner& round, const Vector (&ways)[2], double across) const {
+    const Vector way = between(ways, across),
+                 ends[] = {between(round.before, across), between(round.behind, across)};
+    const double whole = 1 - dot(ends[0], ends[1]), toGo = (1 - dot(way, ends[1])) / whole,
+                 gone = (1 - dot(way, ends[0])) / whole, share = gone / (toGo + gone);
+    const double shares[] = {1 - share, share};
+    Vector height =
+        ends[0] * (slideAt(round, false, across) * toGo) + ends[1] * (slideAt(round, true, across) * gone);
+    for (const bool k : {false, true}) {
+        const Vector up = upright(round.across[k], k ? round.behind : round.before, across),
+                     side = cross(round.axis, ends[k]);
+        height += (up + (cross(round.axis, way) - side) * dot(up, side)) * shares[k];
+    }
+    return height;
+}
+
 Vector RailMitres::heightAt(const Place& place, double across) const {
-    const Lean start = leanAt(place.stretch.corners[0], true, across),
-               end = leanAt(place.stretch.corners[1], false, across);
+    if (place.round) return heightWithin(*place.round, place.ways, across);
+    const Lean start = leanAt(place.stretch->corners[0], true, across),
+               end = leanAt(place.stretch->corners[1], false, across);
     const Vector way = between(place.ways, across);
     const auto& [atStart, atEnd] = place.shares;
     return upright(place.across, place.ways, across) + way * (start.along * atStart + end.along * atEnd) +

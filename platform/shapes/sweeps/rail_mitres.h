@@ -1,5 +1,6 @@
 // How high sections stand between two rails that turn their corners together: as a bar is cut there, whichever rail lies higher.
 #pragma once
+#include <array>
 #include <span>
 #include <vector>
 
@@ -11,6 +12,8 @@
 /// On each side of a corner, a section's height stands upright to the way and to what leads from rail to rail. Both meet once they slide
 /// along their ways, into the plane that halves the corner. Away from it they slide back little by little, and stand upright where a
 /// profile was drawn and where a straight part ends.
+///
+/// Between round corners sections may lean as well, as in a frame with equal radii. Heights lean along there, and turn with the ways.
 class RailMitres {
  public:
     /// `profiles`: where these were drawn on the first rail. `grows`: heights do, with the distance between the rails. That is counted
@@ -18,19 +21,33 @@ class RailMitres {
     RailMitres(const zq_spline& first, const zq_spline& second, std::span<const RailWay> ways,
                const RailPairs& partners, const std::vector<double>& profiles, bool grows);
 
-    /// Both rails have corners, and all of them in the same sections, or end where they had one.
+    /// Both rails have corners, and all sharp ones in the same sections, or end where they had one.
     bool areThere() const { return !m_stretches.empty(); }
 
+ private:
+    /// Of a sharp corner both places are the same.
+    struct Corner {
+        RailPair from, to;
+        std::array<qxLinear::Vector, 2> across;  ///< from rail to rail, before and behind it
+        qxLinear::Vector before[2], behind[2];   ///< ways of both rails
+        qxLinear::Vector axis = {};              ///< that a round one turns about
+        int sharp = -1;                          ///< the rail that has a sharp one in its place
+
+        bool isRound() const { return to.first > from.first; }
+    };
     /// Between two corners.
     struct Stretch {
         RailPair from, to;
         int corners[2];     ///< at its ends; -1 for none
         double upright[2];  ///< places on the first rail, next to these, from where on heights don't slide
     };
+
+ public:
     /// What stays the same for all of a section.
     struct Place {
-        const Stretch& stretch;
-        double shares[2];  ///< that its corners have in it
+        const Corner* round;     ///< that it lies in
+        const Stretch* stretch;  ///< or else this
+        double shares[2];        ///< that the stretch's corners have in it
         qxLinear::Vector across, ways[2];
     };
     /// `x`: of length 1, from rail to rail.
@@ -39,21 +56,21 @@ class RailMitres {
     qxLinear::Vector heightAt(const Place& place, double across) const;
 
  private:
-    struct Corner {
-        qxLinear::Point at;                             ///< on the first rail
-        qxLinear::Vector across, before[2], behind[2];  ///< ways of both rails
-    };
     struct Lean {
         double along = 0;       ///< the way
         qxLinear::Vector rest;  ///< what both sides differ by then
     };
+    qxLinear::Vector wayOn(int rail, double t, nurbs::Side side) const;
     qxLinear::Vector upright(const qxLinear::Vector& across, const qxLinear::Vector (&ways)[2],
                              double share) const;
-    Corner cornerOf(const RailPair& before, const RailPair& behind) const;
-    bool findCorners(const RailPairs& partners, std::vector<RailPair>& places);
+    Corner cornerOf(const RailPair& from, const RailPair& to) const;
+    bool findCorners(const RailPairs& partners);
     bool endsInMitre(const RailPair& end) const;
     std::vector<double> uprightPlaces(const std::vector<double>& profiles) const;
+    double slideAt(const Corner& round, bool isBehind, double across) const;
     Lean leanAt(int corner, bool isBehind, double across) const;
+    qxLinear::Vector heightWithin(const Corner& round, const qxLinear::Vector (&ways)[2],
+                                  double across) const;
 
     const zq_spline &m_first, &m_second;
     const std::span<const RailWay> m_ways;

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <iterator>
 #include <numeric>
 #include <utility>
 
@@ -84,16 +85,22 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
         followLead();
         return;
     }
+    pairByWays();
+    if (m_mode != SweepMode::Parameters) standAcrossOffset();
+    m_stretch = Stretch{first.start(), first.end()};
+}
+
+void RailPairs::pairByWays() {
+    std::vector<RailPair> pairs = m_given;
     if (m_mode != SweepMode::Parameters) {
         addCorners(pairs);
-        addBends(pairs);
+        addRounds(pairs);
         for (RailPair& pair : pairs)
             pair = {m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second), pair.isCorner};
     }
-    if (zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1 && !beginInCorners()) goRound(pairs);
+    if (zq_q_bs_clsd(&m_first) == 1 && zq_q_bs_clsd(&m_second) == 1 && !beginInCorners()) goRound(pairs);
+    m_laws.clear();
     buildLaws(std::move(pairs));
-    if (m_mode != SweepMode::Parameters) standAcrossOffset();
-    m_stretch = Stretch{first.start(), first.end()};
 }
 
 void RailPairs::followLead() {
@@ -153,22 +160,51 @@ std::vector<CurveBend> RailPairs::bendsOf(const zq_spline& rail) const {
     return bends;
 }
 
-bool RailPairs::areAcrossAtBends() const {
+bool RailPairs::areAcrossAtBends(bool mayLean) const {
     constexpr double kAcross = 1e-3;  // radians
+    const auto isRoundEnd = [&](double t) {
+        return std::ranges::any_of(
+            m_rounds, [t](const FacingRounds& its) { return its.from.first == t || its.to.first == t; });
+    };
     const auto isAcrossAt = [&](const RailPair& pair) {
         Point at;
         Vector ways[2];
         placeAt(m_first, pair.first, at, ways[0]), placeAt(m_second, pair.second, at, ways[1]);
-        return isAcross(pair, kAcross) && angle(ways[0], ways[1]) <= kAcross;
+        return ((mayLean && isRoundEnd(pair.first)) || isAcross(pair, kAcross)) &&
+               angle(ways[0], ways[1]) <= kAcross;
     };
     return std::ranges::all_of(bendsOf(m_first),
                                [&](const CurveBend& bend) {
                                    return isAcrossAt({bend.t, secondAt(bend.t)});
                                }) &&
            std::ranges::all_of(bendsOf(m_second), [&](const CurveBend& bend) {
+               const auto round = std::ranges::find_if(m_rounds, [&](const FacingRounds& its) {
+                   return its.from.second == bend.t || its.to.second == bend.t;
+               });
+               if (round != m_rounds.end()) return true;
                const auto partner = firstAt(bend.t);
                return !partner || isAcrossAt({*partner, bend.t});
            });
+}
+
+std::optional<std::vector<RailPair>> RailPairs::sharedCorners() const {
+    std::vector<double> first = nurbs::kinks(&m_first, ZQ_tol_parall),
+                        second = nurbs::kinks(&m_second, ZQ_tol_parall);
+    for (const FacingRounds& round : m_rounds)
+        if (round.corner) std::erase(first, round.corner->first), std::erase(second, round.corner->second);
+    constexpr double kSame = 1e-6, kSeen = 1e-4;
+    const auto isTogether = [&](double t, double other) {
+        return std::abs(secondAt(t) - other) < kSame * (m_second.end() - m_second.start());
+    };
+    if (!std::ranges::equal(first, second, isTogether)) return std::nullopt;
+    const bool areRings = zq_q_bs_clsd(&m_first) == 1 && zq_q_bs_clsd(&m_second) == 1;
+    if (areRings &&
+        (!isTogether(m_first.start(), m_second.start()) ||
+         (MC_turn_at_seam(m_first).length() > kSeen) != (MC_turn_at_seam(m_second).length() > kSeen)))
+        return std::nullopt;
+    std::vector<RailPair> shared;
+    for (size_t i = 0; i < first.size(); ++i) shared.push_back({first[i], second[i], true});
+    return shared;
 }
 
 void RailPairs::easeBends() {
@@ -178,6 +214,12 @@ void RailPairs::easeBends() {
         followLead();
         return;
     }
+    // A sharp corner and a round one would need many knots to share their sections evenly.
+    if (std::ranges::any_of(m_rounds, [](const FacingRounds& its) { return its.corner.has_value(); })) {
+        m_rounds.clear(), m_bends.clear();
+        pairByWays();
+        if (m_bends.empty()) return;
+    }
     constexpr double kStep = 1e-5;
     const double length = m_ways[0].length(), step = kStep * length;
     const auto partnerAt = [&](double way) { return plainSecondAt(m_ways[0].parameterAt(way)); };
@@ -185,18 +227,22 @@ void RailPairs::easeBends() {
         return (m_ways[1].wayTo(partnerAt(way + side * step)) - m_ways[1].wayTo(partnerAt(way))) /
                (side * step);
     };
-    const std::vector<CurveBend> bends = bendsOf(m_first);
+    std::vector<double> bends;  // by the way
+    for (const CurveBend& bend : bendsOf(m_first)) bends.push_back(m_ways[0].wayTo(bend.t));
+    for (const double bend : m_bends) bends.push_back(m_ways[0].wayTo(bend));
+    std::ranges::sort(bends);
+    bends.erase(std::ranges::unique(bends).begin(), bends.end());
     // What belongs together further on has to stay so.
     std::vector<double> stops{0, length};
-    for (const CurveBend& bend : bends) stops.push_back(m_ways[0].wayTo(bend.t));
+    std::ranges::copy(bends, std::back_inserter(stops));
     for (const MO_ValueLaw& law : m_laws) stops.push_back(std::clamp(law.spline()->end(), 0., length));
     std::ranges::sort(stops);
-    for (const CurveBend& bend : bends) {
-        const double way = m_ways[0].wayTo(bend.t), before = rateBeside(way > 0 ? way : length, -1),
+    for (const double way : bends) {
+        const double before = rateBeside(way > 0 ? way : length, -1),
                      behind = rateBeside(way < length ? way : 0, 1),
                      even = std::sqrt(std::max(before * behind, 0.));
-        const double width =
-            distance(nurbs::pointAt(m_first, bend.t), nurbs::pointAt(m_second, partnerAt(way)));
+        const double width = distance(nurbs::pointAt(m_first, m_ways[0].parameterAt(way)),
+                                      nurbs::pointAt(m_second, partnerAt(way)));
         const auto ease = [&](double stop, double rate) {
             if (!(rate > 0)) return;
             // On neither rail it reaches further than these are apart.
@@ -255,30 +301,39 @@ void RailPairs::addCorners(std::vector<RailPair>& pairs) const {
     }
 }
 
-/// Round corners beside each other belong together as sharp ones do: where both rails go on from a line into an arc, or back, sections go
-/// from one of these places to the other one.
-void RailPairs::addBends(std::vector<RailPair>& pairs) {
-    constexpr double kAcross = 0.5;  // radians: other gaps on both sides of a corner let it lean
-    const std::vector<CurveBend> bends[] = {MC_bends_along(m_first), MC_bends_along(m_second)};
-    const auto farness = [&](const CurveBend& first, const CurveBend& second) {
-        constexpr double kOpposite = -0.1;  // the start of an arc and the end of one
-        if (first.tightens * second.tightens < kOpposite) return HUGE_VAL;
-        return distance(nurbs::pointAt(m_first, first.t), nurbs::pointAt(m_second, second.t));
+/// Sections go from where one round corner begins to where the other one does, and from end to end.
+void RailPairs::addRounds(std::vector<RailPair>& pairs) {
+    const auto isSame = [](const RailPair& a, const RailPair& b) {
+        return a.first == b.first && a.second == b.second;
     };
-    for (const CurveBend& bend : bends[0]) {
-        const auto beside =
-            std::ranges::min_element(bends[1], {}, [&](const CurveBend& its) { return farness(bend, its); });
-        if (beside == bends[1].end() || !isAcross({bend.t, beside->t}, kAcross)) continue;
-        // Each has to be the other one's nearest, or it would matter which rail was picked first.
-        const auto back = std::ranges::min_element(
-            bends[0], {}, [&](const CurveBend& its) { return farness(its, *beside); });
-        if (back->t != bend.t || farness(bend, *beside) == HUGE_VAL) continue;
-        const auto next = std::ranges::upper_bound(pairs, bend.t, {}, &RailPair::first);
-        if (next == pairs.begin() || next == pairs.end() || next[-1].first == bend.t ||
-            next[-1].second >= beside->t || next->second <= beside->t)
-            continue;
-        pairs.insert(next, {bend.t, beside->t, true});
-        m_hasBends = true;
+    const auto isBefore = [](const RailPair& a, const RailPair& b) {
+        return a.first < b.first && a.second < b.second;
+    };
+    std::vector<double> corners[] = {nurbs::kinks(&m_first, ZQ_tol_parall),
+                                     nurbs::kinks(&m_second, ZQ_tol_parall)};
+    if (beginInCorners()) corners[0].push_back(m_first.start()), corners[0].push_back(m_first.end());
+    const auto isCorner = [&](const RailPair& pair) {
+        return std::ranges::count(corners[0], pair.first) + std::ranges::count(corners[1], pair.second) > 0;
+    };
+    for (const FacingRounds& round : facingRounds(m_first, m_second)) {
+        if (round.corner && m_isEased) continue;
+        std::vector<RailPair> joined = pairs;
+        if (round.corner)
+            std::erase_if(joined, [&](const RailPair& its) {
+                return isBefore(round.from, its) && isBefore(its, round.to);
+            });
+        const auto next = std::ranges::upper_bound(joined, round.from.first, {}, &RailPair::first);
+        if (next == joined.begin() || next == joined.end()) continue;
+        const bool begins = isSame(next[-1], round.from), ends = isSame(round.to, *next);
+        if (!(begins || isBefore(next[-1], round.from)) || !(ends || isBefore(round.to, *next))) continue;
+        std::vector<RailPair> found;
+        if (!begins) found.push_back(round.from);
+        if (round.corner) found.push_back(*round.corner);
+        if (!ends) found.push_back(round.to);
+        joined.insert(next, found.begin(), found.end());
+        pairs = std::move(joined);
+        for (const RailPair& its : found) m_bends.push_back(its.first);
+        if (!isCorner(round.from) && !isCorner(round.to)) m_rounds.push_back(round);
     }
 }
 

@@ -7,15 +7,10 @@
 #include "shapes/curves/bends.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/value_law.h"
+#include "shapes/sweeps/facing_rounds.h"
 #include "shapes/sweeps/followed_root.h"
 #include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/sweep.h"
-
-/// Where a profile meets both.
-struct RailPair {
-    double first = 0, second = 0;
-    bool isCorner = false;
-};
 
 class RailPairs {
  public:
@@ -34,13 +29,19 @@ class RailPairs {
     };
     std::optional<Stretch> stretch() const { return m_stretch; }
     /// Where a line becomes an arc, sections pass the second rail at another speed all at once.
-    bool goByBends() const { return (isLed() || m_hasBends) && !m_isEased; }
+    bool goByBends() const { return (isLed() || !m_bends.empty()) && !m_isEased; }
     /// Whether they stand across both rails there, and these run alike: then a flat section has no crease on its way, whatever its speed.
-    bool areAcrossAtBends() const;
+    /// Heights may let it lean between round corners (rail_mitres.h).
+    bool areAcrossAtBends(bool mayLean) const;
+    /// Round corners that belong together, but for those that end in a sharp one.
+    const std::vector<FacingRounds>& rounds() const { return m_rounds; }
+    /// The sharp ones. Nothing where a rail has one alone.
+    std::optional<std::vector<RailPair>> sharedCorners() const;
     /// Others pass there at an even speed.
     void easeBends();
 
  private:
+    void pairByWays();
     void addEnds(std::vector<RailPair>& pairs) const;
     struct Corner {
         double t;
@@ -48,7 +49,7 @@ class RailPairs {
     };
     using Corners = std::array<std::vector<Corner>, 2>;
     void addCorners(std::vector<RailPair>& pairs) const;
-    void addBends(std::vector<RailPair>& pairs);
+    void addRounds(std::vector<RailPair>& pairs);
     std::vector<RailPair> pairUnlike(const Corners& corners, const RailPair& from, const RailPair& to) const;
     std::optional<double> partnerOf(const Corner& corner, int rail, const std::vector<Corner>& others,
                                     const RailPair& from, const RailPair& to) const;
@@ -84,7 +85,8 @@ class RailPairs {
     std::vector<RailPair> m_given;  ///< with the ends, where these belong together
     /// By the first rail's way (or parameter): the second one's, or how sections lean. Each goes from corner to corner.
     std::vector<MO_ValueLaw> m_laws;
-    bool m_hasBends = false;  ///< among its pairs
+    std::vector<double> m_bends;  ///< of the first rail, among its pairs
+    std::vector<FacingRounds> m_rounds;
     bool m_isEased = false;
     std::vector<Easing> m_easings;
     bool m_isOffset = false;  ///< the second rail is one of the first, which leads

@@ -13,6 +13,7 @@
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/bends.h"
 #include "shapes/curves/samples.h"
@@ -25,6 +26,7 @@
 #include "shapes/sweeps/rail_mitres.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/rail_way.h"
+#include "shapes/sweeps/room_on_side.h"
 #include "shapes/sweeps/sweep_steps.h"
 #include "shapes/weights.h"
 
@@ -33,15 +35,33 @@ namespace {
 
 class AlongTwo final : SweepSteps {
  public:
-    AlongTwo(const SweepCurves& curves, const SweepOptions& options) : SweepSteps(curves, options) {}
+    /// `mayMove`: a lone profile goes along its side to where it has room.
+    AlongTwo(const SweepCurves& curves, const SweepOptions& options, bool mayMove)
+        : SweepSteps(curves, options), m_mayMove(mayMove) {}
 
     Swept run() {
         sweep();
         finish();
+        m_hasLostProfile = m_hasMoved && !holdsProfile();
         return std::move(m_made);
     }
+    /// It has moved, and the surface doesn't pass through where it was drawn, as where it reaches over the end of its side.
+    bool hasLostProfile() const { return m_hasLostProfile; }
 
  private:
+    bool holdsProfile() const {
+        const zq_spline& profile = *m_curves.profiles[0].curve;
+        const nurbs::SurfaceSearch search(m_made.surface.get());
+        constexpr int kInSpan = 8;
+        const int looks = kInSpan * profile.spans;
+        for (int i = 0; i <= looks; ++i) {
+            nurbs::SurfacePoint nearest;
+            const Point at = pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / looks));
+            if (!search.closest(at.data(), nearest, 2 * m_curves.tolerance)) return false;
+        }
+        return true;
+    }
+
     /// Where a profile meets a rail.
     struct Meeting {
         double onProfile, onRail;
@@ -67,8 +87,12 @@ class AlongTwo final : SweepSteps {
         Meeting ends[2] = {};
         for (size_t i = 0; i < m_curves.profiles.size(); ++i) {
             const Curve plain = withoutWeights(*m_curves.profiles[i].curve);
-            const zq_spline& profile = *plain;
-            for (const size_t k : {0, 1}) ends[k] = meet(profile, i, k), places[k].push_back(ends[k].onRail);
+            zq_spline& profile = *plain;
+            for (const size_t k : {0, 1}) ends[k] = meet(profile, i, k);
+            m_hasMoved = m_mayMove && m_curves.profiles.size() == 1 && giveRoom(profile, ends);
+            if (m_hasMoved)
+                for (const size_t k : {0, 1}) ends[k] = meet(profile, i, k);
+            for (const size_t k : {0, 1}) places[k].push_back(ends[k].onRail);
             if (std::abs(ends[0].onProfile - ends[1].onProfile) <= ZQ_tol_knot)
                 refuse(ofProfile(NoProfileBetweenRails, i));
             const bool isWhole = !isCut && m_curves.profiles.size() == 1;
@@ -101,7 +125,8 @@ class AlongTwo final : SweepSteps {
         RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
         bool areFlat = true;
         for (size_t i = 0; i < profiles.size(); ++i) areFlat = areFlat && liesAcross(*profiles[i], pairs[i]);
-        const RailWay::Turns turns = passBends(partners, areFlat && areAlike(profiles));
+        const RailWay::Turns turns =
+            passBends(partners, areFlat && areAlike(profiles), partners.sharedCorners().has_value());
         takeStretch(partners);
         for (const zq_spline* rail : {whole.get(), m_rails[1].get()}) m_ways.emplace_back(*rail, turns);
         const RailWays ways[] = {RailWays(*whole), RailWays(*m_rails[1])};
@@ -184,6 +209,15 @@ class AlongTwo final : SweepSteps {
             nurbs::setPolygon(
                 made, false,
                 nurbs::onKnots(nurbs::polygonOf(made, false), described->degree, described->knots));
+    }
+
+    /// A lone profile close to a corner goes on along its side. One where a rail ends has to stay there.
+    bool giveRoom(zq_spline& profile, const Meeting* ends) const {
+        for (const size_t k : {0, 1})
+            if (!isRound(*m_rails[k]) && (isStart(ends[k].onRail) || isEnd(ends[k].onRail))) return false;
+        if (m_options.mode == SweepMode::Direction || m_options.mode == SweepMode::Spine) return false;
+        const Vector way = wayToRoom(profile, {*m_rails[0], ends[0].onRail}, {*m_rails[1], ends[1].onRail});
+        return way.length() > m_curves.reach && zq_translate(&profile, way.data()) == 1;
     }
 
     /// The parts that a lone profile is cut to have knots in common, but no weights.
@@ -337,9 +371,9 @@ class AlongTwo final : SweepSteps {
     }
     /// Flat sections that stand across both rails go along exactly with these, as along one of them. Others have to pass bends evenly, or
     /// the surface would have creases there.
-    static RailWay::Turns passBends(RailPairs& partners, bool areFlat) {
+    static RailWay::Turns passBends(RailPairs& partners, bool areFlat, bool mayLean) {
         if (!partners.goByBends()) return RailWay::Evenly;
-        if (areFlat && partners.areAcrossAtBends()) return RailWay::AsDrawn;
+        if (areFlat && partners.areAcrossAtBends(mayLean)) return RailWay::AsDrawn;
         partners.easeBends();
         return RailWay::Evenly;
     }
@@ -426,7 +460,7 @@ class AlongTwo final : SweepSteps {
     void turnAlong(const zq_spline& profile, const double* ends, const RailPair& pair) {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
-        const RailWay way(*whole, passBends(partners, liesAcross(profile, pair)));
+        const RailWay way(*whole, passBends(partners, liesAcross(profile, pair), false));
         takeStretch(partners);
         const Point pivot = pointAt(profile, ends[0]);
         const auto farAt = [&](double g) { return distance(pointAt(profile, g), pivot); };
@@ -532,13 +566,17 @@ class AlongTwo final : SweepSteps {
         return points;
     }
 
+    const bool m_mayMove;
+    bool m_hasMoved = false, m_hasLostProfile = false;
     std::vector<RailWay> m_ways;  ///< of the rails, as they are while sections are placed
 };
 
 }  // namespace
 
 Swept alongTwoRails(const SweepCurves& curves, const SweepOptions& options) {
-    return AlongTwo(curves, options).run();
+    AlongTwo sweep(curves, options, true);
+    Swept made = sweep.run();
+    return sweep.hasLostProfile() ? AlongTwo(curves, options, false).run() : std::move(made);
 }
 
 }  // namespace sweeping
