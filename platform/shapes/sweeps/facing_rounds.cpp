@@ -57,7 +57,7 @@ class Rounds {
                      way = MC_way_beside(m_rail, round.from, Side::Right),
                      ways = way + MC_way_beside(m_rail, round.to, Side::Left);
         if (!(ways.length() > ZQ_tol_dist)) return HUGE_VAL;
-        constexpr double kLeast = 0.01;  // or an edge would stand still
+        constexpr double kLeast = 0.05;  // or an edge would stand still
         const double most = chord.length() / ways.length();
         return std::clamp(dot(corner - nurbs::pointAt(m_rail, round.from), way), kLeast * most, most);
     }

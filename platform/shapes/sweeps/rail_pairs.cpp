@@ -86,7 +86,7 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
         return;
     }
     pairByWays();
-    if (m_mode != SweepMode::Parameters) standAcrossOffset();
+    if (m_mode != SweepMode::Parameters && m_bends.empty()) standAcrossOffset();
     m_stretch = Stretch{first.start(), first.end()};
 }
 
