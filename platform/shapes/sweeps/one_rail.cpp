@@ -112,11 +112,9 @@ RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, c
             const auto frames = std::make_shared<RailFrames>(spine);
             // What winds about its spine keeps a side to it. Where both touch, there is no such side.
             const bool hasSide = MC_nearest_pair(rail, spine).distance > 1e-3 * frames->length();
-            return [&rail, &spine, frames, hasSide, ways = std::make_shared<RailWay>(spine, turns)](double t,
-                                                                                                    Side) {
+            return [&rail, frames, hasSide, ways = std::make_shared<RailWay>(spine, turns)](double t, Side) {
                 const Point at = pointAt(rail, t);
-                double foot = 0;
-                zq_cls_pt_bs(&spine, at.data(), &foot);
+                const double foot = ways->footOf(at);
                 RailFrame frame = turnedBy(ways->easingAt(foot), frames->at(foot));
                 Vector aside = at - frame.origin;
                 aside -= frame.along * dot(aside, frame.along);

@@ -450,8 +450,7 @@ void RailPairs::goRound(std::vector<RailPair>& pairs) {
 
 /// What sections stand across.
 Vector RailPairs::leadAt(double t, const Point& at) const {
-    double foot = t;
-    if (&m_leader != &m_first) zq_cls_pt_bs(&m_leader, at.data(), &foot);
+    const double foot = &m_leader == &m_first ? t : m_lead->footOf(at);
     Vector way = m_lead->at(foot);
     if (m_mode == SweepMode::Direction) way -= m_direction * dot(way, m_direction);
     way.normalize();

@@ -1,7 +1,9 @@
 #include "shapes/sweeps/rail_way.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/places.h"
@@ -106,6 +108,29 @@ Vector RailWay::easingAt(double t) const {
         if (inside > 0) sum += inside * inside / (4 * easing.reach) * easing.leap;
     }
     return sum;
+}
+
+double RailWay::footOf(const Point& place) const {
+    double foot = 0;
+    zq_cls_pt_bs(m_rail, place.data(), &foot);
+    if (!(easingAt(foot).length() > 0)) return foot;
+    const double low = m_rail->start(), high = m_rail->end(), range = high - low;
+    const auto ahead = [&](double t) {
+        const Vector way = MC_way_beside(*m_rail, t, t >= high ? Side::Left : Side::Right) + easingAt(t);
+        return dot(place - nurbs::pointAt(*m_rail, t), way);
+    };
+    // The secant method
+    constexpr int kSteps = 30;
+    constexpr double kBeside = 1e-6, kExact = 1e-13;
+    double last = foot, lastAhead = ahead(last);
+    foot += foot + kBeside * range > high ? -kBeside * range : kBeside * range;
+    for (int i = 0; i < kSteps && std::abs(foot - last) > kExact * range; ++i) {
+        const double here = ahead(foot), slope = (here - lastAhead) / (foot - last);
+        if (!(std::abs(slope) > 0)) break;
+        last = foot, lastAhead = here;
+        foot = std::clamp(foot - here / slope, low, high);
+    }
+    return foot;
 }
 
 Vector RailWay::plainAt(double t) const {

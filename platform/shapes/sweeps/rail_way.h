@@ -26,6 +26,8 @@ class RailWay {
     qxLinear::Vector at(double t) const;
     /// What even turns add to the rail's own direction, of length 1, at a place.
     qxLinear::Vector easingAt(double t) const;
+    /// Where the section through a place stands that is led by this rail: the nearest one, but where its way turns otherwise.
+    double footOf(const qxLinear::Point& place) const;
 
  private:
     /// Between two corners, with what is added to its direction there.
