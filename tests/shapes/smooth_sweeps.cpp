@@ -69,6 +69,21 @@ TEST(SmoothSweeps, AreLed) {
         }
 }
 
+/// Where the spine begins to bend, what stands across it passes at another speed.
+TEST(SmoothSweeps, AreLedAlongOneRail) {
+    const Spline spine = bend(-50, 140, 60, 100), aslant(arc({0, 0, 0}, {2, -3, 5}, {4, -8, 5}));
+    for (const double radius : {10., 24.}) {
+        const Spline rail = bend(0, 90, radius, 100);
+        const Swept made =
+            MO_sweep({.profiles = {{aslant.get()}}, .rails = {rail.get()}, .spine = spine.get()},
+                     {.mode = SweepMode::Spine});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty()) << radius;
+    }
+}
+
 /// An arc that becomes a line on its way passes the ends of round corners evenly.
 TEST(SmoothSweeps, ChangeBetweenTwoRails) {
     const Spline inner = bend(0, 60, 10, 80), outer = bend(-42, 102, 52, 80),
