@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -22,8 +23,12 @@ struct Round {
     double from, to, middle;
     Point at;
     Vector turn;
+    std::vector<std::pair<double, double>> sharp =
+        {};  ///< corners, and how much of the turn lies before their middles
+    bool areTwo = false;
 
     bool isSharp() const { return from == to; }
+    bool isUneven() const { return isSharp() || areTwo; }
 };
 
 class Rounds {
@@ -50,34 +55,69 @@ class Rounds {
     bool isStart(double t) const { return t == m_rail.start(); }
     bool isEnd(double t) const { return t == m_rail.end(); }
 
+    double within(const Round& round, double share) const {
+        return m_ways.parameterAt(std::lerp(m_ways.wayTo(round.from), m_ways.wayTo(round.to), share));
+    }
+    /// Where the first of them is.
+    Point placeOf(const Round& corners) const { return nurbs::pointAt(m_rail, corners.from); }
+    /// Neighbours that may stand for a single one.
+    std::vector<Round> twosOf(const std::vector<Round>& ones) const {
+        std::vector<Round> twos;
+        for (size_t i = 1; i < ones.size(); ++i) {
+            const Round &a = ones[i - 1], &b = ones[i];
+            const auto isBetween = [&](const Round& its) {
+                return its.middle > a.middle && its.middle < b.middle;
+            };
+            if (!(dot(a.turn, b.turn) > -0.1) || std::ranges::any_of(m_all, isBetween)) continue;
+            Round two{a.from, b.to, std::midpoint(a.middle, b.middle), a.at + (b.at - a.at) / 2,
+                      a.turn + b.turn};
+            if (a.isSharp()) two.sharp.emplace_back(a.from, 0.25);
+            if (b.isSharp()) two.sharp.emplace_back(b.from, 0.75);
+            two.areTwo = true;
+            twos.push_back(std::move(two));
+        }
+        return twos;
+    }
+
     /// How far from a sharp corner of the other rail the sections go that lead to this round one's start and end. They stand across where
     /// the other one runs inside, and lean as in a mitre where it runs outside.
     double reachBeside(const Round& round, const Point& corner) const {
         const Vector chord = nurbs::pointAt(m_rail, round.to) - nurbs::pointAt(m_rail, round.from),
                      way = MC_way_beside(m_rail, round.from, Side::Right),
                      ways = way + MC_way_beside(m_rail, round.to, Side::Left);
-        if (!(ways.length() > ZQ_tol_dist)) return HUGE_VAL;
+        const double ahead = dot(corner - nurbs::pointAt(m_rail, round.from), way);
+        // Round a slot's end there is no mitre.
+        if (!(ways.length() > ZQ_tol_dist)) return std::max(ahead, 0.);
         constexpr double kLeast = 0.05;  // or an edge would stand still
         const double most = chord.length() / ways.length();
-        return std::clamp(dot(corner - nurbs::pointAt(m_rail, round.from), way), kLeast * most, most);
+        return std::clamp(ahead, kLeast * most, most);
     }
-    /// As far before a corner or behind it, and at most where what lies beside it leaves room for the next one.
-    double beside(const Round& corner, double reach) const {
+    /// As far before sharp corners and behind them.
+    std::pair<double, double> endsOf(const Round& corners, double reach) const {
+        const auto isSharpAt = [&](double t) {
+            return std::ranges::any_of(corners.sharp, [t](const auto& its) { return its.first == t; });
+        };
+        return {isSharpAt(corners.from) ? beside(corners.from, -reach) : corners.from,
+                isSharpAt(corners.to) ? beside(corners.to, reach) : corners.to};
+    }
+
+ private:
+    /// At most where what lies beside it leaves room for the next corner.
+    double beside(double corner, double reach) const {
         constexpr double kShare = 0.4;
-        const double way = m_ways.wayTo(corner.middle);
+        const double way = m_ways.wayTo(corner);
         const auto next =
             reach > 0 ? std::ranges::upper_bound(m_stops, way) : std::ranges::lower_bound(m_stops, way) - 1;
         const double room = kShare * (*next - way);
         return m_ways.parameterAt(way + (std::abs(reach) < std::abs(room) ? reach : room));
     }
-
- private:
     void add(double from, double to) {
         const double middle =
             from < to ? m_ways.parameterAt(std::midpoint(m_ways.wayTo(from), m_ways.wayTo(to))) : from;
         const Side in = from < to ? Side::Right : Side::Left, out = from < to ? Side::Left : Side::Right;
         m_all.push_back({from, to, middle, nurbs::pointAt(m_rail, middle),
                          MC_way_beside(m_rail, to, out) - MC_way_beside(m_rail, from, in)});
+        if (from == to) m_all.back().sharp.emplace_back(from, 0.5);
     }
 
     const zq_spline& m_rail;
@@ -98,34 +138,58 @@ const Round* nearestTo(const Round& its, const std::vector<Round>& others) {
     return nearest == others.end() || farness(its, *nearest) == HUGE_VAL ? nullptr : &*nearest;
 }
 
+/// On both rails.
+using Facing = std::pair<Round, Round>;
+
+/// Each has to be the other one's nearest, or it would matter which rail was picked first. Those that are taken leave their rows.
+std::vector<Facing> takeFacing(std::vector<Round>& first, std::vector<Round>& second) {
+    std::vector<Facing> facing;
+    for (const Round& its : first) {
+        const Round* const other = nearestTo(its, second);
+        if (other && nearestTo(*other, first) == &its) facing.emplace_back(its, *other);
+    }
+    for (const auto& [its, other] : facing) {
+        std::erase_if(first, [at = its.middle](const Round& round) { return round.middle == at; });
+        std::erase_if(second, [at = other.middle](const Round& round) { return round.middle == at; });
+    }
+    return facing;
+}
+
 }  // namespace
 
 std::vector<FacingRounds> facingRounds(const zq_spline& first, const zq_spline& second) {
     const Rounds rails[] = {Rounds(first), Rounds(second)};
+    std::vector<Round> left[] = {rails[0].all(), rails[1].all()};
+    std::vector<Facing> all = takeFacing(left[0], left[1]);
+    for (const int uneven : {0, 1}) {
+        std::vector<Round> twos = rails[uneven].twosOf(left[uneven]), ones = left[1 - uneven];
+        std::erase_if(ones, &Round::isSharp);
+        for (const Facing& its : uneven ? takeFacing(ones, twos) : takeFacing(twos, ones)) all.push_back(its);
+    }
+    std::ranges::sort(all, {}, [](const Facing& its) { return its.first.middle; });
     std::vector<FacingRounds> facing;
-    for (const Round& its : rails[0].all()) {
-        const Round* const other = nearestTo(its, rails[1].all());
-        // Each has to be the other one's nearest, or it would matter which rail was picked first.
-        if (!other || nearestTo(*other, rails[0].all()) != &its || (its.isSharp() && other->isSharp()))
-            continue;
-        FacingRounds both{{its.from, other->from, true}, {its.to, other->to, true}, {}};
-        if (its.isSharp()) {
-            const double reach = rails[1].reachBeside(*other, its.at);
-            both.from.first = rails[0].beside(its, -reach), both.to.first = rails[0].beside(its, reach);
-            both.sharp = 0;
-        } else if (other->isSharp()) {
-            const double reach = rails[0].reachBeside(its, other->at);
-            both.from.second = rails[1].beside(*other, -reach),
-            both.to.second = rails[1].beside(*other, reach);
-            both.sharp = 1;
+    for (const auto& [its, other] : all) {
+        if (its.isSharp() && other.isSharp()) continue;
+        FacingRounds both{{its.from, other.from, true}, {its.to, other.to, true}};
+        if (its.isUneven() || other.isUneven()) {
+            both.uneven = its.isUneven() ? 0 : 1;
+            const Round &corners = both.uneven ? other : its, &round = both.uneven ? its : other;
+            const Rounds &sharp = rails[both.uneven], &even = rails[1 - both.uneven];
+            const auto [from, to] = sharp.endsOf(corners, even.reachBeside(round, sharp.placeOf(corners)));
+            (both.uneven ? both.from.second : both.from.first) = from;
+            (both.uneven ? both.to.second : both.to.first) = to;
+            for (const auto& [corner, share] : corners.sharp) {
+                const double partner = even.within(round, share);
+                both.corners.push_back(both.uneven ? RailPair{partner, corner, true}
+                                                   : RailPair{corner, partner, true});
+            }
         }
-        if (both.sharp >= 0) both.corner = RailPair{its.middle, other->middle, true};
         // Where a rail begins or ends in one, the other one has to do so as well.
         if (rails[0].isStart(both.from.first) != rails[1].isStart(both.from.second) ||
             rails[0].isEnd(both.to.first) != rails[1].isEnd(both.to.second) ||
             (!facing.empty() && both.from.second < facing.back().to.second))
             continue;
-        facing.push_back(both);
+        facing.push_back(std::move(both));
     }
     return facing;
 }

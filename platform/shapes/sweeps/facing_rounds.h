@@ -1,6 +1,5 @@
 // Round corners of two rails that belong together.
 #pragma once
-#include <optional>
 #include <vector>
 
 #include "nurbs/fwd.h"
@@ -14,9 +13,10 @@ struct RailPair {
 /// From where both begin to where both end.
 struct FacingRounds {
     RailPair from, to;
-    /// One rail has a sharp corner there, and the other one its middle. As much of that rail belongs to it as the round one would take of it.
-    std::optional<RailPair> corner;
-    int sharp = -1;  ///< which one, then
+    /// Where one rail only bends, the other one may have a sharp corner, or two of any kind, as a rectangle has them round the end of a slot.
+    /// Then it is the uneven one, and as much of it belongs to them as the round one would take of it.
+    int uneven = -1;
+    std::vector<RailPair> corners = {};  ///< its sharp ones
 };
 /// Those that turn alike and lie nearest to each other, in the order of the first rail. However wide a frame is for its radii, all that lies
 /// between two of them turns with both, and all that lies beside a side stays straight.

@@ -87,7 +87,7 @@ bool RailMitres::findCorners(const RailPairs& partners) {
     // What passes bends evenly stands upright in them.
     if (partners.goByBends())
         for (const FacingRounds& round : partners.rounds())
-            m_corners.push_back(cornerOf(round.from, round.to)), m_corners.back().sharp = round.sharp;
+            m_corners.push_back(cornerOf(round.from, round.to));
     std::ranges::sort(m_corners, {}, [](const Corner& its) { return its.from.first; });
     return true;
 }
@@ -139,12 +139,16 @@ RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, 
     Place place{round,
                 &here,
                 {},
+                x * width,
                 m_grows ? x * width : x,
                 {wayBetween(0, t, from.first, to.first), wayBetween(1, second, from.second, to.second)}};
-    if (round && round->sharp >= 0) place.ways[round->sharp] = place.ways[1 - round->sharp];
-    if (!round)
-        place.shares[0] = shareOf(here.corners[0], here.from.first, here.upright[0]),
+    if (round) {
+        const double share = (t - from.first) / (to.first - from.first);
+        place.shares[0] = share * share * (3 - 2 * share);
+    } else {
+        place.shares[0] = shareOf(here.corners[0], here.from.first, here.upright[0]);
         place.shares[1] = shareOf(here.corners[1], here.to.first, here.upright[1]);
+    }
     return place;
 }
 
@@ -182,26 +186,24 @@ RailMitres::Lean RailMitres::leanAt(int corner, bool isBehind, double across) co
     return {along[isBehind], (met[!isBehind] - met[isBehind]) / 2};
 }
 
-/// What stands upright turns with the way, and what slides gets from one side to the other as an arc does: each height leaves the corner
-/// along the ways.
-Vector RailMitres::heightWithin(const Corner& round, const Vector (&ways)[2], double across) const {
-    const Vector way = between(ways, across),
-                 ends[] = {between(round.before, across), between(round.behind, across)};
-    const double whole = 1 - dot(ends[0], ends[1]), toGo = (1 - dot(way, ends[1])) / whole,
-                 gone = (1 - dot(way, ends[0])) / whole, share = gone / (toGo + gone);
-    const double shares[] = {1 - share, share};
-    Vector height =
-        ends[0] * (slideAt(round, false, across) * toGo) + ends[1] * (slideAt(round, true, across) * gone);
+/// It stays in the plane of the section and the axis, as one that leads straight up from a rail does all round.
+Vector RailMitres::heightWithin(const Place& place, double across) const {
+    const Corner& round = *place.round;
+    const double ahead = place.shares[0], shares[] = {1 - ahead, ahead};
+    Vector height;
     for (const bool k : {false, true}) {
-        const Vector up = upright(round.across[k], k ? round.behind : round.before, across),
-                     side = cross(round.axis, ends[k]);
-        height += (up + (cross(round.axis, way) - side) * dot(up, side)) * shares[k];
+        const Vector &span = round.across[k], way = between(k ? round.behind : round.before, across),
+                     side = cross(round.axis, way),
+                     end = upright(span, k ? round.behind : round.before, across) +
+                           way * slideAt(round, k, across);
+        const double along = dot(end, side) / dot(span, side);
+        height += (round.axis * dot(end - span * along, round.axis) + place.span * along) * shares[k];
     }
     return height;
 }
 
 Vector RailMitres::heightAt(const Place& place, double across) const {
-    if (place.round) return heightWithin(*place.round, place.ways, across);
+    if (place.round) return heightWithin(place, across);
     const Lean start = leanAt(place.stretch->corners[0], true, across),
                end = leanAt(place.stretch->corners[1], false, across);
     const Vector way = between(place.ways, across);

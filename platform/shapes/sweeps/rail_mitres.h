@@ -13,7 +13,7 @@
 /// along their ways, into the plane that halves the corner. Away from it they slide back little by little, and stand upright where a
 /// profile was drawn and where a straight part ends.
 ///
-/// Between round corners sections may lean as well, as in a frame with equal radii. Heights lean along there, and turn with the ways.
+/// Between round corners sections may lean as well, as in a frame with equal radii. Heights lean along with them there.
 class RailMitres {
  public:
     /// `profiles`: where these were drawn on the first rail. `grows`: heights do, with the distance between the rails. That is counted
@@ -31,7 +31,6 @@ class RailMitres {
         std::array<qxLinear::Vector, 2> across;  ///< from rail to rail, before and behind it
         qxLinear::Vector before[2], behind[2];   ///< ways of both rails
         qxLinear::Vector axis = {};              ///< that a round one turns about
-        int sharp = -1;                          ///< the rail that has a sharp one in its place
 
         bool isRound() const { return to.first > from.first; }
     };
@@ -47,8 +46,8 @@ class RailMitres {
     struct Place {
         const Corner* round;     ///< that it lies in
         const Stretch* stretch;  ///< or else this
-        double shares[2];        ///< that the stretch's corners have in it
-        qxLinear::Vector across, ways[2];
+        double shares[2];  ///< that the stretch's corners have in it, or how far ahead it is in the round one
+        qxLinear::Vector span, across, ways[2];
     };
     /// `x`: of length 1, from rail to rail.
     Place placeAt(double t, double second, const qxLinear::Vector& x, double width) const;
@@ -69,8 +68,7 @@ class RailMitres {
     std::vector<double> uprightPlaces(const std::vector<double>& profiles) const;
     double slideAt(const Corner& round, bool isBehind, double across) const;
     Lean leanAt(int corner, bool isBehind, double across) const;
-    qxLinear::Vector heightWithin(const Corner& round, const qxLinear::Vector (&ways)[2],
-                                  double across) const;
+    qxLinear::Vector heightWithin(const Place& place, double across) const;
 
     const zq_spline &m_first, &m_second;
     const std::span<const RailWay> m_ways;

@@ -162,26 +162,27 @@ std::vector<CurveBend> RailPairs::bendsOf(const zq_spline& rail) const {
 
 bool RailPairs::areAcrossAtBends(bool mayLean) const {
     constexpr double kAcross = 1e-3;  // radians
-    const auto isRoundEnd = [&](double t) {
-        return std::ranges::any_of(
-            m_rounds, [t](const FacingRounds& its) { return its.from.first == t || its.to.first == t; });
-    };
-    const auto isAcrossAt = [&](const RailPair& pair) {
+    const auto areAlikeAt = [&](const RailPair& pair) {
         Point at;
         Vector ways[2];
         placeAt(m_first, pair.first, at, ways[0]), placeAt(m_second, pair.second, at, ways[1]);
-        return ((mayLean && isRoundEnd(pair.first)) || isAcross(pair, kAcross)) &&
-               angle(ways[0], ways[1]) <= kAcross;
+        return angle(ways[0], ways[1]) <= kAcross;
     };
-    return std::ranges::all_of(bendsOf(m_first),
-                               [&](const CurveBend& bend) {
-                                   return isAcrossAt({bend.t, secondAt(bend.t)});
-                               }) &&
-           std::ranges::all_of(bendsOf(m_second), [&](const CurveBend& bend) {
-               const auto round = std::ranges::find_if(m_rounds, [&](const FacingRounds& its) {
-                   return its.from.second == bend.t || its.to.second == bend.t;
+    const auto isAcrossAt = [&](const RailPair& pair) { return isAcross(pair, kAcross) && areAlikeAt(pair); };
+    const auto isInRound = [&](double RailPair::*rail, double t) {
+        return mayLean && std::ranges::any_of(m_rounds, [=](const FacingRounds& its) {
+                   return its.from.*rail <= t && t <= its.to.*rail;
                });
-               if (round != m_rounds.end()) return true;
+    };
+    const auto leans = [&](const FacingRounds& its) { return areAlikeAt(its.from) && areAlikeAt(its.to); };
+    if (mayLean && !std::ranges::all_of(m_rounds, leans)) return false;
+    return std::ranges::all_of(
+               bendsOf(m_first),
+               [&](const CurveBend& bend) {
+                   return isInRound(&RailPair::first, bend.t) || isAcrossAt({bend.t, secondAt(bend.t)});
+               }) &&
+           std::ranges::all_of(bendsOf(m_second), [&](const CurveBend& bend) {
+               if (isInRound(&RailPair::second, bend.t)) return true;
                const auto partner = firstAt(bend.t);
                return !partner || isAcrossAt({*partner, bend.t});
            });
@@ -191,7 +192,8 @@ std::optional<std::vector<RailPair>> RailPairs::sharedCorners() const {
     std::vector<double> first = nurbs::kinks(&m_first, ZQ_tol_parall),
                         second = nurbs::kinks(&m_second, ZQ_tol_parall);
     for (const FacingRounds& round : m_rounds)
-        if (round.corner) std::erase(first, round.corner->first), std::erase(second, round.corner->second);
+        for (const RailPair& corner : round.corners)
+            std::erase(first, corner.first), std::erase(second, corner.second);
     constexpr double kSame = 1e-6, kSeen = 1e-4;
     const auto isTogether = [&](double t, double other) {
         return std::abs(secondAt(t) - other) < kSame * (m_second.end() - m_second.start());
@@ -214,8 +216,8 @@ void RailPairs::easeBends() {
         followLead();
         return;
     }
-    // A sharp corner and a round one would need many knots to share their sections evenly.
-    if (std::ranges::any_of(m_rounds, [](const FacingRounds& its) { return its.corner.has_value(); })) {
+    // Sharp corners and round ones would need many knots to share their sections evenly.
+    if (std::ranges::any_of(m_rounds, [](const FacingRounds& its) { return its.uneven >= 0; })) {
         m_rounds.clear(), m_bends.clear();
         pairByWays();
         if (m_bends.empty()) return;
@@ -316,9 +318,9 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
         return std::ranges::count(corners[0], pair.first) + std::ranges::count(corners[1], pair.second) > 0;
     };
     for (const FacingRounds& round : facingRounds(m_first, m_second)) {
-        if (round.corner && m_isEased) continue;
+        if (round.uneven >= 0 && m_isEased) continue;
         std::vector<RailPair> joined = pairs;
-        if (round.corner)
+        if (round.uneven >= 0)
             std::erase_if(joined, [&](const RailPair& its) {
                 return isBefore(round.from, its) && isBefore(its, round.to);
             });
@@ -326,9 +328,8 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
         if (next == joined.begin() || next == joined.end()) continue;
         const bool begins = isSame(next[-1], round.from), ends = isSame(round.to, *next);
         if (!(begins || isBefore(next[-1], round.from)) || !(ends || isBefore(round.to, *next))) continue;
-        std::vector<RailPair> found;
-        if (!begins) found.push_back(round.from);
-        if (round.corner) found.push_back(*round.corner);
+        std::vector<RailPair> found = round.corners;
+        if (!begins) found.insert(found.begin(), round.from);
         if (!ends) found.push_back(round.to);
         joined.insert(next, found.begin(), found.end());
         pairs = std::move(joined);
