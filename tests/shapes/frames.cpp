@@ -1,6 +1,7 @@
 // Mouldings between two rails that go round a frame.
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <utility>
 
 #include "drawn_curves.h"
@@ -10,18 +11,22 @@
 #include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point;
+using shapes_test::arc, shapes_test::polyline, shapes_test::roundSquare;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
 
-Spline square(double half, double radius, double z) {
-    return Spline(radius > 0 ? shapes_test::roundSquare(half, radius, z)
-                             : shapes_test::polyline({{0, -half, z},
-                                                      {half, -half, z},
-                                                      {half, half, z},
-                                                      {-half, half, z},
-                                                      {-half, -half, z},
-                                                      {0, -half, z}}));
+constexpr double kWide = 15;
+
+/// From the middle of one side on.
+zq_spline* rectangle(double x, double y) {
+    return polyline({{0, -y, 0}, {x, -y, 0}, {x, y, 0}, {-x, y, 0}, {-x, -y, 0}, {0, -y, 0}});
+}
+zq_spline* slot(double x, double y) {
+    return shapes_test::joined({polyline({{0, -y, 0}, {x, -y, 0}}), arc({x, -y, 0}, {x + y, 0, 0}, {x, y, 0}),
+                                polyline({{x, y, 0}, {-x, y, 0}}),
+                                arc({-x, y, 0}, {-x - y, 0, 0}, {-x, -y, 0}),
+                                polyline({{-x, -y, 0}, {0, -y, 0}})});
 }
 
 }  // namespace
@@ -29,32 +34,38 @@ Spline square(double half, double radius, double z) {
 /// Whatever radii it has, wherever its profile was drawn on a side, and whichever rail was picked first: its crest goes round at one height,
 /// and only sharp corners crease it.
 TEST(Frames, KeepTheirMouldingAllRound) {
-    constexpr double kHalf = 50, kWide = 15, kCrest = 4, kSeen = 0.005;
     const struct {
-        double inner, outer;
+        const char* name;
+        Spline inner, outer;
+        double side;  ///< half of what is straight
         size_t corners;
-    } cases[] = {{5, 5, 0}, {20, 5, 0}, {5, 20, 0}, {5, 0, 4}, {0, 0, 4}};
-    for (const auto& [inner, outer, corners] : cases)
-        for (const double rise : {0., 10.})
-            for (const double place : {0., kHalf - inner})
+    } cases[] = {
+        {"equal radii", Spline(roundSquare(50, 5, 0)), Spline(roundSquare(50 + kWide, 5, 0)), 45, 0},
+        {"rounder inside", Spline(roundSquare(50, 20, 0)), Spline(roundSquare(50 + kWide, 5, 0)), 30, 0},
+        {"sharp outside", Spline(roundSquare(50, 5, 0)), Spline(rectangle(50 + kWide, 50 + kWide)), 45, 4},
+        {"sharp", Spline(rectangle(50, 50)), Spline(rectangle(50 + kWide, 50 + kWide)), 50, 4},
+        {"a slot", Spline(slot(40, 20)), Spline(rectangle(60 + kWide, 20 + kWide)), 40, 4}};
+    for (const auto& [name, inner, outer, side, corners] : cases)
+        for (const double rise : {0., 10.}) {
+            const Spline raised(zq_bs_copy(outer.get()));
+            for (int i = 0; i < raised->cvCount(); ++i) raised->cv(i)[2] += rise * raised->weight(i);
+            const double y = nurbs::pointAt(*inner, inner->start()).y();
+            for (const double x : {0., side})
                 for (const bool isSwapped : {false, true}) {
-                    SCOPED_TRACE(testing::Message()
-                                 << "radii " << inner << " and " << outer << ", rises by " << rise
-                                 << ", drawn at " << place << (isSwapped ? ", swapped" : ""));
-                    const Spline rails[] = {square(kHalf, inner, 0), square(kHalf + kWide, outer, rise)},
-                                 profile(shapes_test::arc({place, -kHalf, 0},
-                                                          {place, -kHalf - kWide / 2, rise / 2 + kCrest},
-                                                          {place, -kHalf - kWide, rise}));
-                    SweepCurves curves{.profiles = {{profile.get()}},
-                                       .rails = {rails[0].get(), rails[1].get()}};
+                    SCOPED_TRACE(testing::Message() << name << ", rises by " << rise << ", drawn at " << x
+                                                    << (isSwapped ? ", swapped" : ""));
+                    const Spline profile(
+                        arc({x, y, 0}, {x, y - kWide / 2, rise / 2 + 4}, {x, y - kWide, rise}));
+                    SweepCurves curves{.profiles = {{profile.get()}}, .rails = {inner.get(), raised.get()}};
                     if (isSwapped) std::swap(curves.rails[0], curves.rails[1]);
                     const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
                     ASSERT_TRUE(made.surface);
                     EXPECT_EQ(made.message.number, 0U);
+                    constexpr double kSeen = 0.005;  // radians
                     EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), corners);
                     const nurbs::SurfaceSearch search(made.surface.get());
-                    nurbs::SurfacePoint nearest;
                     for (const double share : {0.2, 0.5, 0.8}) {
+                        nurbs::SurfacePoint nearest;
                         const Point drawn =
                             nurbs::pointAt(*profile, std::lerp(profile->start(), profile->end(), share));
                         EXPECT_TRUE(search.closest(drawn.data(), nearest, 2e-3)) << share;
@@ -63,4 +74,5 @@ TEST(Frames, KeepTheirMouldingAllRound) {
                     for (int i = 0; i <= 80; ++i)
                         EXPECT_NEAR(nurbs::pointAt(*made.surface, i / 80., 0.5).z(), height, 2e-3) << i;
                 }
+        }
 }
