@@ -2,13 +2,7 @@
 #pragma once
 #include <vector>
 
-#include "nurbs/fwd.h"
-
-/// Where a section meets both rails.
-struct RailPair {
-    double first = 0, second = 0;
-    bool isCorner = false;
-};
+#include "shapes/sweeps/facing_corners.h"
 
 /// From where both begin to where both end.
 struct FacingRounds {

@@ -7,6 +7,7 @@
 #include "shapes/curves/bends.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/value_law.h"
+#include "shapes/sweeps/facing_corners.h"
 #include "shapes/sweeps/facing_rounds.h"
 #include "shapes/sweeps/followed_root.h"
 #include "shapes/sweeps/rail_way.h"
@@ -43,16 +44,7 @@ class RailPairs {
  private:
     void pairByWays();
     void addEnds(std::vector<RailPair>& pairs) const;
-    struct Corner {
-        double t;
-        qxLinear::Vector along, turn;  ///< the sum and the difference of its sides' directions
-    };
-    using Corners = std::array<std::vector<Corner>, 2>;
-    void addCorners(std::vector<RailPair>& pairs) const;
     void addRounds(std::vector<RailPair>& pairs);
-    std::vector<RailPair> pairUnlike(const Corners& corners, const RailPair& from, const RailPair& to) const;
-    std::optional<double> partnerOf(const Corner& corner, int rail, const std::vector<Corner>& others,
-                                    const RailPair& from, const RailPair& to) const;
     void buildLaws(std::vector<RailPair> pairs);
     double lawAt(double x) const;
     bool beginInCorners() const;

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/bends.h"
@@ -67,6 +68,18 @@ Vector wayToRoom(const zq_spline& profile, const MetRail& first, const MetRail& 
         if (std::min(ahead, behind) < width && ahead + behind > 0) return way * ((ahead - behind) / 2);
     }
     return {};
+}
+
+bool liesOn(const zq_spline& profile, const zq_surface& surface, double reach) {
+    constexpr int kInSpan = 8;
+    const nurbs::SurfaceSearch search(&surface);
+    const int looks = kInSpan * profile.spans;
+    for (int i = 0; i <= looks; ++i) {
+        nurbs::SurfacePoint nearest;
+        const Point at = pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / looks));
+        if (!search.closest(at.data(), nearest, reach)) return false;
+    }
+    return true;
 }
 
 }  // namespace sweeping

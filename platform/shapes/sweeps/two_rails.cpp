@@ -42,26 +42,14 @@ class AlongTwo final : SweepSteps {
     Swept run() {
         sweep();
         finish();
-        m_hasLostProfile = m_hasMoved && !holdsProfile();
+        m_hasLostProfile =
+            m_hasMoved && !liesOn(*m_curves.profiles[0].curve, *m_made.surface, 2 * m_curves.tolerance);
         return std::move(m_made);
     }
     /// It has moved, and the surface doesn't pass through where it was drawn, as where it reaches over the end of its side.
     bool hasLostProfile() const { return m_hasLostProfile; }
 
  private:
-    bool holdsProfile() const {
-        const zq_spline& profile = *m_curves.profiles[0].curve;
-        const nurbs::SurfaceSearch search(m_made.surface.get());
-        constexpr int kInSpan = 8;
-        const int looks = kInSpan * profile.spans;
-        for (int i = 0; i <= looks; ++i) {
-            nurbs::SurfacePoint nearest;
-            const Point at = pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / looks));
-            if (!search.closest(at.data(), nearest, 2 * m_curves.tolerance)) return false;
-        }
-        return true;
-    }
-
     /// Where a profile meets a rail.
     struct Meeting {
         double onProfile, onRail;
