@@ -18,14 +18,17 @@ using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
+struct SharpCorner {
+    double t;
+    double share;  ///< of the turn that it belongs to, up to its middle
+};
 /// Where a rail bends more than beside it. Both places of a sharp corner are the same.
 struct Round {
     double from, to, middle;
     Point at;
     Vector turn;
-    std::vector<std::pair<double, double>> sharp =
-        {};  ///< corners, and how much of the turn lies before their middles
-    bool areTwo = false;
+    std::vector<SharpCorner> sharp = {};
+    bool areTwo = false;  ///< that may stand for one
 
     bool isSharp() const { return from == to; }
     bool isUneven() const { return isSharp() || areTwo; }
@@ -55,12 +58,13 @@ class Rounds {
     bool isStart(double t) const { return t == m_rail.start(); }
     bool isEnd(double t) const { return t == m_rail.end(); }
 
+    /// By its way.
     double within(const Round& round, double share) const {
         return m_ways.parameterAt(std::lerp(m_ways.wayTo(round.from), m_ways.wayTo(round.to), share));
     }
     /// Where the first of them is.
     Point placeOf(const Round& corners) const { return nurbs::pointAt(m_rail, corners.from); }
-    /// Neighbours that may stand for a single one.
+    /// Of these, neighbours that turn the same way.
     std::vector<Round> twosOf(const std::vector<Round>& ones) const {
         std::vector<Round> twos;
         for (size_t i = 1; i < ones.size(); ++i) {
@@ -71,8 +75,8 @@ class Rounds {
             if (!(dot(a.turn, b.turn) > -0.1) || std::ranges::any_of(m_all, isBetween)) continue;
             Round two{a.from, b.to, std::midpoint(a.middle, b.middle), a.at + (b.at - a.at) / 2,
                       a.turn + b.turn};
-            if (a.isSharp()) two.sharp.emplace_back(a.from, 0.25);
-            if (b.isSharp()) two.sharp.emplace_back(b.from, 0.75);
+            if (a.isSharp()) two.sharp.push_back({a.from, 0.25});
+            if (b.isSharp()) two.sharp.push_back({b.from, 0.75});
             two.areTwo = true;
             twos.push_back(std::move(two));
         }
@@ -95,7 +99,7 @@ class Rounds {
     /// As far before sharp corners and behind them.
     std::pair<double, double> endsOf(const Round& corners, double reach) const {
         const auto isSharpAt = [&](double t) {
-            return std::ranges::any_of(corners.sharp, [t](const auto& its) { return its.first == t; });
+            return std::ranges::count(corners.sharp, t, &SharpCorner::t) > 0;
         };
         return {isSharpAt(corners.from) ? beside(corners.from, -reach) : corners.from,
                 isSharpAt(corners.to) ? beside(corners.to, reach) : corners.to};
@@ -117,7 +121,7 @@ class Rounds {
         const Side in = from < to ? Side::Right : Side::Left, out = from < to ? Side::Left : Side::Right;
         m_all.push_back({from, to, middle, nurbs::pointAt(m_rail, middle),
                          MC_way_beside(m_rail, to, out) - MC_way_beside(m_rail, from, in)});
-        if (from == to) m_all.back().sharp.emplace_back(from, 0.5);
+        if (from == to) m_all.back().sharp.push_back({from, 0.5});
     }
 
     const zq_spline& m_rail;

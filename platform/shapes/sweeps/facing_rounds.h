@@ -7,8 +7,8 @@
 /// From where both begin to where both end.
 struct FacingRounds {
     RailPair from, to;
-    /// Where one rail only bends, the other one may have a sharp corner, or two of any kind, as a rectangle has them round the end of a slot.
-    /// Then it is the uneven one, and as much of it belongs to them as the round one would take of it.
+    /// A rail that has a sharp corner where the other one is round, or two of any kind, as a rectangle has them round the end of a slot. As
+    /// much of its sides belongs to them as the round one takes.
     int uneven = -1;
     std::vector<RailPair> corners = {};  ///< its sharp ones
 };
