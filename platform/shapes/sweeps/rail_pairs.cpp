@@ -174,7 +174,20 @@ bool RailPairs::areAcrossAtBends(bool mayLean) const {
                    return its.from.*rail <= t && t <= its.to.*rail;
                });
     };
-    const auto leans = [&](const FacingRounds& its) { return areAlikeAt(its.from) && areAlikeAt(its.to); };
+    // Beside a side that bends itself, as on a bent panel, what leans would have a crease there.
+    const auto isSide = [&](const RailPair& end, double way) {
+        constexpr double kBeside = 1e-6, kStraight = 1e-3;
+        const double t = end.first + way * kBeside * (m_first.end() - m_first.start());
+        Vector bend;
+        const bool isRound = std::ranges::any_of(
+            m_rounds, [t](const FacingRounds& its) { return its.from.first <= t && t <= its.to.first; });
+        return isRound || t < m_first.start() || t > m_first.end() ||
+               (zq_curva_V_bs(t, &m_first, bend.data()) == 0 &&
+                bend.length() * m_ways[0].length() <= kStraight);
+    };
+    const auto leans = [&](const FacingRounds& its) {
+        return areAlikeAt(its.from) && areAlikeAt(its.to) && isSide(its.from, -1) && isSide(its.to, 1);
+    };
     if (mayLean && !std::ranges::all_of(m_rounds, leans)) return false;
     return std::ranges::all_of(
                bendsOf(m_first),
