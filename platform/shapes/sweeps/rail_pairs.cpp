@@ -229,8 +229,8 @@ void RailPairs::easeBends() {
         followLead();
         return;
     }
-    // Sharp corners and round ones would need many knots to share their sections evenly.
-    if (std::ranges::any_of(m_rounds, [](const FacingRounds& its) { return its.uneven >= 0; })) {
+    // What leans far, as between sharp corners and round ones, would need many knots for that.
+    if (!m_isOffset) {
         m_rounds.clear(), m_bends.clear();
         pairByWays();
         if (m_bends.empty()) return;
@@ -297,6 +297,10 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
     const auto isCorner = [&](const RailPair& pair) {
         return std::ranges::count(corners[0], pair.first) + std::ranges::count(corners[1], pair.second) > 0;
     };
+    const auto mayLean = [this](const RailPair& end) {
+        constexpr double kAcross = 0.5;  // radians
+        return !m_isEased || isAcross(end, kAcross);
+    };
     for (const FacingRounds& round : facingRounds(m_first, m_second)) {
         if (round.uneven >= 0 && m_isEased) continue;
         std::vector<RailPair> joined = pairs;
@@ -309,8 +313,8 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
         const bool begins = isSame(next[-1], round.from), ends = isSame(round.to, *next);
         if (!(begins || isBefore(next[-1], round.from)) || !(ends || isBefore(round.to, *next))) continue;
         std::vector<RailPair> found = round.corners;
-        if (!begins) found.insert(found.begin(), round.from);
-        if (!ends) found.push_back(round.to);
+        if (!begins && mayLean(round.from)) found.insert(found.begin(), round.from);
+        if (!ends && mayLean(round.to)) found.push_back(round.to);
         joined.insert(next, found.begin(), found.end());
         pairs = std::move(joined);
         for (const RailPair& its : found) m_bends.push_back(its.first);
