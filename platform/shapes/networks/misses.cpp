@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/box_tree.h"
+#include "base/groups.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "shapes/networks/graph.h"
@@ -120,6 +121,37 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
             most = std::max(most, std::sqrt(off2));
     }
     return most;
+}
+
+int countIdle(const std::vector<Source>& curves, const Graph& graph) {
+    constexpr size_t kCrossing = 3;
+    qx::Groups<int> groups(graph.vertices.size());
+    for (const Edge& edge : graph.edges) groups.join(edge.vertices[0], edge.vertices[1]);
+    std::vector<Point> crossings;
+    std::set<int> crossed;
+    for (int v = 0; v < std::ssize(graph.vertices); ++v)
+        if (graph.vertices[v].ends.size() >= kCrossing)
+            crossings.push_back(graph.vertices[v].at), crossed.insert(groups.of(v));
+    // A flat outline by itself is a plate among others. Where these lead out of its plane, it is a lid on nothing.
+    const auto isLoneLid = [&](const Face& face) {
+        constexpr double kOff = 0.01;
+        const Edge& edge = graph.edges[face.sides[0].parts[0].edge];
+        if (face.holeIn >= 0 || crossed.contains(groups.of(edge.vertices[0]))) return false;
+        const qxLinear::Vector up = planeOf(graph, face);
+        const Point& at = graph.vertices[edge.vertices[0]].at;
+        return std::ranges::any_of(crossings, [&](const Point& crossing) {
+            return std::abs(dot(up, crossing - at)) > kOff * edge.length;
+        });
+    };
+    std::set<int> used;
+    for (const Face& face : graph.faces) {
+        if (isLoneLid(face)) continue;
+        for (const Side& side : face.sides) {
+            const std::set<int>& its = graph.edges[side.parts[0].edge].curves;
+            used.insert(its.begin(), its.end());
+        }
+    }
+    return static_cast<int>(curves.size() - used.size());
 }
 
 }  // namespace curvenet
