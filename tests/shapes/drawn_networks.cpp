@@ -1362,53 +1362,46 @@ TEST(DrawnNetworks, TellOfCornersThatStayOpen) {
 
 /// Curves that were moved away leave lids behind, and a smaller body: nothing else would say that one belongs nowhere.
 TEST(DrawnNetworks, TellOfCurvesThatBoundNothing) {
-    const auto vase = [](Drawing& d, const std::vector<std::pair<double, double>>& rings, double aside = 0) {
-        for (const auto& [height, radius] : rings)
-            d.curve([&, at = height == rings.back().first ? aside : 0](double t) {
-                return Point(at + radius * std::cos(2 * pi * t), radius * std::sin(2 * pi * t), height);
-            });
-        for (const double angle : {0., pi / 2, pi, 3 * pi / 2})
-            d.path({{50 * std::cos(angle), 50 * std::sin(angle), 0},
-                    {30 * std::cos(angle), 30 * std::sin(angle), 60}});
+    struct Ring {
+        double height, radius, aside = 0, bow = 0;
+    };
+    /// With four lines up from the first of these, 60 high.
+    const auto vase = [](const std::vector<Ring>& rings) {
+        return [=](Drawing& d) {
+            for (const Ring& its : rings)
+                d.curve([&](double t) {
+                    const double angle = 2 * pi * t;
+                    return Point(its.aside + its.radius * std::cos(angle), its.radius * std::sin(angle),
+                                 its.height + its.bow * std::cos(2 * angle));
+                });
+            for (const auto& [x, y] : {std::pair(1, 0), {0, 1}, {-1, 0}, {0, -1}})
+                d.path({{50. * x, 50. * y, 0}, {30. * x, 30. * y, 60}});
+        };
+    };
+    const auto linesBesideBox = [](Drawing& d) {
+        d.box(0, 0, 50, 60), d.path({{50, 60, 0}, {100, 60, 0}}), d.path({{50, 0, 0}, {100, 0, 0}});
+    };
+    const auto plates = [](Drawing& d) {  // with a hole, a line, and nothing
+        d.box(0, 0, 90, 60), d.window(10, 20, 30, 20, 5), d.path({{50, 0, 0}, {50, 60, 0}});
+        d.box(200, 0, 50, 60);
+    };
+    const auto lineDrawnTwice = [](Drawing& d) {
+        d.box(0, 0, 50, 60), d.path({{25, 0, 0}, {25, 20, 0}, {25, 60, 0}}),
+            d.path({{25, 0, 0}, {25, 60, 0}});
     };
     const struct {
         const char* what;
         int idle;
         std::function<void(Drawing&)> draw;
-    } cases[] = {{"nothing was moved", 0,
-                  [&](Drawing& d) {
-                      vase(d, {{0, 50}, {30, 40}, {60, 30}});
-                  }},
-                 {"a ring above its lines", 4,
-                  [&](Drawing& d) {
-                      vase(d, {{0, 50}, {70, 30}});
-                  }},
-                 {"a ring beside them", 4,
-                  [&](Drawing& d) {
-                      vase(d, {{0, 50}, {60, 30}}, 1000);
-                  }},
-                 {"one of three", 1,
-                  [&](Drawing& d) {
-                      vase(d, {{0, 50}, {60, 30}, {70, 30}});
-                  }},
-                 {"one within the others", 1,
-                  [&](Drawing& d) {
-                      vase(d, {{0, 50}, {35, 40}, {60, 30}});
-                  }},
-                 {"lines that stick out", 2,
-                  [](Drawing& d) {
-                      d.box(0, 0, 50, 60);
-                      d.path({{50, 60, 0}, {100, 60, 0}}), d.path({{50, 0, 0}, {100, 0, 0}});
-                  }},
-                 {"plates, of which one has a hole and a line", 0,
-                  [](Drawing& d) {
-                      d.box(0, 0, 90, 60), d.window(10, 20, 30, 20, 5), d.path({{50, 0, 0}, {50, 60, 0}});
-                      d.box(200, 0, 50, 60);
-                  }},
-                 {"a corner drawn in pieces, and twice", 0, [](Drawing& d) {
-                      d.box(0, 0, 50, 60), d.path({{25, 0, 0}, {25, 20, 0}, {25, 60, 0}});
-                      d.path({{25, 0, 0}, {25, 60, 0}});
-                  }}};
+    } cases[] = {{"nothing was moved", 0, vase({{0, 50}, {30, 40}, {60, 30}})},
+                 {"a ring above its lines", 4, vase({{0, 50}, {70, 30}})},
+                 {"a ring beside them", 4, vase({{0, 50}, {60, 30, 1000}})},
+                 {"one of three", 1, vase({{0, 50}, {60, 30}, {70, 30}})},
+                 {"a bowed one", 1, vase({{0, 50}, {60, 30}, {80, 30, 0, 3}})},
+                 {"one within the others", 1, vase({{0, 50}, {35, 40}, {60, 30}})},
+                 {"lines that stick out", 2, linesBesideBox},
+                 {"plates side by side", 0, plates},
+                 {"a line in pieces, and as a whole", 0, lineDrawnTwice}};
     for (const auto& its : cases) {
         Drawing drawing(Lies::Tilted);
         its.draw(drawing);

@@ -132,12 +132,15 @@ int countIdle(const std::vector<Source>& curves, const Graph& graph) {
     for (int v = 0; v < std::ssize(graph.vertices); ++v)
         if (graph.vertices[v].ends.size() >= kCrossing)
             crossings.push_back(graph.vertices[v].at), crossed.insert(groups.of(v));
-    // A flat outline by itself is a plate among others. Where these lead out of its plane, it is a lid on nothing.
+    // A flat outline by itself is a plate among others. Where these lead out of its plane, it is a lid on nothing, as each bowed ring is.
     const auto isLoneLid = [&](const Face& face) {
-        constexpr double kOff = 0.01;
+        constexpr double kOff = 0.01, kCorner = 0.3;
         const Edge& edge = graph.edges[face.sides[0].parts[0].edge];
         if (face.holeIn >= 0 || crossed.contains(groups.of(edge.vertices[0]))) return false;
         const qxLinear::Vector up = planeOf(graph, face);
+        if (!(up.length() > 0))
+            return !crossings.empty() &&
+                   std::ranges::all_of(face.turns, [](double turn) { return std::abs(turn) < kCorner; });
         const Point& at = graph.vertices[edge.vertices[0]].at;
         return std::ranges::any_of(crossings, [&](const Point& crossing) {
             return std::abs(dot(up, crossing - at)) > kOff * edge.length;
