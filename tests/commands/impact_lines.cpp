@@ -82,6 +82,10 @@ TEST_F(ImpactLinesOnCars, ComeBackWithTheirLabel) {
         EXPECT_EQ(lines.lines.size(), count) << height;
         EXPECT_EQ(lines.marker.value != nullptr, count > 0) << height;
     }
+    edit([&] { lift(body, 1000); });
+    undo();
+    EXPECT_EQ(lines.lines.size(), 2U);
+    EXPECT_TRUE(lines.marker && !lines.marker->isDeleted);
 }
 
 TEST_F(ImpactLinesOnCars, SayWhatTheyAre) {
