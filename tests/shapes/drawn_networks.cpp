@@ -1306,7 +1306,7 @@ TEST(DrawnNetworks, CarrySidesThatKeepTheirWay) {
 
 /// A face is missing there, or undivided, and nothing else would say so.
 TEST(DrawnNetworks, TellWhereEndsStopShort) {
-    for (const double off : {0.005, 0.05})
+    for (const double off : {0.005, 0.05, 1.})
         for (const auto& draw : std::vector<std::function<void(Drawing&)>>{
                  [=](Drawing& d) {  // before a corner of its neighbour
                      d.box(0, 0, 50, 60), d.path({{50 + off, 0, 0}, {100, 0, 0}, {100, 60, 0}, {50, 60, 0}});

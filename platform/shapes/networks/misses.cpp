@@ -89,16 +89,20 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
             return meets ? distance2(graph.vertices[v].at, end.at) : HUGE_VAL;
         }) < 0;
     };
+    constexpr double kAskew = 0.3;
     for (const End& end : ends) {
-        constexpr double kNear = 0.01;
+        constexpr double kBeside = 0.01, kBefore = 0.03;  // what it runs along, and what it leads to
         constexpr double kJoined = 0.01;  // of the gap: there it goes on into the next piece of its curve
-        double off2 = kNear * kNear * end.size * end.size;
+        double off2 = kBefore * kBefore * end.size * end.size;
         const int32_t nearest = tree.nearest(end.at, off2, [&](int32_t other) {
             if (other == end.curve) return end.length2;
             if (!searches[other]) searches[other].emplace(curves[other].curve);
             nurbs::CurvePoint found;
-            return searches[other]->closest(end.at.data(), found) ? found.distance * found.distance
-                                                                  : HUGE_VAL;
+            if (!searches[other]->closest(end.at.data(), found)) return HUGE_VAL;
+            const qxLinear::Normal way(nurbs::wayAt(*curves[other].curve, found.t));
+            const bool isFar = found.distance > kBeside * end.size;
+            return isFar && cross(way, end.way).length() < kAskew ? HUGE_VAL
+                                                                  : found.distance * found.distance;
         });
         if (nearest >= 0 && off2 > kJoined * kJoined * gap * gap && isLoose(end, off2))
             most = std::max(most, std::sqrt(off2));
@@ -107,7 +111,7 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
     // Two loose ends that make a corner may be farther apart. Side by side they are only as long as each other.
     const qx::BoxTree corners(ends.size(), [&](int32_t i) { return qx::Box(ends[i].at, ends[i].at); });
     for (const End& end : ends) {
-        constexpr double kNear = 0.03, kAskew = 0.3;
+        constexpr double kNear = 0.03;
         double off2 = kNear * kNear * end.size * end.size;
         const int32_t nearest = corners.nearest(end.at, off2, [&](int32_t i) {
             const End& other = ends[i];
