@@ -6,6 +6,7 @@
 #include "commands/construction/curve_blend.h"
 #include "commands/construction/curve_fillet.h"
 #include "commands/fillets/fillet.h"
+#include "commands/fillets/surface_blend.h"
 #include "events/events.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/knots.h"
@@ -222,6 +223,19 @@ TEST_F(Blends, FilletsMayTakeWholeCurves) {
     const Dag_node* const other = made->second->node();
     install(std::move(made));
     EXPECT_NEAR(zq_len_bs(DAG_get_zq_spline(other), 1e-7), 10, 1e-6);
+}
+
+TEST_F(Blends, TellWhenTheirProfileIsOutOfReach) {
+    Dag_node* const side = line({50, 0, 0}, {50, 100, 0});
+    auto made = std::make_unique<ProfileBlend>();
+    made->first = {on(line({0, 0, 0}, {0, 100, 0}))}, made->second = {on(side)};
+    const double arc[][3] = {{0, 40, 0}, {25, 40, 10}, {50, 40, 0}};
+    made->profiles = {on(add(zq_bs_carc_3pt(arc[0], arc[1], arc[2])))};
+    const ProfileBlend& blend = install(std::move(made));
+    for (const double up : {0.05, 2., 0.}) {
+        lift(side, up);
+        EXPECT_EQ(blend.command()->status, up > 0 ? ProfileBlend::MissesProfile : 0) << up;
+    }
 }
 
 TEST_F(Blends, CurvesRunOnIntoBothEnds) {

@@ -13,6 +13,7 @@
 #include "commands/construction/corner_blend.h"
 #include "commands/editors/align.h"
 #include "commands/editors/analyses.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/surfaces/square.h"
 #include "files/native/entry.h"
 #include "geometry/edits/node_transforms.h"
@@ -435,7 +436,8 @@ static bool isAlignment(const EditedInputs& kind) {
 }
 bool isShownWith(const EditedInputs& kind, int status) {
     return status == 0 || (isAlignment(kind) && status == StaysOff) ||
-           (kind.number == Square::kNumber && status == Square::FoldsBack);
+           (kind.number == Square::kNumber && status == Square::FoldsBack) ||
+           (kind.number == ProfileBlend::kNumber && status == ProfileBlend::MissesProfile);
 }
 
 void PrintTo(const EditedInputs& kind, std::ostream* out) {

@@ -59,7 +59,7 @@ struct EditedInputs {
 };
 
 void PrintTo(const EditedInputs& kind, std::ostream* out);  ///< for its failures
-/// Alignments that stay off are shown as well, and so are squares that fold.
+/// Alignments that stay off are shown as well, and so are squares that fold, and blends beside their profile.
 bool isShownWith(const EditedInputs& kind, int status);
 
 template <class Kind, class Fill>

@@ -68,6 +68,26 @@ TEST_F(ImpactLinesOnCars, TellOfPartsThatCannotBeCut) {
     install(std::move(made), ImpactLines::IsIncomplete);
 }
 
+/// The label goes with its line, and takes nobody along.
+TEST_F(ImpactLinesOnCars, ComeBackWithTheirLabel) {
+    Dag_node* const body = car();
+    auto made = std::make_unique<ImpactLines>();
+    made->nodes = {DagNodeInstance(body)};
+    made->lengths = {100, 250}, made->label = "head";
+    ImpactLines& lines = install(std::move(made));
+    for (const auto& [height, count] : {std::pair(200., 1U), {1000., 0U}, {0., 2U}}) {
+        lift(body, height);
+        ASSERT_NE(MO_commands().begin(), MO_commands().end()) << height;
+        EXPECT_EQ(lines.command()->status, count > 0 ? 0 : ImpactLines::HasNoLines) << height;
+        EXPECT_EQ(lines.lines.size(), count) << height;
+        EXPECT_EQ(lines.marker.value != nullptr, count > 0) << height;
+    }
+    edit([&] { lift(body, 1000); });
+    undo();
+    EXPECT_EQ(lines.lines.size(), 2U);
+    EXPECT_TRUE(lines.marker && !lines.marker->isDeleted);
+}
+
 TEST_F(ImpactLinesOnCars, SayWhatTheyAre) {
     Dag_node* const body = car();
     auto made = std::make_unique<ImpactLines>();

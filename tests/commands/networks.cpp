@@ -442,6 +442,20 @@ TEST_F(Networks, TellThatCurvesMissEachOther) {
     }
 }
 
+/// Between two rings lines lead up. Without them only two lids are left.
+TEST_F(Networks, TellThatACurveWasMovedAway) {
+    auto made = std::make_unique<CurveNet>();
+    Dag_node* const top = circle(30, 60);
+    made->curves = {on(circle(50, 0)), on(top)};
+    for (const auto& [x, y] : {std::pair(1, 0), {0, 1}, {-1, 0}, {0, -1}})
+        made->curves.push_back(line({50. * x, 50. * y, 0}, {30. * x, 30. * y, 60}));
+    const CurveNet& net = install(std::move(made));
+    for (const double away : {0.05, 10., 1000., 0.}) {
+        lift(top, away);
+        EXPECT_EQ(net.command()->status, away > 0 ? CurveNet::CurvesMiss : 0) << away;
+    }
+}
+
 /// A frame that rises gently is made of flat faces. One of an older scene goes on as its users saw it: smooth, as far as lines allow it.
 TEST_F(Networks, FoldAsTheyWereFirstMade) {
     auto made = std::make_unique<CurveNet>();

@@ -1306,7 +1306,7 @@ TEST(DrawnNetworks, CarrySidesThatKeepTheirWay) {
 
 /// A face is missing there, or undivided, and nothing else would say so.
 TEST(DrawnNetworks, TellWhereEndsStopShort) {
-    for (const double off : {0.005, 0.05})
+    for (const double off : {0.005, 0.05, 1.})
         for (const auto& draw : std::vector<std::function<void(Drawing&)>>{
                  [=](Drawing& d) {  // before a corner of its neighbour
                      d.box(0, 0, 50, 60), d.path({{50 + off, 0, 0}, {100, 0, 0}, {100, 60, 0}, {50, 60, 0}});
@@ -1357,6 +1357,57 @@ TEST(DrawnNetworks, TellOfCornersThatStayOpen) {
         double missed = 0;
         EXPECT_EQ(MS_curve_network(drawing.network(), {}, &missed).size(), 1U);
         EXPECT_NEAR(missed, isCorner ? 1 : 0, 1e-3);
+    }
+}
+
+/// Curves that were moved away leave lids behind, and a smaller body: nothing else would say that one belongs nowhere.
+TEST(DrawnNetworks, TellOfCurvesThatBoundNothing) {
+    struct Ring {
+        double height, radius, aside = 0, bow = 0;
+    };
+    /// With four lines up from the first of these, 60 high.
+    const auto vase = [](const std::vector<Ring>& rings) {
+        return [=](Drawing& d) {
+            for (const Ring& its : rings)
+                d.curve([&](double t) {
+                    const double angle = 2 * pi * t;
+                    return Point(its.aside + its.radius * std::cos(angle), its.radius * std::sin(angle),
+                                 its.height + its.bow * std::cos(2 * angle));
+                });
+            for (const auto& [x, y] : {std::pair(1, 0), {0, 1}, {-1, 0}, {0, -1}})
+                d.path({{50. * x, 50. * y, 0}, {30. * x, 30. * y, 60}});
+        };
+    };
+    const auto linesBesideBox = [](Drawing& d) {
+        d.box(0, 0, 50, 60), d.path({{50, 60, 0}, {100, 60, 0}}), d.path({{50, 0, 0}, {100, 0, 0}});
+    };
+    const auto plates = [](Drawing& d) {  // with a hole, a line, and nothing
+        d.box(0, 0, 90, 60), d.window(10, 20, 30, 20, 5), d.path({{50, 0, 0}, {50, 60, 0}});
+        d.box(200, 0, 50, 60);
+    };
+    const auto lineDrawnTwice = [](Drawing& d) {
+        d.box(0, 0, 50, 60), d.path({{25, 0, 0}, {25, 20, 0}, {25, 60, 0}}),
+            d.path({{25, 0, 0}, {25, 60, 0}});
+    };
+    const struct {
+        const char* what;
+        int idle;
+        std::function<void(Drawing&)> draw;
+    } cases[] = {{"nothing was moved", 0, vase({{0, 50}, {30, 40}, {60, 30}})},
+                 {"a ring above its lines", 4, vase({{0, 50}, {70, 30}})},
+                 {"a ring beside them", 4, vase({{0, 50}, {60, 30, 1000}})},
+                 {"one of three", 1, vase({{0, 50}, {60, 30}, {70, 30}})},
+                 {"a bowed one", 1, vase({{0, 50}, {60, 30}, {80, 30, 0, 3}})},
+                 {"one within the others", 1, vase({{0, 50}, {35, 40}, {60, 30}})},
+                 {"lines that stick out", 2, linesBesideBox},
+                 {"plates side by side", 0, plates},
+                 {"a line in pieces, and as a whole", 0, lineDrawnTwice}};
+    for (const auto& its : cases) {
+        Drawing drawing(Lies::Tilted);
+        its.draw(drawing);
+        int idle = -1;
+        MS_curve_network(drawing.network(), {}, nullptr, nullptr, nullptr, nullptr, &idle);
+        EXPECT_EQ(idle, its.idle) << its.what;
     }
 }
 

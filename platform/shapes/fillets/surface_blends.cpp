@@ -251,17 +251,21 @@ struct EndStretch {
     Vector third() const { return length * length * bend + along * tangent; }
 };
 
-/// Where both lines are nearest to the profile.
-double nearestShare(const BlendRows& rows, const zq_spline& profile) {
+/// Where the lines that count are nearest to the profile, and how far away from it, squared.
+struct NearProfile {
+    double share = 0, distance2 = HUGE_VAL;
+};
+NearProfile nearestTo(const zq_spline& profile, const BlendRows& rows, bool countsFirst, bool countsSecond) {
     constexpr int kLooks = 100;
     const nurbs::CurveSearch search(&profile);
     const auto away = [&](double share) {
         Row row;
         nurbs::CurvePoint first, last;
-        if (!rows.at(share, row.data()) || !search.closest(row[0].data(), first) ||
-            !search.closest(row[rows.degree()].data(), last))
+        if (!rows.at(share, row.data()) || (countsFirst && !search.closest(row[0].data(), first)) ||
+            (countsSecond && !search.closest(row[rows.degree()].data(), last)))
             return HUGE_VAL;
-        return first.distance * first.distance + last.distance * last.distance;
+        return (countsFirst ? first.distance * first.distance : 0) +
+               (countsSecond ? last.distance * last.distance : 0);
     };
     double best = 0, least = HUGE_VAL;
     for (int i = 0; i <= kLooks; ++i)
@@ -272,7 +276,10 @@ double nearestShare(const BlendRows& rows, const zq_spline& profile) {
             if (share >= 0 && share <= 1)
                 if (const double its = away(share); its < least) least = its, best = share;
         }
-    return best;
+    return {best, least};
+}
+double nearestShare(const BlendRows& rows, const zq_spline& profile) {
+    return nearestTo(profile, rows, true, true).share;
 }
 
 /// Sections leave their sides as the profiles do, where these lie. Those that run along a side rather than off it don't lead.
@@ -314,7 +321,11 @@ class ProfileMoves {
           m_first(std::min(3, static_cast<int>(rows.order(0)) + 1)),
           m_last(m_degree - std::min(3, static_cast<int>(rows.order(1)) + 1)),
           m_stretches{stretchesOf(rows.order(0)), stretchesOf(rows.order(1))} {
-        for (const zq_spline* profile : profiles) add(rows, *profile);
+        for (const zq_spline* profile : profiles) {
+            add(rows, *profile);
+            for (const bool isSecond : {false, true})
+                m_off = std::max(m_off, std::sqrt(nearestTo(*profile, rows, !isSecond, isSecond).distance2));
+        }
         std::ranges::sort(m_knots, {}, &Knot::share);
         fitSlopes(rows.isRing());
         if (m_knots.size() < 2 || !rows.isRing()) return;
@@ -324,6 +335,8 @@ class ProfileMoves {
     }
 
     int degree() const { return m_degree; }
+    /// How far a profile stays away from one of the sides.
+    double off() const { return m_off; }
 
     /// A section as the sides would have it becomes one of the degree above.
     void apply(const BlendRows& rows, double share, Row& points) const {
@@ -472,6 +485,7 @@ class ProfileMoves {
     const int m_first, m_last;  ///< the points that may move
     const int m_stretches[2];
     std::vector<Knot> m_knots;
+    double m_off = 0;
 };
 
 /// What is left of what a side asks, at so many places of each span. Where the edge rests, as in a corner that its sections leave like a fan,
@@ -627,7 +641,9 @@ SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const Blen
         return true;
     };
     const Joint* const lines[] = {&first, &second};
-    return blendAlong(lines, *section, at, options, isClosed);
+    SurfaceBlend blend = blendAlong(lines, *section, at, options, isClosed);
+    blend.offProfiles = moves.off();
+    return blend;
 }
 
 SurfaceBlend MS_blend_rings(std::span<const Joint> rings, const BlendOptions& options, bool isEven) {

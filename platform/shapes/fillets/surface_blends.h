@@ -46,6 +46,8 @@ struct SurfaceBlend {
     bool isPinched =
         false;  ///< sections cross or turn back: there is no room for them as they were asked for
 
+    double offProfiles = 0;  ///< how far one of them stays away from a side
+
     bool isWithin(const JointDeviation& tolerances) const;
 };
 /// Profiles (may be none) give sections their shape where they lie, in the order of the lines; in between it changes smoothly. They are

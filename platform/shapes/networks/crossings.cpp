@@ -233,6 +233,7 @@ void dissolve(Graph& graph, double tolerance) {
         whole.curve = lightened(graph.curveOf(both), tolerance);
         whole.vertices[0] = one.vertices[!aEnds], whole.vertices[1] = other.vertices[!bEnds];
         whole.length = one.length + other.length;
+        whole.curves.insert(other.curves.begin(), other.curves.end());
         if (one.source == other.source) takeStretches(whole, one, other);
         graph.edges[a] = whole, isGone[b] = true;
         vertex.ends.clear();
@@ -294,7 +295,10 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
         if (Edge* same = sameEdge(graph, at, edge, gap)) {
             const bool isCrease = same->isCrease || edge.isCrease,
                        isTangent = same->isTangent || edge.isTangent;
+            std::set<int> curves = std::move(same->curves);
+            curves.insert(edge.curves.begin(), edge.curves.end());
             if (edge.neighbour && !same->neighbour) *same = std::move(edge);  // it knows more
+            same->curves = std::move(curves);
             same->isCrease = isCrease, same->isTangent = isTangent;
             continue;
         }

@@ -219,10 +219,11 @@ struct Network {
 };
 
 Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions& options,
-                       std::span<const int> numbers, double* missed, int* openEnds) {
+                       std::span<const int> numbers, double* missed, int* openEnds, int* idle) {
     Drawing drawing(sources, options.gap);
     Graph drawn = drawing.graph();
     if (missed) *missed = largestMiss(sources, drawn, options.gap);
+    if (idle) *idle = countIdle(sources, drawn);
     std::vector<ZqOwned<zq_spline>> sections = cornerSections(drawn, options.gap),
                                     hips = missingHips(drawn, options.gap);
     const bool hasSections = drawing.add(std::move(sections), false, true),
@@ -264,7 +265,7 @@ void closeAnyway(Patches& patches, std::vector<Source> sources, const NetworkOpt
     for (size_t i = 0; i < sources.size(); ++i)
         if (round.contains(numbers[i])) neighbours[i] = std::exchange(sources[i].neighbour, nullptr);
     if (std::ranges::none_of(neighbours, [](const zq_surface* its) { return its != nullptr; })) return;
-    Patches plain = patchesBetween(sources, options, numbers, nullptr, nullptr);
+    Patches plain = patchesBetween(sources, options, numbers, nullptr, nullptr, nullptr);
     if (plain.faces.empty() || holesIn(plain, options.gap) >= holesIn(patches, options.gap)) return;
     patches = std::move(plain);
     for (Edge& edge : patches.graph.edges) {
@@ -306,7 +307,7 @@ void tellDents(const Graph& graph, std::vector<NetworkFace>& faces, double gap) 
 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
                                           double* missed, std::vector<NetworkEdge>* edges, int* open,
-                                          int* openEnds) {
+                                          int* openEnds, int* idle) {
     std::vector<Source> sources;
     std::vector<int> numbers;  // of the curves that can be used
     for (const NetworkCurve& curve : curves)
@@ -314,7 +315,7 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
             sources.push_back({curve.curve, curve.neighbour, curve.isCrease, curve.isTangent});
             numbers.push_back(static_cast<int>(&curve - curves.data()));
         }
-    Patches patches = patchesBetween(sources, options, numbers, missed, openEnds);
+    Patches patches = patchesBetween(sources, options, numbers, missed, openEnds, idle);
     closeAnyway(patches, sources, options, numbers);
     Graph& divided = patches.graph;
     std::vector<NetworkFace>& faces = patches.faces;

@@ -81,8 +81,9 @@ struct Vertex {
 struct Edge {
     int vertices[2] = {-1, -1};
     std::shared_ptr<const zq_spline> curve;
-    int source = -1;                        ///< which of the network's curves it is a part of
-    double from = 0, to = 1;                ///< where on that it lies: see `NetworkStretch`
+    int source = -1;          ///< which of the network's curves it is a part of
+    double from = 0, to = 1;  ///< where on that it lies: see `NetworkStretch`
+    std::set<int> curves;  ///< all that run along it, as pieces of one curve do, or one that was drawn twice
     const zq_surface* neighbour = nullptr;  ///< it lies on this one, and the faces meet that
     /// Its parameters there, and how far away that is, at even steps.
     std::vector<std::array<double, 2>> feet;
@@ -350,6 +351,8 @@ int countOpenEnds(const Graph& graph);
 void findHoles(Graph& graph, std::vector<Face> rims);
 /// How far curves miss each other at most where they seem to be meant to meet. 0 where none do.
 double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap);
+/// How many curves bound nothing together with others, as where one of them was moved away.
+int countIdle(const std::vector<Source>& curves, const Graph& graph);
 /// Cuts it open along creases: where they are asked for, and where corners on both sides of an edge lie in planes that differ by more
 /// than the angle. Straight lines and flat outlines leave no room to turn: between these the second angle counts. Each sheet between
 /// creases is smooth by itself.

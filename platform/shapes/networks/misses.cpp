@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "base/box_tree.h"
+#include "base/groups.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "shapes/networks/graph.h"
@@ -88,16 +89,20 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
             return meets ? distance2(graph.vertices[v].at, end.at) : HUGE_VAL;
         }) < 0;
     };
+    constexpr double kAskew = 0.3;
     for (const End& end : ends) {
-        constexpr double kNear = 0.01;
+        constexpr double kBeside = 0.01, kBefore = 0.03;  // what it runs along, and what it leads to
         constexpr double kJoined = 0.01;  // of the gap: there it goes on into the next piece of its curve
-        double off2 = kNear * kNear * end.size * end.size;
+        double off2 = kBefore * kBefore * end.size * end.size;
         const int32_t nearest = tree.nearest(end.at, off2, [&](int32_t other) {
             if (other == end.curve) return end.length2;
             if (!searches[other]) searches[other].emplace(curves[other].curve);
             nurbs::CurvePoint found;
-            return searches[other]->closest(end.at.data(), found) ? found.distance * found.distance
-                                                                  : HUGE_VAL;
+            if (!searches[other]->closest(end.at.data(), found)) return HUGE_VAL;
+            const qxLinear::Normal way(nurbs::wayAt(*curves[other].curve, found.t));
+            const bool isFar = found.distance > kBeside * end.size;
+            return isFar && cross(way, end.way).length() < kAskew ? HUGE_VAL
+                                                                  : found.distance * found.distance;
         });
         if (nearest >= 0 && off2 > kJoined * kJoined * gap * gap && isLoose(end, off2))
             most = std::max(most, std::sqrt(off2));
@@ -106,7 +111,7 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
     // Two loose ends that make a corner may be farther apart. Side by side they are only as long as each other.
     const qx::BoxTree corners(ends.size(), [&](int32_t i) { return qx::Box(ends[i].at, ends[i].at); });
     for (const End& end : ends) {
-        constexpr double kNear = 0.03, kAskew = 0.3;
+        constexpr double kNear = 0.03;
         double off2 = kNear * kNear * end.size * end.size;
         const int32_t nearest = corners.nearest(end.at, off2, [&](int32_t i) {
             const End& other = ends[i];
@@ -120,6 +125,40 @@ double largestMiss(const std::vector<Source>& curves, const Graph& graph, double
             most = std::max(most, std::sqrt(off2));
     }
     return most;
+}
+
+int countIdle(const std::vector<Source>& curves, const Graph& graph) {
+    constexpr size_t kCrossing = 3;
+    qx::Groups<int> groups(graph.vertices.size());
+    for (const Edge& edge : graph.edges) groups.join(edge.vertices[0], edge.vertices[1]);
+    std::vector<Point> crossings;
+    std::set<int> crossed;
+    for (int v = 0; v < std::ssize(graph.vertices); ++v)
+        if (graph.vertices[v].ends.size() >= kCrossing)
+            crossings.push_back(graph.vertices[v].at), crossed.insert(groups.of(v));
+    // A flat outline by itself is a plate among others. Where these lead out of its plane, it is a lid on nothing, as each bowed ring is.
+    const auto isLoneLid = [&](const Face& face) {
+        constexpr double kOff = 0.01, kCorner = 0.3;
+        const Edge& edge = graph.edges[face.sides[0].parts[0].edge];
+        if (face.holeIn >= 0 || crossed.contains(groups.of(edge.vertices[0]))) return false;
+        const qxLinear::Vector up = planeOf(graph, face);
+        if (!(up.length() > 0))
+            return !crossings.empty() &&
+                   std::ranges::all_of(face.turns, [](double turn) { return std::abs(turn) < kCorner; });
+        const Point& at = graph.vertices[edge.vertices[0]].at;
+        return std::ranges::any_of(crossings, [&](const Point& crossing) {
+            return std::abs(dot(up, crossing - at)) > kOff * edge.length;
+        });
+    };
+    std::set<int> used;
+    for (const Face& face : graph.faces) {
+        if (isLoneLid(face)) continue;
+        for (const Side& side : face.sides) {
+            const std::set<int>& its = graph.edges[side.parts[0].edge].curves;
+            used.insert(its.begin(), its.end());
+        }
+    }
+    return static_cast<int>(curves.size() - used.size());
 }
 
 }  // namespace curvenet

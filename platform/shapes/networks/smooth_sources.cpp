@@ -114,6 +114,7 @@ void SmoothSources::settle(Edge& edge, size_t source) const {
     for (const Origin& origin : round) {
         const double from = isAll ? edge.from : std::max(edge.from, origin.start),
                      to = isAll ? edge.to : std::min(edge.to, origin.end);
+        if (to - from > kSamePlace * (origin.end - origin.start)) edge.curves.insert(origin.number);
         if ((!isAll && to - from < kSamePlace) || (found && found->source < origin.number)) continue;
         const auto onCurve = [&](double share) {
             return origin.from +

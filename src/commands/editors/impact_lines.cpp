@@ -99,7 +99,10 @@ int ImpactLines::run() {
     for (size_t k = 0; k < lengths.size(); ++k)
         isAny |= command_fields::showFor(int32_t(k), lines, linesOf, [&](auto& its) {
             auto made = joined(ends[k], kFurthest * spacing, tolerance);
-            if (made.empty()) return keepMade(0, its), false;  // there is no such place any more
+            if (made.empty()) {  // there is no such place any more
+                if (std::ranges::count(its, labelled(), &Output<Dag_node*>::value) > 0) removeLabel();
+                return keepMade(0, its), false;
+            }
             return showAll(its, std::move(made), "impact");
         });
     if (!isAny) return HasNoLines;
@@ -111,12 +114,22 @@ int ImpactLines::run() {
     return isAllCut ? 0 : IsIncomplete;
 }
 
+const Dag_node* ImpactLines::labelled() const {
+    const auto* const support = marker ? marker->support(0) : nullptr;
+    return support ? support->node : nullptr;
+}
+
+/// It would go with its line, and end the command.
+void ImpactLines::removeLabel() {
+    command_fields::remove(std::exchange(marker.value, nullptr));
+}
+
 /// Another text is another annotation: an undo brings the former one back, and runs nothing.
 void ImpactLines::showLabel() {
     Dag_node* const first = lines[0];
     const auto* const now = static_cast<const DISP_Annotation*>(marker.value);
-    if (!now || now->text != label || !now->support(0) || now->support(0)->node != first) {
-        command_fields::remove(std::exchange(marker.value, nullptr));
+    if (!now || now->text != label || labelled() != first) {
+        removeLabel();
         if (label.empty()) return;
         auto start = DISP_create_curve_point(first, DAG_get_zq_spline(first)->start());
         if (!start) return;

@@ -44,5 +44,7 @@ struct ImpactLines final : CommandOf<ImpactLines> {
 
  private:
     void showLabel();
+    void removeLabel();
+    const Dag_node* labelled() const;  ///< the line that it lies on
 };
 extern template class CommandOf<ImpactLines>;

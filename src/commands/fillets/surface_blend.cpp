@@ -162,6 +162,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     for (const auto& surface : done.surfaces)
         if (!MO_make_blend_plain(*surface, this->command()->surfaces, joints, options) && status == 0)
             status = IsNotSmooth;
+    if (blend.offProfiles > options.tolerances.gap && status == 0) status = MissesProfile;
     const std::string name = done.surfaces.size() > 1 ? "_piece" : "_srf";
     this->showAll(surfaces, std::move(done.surfaces), (Kind::kName + name).c_str());
     this->gather(group, {surfaces.begin(), surfaces.end()}, Kind::kName);

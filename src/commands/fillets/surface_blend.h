@@ -40,7 +40,13 @@ struct BlendOf : CommandOf<Kind> {
         io("isTurned", isTurned, SideOf(first), NotCopied, Since(3));
         io("staysInWedge", staysInWedge, Since(3));
     }
-    enum Status : int { HasNoSurface = 1, IsNotSmooth = 2, IsNotTrimmed = 3, HasTooManySpans = 8 };
+    enum Status : int {
+        HasNoSurface = 1,
+        IsNotSmooth = 2,
+        IsNotTrimmed = 3,
+        MissesProfile = 4,
+        HasTooManySpans = 8
+    };
     void read(ioReadContext& io) override { staysInWedge = false, CommandOf<Kind>::read(io); }
     int validate() const override;
 

@@ -223,13 +223,16 @@ int CurveNet::run() {
     if (surfaces.empty()) foldsAlongLines = true;  // a new one
     options.foldsAlongLines = foldsAlongLines;
     double missed = 0;
-    int open = 0, openEnds = 0;
+    int open = 0, openEnds = 0, idle = 0;
     std::vector<NetworkEdge> stretches;
-    std::vector<NetworkFace> faces = MS_curve_network(all, options, &missed, &stretches, &open, &openEnds);
+    std::vector<NetworkFace> faces =
+        MS_curve_network(all, options, &missed, &stretches, &open, &openEnds, &idle);
     if (missed > 0)
         api_prompt_printf("Curves miss each other by up to %g.", missed);
     else if (faces.empty())
         api_prompt_printf("The curves enclose no surface.");
+    else if (idle > 0)
+        api_prompt_printf("Some of the curves don't reach the others.");
     if (faces.empty()) return HasNoSurface;
     edges.clear();
     bool isSmooth = true;
@@ -276,9 +279,9 @@ int CurveNet::run() {
     }
     gatherAll(itsFaces);
     if (!isPulled) return MissesShapeCurves;
-    return open > 0     ? HasOpenFaces
-           : missed > 0 ? CurvesMiss
-           : isFolded   ? FoldsBack
-           : isSmooth   ? 0
-                        : IsNotSmooth;
+    return open > 0                 ? HasOpenFaces
+           : missed > 0 || idle > 0 ? CurvesMiss
+           : isFolded               ? FoldsBack
+           : isSmooth               ? 0
+                                    : IsNotSmooth;
 }

@@ -114,7 +114,7 @@ struct CurveNet final : CommandOf<CurveNet> {
         FoldsBack = 3,
         HasOpenFaces = 4,
         IsNotSmooth = 5,  ///< `edges` tell where; or it is between them
-        CurvesMiss = 6    ///< each other, and so faces may be missing, or be undivided
+        CurvesMiss = 6    ///< each other, or don't reach them: faces may be missing, or be undivided
     };
     int validate() const override;
     void declare() override;
