@@ -1,6 +1,7 @@
 #include "commands/surfaces/cut_as_meant.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "bodies/patchworks.h"
 #include "commands/surfaces/other_meetings.h"
@@ -45,7 +46,15 @@ bool MO_cut_as_meant(const std::vector<MetSurface>& faces, const std::vector<Met
         Lines own;
         for (MO_Curve_on_Surface* const line : drawn)
             if (line && line->surfaceNode == node) own.push_back(line);
-        if (std::ranges::all_of(own, DAG_is_curve_waiting)) continue;
+        if (std::ranges::all_of(own, DAG_is_curve_waiting)) {
+            if (own.empty() || !others.empty()) continue;
+            const std::optional<bool> isInside = amongCutters(face).isBehind;
+            areAllCut = areAllCut && isInside;  // earlier cuts may have left whole pieces on either side
+            std::erase_if(own, std::not_fn(MO_cos_is_trim_boundary));
+            if (const int stage = isInside && !own.empty() ? stageAlong(own, true) : 0; stage > 0)
+                MO_cut_by_ground(node, stage, own, isInsideGone, *isInside);
+            continue;
+        }
         if (DAG_get_disp_invisible(node)) {
             if (std::erase(uncut.hiddenAsCut, node) == 0) continue;
             DAG_set_disp_invisible(node, false);

@@ -26,7 +26,9 @@ using qxLinear::Vector;
 namespace {
 
 std::set<CutPart> partsCutOff(const MetBody& body) {
-    return body.meant ? std::set{*body.meant} : MO_parts_cut_off(body.drawn);
+    if (body.meant) return {*body.meant};
+    if (body.uncut.isInsideGone) return {CutPart{TrimSide::Discard, *body.uncut.isInsideGone}};
+    return MO_parts_cut_off(body.uncut.telling(body.drawn));
 }
 
 bool isOutsideGone(const std::set<CutPart>& parts) {

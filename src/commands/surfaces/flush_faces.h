@@ -12,6 +12,7 @@
 struct MetBody {
     std::vector<MetSurface>& faces;
     const DrawnCurves& drawn;
+    const UncutFaces& uncut;
     const std::optional<CutPart>& meant;  ///< to go of one that nothing was cut off
 };
 

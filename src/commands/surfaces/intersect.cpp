@@ -198,9 +198,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     if (areBodies)
         drawing.keepFirst(MO_take_flush_lines(surfaces, side.uncut, side.drawn, side.counts), side.drawn);
     if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, isNew);
-    UncutFaces::Former former = UncutFaces::formerOf(side.drawn);
-    if (areBodies && (side.others.empty() || MO_are_trimmed_along(side.drawn)))
-        side.uncut.learn(side.drawn, side.meant);
+    UncutFaces::Former former = side.uncut.formerOf(side.drawn);
     if (!former.cutOff && side.uncut.isInsideGone)
         former.cutOff = CutPart{TrimSide::Discard, *side.uncut.isInsideGone};
     if (surfaces.size() > 1) MO_leave_out_touched(surfaces, side.uncut, side.drawn);
@@ -448,8 +446,12 @@ int Intersect::run() {
              {tolerance, isOnBoth, isFirstTurned != isTargetTurned, areBodies, haveWalls}, flush);
     if (areBodies) {
         MO_tell_what_is_meant(below.meeting(), above.meeting(), flushChoice);
-        MO_leave_out_idle_lines({below.surfaces, onTarget, below.meant},
-                                {above.surfaces, onFirst, above.meant}, flush, tolerance, flushChoice);
+        for (const Side* const its : {&below, &above})
+            if (its->others.empty() || MO_are_trimmed_along(its->drawn))
+                its->uncut.learn(its->drawn, its->meant);
+        MO_leave_out_idle_lines({below.surfaces, onTarget, uncutTarget, below.meant},
+                                {above.surfaces, onFirst, uncutFirst, above.meant}, flush, tolerance,
+                                flushChoice);
     }
     const auto isMet = [](const Side& side) {
         return std::ranges::any_of(side.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });

@@ -171,14 +171,30 @@ std::optional<bool> AmongCutters::isBehind(const MetSurface& ground, const Point
     const double near = ground.flush ? std::max(ground.flush->tolerance, ZQ_tol_dist) : ZQ_tol_dist;
     if (std::abs(height) >= near) return height < 0;
     if (!isLarger) return std::nullopt;
-    const MetSurface& cutter = m_cutters[next];
-    double its[2], others[2];
-    if (zq_cls_pt_srf(ground.its.surface.get(), place.data(), its) != 1 || !closestOn(next, place, others))
-        return std::nullopt;
-    const double along = dot(nurbs::normalAt(*ground.its.surface, its[0], its[1]),
-                             nurbs::normalAt(*cutter.its.surface, others[0], others[1]));
-    const bool doLookAtEachOther = (along < 0) == (ground.isTurned == cutter.isTurned);
-    return doLookAtEachOther ? ground.flush->areUnited : !*isLarger;
+    double at[2];
+    if (zq_cls_pt_srf(ground.its.surface.get(), place.data(), at) != 1) return std::nullopt;
+    const Vector outwards = nurbs::normalAt(*ground.its.surface, at[0], at[1]) * (ground.isTurned ? -1 : 1);
+    const double along = alongCutterAt(place, outwards, near);
+    constexpr double kAcross = 0.5;
+    if (std::abs(along) < kAcross) return std::nullopt;
+    return along < 0 ? ground.flush->areUnited : !*isLarger;
+}
+
+double AmongCutters::alongCutterAt(const Point& place, const Vector& outwards, double near) {
+    zq_mmbox there;
+    std::copy_n(place.data(), 3, there.min), std::copy_n(place.data(), 3, there.max);
+    double along = 0;
+    for (size_t number = 0; number < m_cutters.size(); ++number) {
+        const MetSurface& cutter = m_cutters[number];
+        const zq_surface& its = *cutter.its.surface;
+        double at[2];
+        if (zq_box_Xld2(zq_box(&its), &there, 3) > near * near || !closestOn(number, place, at) ||
+            distance(place, nurbs::pointAt(its, at[0], at[1])) >= near)
+            continue;
+        const double here = dot(outwards, nurbs::normalAt(its, at[0], at[1])) * (cutter.isTurned ? -1 : 1);
+        if (std::abs(here) > std::abs(along)) along = here;
+    }
+    return along;
 }
 
 /// Above the next cutter, which is likely to be the same as last time.

@@ -81,6 +81,8 @@ class AmongCutters {
     std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place,
                                  std::optional<bool> isLarger, size_t& next);
     double heightOf(const qxLinear::Point& place, size_t& next);
+    /// From 1, where the cutter looks the same way there, to -1. At an edge of several, the one that the surface lies in tells.
+    double alongCutterAt(const qxLinear::Point& place, const qxLinear::Vector& outwards, double near);
     bool closestOn(size_t number, const qxLinear::Point& place, double* at);
 
     const std::vector<MetSurface>& m_cutters;

@@ -40,6 +40,17 @@ void cutWhole(Dag_node* face, int stage, const Lines& lines, const Lines& ofOthe
 
 }  // namespace
 
+void MO_cut_by_ground(Dag_node* face, int stage, const Lines& waiting, bool isInsideGone, bool isInside) {
+    const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(face), stage);
+    const auto isAsMeant = [=](const trim_selector& pick) {
+        return std::ranges::all_of(pick.edges, [=](const trim_selector::Edge& edge) {
+            return MO_trim_lies_inside(edge) == isInsideGone;
+        });
+    };
+    if (its && its->side == TrimSide::Discard && !std::ranges::all_of(its->picks, isAsMeant))
+        cutWhole(face, stage, waiting, {}, isInside, isInsideGone);
+}
+
 bool MO_cut_by_place(Dag_node* face, int stage, const Lines& own, bool isInsideGone,
                      const IsInsideAt& isInsideAt) {
     const auto before = trimFacesAt(face, stage - 1), after = trimFacesAt(face, stage);

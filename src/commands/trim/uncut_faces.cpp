@@ -56,11 +56,10 @@ std::optional<CutPart> partCutOff(const std::vector<const MO_Curve_on_Surface*>&
 }
 
 /// A hidden sole is neither cut nor left whole. Others were cut before all of their body was hidden.
-std::optional<CutPart> partCutOffKnown(const DrawnLines& drawn) {
-    std::vector<const MO_Curve_on_Surface*> lines;
-    for (const MO_Curve_on_Surface* line : drawn)
-        if (line && (MO_cos_is_trim_boundary(line) || !DAG_get_disp_invisible(line->surfaceNode)))
-            lines.push_back(line);
+std::optional<CutPart> partCutOffKnown(std::vector<const MO_Curve_on_Surface*> lines) {
+    std::erase_if(lines, [](const MO_Curve_on_Surface* line) {
+        return !MO_cos_is_trim_boundary(line) && DAG_get_disp_invisible(line->surfaceNode);
+    });
     return partCutOff(lines);
 }
 
@@ -120,7 +119,7 @@ MO_Curve_on_Surface* MO_cut_whole_face(const FaceOfBody& face, const CutPart& pa
     return line;
 }
 
-UncutFaces::Former UncutFaces::formerOf(const DrawnLines& drawn) {
+UncutFaces::Former UncutFaces::formerOf(const DrawnLines& drawn) const {
     std::unordered_set<const Dag_node*> faces;
     bool isAnyCut = false;
     for (const MO_Curve_on_Surface* line : drawn) {
@@ -129,7 +128,7 @@ UncutFaces::Former UncutFaces::formerOf(const DrawnLines& drawn) {
         if (isLeftWhole(line)) faces.insert(line->surfaceNode);
     }
     if (!isAnyCut) return {};
-    return {std::move(faces), partCutOffKnown(drawn)};
+    return {std::move(faces), partCutOffKnown(telling(drawn))};
 }
 
 bool UncutFaces::isHiddenSince(const Dag_node* face) const {
@@ -141,7 +140,7 @@ bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) co
         return line && line->surfaceNode == face && MO_cos_is_trim_boundary(line);
     };
     if (!isHiddenSince(face) || std::ranges::any_of(drawn, isCutThere)) return false;
-    const std::optional<CutPart> part = partCutOffKnown(drawn);
+    const std::optional<CutPart> part = partCutOffKnown(telling(drawn));
     const std::vector<Dag_node*>& there = part && part->isInsideGone() ? inside : outside;
     return part && std::ranges::find(there, face) != there.end();
 }
@@ -167,6 +166,16 @@ std::optional<CutPart> UncutFaces::partMeant(const DrawnLines& drawn) const {
 
 bool UncutFaces::isFlush(const Dag_node* face) const {
     return std::ranges::find(flush, face) != flush.end();
+}
+
+std::vector<const MO_Curve_on_Surface*> UncutFaces::telling(const DrawnLines& drawn) const {
+    std::vector<const MO_Curve_on_Surface*> all, beside;
+    for (const MO_Curve_on_Surface* line : drawn) {
+        if (!line || !line->surfaceNode) continue;
+        all.push_back(line);
+        if (!isFlush(line->surfaceNode)) beside.push_back(line);
+    }
+    return std::ranges::any_of(beside, MO_cos_is_trim_boundary) ? beside : all;
 }
 
 bool UncutFaces::isCrossed(const DrawnLines& drawn) const {
@@ -207,7 +216,7 @@ void UncutFaces::learn(const DrawnLines& drawn, const std::optional<CutPart>& me
             if (isCutTakenBack(line) && std::ranges::find(spared, line->surfaceNode) == spared.end())
                 spared.push_back(line->surfaceNode);
     }
-    const std::optional<CutPart> part = meant ? meant : partCutOffKnown(drawn);
+    const std::optional<CutPart> part = meant ? meant : partCutOffKnown(telling(drawn));
     if (!part) return;
     if (!isInsideGone) {
         std::set<Dag_node*> there(flush.begin(), flush.end());
@@ -262,13 +271,13 @@ using WereInside = std::unordered_map<const Dag_node*, bool>;
 /// An array has got further copies since. Where they lie nothing is left of the others: they are hidden, as users do.
 void hideFurtherCopies(const std::vector<FaceOfBody>& faces, const WereInside& wereInside,
                        const std::unordered_set<const Dag_node*>& areSpared, const LinesByFace& linesOn,
-                       const DrawnLines& drawn) {
+                       const std::vector<const MO_Curve_on_Surface*>& telling) {
     const auto isFurther = [&](const FaceOfBody& face) {
         return face.isCopy && face.isInside && !linesOn.contains(face.node) &&
                !wereInside.contains(face.node) && !areSpared.contains(face.node);
     };
     if (std::ranges::none_of(faces, isFurther)) return;
-    const std::optional<CutPart> part = partCutOffKnown(drawn);
+    const std::optional<CutPart> part = partCutOffKnown(telling);
     if (!part) return;
     const auto isLeft = [&](const Dag_node* face) {
         return !linesOn.contains(face) && !DAG_get_disp_invisible(face) && !DAG_is_hidden_by_ancestor(face);
@@ -380,7 +389,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         if (!wereInside.contains(face.node) && !linesOn.contains(face.node) &&
             DAG_get_disp_invisible(face.node) && std::ranges::find(hidden, face.node) == hidden.end())
             hidden.push_back(face.node);
-    hideFurtherCopies(faces, wereInside, areSpared, linesOn, lines.drawn);
+    hideFurtherCopies(faces, wereInside, areSpared, linesOn, telling(lines.drawn));
 
     // What has gone with another body meanwhile is still hidden where it comes back.
     std::unordered_set<const Dag_node*> areHere;

@@ -73,13 +73,17 @@ struct UncutFaces {
         std::unordered_set<const Dag_node*> leftWhole;  ///< though others were cut along their lines
         std::optional<CutPart> cutOff;                  ///< one side of the other body, all along
     };
-    static Former formerOf(const std::vector<Output<MO_Curve_on_Surface*>>& drawn);
+    Former formerOf(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
     /// After that. Those that go get a line that waits there. `bodies`: for each face the first of those that it hangs together with.
     /// `meant` counts for those that nothing was cut off.
     void follow(const std::vector<FaceOfBody>& faces, const Former& former, LinesOnFaces lines,
                 const std::function<std::vector<size_t>()>& bodies, const std::optional<CutPart>& meant);
     void forget(const void* record);
 
+    /// Those that tell on which side users have cut the body. In a face that lies in one of the other body they only choose which of the two
+    /// stays.
+    std::vector<const MO_Curve_on_Surface*> telling(
+        const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
     /// Lines part faces that don't lie in the other body's: users cut these.
     bool isCrossed(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
     bool isFlush(const Dag_node* face) const;

@@ -76,6 +76,7 @@ void noteOnOtherPlates(const Pieces& window) {
             if (!other || other->flags & COS_WINDOW_PIECE || !(drawings.of(other) == its)) continue;
             other->flags |= COS_WINDOW_PIECE;
             if (!DAG_is_curve_waiting(other) || !MO_cos_is_trim_boundary(other)) continue;
+            if (DAG_is_ground_inside(other)) continue;  // it tells what becomes of all of that plate
             DAG_let_curve_wait(other, false);
             DAG_let_curve_leave_trims(other);
         }

@@ -1,0 +1,143 @@
+// Two boxes are united, or one is cut out of the other, and that is grouped and does the same with a block. All are drawn on a grid, so that
+// faces of several come to lie in each other.
+#include "nurbs/build.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "united_bodies.h"
+
+namespace {
+
+using namespace scene_test;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+enum class Op { Unite, CutOut, Common };
+using Shape = std::function<bool(const Point&)>;  ///< whether a place is in it
+
+class BodiesOnAGrid : public UnitedBodies {
+ protected:
+    static constexpr Box kBlock{{0, 0, 0}, {100, 60, 30}};
+    static constexpr int kGrid = 5;
+
+    static Shape in(const Box& box) {
+        return [=](const Point& at) { return box(at) < 0; };
+    }
+    static Shape made(const Shape& a, Op op, const Shape& b) {
+        return [=](const Point& at) {
+            return op == Op::Unite ? a(at) || b(at) : op == Op::CutOut ? a(at) && !b(at) : a(at) && b(at);
+        };
+    }
+    /// Of what bounds the body users leave what bounds the next one, but for faces of one that they keep instead.
+    static void cutTo(
+        const Shape& next, const Shape& before, const std::vector<Dag_node*>& its,
+        const Shape& kept = [](const Point&) { return false; }) {
+        for (Dag_node* const face : its) {
+            if (DAG_get_disp_invisible(face)) continue;
+            const ZqOwned<zq_surface> surface = MO_copy_world_surface(face);
+            std::vector<std::pair<double, double>> going;
+            size_t there = 0;
+            constexpr int kSteps = 60;
+            for (int i = 0; i < kSteps * kSteps; ++i) {
+                const double u = std::lerp(surface->u.start(), surface->u.end(),
+                                           (i % kSteps + 0.51) / kSteps),
+                             v = std::lerp(surface->v.start(), surface->v.end(),
+                                           (i / kSteps + 0.47) / kSteps);
+                const Point at = nurbs::pointAt(*surface, u, v);
+                const Vector aside = 0.01 * nurbs::normalAt(*surface, u, v);
+                if (before(at + aside) == before(at - aside)) continue;
+                ++there;
+                if (next(at + aside) == next(at - aside) || kept(at + aside) != kept(at - aside))
+                    going.emplace_back(u, v);
+            }
+            if (going.empty()) continue;
+            const bool isAll = going.size() == there;
+            if (isAll) DAG_set_disp_invisible(face, true);
+            EXPECT_TRUE(isAll || mo_trim_node_with_picks(face, TrimSide::Discard, going));
+        }
+    }
+    double shownArea() const {
+        double area = 0;
+        for (Dag_node* const face : faces) {
+            if (DAG_get_disp_invisible(face) || DAG_is_trimmed_away(face)) continue;
+            std::vector<zq_face*> left;
+            MO_copy_world_faces(DagNodeInstance(face), left);
+            for (zq_face* const its : left) {
+                const ZqOwnedFaces owned(its);
+                area += zq_mp_area_fac(its, 1e-6);
+            }
+        }
+        return area;
+    }
+    void expectShape(const Shape& shape) const {
+        int cells = 0, walls = 0;
+        for (int x = -50; x < 150; x += kGrid)
+            for (int y = -50; y < 110; y += kGrid)
+                for (int z = -50; z < 80; z += kGrid) {
+                    const Point at(x + kGrid / 2., y + kGrid / 2., z + kGrid / 2.);
+                    cells += shape(at);
+                    for (const Vector& next : {Vector(kGrid, 0, 0), {0, kGrid, 0}, {0, 0, kGrid}})
+                        walls += shape(at) != shape(at + next);
+                }
+        EXPECT_NEAR(volumes(), cells * kGrid * kGrid * kGrid, 0.1);
+        EXPECT_NEAR(shownArea(), walls * kGrid * kGrid, 0.1);
+    }
+};
+
+TEST_F(BodiesOnAGrid, AreWhatUsersMeanWhereverFacesLieInEachOther) {
+    enum Node { First, Second, Both };
+    struct Case {
+        const char* name;
+        Op withBlock, together;
+        Box first, second;
+        std::vector<std::pair<Node, Point>> moves = {};
+    };
+    for (const Case& its : {Case{"a pocket of two, one of which ends in the block's side",
+                                 Op::CutOut,
+                                 Op::Unite,
+                                 {{85, -10, 0}, {105, 10, 20}},
+                                 {{90, 0, 10}, {120, 40, 35}}},
+                            Case{"a notch whose wall comes to lie in the block's side",
+                                 Op::CutOut,
+                                 Op::CutOut,
+                                 {{25, 15, 20}, {65, 45, 45}},
+                                 {{30, 20, 25}, {70, 30, 50}},
+                                 {{Both, {-35, -30, 0}}}},
+                            Case{"a pocket of two with flush walls, one of which goes to the block's top",
+                                 Op::CutOut,
+                                 Op::Unite,
+                                 {{5, 30, 5}, {20, 40, 35}},
+                                 {{5, 30, -5}, {45, 70, 15}},
+                                 {{Second, {-30, 10, 15}}, {Second, {0, 0, 0}}, {First, {0, 0, -10}}}}})
+        for (const bool isBlockFirst : {false, true}) {
+            SCOPED_TRACE(std::string(its.name) + (isBlockFirst ? ", block first" : ""));
+            const Shape first = in(its.first), second = in(its.second), block = in(kBlock),
+                        together = made(first, its.together, second);
+            Dag_node *const theBlock = draw(kBlock), *const theFirst = draw(its.first),
+                            *const theSecond = draw(its.second), *const both = make("both");
+            const std::vector<Dag_node*> ofBoth(faces.begin() + 6, faces.end());
+            meet(theSecond, theFirst);
+            cutTo(together, first, childrenOf(theFirst));
+            cutTo(together, second, childrenOf(theSecond), first);
+            MSG_send_update();
+            for (Dag_node* const each : {theFirst, theSecond}) DAG_group_general(both, each, true, true);
+            isBlockFirst ? meet(theBlock, both) : meet(both, theBlock);
+            const Shape all = made(block, its.withBlock, together);
+            cutTo(all, block, childrenOf(theBlock));
+            cutTo(all, together, ofBoth);
+            MSG_send_update();
+            expectShape(all);
+
+            Point places[3] = {};
+            Dag_node* const nodes[] = {theFirst, theSecond, both};
+            for (const auto& [node, to] : its.moves) {
+                edit([&] { moveTo(nodes[node], to); });
+                places[node] = to;
+                const Shape firstNow = in(its.first.moved(places[First]).moved(places[Both])),
+                            secondNow = in(its.second.moved(places[Second]).moved(places[Both]));
+                expectShape(made(block, its.withBlock, made(firstNow, its.together, secondNow)));
+            }
+            TearDown(), SetUp();
+            faces.clear();
+        }
+}
+
+}  // namespace
