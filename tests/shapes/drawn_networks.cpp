@@ -68,6 +68,21 @@ class Drawing {
         arc(right, low, radius, -0.5, 0), arc(right, high, radius, 0, 0.5);
         arc(left, high, radius, 0.5, 1), arc(left, low, radius, 1, 1.5);
     }
+    /// An outline to the left, with right angles that are all round.
+    void rounded(const std::vector<Point>& corners, double radius) {
+        const size_t count = corners.size();
+        for (size_t i = 0; i < count; ++i) {
+            const Point &before = corners[(i + count - 1) % count], &at = corners[i],
+                        &after = corners[(i + 1) % count];
+            const Vector in = radius / distance(before, at) * (at - before),
+                         out = radius / distance(at, after) * (after - at);
+            curve([=](double t) {
+                const double angle = t * pi / 2;
+                return at - in + out + std::sin(angle) * in - std::cos(angle) * out;
+            });
+            path({at + out, after - radius / distance(at, after) * (after - at)});
+        }
+    }
     /// Those from that one on become one curve.
     void join(size_t first) {
         zq_spline* whole = curves[first].release();
@@ -222,6 +237,44 @@ TEST(DrawnNetworks, FillOutlines) {
          {"slot", 40 * 20 + pi * 100, 1, [](Drawing& d) { d.window(0, 0, 60, 20, 10); }},
          {"rounded window", 80 * 50 - (4 - pi) * 100, 1, [](Drawing& d) { d.window(0, 0, 80, 50, 10); }},
          {"circle", pi * 400, 1, [](Drawing& d) { d.arc(0, 0, 20); }}});
+}
+
+/// Round corners that turn outwards hide parts of the face from others, as sharp ones do.
+TEST(DrawnNetworks, FillRoundedLetters) {
+    const auto letter = [](const char* what, double area, std::vector<Point> corners) {
+        constexpr double kRadius = 10;
+        return Case{what, area - (4 - pi) * kRadius * kRadius, 1,
+                    [=](Drawing& d) { d.rounded(corners, kRadius); }, false};
+    };
+    checkAll({letter("L", 30000,
+                     {{0, 0, 0}, {200, 0, 0}, {200, 100, 0}, {100, 100, 0}, {100, 200, 0}, {0, 200, 0}}),
+              letter("T", 19200,
+                     {{70, 0, 0},
+                      {130, 0, 0},
+                      {130, 120, 0},
+                      {200, 120, 0},
+                      {200, 180, 0},
+                      {0, 180, 0},
+                      {0, 120, 0},
+                      {70, 120, 0}}),
+              letter("U", 22800,
+                     {{0, 0, 0},
+                      {200, 0, 0},
+                      {200, 150, 0},
+                      {140, 150, 0},
+                      {140, 60, 0},
+                      {60, 60, 0},
+                      {60, 150, 0},
+                      {0, 150, 0}}),
+              letter("S", 15600,
+                     {{0, 0, 0},
+                      {130, 0, 0},
+                      {130, 60, 0},
+                      {200, 60, 0},
+                      {200, 120, 0},
+                      {70, 120, 0},
+                      {70, 60, 0},
+                      {0, 60, 0}})});
 }
 
 TEST(DrawnNetworks, FollowFolds) {
