@@ -284,8 +284,22 @@ TEST(DrawnNetworks, FollowFolds) {
     std::vector<Point> steps{{0, 0, 0}};
     for (int i = 0; i < 5; ++i)
         steps.push_back({10. * i + 10, 0, 10. * i}), steps.push_back({10. * i + 10, 0, 10. * i + 10});
+    const auto slantedBlock = [](Drawing& d) {
+        const std::vector<Point> corners{{0, 0, 0},   {40, 0, 0}, {40, 10, 0}, {10, 10, 0},
+                                         {10, 40, 0}, {0, 40, 0}, {0, 0, 0}};
+        std::vector<Point> rim;
+        for (const Point& p : corners) {
+            rim.push_back(p + Vector(0, 0, 20 + p[0] / 4));
+            if (rim.size() == 1) continue;
+            const Point middle = rim[rim.size() - 2] + (rim.back() - rim[rim.size() - 2]) / 2;
+            d.path({{middle[0], middle[1], 0}, middle});
+        }
+        d.path(corners), d.path(rim);
+    };
     checkAll(
-        {extruded("step", 30 * 50, 3, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {40, 0, 10}}),
+        {{"L-shaped block without lines at its corners", 700 * (1 + std::hypot(1, 0.25)) + 3775, 14,
+          slantedBlock, false},
+         extruded("step", 30 * 50, 3, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {40, 0, 10}}),
          extruded("hat", 30 * 80, 5,
                   {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {40, 0, 10}, {40, 0, 0}, {60, 0, 0}}),
          extruded("steep car", 30 * (40 + 2 * std::hypot(6, 20)), 5,

@@ -255,12 +255,14 @@ void divide(Graph& graph, const Face& face, Cut cut, std::vector<Face>& faces) {
 /// Each cut takes a corner away, and may leave a face with two sides. Where curves lie on each other, it would go on for ever.
 int cutsNeeded(const Graph& graph, const Face& face) {
     if (face.woven) return 0;
-    const auto outwards = std::ranges::count_if(face.turns, [](double turn) { return turn < -kOutwards; });
+    // Where a loop was found, a corner of folds may still have been seen from its other side.
+    const std::vector<Corner> corners = cornersOf(graph, face);
+    const auto outwards =
+        std::ranges::count_if(corners, [](const Corner& corner) { return corner.turn < -kOutwards; });
     if (face.sides.size() == 2) {
         // Halves of an outline without corners have two sides, too.
         return 2 * static_cast<int>(outwards + (isRound(face) ? 4 : 2));
     }
-    const std::vector<Corner> corners = cornersOf(graph, face);
     auto bulges =
         std::ranges::count_if(corners, [](const Corner& corner) { return corner.sideTurn < -kBulges; });
     if (bulges == 0 && hollowOf(graph, face, corners)) bulges = 1;
