@@ -264,15 +264,22 @@ TEST_F(Openings, WithWavyOutlinesAreFound) {
     EXPECT_FALSE(install(std::move(made), MultiBlend::NotSmooth).surfaces.empty());
 }
 
+/// A soft T has room for all parts of its face. Between the arms of a softer E one still folds.
 TEST_F(Openings, TellWhereTheyFold) {
-    constexpr double kT[][2] = {{15, -50}, {15, 0},  {55, 0},  {55, 40},
-                                {-55, 40}, {-55, 0}, {-15, 0}, {-15, -50}};
-    constexpr int kCorners = std::size(kT), kSoft = 2;  // control points in each corner
-    zq_spline* ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, kSoft * kCorners, 0, ZQ_FORM_PERIODIC, 0);
-    for (int i = 0; i < ring->cvCount(); ++i) std::copy_n(kT[i / kSoft % kCorners], 2, ring->cv(i));
-    auto made = std::make_unique<MultiBlend>();
-    made->contacts.emplace_back(on(add(ring)));
-    EXPECT_FALSE(install(std::move(made), MultiBlend::FoldsBack).surfaces.empty());
+    using Corners = std::vector<std::array<double, 2>>;
+    const Corners T{{15, -50}, {15, 0}, {55, 0}, {55, 40}, {-55, 40}, {-55, 0}, {-15, 0}, {-15, -50}},
+        E{{0, 0},   {100, 0}, {100, 60}, {90, 60}, {90, 10}, {55, 10},
+          {55, 60}, {45, 60}, {45, 10},  {10, 10}, {10, 60}, {0, 60}};
+    for (const auto& [corners, soft, status] :  // `soft`: control points in each corner
+         {std::tuple(T, 2, 0), {E, 1, int{MultiBlend::FoldsBack}}}) {
+        const int count = static_cast<int>(corners.size());
+        zq_spline* ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, soft * count, 0, ZQ_FORM_PERIODIC, 0);
+        for (int i = 0; i < ring->cvCount(); ++i)
+            std::copy_n(corners[i / soft % count].data(), 2, ring->cv(i));
+        auto made = std::make_unique<MultiBlend>();
+        made->contacts.emplace_back(on(add(ring)));
+        EXPECT_FALSE(install(std::move(made), status).surfaces.empty());
+    }
 }
 
 TEST_F(Openings, FollowWhatLiesAroundThem) {

@@ -24,8 +24,8 @@ ZqOwned<zq_spline> curveAlong(const std::function<Point(double)>& at) {
 
 constexpr double kHeight = 40, kBrim = 10;
 
-/// Rings along the foot and the rim, or round a brim, and lines from side to side.
-Curves panOf(const Outline& pan, double foot, int lines, double lip) {
+/// Rings along the foot and the rim, or round a brim, and lines from side to side. A bare floor has none.
+Curves panOf(const Outline& pan, double foot, int lines, double lip, bool isBare) {
     Curves curves;
     const auto straight = [&](const Point& from, const Point& to) {
         curves.push_back(curveAlong([&](double t) { return from + t * (to - from); }));
@@ -41,7 +41,7 @@ Curves panOf(const Outline& pan, double foot, int lines, double lip) {
     for (int line = 0; line < lines; ++line) {
         const double angle = line * M_PI / lines, x = pan.width * std::cos(angle),
                      y = pan.depth * std::sin(angle), inner = 1 - foot / std::hypot(x, y);
-        straight({-inner * x, -inner * y, 0}, {inner * x, inner * y, 0});
+        if (!isBare) straight({-inner * x, -inner * y, 0}, {inner * x, inner * y, 0});
         for (const int side : {-1, 1}) {
             const auto at = [&](double inside, double z) {
                 const double share = side * (1 - inside / std::hypot(x, y));
@@ -77,14 +77,16 @@ TEST(BowedFloors, DontFollowTheirFoot) {
         double foot;
         int lines;
         double width, lip;
-    } cases[] = {
-        {{60, 60, 60}, 4, 2, 1, 0},  {{60, 60, 60}, 14, 2, 1, 0},  {{60, 60, 25}, 8, 2, 1, 0},
-        {{100, 60, 15}, 4, 2, 1, 0}, {{60, 60, 60}, 8, 4, 1.5, 0},  // some of the lines lead aslant over the foot of an oval
-        {{60, 60, 60}, 8, 4, 1.5, 3}};
-    for (const auto& [pan, foot, lines, width, lip] : cases) {
+        bool isBare = false;
+    } cases[] = {{{60, 60, 60}, 4, 2, 1, 0},       {{60, 60, 60}, 14, 2, 1, 0},
+                 {{60, 60, 25}, 8, 2, 1, 0},       {{100, 60, 15}, 4, 2, 1, 0},
+                 {{60, 60, 60}, 8, 4, 1.5, 0},  // some of the lines lead aslant over the foot of an oval
+                 {{60, 60, 60}, 8, 4, 1.5, 3},     {{60, 60, 60}, 4, 2, 1, 0, true},
+                 {{100, 60, 15}, 8, 2, 1, 0, true}};
+    for (const auto& [pan, foot, lines, width, lip, isBare] : cases) {
         SCOPED_TRACE(testing::Message()
                      << pan.width << " " << pan.radius << " " << foot << " " << width << " " << lip);
-        const Curves curves = panOf(pan, foot, lines, lip);
+        const Curves curves = panOf(pan, foot, lines, lip, isBare);
         stretch(curves, width);
         double off = 0;
         int places = 0;
@@ -99,6 +101,6 @@ TEST(BowedFloors, DontFollowTheirFoot) {
                                         : std::abs(std::hypot(lip - outside, z - kHeight + lip) - lip));
         });
         EXPECT_GT(places, 1000);
-        EXPECT_LT(off, 0.01);
+        EXPECT_LT(off, isBare ? 0.1 : 0.01);  // only the lines beside a bare floor tell how it rises
     }
 }

@@ -68,6 +68,21 @@ class Drawing {
         arc(right, low, radius, -0.5, 0), arc(right, high, radius, 0, 0.5);
         arc(left, high, radius, 0.5, 1), arc(left, low, radius, 1, 1.5);
     }
+    /// An outline to the left, with right angles that are all round.
+    void rounded(const std::vector<Point>& corners, double radius) {
+        const size_t count = corners.size();
+        for (size_t i = 0; i < count; ++i) {
+            const Point &before = corners[(i + count - 1) % count], &at = corners[i],
+                        &after = corners[(i + 1) % count];
+            const Vector in = radius / distance(before, at) * (at - before),
+                         out = radius / distance(at, after) * (after - at);
+            curve([=](double t) {
+                const double angle = t * pi / 2;
+                return at - in + out + std::sin(angle) * in - std::cos(angle) * out;
+            });
+            path({at + out, after - radius / distance(at, after) * (after - at)});
+        }
+    }
     /// Those from that one on become one curve.
     void join(size_t first) {
         zq_spline* whole = curves[first].release();
@@ -224,6 +239,44 @@ TEST(DrawnNetworks, FillOutlines) {
          {"circle", pi * 400, 1, [](Drawing& d) { d.arc(0, 0, 20); }}});
 }
 
+/// Round corners that turn outwards hide parts of the face from others, as sharp ones do.
+TEST(DrawnNetworks, FillRoundedLetters) {
+    const auto letter = [](const char* what, double area, std::vector<Point> corners) {
+        constexpr double kRadius = 10;
+        return Case{what, area - (4 - pi) * kRadius * kRadius, 1,
+                    [=](Drawing& d) { d.rounded(corners, kRadius); }, false};
+    };
+    checkAll({letter("L", 30000,
+                     {{0, 0, 0}, {200, 0, 0}, {200, 100, 0}, {100, 100, 0}, {100, 200, 0}, {0, 200, 0}}),
+              letter("T", 19200,
+                     {{70, 0, 0},
+                      {130, 0, 0},
+                      {130, 120, 0},
+                      {200, 120, 0},
+                      {200, 180, 0},
+                      {0, 180, 0},
+                      {0, 120, 0},
+                      {70, 120, 0}}),
+              letter("U", 22800,
+                     {{0, 0, 0},
+                      {200, 0, 0},
+                      {200, 150, 0},
+                      {140, 150, 0},
+                      {140, 60, 0},
+                      {60, 60, 0},
+                      {60, 150, 0},
+                      {0, 150, 0}}),
+              letter("S", 15600,
+                     {{0, 0, 0},
+                      {130, 0, 0},
+                      {130, 60, 0},
+                      {200, 60, 0},
+                      {200, 120, 0},
+                      {70, 120, 0},
+                      {70, 60, 0},
+                      {0, 60, 0}})});
+}
+
 TEST(DrawnNetworks, FollowFolds) {
     const auto extruded = [](const char* what, double area, size_t faces, std::vector<Point> profile) {
         return Case{what, area, faces, [=](Drawing& d) { d.extrude(profile); }, false};
@@ -231,8 +284,22 @@ TEST(DrawnNetworks, FollowFolds) {
     std::vector<Point> steps{{0, 0, 0}};
     for (int i = 0; i < 5; ++i)
         steps.push_back({10. * i + 10, 0, 10. * i}), steps.push_back({10. * i + 10, 0, 10. * i + 10});
+    const auto slantedBlock = [](Drawing& d) {
+        const std::vector<Point> corners{{0, 0, 0},   {40, 0, 0}, {40, 10, 0}, {10, 10, 0},
+                                         {10, 40, 0}, {0, 40, 0}, {0, 0, 0}};
+        std::vector<Point> rim;
+        for (const Point& p : corners) {
+            rim.push_back(p + Vector(0, 0, 20 + p[0] / 4));
+            if (rim.size() == 1) continue;
+            const Point middle = rim[rim.size() - 2] + (rim.back() - rim[rim.size() - 2]) / 2;
+            d.path({{middle[0], middle[1], 0}, middle});
+        }
+        d.path(corners), d.path(rim);
+    };
     checkAll(
-        {extruded("step", 30 * 50, 3, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {40, 0, 10}}),
+        {{"L-shaped block without lines at its corners", 700 * (1 + std::hypot(1, 0.25)) + 3775, 14,
+          slantedBlock, false},
+         extruded("step", 30 * 50, 3, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {40, 0, 10}}),
          extruded("hat", 30 * 80, 5,
                   {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {40, 0, 10}, {40, 0, 0}, {60, 0, 0}}),
          extruded("steep car", 30 * (40 + 2 * std::hypot(6, 20)), 5,

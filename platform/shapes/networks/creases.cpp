@@ -9,6 +9,7 @@
 
 #include "base/groups.h"
 #include "shapes/networks/field_ends.h"
+#include "shapes/networks/plans.h"
 
 using qxLinear::Vector;
 
@@ -294,11 +295,35 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
 
 namespace {
 
+/// A bowed top in which nothing is drawn. All lines beside it bend so sharply that they can't go on like that.
+bool isTopBesideBends(const Graph& graph, const Face& face) {
+    constexpr size_t kGrid = 4;  // there crossings know how it lies
+    constexpr double kMost = 3, kLevel = 0.35;
+    if (face.sides.size() == kGrid) return false;
+    Vector up = areaOf(outlineOf(graph, face));
+    const double size = std::sqrt(up.length());
+    if (!up.normalize()) return false;
+    const auto bendsAway = [&](const std::pair<int, bool>& end) {
+        const auto d = derivativesAt(*graph.edges[end.first].curve, end.second);
+        return cross(d[1], d[2]).length() * size > kMost * std::pow(d[1].length(), 3) &&
+               std::abs(dot(graph.wayFrom(end), up)) < kLevel;
+    };
+    return std::ranges::all_of(face.sides, [&](const Side& side) {
+        return std::ranges::all_of(side.parts, [&](const Part& part) {
+            const Edge& edge = graph.edges[part.edge];
+            return !edge.neighbour && !edge.isRim() && std::ranges::all_of(edge.vertices, [&](int v) {
+                return std::ranges::any_of(graph.vertices[v].ends, bendsAway);
+            });
+        });
+    });
+}
+
 enum class Floor { None, Level, BesideBends };
 Floor floorOf(const Graph& graph, const Face& face) {
     constexpr double kBends = 0.1;  // radians
-    const Vector up = face.holeIn < 0 ? planeOf(graph, face) : Vector();
-    if (!(up.length2() > 0)) return Floor::None;
+    if (face.holeIn >= 0) return Floor::None;
+    const Vector up = planeOf(graph, face);
+    if (!(up.length2() > 0)) return isTopBesideBends(graph, face) ? Floor::BesideBends : Floor::None;
     // Where a crease fades out in a corner, the wall below has the same crossing.
     const auto leavesBehind = [&](int line) {
         const Edge& edge = graph.edges[line];

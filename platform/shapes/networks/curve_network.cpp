@@ -44,8 +44,7 @@ std::vector<std::vector<NetworkStretch>> stretchesRound(const Graph& graph, std:
     return loops;
 }
 
-/// Divides the faces until each part has four sides. Round several holes not every way to do that leaves room for all. Where all ways fold
-/// a part round the corner of a window that is slightly round, they are tried again with cuts from there.
+/// Divides the faces until each part has four sides. Round several holes not every way to do that leaves room for all.
 void divideFaces(Graph& graph) {
     constexpr std::ptrdiff_t kFewAttempts = 3, kMostAttempts = 8, kMuch = 2400;
     const auto holes = std::ranges::count_if(graph.faces, [](const Face& face) { return face.holeIn >= 0; });
@@ -53,9 +52,9 @@ void divideFaces(Graph& graph) {
     const Graph whole = std::move(graph);
     const auto most = std::clamp<std::ptrdiff_t>(kMuch / holes, kFewAttempts, kMostAttempts);
     std::ptrdiff_t fewest = -1;
-    for (int attempt = 0; attempt < 2 * most && fewest != 0; ++attempt) {
+    for (int attempt = 0; attempt < most && fewest != 0; ++attempt) {
         Graph its = whole;
-        cutFaces(its, static_cast<int>(attempt % most), attempt >= most);
+        cutFaces(its, static_cast<int>(attempt));
         addMiddles(its);
         std::vector<char> folds(its.faces.size());
         qxUtil::parallelFor(folds.size(), 1, [&](size_t i) { folds[i] = wouldFold(its, its.faces[i]); });

@@ -51,27 +51,7 @@ struct Corner {
     Vector normal;
     double turn, sideTurn;
     std::array<double, kSteps> steps;
-
-    /// The middle of the sharpest bend outwards that is hardly longer than a corner, as in a window's round one. Waves have none.
-    std::optional<double> roundCorner() const {
-        constexpr int kShort = kSteps / 8;
-        constexpr double kSharp = -1, kCalm = 0.5;
-        double sharpest = kSharp;
-        std::optional<double> middle;
-        for (int first = 0; first + kShort <= kSteps; ++first) {
-            double bend = 0, moment = 0, beside = 0;
-            for (int k = first; k < first + kShort; ++k) bend += steps[k], moment += k * steps[k];
-            if (bend >= sharpest) continue;
-            for (int k = std::max(0, first - kShort); k < std::min(kSteps, first + 2 * kShort); ++k)
-                if (k < first || k >= first + kShort) beside += std::abs(steps[k]);
-            if (beside < -kCalm * bend) sharpest = bend, middle = moment / bend / kSteps;
-        }
-        return middle;
-    }
 };
-bool hasRoundCorner(const Corner& corner) {
-    return corner.roundCorner().has_value();
-}
 std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
     std::vector<Corner> corners;
     const Point origin = pointAt(graph, face.sides[0], 0);
@@ -116,14 +96,6 @@ std::vector<Corner> cornersOf(const Graph& graph, const Face& face) {
     return corners;
 }
 
-/// Only a flat face follows small round corners with few spans.
-bool areInPlane(const std::vector<Corner>& corners) {
-    constexpr double kFlat = 1 - 1e-6;
-    return std::ranges::all_of(corners, [&](const Corner& corner) {
-        return std::abs(dot(corner.normal, corners[0].normal)) > kFlat;
-    });
-}
-
 /// The corner that turns least, by either number. Of several like it the first one: their last digits change with the place of the drawing.
 std::vector<Corner>::const_iterator least(const std::vector<Corner>& corners, double Corner::*turn) {
     constexpr double kAlike = 1e-3;  // radians
@@ -132,24 +104,70 @@ std::vector<Corner>::const_iterator least(const std::vector<Corner>& corners, do
                                 [=](const Corner& corner) { return !(corner.*turn > its + kAlike); });
 }
 
+/// The middle of the longest bend outwards of a flat face, as at the round inner corner of an L.
+std::optional<Place> hollowOf(const Graph& graph, const Face& face, const std::vector<Corner>& corners) {
+    constexpr double kHollow = -1, kStraight = -1e-3;
+    if (!(planeOf(graph, face).length2() > 0)) return std::nullopt;
+    const int count = static_cast<int>(corners.size());
+    const auto turnAt = [&](int k) { return corners[k / kSteps % count].steps[k % kSteps]; };
+    double longest = kHollow, turn = 0;
+    int first = 0, begin = -1;
+    for (int k = 0; k < 2 * count * kSteps; ++k) {  // it may go on over the end of a side
+        const bool isBehindCorner =
+            k % kSteps == 0 && std::abs(corners[(k / kSteps + count - 1) % count].turn) > kOutwards;
+        if (turnAt(k) > kStraight || isBehindCorner) turn = 0;
+        if (turnAt(k) > kStraight) continue;
+        if (turn == 0) first = k;
+        turn += turnAt(k);
+        if (turn < longest) longest = turn, begin = first;
+    }
+    if (begin < 0) return std::nullopt;
+    double left = longest / 2;
+    while (turnAt(begin) > left) left -= turnAt(begin++);
+    return Place{begin / kSteps % count,
+                 std::max(0., (begin % kSteps - 0.5 + left / turnAt(begin)) / kSteps)};
+}
+
+bool isRound(const Face& face) {
+    return std::ranges::any_of(face.turns, [](double turn) { return std::abs(turn) < kOutwards; });
+}
+/// Between halves of an outline without corners, where these are nearest to each other: a slot isn't cut askew.
+Cut acrossWaist(const Graph& graph, const Face& face) {
+    constexpr int kPlaces = 16;
+    constexpr double kEqual = 0.99;
+    double best = 0.5, nearest = HUGE_VAL;
+    const auto look = [&](double share) {
+        const double away =
+            distance(pointAt(graph, face.sides[0], share), pointAt(graph, face.sides[1], share));
+        if (away < kEqual * nearest) nearest = away, best = share;
+    };
+    for (int k = 0; k < kPlaces / 2 - 2; ++k)
+        for (const int sign : {-1, 1}) look(0.5 + double(sign * k) / kPlaces);
+    look(0);  // the halves may meet there, but a cut right beside it would leave no corners
+    return {{0, best}, {1, best}};
+}
+
 /// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one. Without such a corner, a
-/// line leaves the middle of a round one, if that is asked for, or of the side that bulges most into the face.
-std::optional<Cut> cutAt(const Graph& graph, const Face& face, bool atRoundCorners) {
+/// line leaves the middle of a round one, or of the side that bulges most into the face.
+std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
     constexpr double kCorner = 0.08, kBeside = 0.5, kInLine = 0.1, kNearer = 1 - 1e-4, kNothing = 1e-9;
     const std::vector<Corner> corners = cornersOf(graph, face);
     const auto sharpest = least(corners, &Corner::turn);
     const int count = static_cast<int>(face.sides.size()),
               last = static_cast<int>(sharpest - corners.begin()), next = (last + 1) % count;
-    auto roundest =
-        atRoundCorners && areInPlane(corners) ? std::ranges::find_if(corners, hasRoundCorner) : corners.end();
-    const std::optional<double> middle = roundest == corners.end() ? std::nullopt : roundest->roundCorner();
-    if (!middle) roundest = least(corners, &Corner::sideTurn);
-    const bool isBulge = sharpest->turn >= -kOutwards && (middle || roundest->sideTurn < -kBulges);
-    const int bulge = static_cast<int>(roundest - corners.begin());
-    const Place from =
-        isBulge ? Place{bulge, middle.value_or(graph.middleOf(face.sides[bulge]))} : Place{last, 1};
+    const auto roundest = least(corners, &Corner::sideTurn);
+    const bool isCorner = sharpest->turn < -kOutwards;
+    const std::optional<Place> hollow = isCorner ? std::nullopt : hollowOf(graph, face, corners);
+    if (count == 2 && !hollow)
+        return isRound(face) ? acrossWaist(graph, face)
+                             : Cut{{0, graph.middleOf(face.sides[0])}, {1, graph.middleOf(face.sides[1])}};
+    const bool isBulge = hollow || (!isCorner && roundest->sideTurn < -kBulges);
+    const int bulge = hollow ? hollow->side : static_cast<int>(roundest - corners.begin());
+    const Place from = hollow    ? *hollow
+                       : isBulge ? Place{bulge, graph.middleOf(face.sides[bulge])}
+                                 : Place{last, 1};
     const Point at = pointAt(graph, face.sides[from.side], from.share);
-    Vector normal = isBulge ? roundest->normal : sharpest->normal;
+    Vector normal = isBulge ? corners[bulge].normal : sharpest->normal;
     if (isBulge) {  // that of its end would lead the line aside
         const Vector there = graph.groundAt(face.sides[bulge], from.share, JointOrder::Tangent).normal;
         normal = dot(there, normal) < 0 ? -there : there;
@@ -162,6 +180,9 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face, bool atRoundCorne
             normal, pointAt(graph, side, from.share + kBeside) - pointAt(graph, side, from.share - kBeside))};
         if (!ways[0].normalize()) return std::nullopt;
     }
+    const auto isBesideStart = [&](int side, int step) {
+        return isBulge && side == bulge && std::abs(step - 0.5 - from.share * kSteps) < 1.5;
+    };
     std::optional<Cut> best;
     double nearest = HUGE_VAL;
     for (const Vector& way : ways) {
@@ -173,22 +194,25 @@ std::optional<Cut> cutAt(const Graph& graph, const Face& face, bool atRoundCorne
             // Where the next sides of the corner end, a cut would leave nothing but a sliver beside them.
             const bool isAfter = !isBulge && side == (next + 1) % count,
                        isBefore = !isBulge && (side + 1) % count == last;
-            if (share < near && !isAfter) share = 0;
-            if (share > 1 - near && !isBefore) share = 1;
+            const auto isSharp = [&](int corner) {
+                return std::abs(corners[corner % count].turn) > kOutwards;
+            };
+            if (share < near && !isAfter && isSharp(side + count - 1)) share = 0;
+            if (share > 1 - near && !isBefore && isSharp(side)) share = 1;
             share = face.sides[side].settled(share);
             // An outline that passes a line on both sides comes back to where that ends.
             if (distance(pointAt(graph, face.sides[side], share), at) < kNothing * length) return;
             nearest = far, best = Cut{from, {side, share}, way};
         };
         for (int side = 0; side < count; ++side) {
-            if (isBulge ? side == bulge : side == last || side == next) continue;
+            if (!isBulge && (side == last || side == next)) continue;
             Vector before = pointAt(graph, face.sides[side], 0) - at;
             // Behind a corner in line with it a side may run along it.
             if (std::abs(dot(left, before)) < kInLine * dot(way, before)) meet(side, 0, dot(way, before));
             for (int k = 1; k <= kSteps; ++k) {
                 const Vector there = pointAt(graph, face.sides[side], double(k) / kSteps) - at;
                 const double a = dot(left, before), b = dot(left, there), x = a / (a - b);
-                if ((a < 0) != (b < 0)) {
+                if ((a < 0) != (b < 0) && !isBesideStart(side, k)) {
                     // A round side that is only grazed is met in its middle: beside its end there would be no corner.
                     constexpr double kGrazes = 0.35, kRound = -0.5;
                     const bool isGrazed = corners[side].sideTurn < kRound &&
@@ -214,6 +238,10 @@ void divide(Graph& graph, const Face& face, Cut cut, std::vector<Face>& faces) {
         Face made;
         made.sidesBefore = face.sidesBefore, made.loop = face.loop, made.cutsLeft = face.cutsLeft - 1;
         made.sheet = face.sheet, made.isFloor = face.isFloor;
+        if (start.side == end.side && start.share < end.share) {
+            made.sides = {face.sides[start.side].between(start.share, end.share), {{{across, isReversed}}}};
+            return faces.push_back(std::move(made));
+        }
         if (start.share < 1) made.sides.push_back(face.sides[start.side].between(start.share, 1));
         for (int i = (start.side + 1) % count; i != end.side; i = (i + 1) % count)
             made.sides.push_back(face.sides[i]);
@@ -224,38 +252,20 @@ void divide(Graph& graph, const Face& face, Cut cut, std::vector<Face>& faces) {
     part(cut.from, cut.to, true), part(cut.to, cut.from, false);
 }
 
-bool isRound(const Face& face) {
-    return std::ranges::any_of(face.turns, [](double turn) { return std::abs(turn) < kOutwards; });
-}
-/// Between halves of an outline without corners, where these are nearest to each other: a slot isn't cut askew.
-Cut acrossWaist(const Graph& graph, const Face& face) {
-    constexpr int kPlaces = 16;
-    constexpr double kEqual = 0.99;
-    double best = 0.5, nearest = HUGE_VAL;
-    const auto look = [&](double share) {
-        const double away =
-            distance(pointAt(graph, face.sides[0], share), pointAt(graph, face.sides[1], share));
-        if (away < kEqual * nearest) nearest = away, best = share;
-    };
-    for (int k = 0; k < kPlaces / 2 - 2; ++k)
-        for (const int sign : {-1, 1}) look(0.5 + double(sign * k) / kPlaces);
-    look(0);  // the halves may meet there, but a cut right beside it would leave no corners
-    return {{0, best}, {1, best}};
-}
-
 /// Each cut takes a corner away, and may leave a face with two sides. Where curves lie on each other, it would go on for ever.
-int cutsNeeded(const Graph& graph, const Face& face, bool atRoundCorners = false) {
+int cutsNeeded(const Graph& graph, const Face& face) {
     if (face.woven) return 0;
-    const auto outwards = std::ranges::count_if(face.turns, [](double turn) { return turn < -kOutwards; });
+    // Where a loop was found, a corner of folds may still have been seen from its other side.
+    const std::vector<Corner> corners = cornersOf(graph, face);
+    const auto outwards =
+        std::ranges::count_if(corners, [](const Corner& corner) { return corner.turn < -kOutwards; });
     if (face.sides.size() == 2) {
         // Halves of an outline without corners have two sides, too.
         return 2 * static_cast<int>(outwards + (isRound(face) ? 4 : 2));
     }
-    const std::vector<Corner> corners = cornersOf(graph, face);
-    atRoundCorners &= areInPlane(corners);
-    auto bulges = std::ranges::count_if(corners, [=](const Corner& corner) {
-        return corner.sideTurn < -kBulges || (atRoundCorners && hasRoundCorner(corner));
-    });
+    auto bulges =
+        std::ranges::count_if(corners, [](const Corner& corner) { return corner.sideTurn < -kBulges; });
+    if (bulges == 0 && hollowOf(graph, face, corners)) bulges = 1;
     if (face.sides.size() == 4 && bulges > 0 && !wouldFold(graph, face)) bulges = 0;  // as half a ring
     return 2 * static_cast<int>(outwards + bulges);
 }
@@ -266,7 +276,7 @@ bool needsCuts(const Graph& graph, const Face& face) {
     return cutsNeeded(graph, face) > 0;
 }
 
-void cutFaces(Graph& graph, int attempt, bool atRoundCorners) {
+void cutFaces(Graph& graph, int attempt) {
     size_t oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
     /// Answers which faces are new.
     const auto finish = [&] {
@@ -285,18 +295,12 @@ void cutFaces(Graph& graph, int attempt, bool atRoundCorners) {
         if (!face.woven) face.sidesBefore = static_cast<int>(face.sides.size());
     openHoles(graph, attempt);
     if (graph.edges.size() > oldEdges) finish();
-    for (Face& face : graph.faces) face.cutsLeft = cutsNeeded(graph, face, atRoundCorners);
+    for (Face& face : graph.faces) face.cutsLeft = cutsNeeded(graph, face);
     while (true) {
         oldVertices = graph.vertices.size(), oldEdges = graph.edges.size();
         std::vector<Face> faces;
         for (Face& face : graph.faces) {
-            std::optional<Cut> cut;
-            if (face.cutsLeft > 0 && face.sides.size() == 2)
-                cut = isRound(face)
-                          ? acrossWaist(graph, face)
-                          : Cut{{0, graph.middleOf(face.sides[0])}, {1, graph.middleOf(face.sides[1])}};
-            else if (face.cutsLeft > 0)
-                cut = cutAt(graph, face, atRoundCorners);
+            const std::optional<Cut> cut = face.cutsLeft > 0 ? cutAt(graph, face) : std::nullopt;
             if (cut)
                 divide(graph, face, *cut, faces);
             else
@@ -308,8 +312,8 @@ void cutFaces(Graph& graph, int attempt, bool atRoundCorners) {
         for (size_t i = 0; i + 1 < made.size(); i += 2) {
             Face &one = graph.faces[made[i]], &other = graph.faces[made[i + 1]];
             // What is left is shared as they need it, and none is for those that need no more.
-            const int left = one.cutsLeft, itsNeeds = cutsNeeded(graph, one, atRoundCorners),
-                      all = itsNeeds + cutsNeeded(graph, other, atRoundCorners);
+            const int left = one.cutsLeft, itsNeeds = cutsNeeded(graph, one),
+                      all = itsNeeds + cutsNeeded(graph, other);
             one.cutsLeft = all > 0 ? (left * itsNeeds + all - 1) / all : 0;
             other.cutsLeft = all > itsNeeds ? left - left * itsNeeds / all : 0;
         }

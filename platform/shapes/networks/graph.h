@@ -400,9 +400,8 @@ void layBentFloors(Graph& graph, double gap);
 void laySheets(Graph& graph, double gap, const std::set<int>& asked = {});
 /// Cuts faces with holes into some without. Each attempt takes other lines, the best ones first.
 void openHoles(Graph& graph, int attempt);
-/// Divides faces with two sides, those with holes, and those with corners that turn outwards: also with small round ones, if that is asked
-/// for.
-void cutFaces(Graph& graph, int attempt = 0, bool atRoundCorners = false);
+/// Divides faces with two sides, those with holes, and those with corners that turn outwards.
+void cutFaces(Graph& graph, int attempt = 0);
 /// Faces with other than four sides get a middle, and spokes from there.
 void addMiddles(Graph& graph);
 /// Of lines between arcs. Even ones lie straight beside each other, but leap to the speed of their arcs: no face can follow that.

@@ -259,6 +259,14 @@ class Laying {
                                      s * s / 2 * dot(ground.height.second(aside), aside) * ground.normal);
             }
         });
+        // In a bowed floor where nothing is drawn, the lines that end there tell how it rises.
+        if (isFloor(region) && region.faces.size() == 1 && !isFlat(region))
+            forEdges(region, [&](const Part& part, bool) {
+                for (const int v : m_graph.edges[part.edge].vertices)
+                    for (const auto& end : m_graph.vertices[v].ends)
+                        for (const double s : {-kBeside * size, kBeside * size})
+                            places.push_back(m_graph.vertices[v].at + s * m_graph.wayFrom(end));
+            });
         // Curves say less of how a sheet lies where it is steep: there crossings know better, if they know anything.
         constexpr double kUpright = 0.7, kSlightly = 0.25;
         const bool isAsked = std::ranges::any_of(

@@ -10,8 +10,6 @@
 #include <vector>
 
 #include "base/groups.h"
-#include "nurbs/closest/closest.h"
-#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/networks/led_lines.h"
 #include "shapes/networks/turning_outline.h"
@@ -363,40 +361,6 @@ bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Vecto
            (!isPlain || (foldFades && hasRingBetween) || isUnsureRing(graph, faces, up, gap));
 }
 
-/// Lines go on smoothly from one wall into the next one above it. Between them the walls do so only where the outline there suits both others.
-bool runOn(const Graph& graph, const std::vector<Wall>& walls) {
-    struct Rim {
-        const Part* part;
-        const zq_surface* surface;
-    };
-    std::map<int, std::vector<Rim>> rims;  // by their edges
-    for (const Wall& wall : walls)
-        for (const Face& its : wall.parts)
-            for (const int side : {0, 2})
-                for (const Part& part : its.sides[side].parts)
-                    rims[part.edge].push_back({&part, its.woven.get()});
-    const auto normalBeside = [](const Rim& rim, const Point& place) {
-        double uv[2];
-        zq_cls_pt_srf(rim.surface, place.data(), uv);
-        return nurbs::normalAt(*rim.surface, uv[0], uv[1]);
-    };
-    constexpr double kSmooth = 1e-3;
-    for (const auto& [edge, beside] : rims)
-        for (const Rim& one : beside)
-            for (const Rim& other : beside) {
-                const double from = std::max(one.part->from, other.part->from),
-                             to = std::min(one.part->to, other.part->to);
-                if (&one >= &other || !(to > from)) continue;
-                for (const double share : {0.2, 0.5, 0.8}) {
-                    const Point place =
-                        Point(derivativesAt(*graph.edges[edge].curve, std::lerp(from, to, share))[0]);
-                    if (cross(normalBeside(one, place), normalBeside(other, place)).length() > kSmooth)
-                        return false;
-                }
-            }
-    return true;
-}
-
 /// Of all faces of a sheet, or none.
 std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, double gap, double angle) {
     const Vector up = upOf(graph, faces, gap);
@@ -418,7 +382,7 @@ std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, dou
         line += wall->lines.size();
         walls.push_back(std::move(*wall));
     }
-    return runOn(graph, walls) ? std::move(walls) : std::vector<Wall>();
+    return walls;
 }
 
 }  // namespace

@@ -242,23 +242,6 @@ std::vector<std::vector<int>> sheetsAmong(const Graph& graph, const std::vector<
     return all;
 }
 
-/// Its rows up to where lines go on into arcs: a round edge may change on its way while what lies beside it doesn't, as between the wall and
-/// the bent brim of an oval sink.
-std::vector<std::vector<int>> bandsOf(const Graph& graph, const Grid& grid) {
-    std::vector<std::vector<int>> bands;
-    for (const std::vector<Cell>& row : grid.rows) {
-        const bool isApart = std::ranges::all_of(row, [&](const Cell& cell) {
-            return std::ranges::all_of(cell.sides[Down].parts, [&](const Part& part) {
-                return graph.edges[part.edge].calmFace >= 0;
-            });
-        });
-        if (isApart || bands.empty()) bands.emplace_back();
-        for (const Cell& cell : row) bands.back().push_back(cell.face);
-    }
-    for (std::vector<int>& band : bands) std::ranges::sort(band);
-    return bands;
-}
-
 /// Every sheet that is a whole grid.
 void weaveSheets(Graph& graph, double gap) {
     std::vector<char> isSharp(graph.edges.size());
@@ -295,11 +278,8 @@ void weaveSheets(Graph& graph, double gap) {
             return weave(graph, isTurned ? *turned : *grid, gap, sharp[!isTurned] > 0, carried) ||
                    weave(graph, isTurned ? *grid : *turned, gap, sharp[isTurned] > 0, carried);
         };
-        if (weaveAs(Carried::Alike) || weaveAs(Carried::Straight) || weaveAs(Carried::Round) ||
-            weaveAs(Carried::Likewise))
-            continue;
-        std::vector<std::vector<int>> bands = bandsOf(graph, grid->isLong() ? *grid : *turned);
-        if (bands.size() > 1) std::ranges::move(bands, std::back_inserter(sheets));
+        for (const Carried carried : {Carried::Alike, Carried::Straight, Carried::Round, Carried::Likewise})
+            if (weaveAs(carried)) break;
     }
 }
 
