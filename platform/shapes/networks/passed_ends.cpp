@@ -56,12 +56,14 @@ class Panel {
         return std::ranges::all_of(
             places, [&](const Point& place) { return std::abs(heightOver(place)) <= m_slack; });
     }
-    bool touches(const Vertex& vertex) const {
+    /// Something ends there level with it.
+    bool isMetLevel(const Vertex& vertex) const {
         constexpr double kLevel = 0.1, kStep = 0.01;
         const double step = kStep * std::sqrt(m_plan.area()), here = heightOver(vertex.at);
-        return !vertex.isFolded && std::ranges::all_of(std::array{vertex.x, vertex.y}, [&](const auto& way) {
-            return std::abs(heightOver(vertex.at + step * way) - here) < kLevel * step;
-        });
+        return vertex.ends.size() > 2 && !vertex.isFolded &&
+               std::ranges::all_of(std::array{vertex.x, vertex.y}, [&](const auto& way) {
+                   return std::abs(heightOver(vertex.at + step * way) - here) < kLevel * step;
+               });
     }
 
  private:
@@ -127,7 +129,7 @@ class PassedEnds {
                                                                           m_graph, m_graph.faces[face]));
                                               }) &&
                           std::ranges::none_of(edge.vertices,
-                                               [&](int v) { return panel.touches(m_graph.vertices[v]); });
+                                               [&](int v) { return panel.isMetLevel(m_graph.vertices[v]); });
                });
     }
 
