@@ -105,12 +105,11 @@ class PassedEnds {
 
     bool holds(const Face& end) const {
         const Outline outline(m_graph, end);
-        return std::ranges::any_of(
-                   m_outlines[partOf(end)],
-                   [&](const Outline& other) {
-                       return (outline.surrounds(other) && Panel(outline, other).holdsBoth()) ||
-                              (other.surrounds(outline) && isOpening(end, Panel(other, outline)));
-                   }) ||
+        const auto sharesPanel = [&](const Outline& other) {
+            return (outline.surrounds(other) && Panel(outline, other).holdsBoth()) ||
+                   (other.surrounds(outline) && isOpening(end, Panel(other, outline)));
+        };
+        return std::ranges::any_of(m_outlines[partOf(end)], sharesPanel) ||
                (isMouth(m_graph, end) && isLedThrough(outline.plan, end));
     }
 
@@ -121,15 +120,14 @@ class PassedEnds {
 
     /// All that ends there leaves the panel. What comes to it level has a floor there, as a basin that is as deep as its lip.
     bool isOpening(const Face& end, const Panel& panel) const {
+        const auto leavesPanel = [&](int face) {
+            return face >= 0 && !panel.leadsThrough(outlineOf(m_graph, m_graph.faces[face]));
+        };
+        const auto isMetLevel = [&](int vertex) { return panel.isMetLevel(m_graph.vertices[vertex]); };
         return panel.holdsBoth() && std::ranges::all_of(end.sides, [&](const Side& side) {
                    const Edge& edge = m_graph.edges[side.parts[0].edge];
-                   return std::ranges::any_of(edge.faces,
-                                              [&](int face) {
-                                                  return face >= 0 && !panel.leadsThrough(outlineOf(
-                                                                          m_graph, m_graph.faces[face]));
-                                              }) &&
-                          std::ranges::none_of(edge.vertices,
-                                               [&](int v) { return panel.isMetLevel(m_graph.vertices[v]); });
+                   return std::ranges::any_of(edge.faces, leavesPanel) &&
+                          std::ranges::none_of(edge.vertices, isMetLevel);
                });
     }
 
