@@ -68,4 +68,64 @@ TEST(BentFrames, CarryTheirSectionFromMitreToMitre) {
         }
 }
 
+/// Both rims lie on the panel: no lid spans these, whether the crest between them is drawn or not.
+TEST(BentFrames, LieOnceOnTheirPanel) {
+    for (const double bend : {0., 1. / 600})
+        for (const bool hasCrest : {false, true})
+            for (const double radius : {0., 50.}) {
+                const double width = kWidth - radius, depth = kDepth - radius;
+                const auto onPanel = [&](Point place, double height) {
+                    place[2] = height - bend * place[0] * place[0];
+                    return place;
+                };
+                Curves curves;
+                const auto draw = [&](const std::function<Point(double)>& at) {
+                    curves.push_back(drawn(at));
+                };
+                for (int corner = 0; corner < 4; ++corner) {
+                    const double x = corner == 0 || corner == 3 ? width : -width,
+                                 y = corner < 2 ? depth : -depth, nextX = corner % 2 == 0 ? -x : x,
+                                 nextY = corner % 2 == 0 ? y : -y;
+                    const auto at = [&](double turn, double outside) {
+                        const double angle = (corner + turn) * M_PI / 2, reach = radius + outside;
+                        return radius > 0
+                                   ? Point(x + reach * std::cos(angle), y + reach * std::sin(angle), 0)
+                                   : Point(x + std::copysign(outside, x), y + std::copysign(outside, y), 0);
+                    };
+                    for (const double outside : {0., 6., 12.}) {
+                        if (outside == 6 && !hasCrest) continue;
+                        const double height = outside == 6 ? 6 : 0;
+                        if (radius > 0) draw([&](double t) { return onPanel(at(t, outside), height); });
+                        const Point end = at(1, outside), way(nextX - x, nextY - y, 0);
+                        const double longer = radius > 0 ? 1 : 1 + 2 * outside / std::hypot(way[0], way[1]);
+                        if (std::hypot(way[0], way[1]) > 0)
+                            draw([&](double t) {
+                                return onPanel(
+                                    Point(end[0] + t * longer * way[0], end[1] + t * longer * way[1], 0),
+                                    height);
+                            });
+                    }
+                    for (const double half : {0., 1.})
+                        draw([&](double t) {
+                            const double angle = M_PI / 2 * (half + t);
+                            return onPanel(at(0.5, 6 - 6 * std::cos(angle)), 6 * std::sin(angle));
+                        });
+                }
+                const std::vector<NetworkFace> faces = facesBetween(curves);
+                EXPECT_GE(faces.size(), 4);
+                for (const NetworkFace& face : faces) {
+                    double highest = -HUGE_VAL;
+                    for (const double u : {0.3, 0.5, 0.7})
+                        for (const double v : {0.3, 0.5, 0.7}) {
+                            const zq_surface& s = *face.surface;
+                            const Point place = nurbs::pointAt(s, std::lerp(s.u.start(), s.u.end(), u),
+                                                               std::lerp(s.v.start(), s.v.end(), v));
+                            highest = std::max(highest, place[2] + bend * place[0] * place[0]);
+                        }
+                    EXPECT_GT(highest, 2)
+                        << "bend " << bend << ", crest " << hasCrest << ", radius " << radius;
+                }
+            }
+}
+
 }  // namespace

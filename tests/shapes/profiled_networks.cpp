@@ -84,7 +84,7 @@ TEST(ProfiledNetworks, SectionsAreDrawnOutBetweenAnyCorners) {
         const Section& section;
         bool isFilled = true;  ///< within, as its section ends level there
     };
-    for (const auto& [name, outline, section, isFilled] : {Case{"wave, trapeze", trapeze, wave},
+    for (const auto& [name, outline, section, isFilled] : {Case{"wave, trapeze", trapeze, wave, false},
                                                            {"level, rectangle", rectangle, level},
                                                            {"level, trapeze", trapeze, level},
                                                            {"level, window", window, level},

@@ -331,8 +331,8 @@ std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
 void foldWalls(Graph& graph, double gap);
 /// The faces of each solid that is drawn by its edges alone, where the order of these round a corner isn't sure.
 std::vector<std::vector<Face>> solidsOf(const Graph& graph);
-/// Flat outlines within which the rest of the same part leads on are no faces, as the lower edge of a sink's lip. They aren't told as open
-/// ends either.
+/// Outlines within which the rest of the same part leads on are no faces, as the lower edge of a sink's lip, nor is the opening of a frame.
+/// They aren't told as open ends either.
 void openPassedEnds(Graph& graph);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);

@@ -322,19 +322,6 @@ class OpenFace {
 
 namespace {
 
-/// A face leads from one to the other, as the bead round a window does from its inner outline to the outer one.
-bool areEndsOfOneStrip(const Graph& graph, const Face& one, const Face& other) {
-    const auto liesBeside = [&](const Face& end, int face) {
-        return std::ranges::any_of(end.sides, [&](const Side& side) {
-            return std::ranges::count(graph.edges[side.parts[0].edge].faces, face) > 0;
-        });
-    };
-    return std::ranges::any_of(one.sides, [&](const Side& side) {
-        return std::ranges::any_of(graph.edges[side.parts[0].edge].faces,
-                                   [&](int face) { return face >= 0 && liesBeside(other, face); });
-    });
-}
-
 /// An end is a face where something lies in it, or it in something.
 void closeUsedEnds(Graph& graph) {
     std::vector<const Face*> flat;
@@ -353,9 +340,7 @@ void closeUsedEnds(Graph& graph) {
         if (flat.empty()) findFlat();
         const size_t own = std::ranges::find(flat, &end) - flat.begin();
         for (size_t i = 0; i < flat.size(); ++i)
-            if (i != own && !areEndsOfOneStrip(graph, end, *flat[i]) &&
-                (plans[own].holdsFlat(places[i]) || plans[i].holdsFlat(places[own])))
-                return true;
+            if (i != own && (plans[own].holdsFlat(places[i]) || plans[i].holdsFlat(places[own]))) return true;
         return false;
     });
 }

@@ -1,6 +1,10 @@
-// Flat outlines within which the rest of the drawing leads on, as the lower edge of a lid's lip: they are no ends.
+// Outlines within which the rest of the drawing leads on, as the lower edge of a lid's lip or both rims of a frame: they are no ends.
+#include <Eigen/Dense>
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <set>
+#include <vector>
 
 #include "base/groups.h"
 #include "nurbs/evaluate/places.h"
@@ -12,22 +16,119 @@ using qxLinear::Point;
 namespace curvenet {
 namespace {
 
-class PassedEnds {
+struct Outline {
+    std::vector<Point> places;
+    std::set<int> vertices;
+    Plan plan;
+
+    Outline(const Graph& graph, const Face& loop) : places(outlineOf(graph, loop)), plan(places) {
+        for (const Side& side : loop.sides)
+            for (const int vertex : graph.edges[side.parts[0].edge].vertices) vertices.insert(vertex);
+    }
+    bool surrounds(const Outline& other) const {
+        return plan.area() > 0 && plan.mayHold(other.places[0]) &&
+               std::ranges::none_of(other.vertices, [&](int its) { return vertices.contains(its); }) &&
+               std::ranges::all_of(other.places, [&](const Point& place) { return plan.surrounds(place); });
+    }
+};
+
+/// What a frame is laid on: a plane if its outer outline lies in one, else it bends evenly.
+class Panel {
  public:
-    explicit PassedEnds(const Graph& graph) : m_graph(graph), m_parts(graph.vertices.size()) {
-        for (const Edge& edge : graph.edges) m_parts.join(edge.vertices[0], edge.vertices[1]);
+    Panel(const Outline& outer, const Outline& inner) : m_plan(outer.plan) {
+        constexpr double kFlat = 1e-4, kUneven = 0.03;
+        double lowest = 0, highest = 0;
+        for (const Point& place : outer.places) {
+            lowest = std::min(lowest, m_plan.heightOf(place));
+            highest = std::max(highest, m_plan.heightOf(place));
+        }
+        const double size = std::sqrt(m_plan.area());
+        m_slack = kFlat * size;
+        if (highest - lowest > m_slack) {
+            bendThrough(outer.places, inner.places);
+            m_slack += kUneven * (highest - lowest);
+        }
+        m_holdsBoth = leadsThrough(outer.places) && leadsThrough(inner.places);
     }
 
-    bool holds(const Face& end) const {
-        if (!isMouth(m_graph, end)) return false;
-        const Plan plan(outlineOf(m_graph, end));
-        return isLedThrough(plan, end) || holdsFloor(plan, end);
+    bool holdsBoth() const { return m_holdsBoth; }
+    bool leadsThrough(const std::vector<Point>& places) const {
+        return std::ranges::all_of(
+            places, [&](const Point& place) { return std::abs(heightOver(place)) <= m_slack; });
+    }
+    /// Something ends there level with it.
+    bool isMetLevel(const Vertex& vertex) const {
+        constexpr double kLevel = 0.1, kStep = 0.01;
+        const double step = kStep * std::sqrt(m_plan.area()), here = heightOver(vertex.at);
+        return vertex.ends.size() > 2 && !vertex.isFolded &&
+               std::ranges::all_of(std::array{vertex.x, vertex.y}, [&](const auto& way) {
+                   return std::abs(heightOver(vertex.at + step * way) - here) < kLevel * step;
+               });
     }
 
  private:
-    int startOf(const Face& face) const {
-        const Part& part = face.sides[0].parts[0];
-        return m_graph.edges[part.edge].vertices[part.isReversed];
+    using Bend = Eigen::Matrix<double, 6, 1>;
+    Bend termsAt(const Point& place) const {
+        const auto [x, y] = m_plan.flat(place);
+        const double size = std::sqrt(m_plan.area()), u = x / size, v = y / size;
+        return {1, u, v, u * u, u * v, v * v};
+    }
+    void bendThrough(const std::vector<Point>& outer, const std::vector<Point>& inner) {
+        Eigen::Matrix<double, 6, 6> sums = Eigen::Matrix<double, 6, 6>::Zero();
+        Bend heights = Bend::Zero();
+        for (const auto* places : {&outer, &inner})
+            for (const Point& place : *places) {
+                const Bend terms = termsAt(place);
+                sums += terms * terms.transpose();
+                heights += m_plan.heightOf(place) * terms;
+            }
+        m_bend = sums.ldlt().solve(heights);
+    }
+    double heightOver(const Point& place) const {
+        return m_plan.heightOf(place) - termsAt(place).dot(m_bend);
+    }
+
+    const Plan& m_plan;
+    Bend m_bend = Bend::Zero();
+    double m_slack = 0;
+    bool m_holdsBoth = false;
+};
+
+class PassedEnds {
+ public:
+    explicit PassedEnds(const Graph& graph)
+        : m_graph(graph), m_parts(graph.vertices.size()), m_outlines(graph.vertices.size()) {
+        for (const Edge& edge : graph.edges) m_parts.join(edge.vertices[0], edge.vertices[1]);
+        for (const auto* loops : {&graph.faces, &graph.leftOpen})
+            for (const Face& loop : *loops) m_outlines[partOf(loop)].emplace_back(graph, loop);
+    }
+
+    bool holds(const Face& end) const {
+        const Outline outline(m_graph, end);
+        const auto sharesPanel = [&](const Outline& other) {
+            return (outline.surrounds(other) && Panel(outline, other).holdsBoth()) ||
+                   (other.surrounds(outline) && isOpening(end, Panel(other, outline)));
+        };
+        return std::ranges::any_of(m_outlines[partOf(end)], sharesPanel) ||
+               (isMouth(m_graph, end) && isLedThrough(outline.plan, end));
+    }
+
+ private:
+    int partOf(const Face& face) const {
+        return m_parts.of(m_graph.edges[face.sides[0].parts[0].edge].vertices[0]);
+    }
+
+    /// All that ends there leaves the panel. What comes to it level has a floor there, as a basin that is as deep as its lip.
+    bool isOpening(const Face& end, const Panel& panel) const {
+        const auto leavesPanel = [&](int face) {
+            return face >= 0 && !panel.leadsThrough(outlineOf(m_graph, m_graph.faces[face]));
+        };
+        const auto isMetLevel = [&](int vertex) { return panel.isMetLevel(m_graph.vertices[vertex]); };
+        return panel.holdsBoth() && std::ranges::all_of(end.sides, [&](const Side& side) {
+                   const Edge& edge = m_graph.edges[side.parts[0].edge];
+                   return std::ranges::any_of(edge.faces, leavesPanel) &&
+                          std::ranges::none_of(edge.vertices, isMetLevel);
+               });
     }
 
     /// Curves come to its plane from both sides, within the outline.
@@ -43,7 +144,7 @@ class PassedEnds {
         };
         bool fromAbove = false, fromBelow = false;
         for (const Edge& edge : m_graph.edges) {
-            if (m_parts.of(edge.vertices[0]) != m_parts.of(startOf(end))) continue;
+            if (m_parts.of(edge.vertices[0]) != partOf(end)) continue;
             Point before;
             double heightBefore = 0;
             for (int k = 0; k <= kSteps; ++k) {
@@ -65,24 +166,9 @@ class PassedEnds {
         return fromAbove && fromBelow;
     }
 
-    /// The drawing ends level in a smaller face there, as a basin does that is as deep as its lip.
-    bool holdsFloor(const Plan& plan, const Face& end) const {
-        constexpr double kLevel = 0.01;
-        const auto isLevelAt = [&](int v) {
-            const Vertex& vertex = m_graph.vertices[v];
-            return !vertex.isFolded && cross(vertex.normal, plan.up()).length() < kLevel;
-        };
-        return std::ranges::any_of(m_graph.faces, [&](const Face& face) {
-            return &face != &end && m_parts.of(startOf(face)) == m_parts.of(startOf(end)) &&
-                   plan.holdsFlat(outlineOf(m_graph, face)) &&
-                   std::ranges::any_of(face.sides, [&](const Side& side) {
-                       return std::ranges::any_of(m_graph.edges[side.parts[0].edge].vertices, isLevelAt);
-                   });
-        });
-    }
-
     const Graph& m_graph;
     mutable qx::Groups<int> m_parts;
+    std::vector<std::vector<Outline>> m_outlines;  ///< of all loops, by their part
 };
 
 }  // namespace
