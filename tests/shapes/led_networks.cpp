@@ -95,6 +95,16 @@ std::vector<Case> cases() {
         const double a = pi / 2 * up;
         return oval(60 * std::cos(a), 40 * std::cos(a), 15 * std::sin(a), round);
     };
+    // From rim to rim over a ridge, which is lower towards its end. It begins and ends upright (1) or flat (2), and so does all round it.
+    const auto ridged = [](double height, double heel, double front) {
+        return [=](double across, double along) {
+            const double x = -std::cos(pi * along), wide = std::sin(pi * along);
+            return Point(60 * x, -32 * wide * std::cos(pi * across),
+                         height * (1 - 0.25 * x) *
+                             std::pow(wide * std::sin(pi * across), std::lerp(heel, front, (x + 1) / 2)));
+        };
+    };
+    const auto mouse = ridged(18, 1, 1), flatInFront = ridged(20, 1, 2), cap = ridged(35, 2, 2);
     const auto flatTop = [](double up, double round) {
         return oval(60 * (1 - up), 40 * (1 - up), 15 * (1 - std::pow(1 - up, 4)), round);
     };
@@ -220,6 +230,10 @@ std::vector<Case> cases() {
         {"dome below a cross", dome, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
         {"dome below a cross at an angle", dome, {0}, {0.05, 0.3, 0.55, 0.8}, 0.005},
         {"dome with a flat top", flatTop, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
+        {"mouse below its ridge", mouse, {0, 0.5, 1}, {}, 0.4},
+        {"mouse that is flat in front", flatInFront, {0, 0.5, 1}, {}, 0.5},
+        {"mouse with two sections", mouse, {0, 0.5, 1}, {0.3, 0.7}, 0.12},
+        {"cap with two sections", cap, {0, 0.5, 1}, {0.3, 0.7}, 0.1},
         {"lid with a steep edge", lid, {0}, {0, 0.25, 0.5, 0.75}, 0.005},
         {"beehive with five lines", beehive, {0}, {0, 0.2, 0.4, 0.6, 0.8}, 0.005},
         {"pyramid with lines from the middles of its sides",

@@ -61,14 +61,13 @@ bool goesStraightOn(const Graph& graph, const Ends& ends) {
     return ends.size() == 2 && dot(graph.wayFrom(ends[0]), graph.wayFrom(ends[1])) < kStraight;
 }
 
-/// Whether it consists of a smooth ring and of lines from there that meet in one crossing, or of one line from side to side.
+/// Whether it has a smooth ring and lines from there, but no hole.
 bool isWhole(const Graph& graph, const Dome& dome) {
     const std::map<int, Ends> ring = dome.endsInRing(graph);
-    if (ring.size() != dome.faces.size() ||
-        !std::ranges::all_of(ring, [&](const auto& its) { return goesStraightOn(graph, its.second); }))
+    if (!std::ranges::all_of(ring, [&](const auto& its) { return goesStraightOn(graph, its.second); }))
         return false;
-    const size_t inside = dome.crossings.size() - ring.size(), lines = dome.edges.size() - dome.ring.size();
-    return inside == 0 ? lines == 1 : inside == 1 && lines == dome.faces.size();
+    return dome.edges.size() > ring.size() &&
+           dome.faces.size() + dome.crossings.size() == dome.edges.size() + 1;
 }
 
 /// Three sides tell on which ellipsoid they lie, if there is one; a ring doesn't. In narrow corners fields know as much.
@@ -92,7 +91,7 @@ std::vector<Dome> domesIn(const Graph& graph) {
         const Face& face = graph.faces[f];
         const int name = groups.of(f);
         if (face.holeIn >= 0) others.insert({name, groups.of(face.holeIn)});
-        if (face.isFloor || face.woven || face.sides.size() > 3) others.insert(name);
+        if (face.isFloor || face.woven) others.insert(name);
         Dome& dome = all[name];
         dome.take(graph, f);
     }
@@ -144,12 +143,12 @@ std::vector<Dome> capsIn(const Graph& graph) {
         const bool goesOn = std::ranges::any_of(cap.ring, [&](int e) { return !graph.edges[e].isRim(); });
         cap.isWhole = isOpen ? takeAsHalf(graph, cap, top) : goesOn && isWhole(graph, cap);
         // Faces that only follow their crossings would leave an exact ring as far as another one.
-        const bool isKnownBehind = std::ranges::all_of(cap.ring, [&](int e) {
+        const bool suitsBehind = std::ranges::all_of(cap.ring, [&](int e) {
             const Edge& edge = graph.edges[e];
             return edge.neighbour ||
                    std::ranges::all_of(edge.faces, [&](int f) { return f < 0 || isUsable[f]; });
         });
-        if (cap.isWhole && isKnownBehind) caps.push_back(std::move(cap));
+        if (cap.isWhole && suitsBehind) caps.push_back(std::move(cap));
     }
     return caps;
 }
@@ -157,7 +156,7 @@ std::vector<Dome> capsIn(const Graph& graph) {
 /// A half that goes on in its mirror image has to stand upright there.
 bool meetsMirror(const Graph& graph, const Dome& dome, const Sheet& sheet, const Vector& across) {
     constexpr int kSteps = 8;
-    constexpr double kUpright = 0.004;
+    constexpr double kUpright = 0.01;
     return std::ranges::all_of(dome.edges, [&](int number) {
         const Edge& edge = graph.edges[number];
         for (int k = 0; edge.isInMirror && k <= kSteps; ++k) {
@@ -193,6 +192,19 @@ double offTurned(const HalfBall& ball, const std::vector<Point>& line, const std
 
 /// By less than this a turned body may leave that.
 constexpr double kTurned = 0.01;
+
+/// So far behind a dome's ring what lies there tells how steep it is: as the ball is seen spread out, with the ring at 1.
+bool isBehindRing(const HalfBall& ball, const Point& place) {
+    constexpr double kFar = 1.3;
+    const Point seen = ball.spread(place);
+    return std::hypot(seen[0], seen[1]) < kFar;
+}
+
+/// Whether another half goes on below it.
+bool standsOnMirror(const Graph& graph, const Dome& dome) {
+    return dome.isWhole && !dome.mirror &&
+           std::ranges::all_of(dome.ring, [&](int e) { return graph.edges[e].isInMirror; });
+}
 
 /// The ball near a dome's curves.
 struct Below {
@@ -237,12 +249,14 @@ struct Below {
             const Vector area = cross(at - middle, way) / (2 * kSteps);
             up += dot(up, area) < 0 ? -area : area;
         }
-        const std::optional<HalfBall> ball = HalfBall::near(places, Point(middle), up);
+        const bool isUpright = standsOnMirror(graph, dome);
+        const std::optional<HalfBall> ball = HalfBall::near(places, Point(middle), up, isUpright);
         if (!ball) return std::nullopt;
-        // Over a squarish rim, or under lines that run out level, the sheet would have dents.
-        constexpr double kNear = 0.05, kOn = 1e-4;
+        // Over a squarish rim, or under lines that run out level, the sheet would have dents. Where it stands upright all round it has none.
+        constexpr double kOn = 1e-4;
+        const double near = isUpright ? 0.2 : 0.1;
         const auto isNear = [&](const Point& place) {
-            return std::abs(ball->onBall(place).length() - 1) < (dome.isWhole ? kNear : kOn);
+            return std::abs(ball->onBall(place).length() - 1) < (dome.isWhole ? near : kOn);
         };
         const double off = dome.isWhole ? curvenet::offTurned(*ball, line, places) : HUGE_VAL;
         if (!(off < kTurned) && !std::ranges::all_of(places, isNear)) return std::nullopt;
@@ -255,19 +269,23 @@ bool endsAtRing(const Graph& graph, const Dome& dome) {
     return std::ranges::any_of(dome.ring, [&](int e) { return graph.edges[e].isTangent; });
 }
 
+/// Whether all that goes on behind its ring has its surface already.
+bool isKnownBehind(const Graph& graph, const Dome& dome) {
+    return std::ranges::all_of(dome.ring,
+                               [&](int e) { return graph.edges[e].neighbour || graph.edges[e].isInMirror; });
+}
+
 /// How steep it is at the ring is told by lines that go on behind that, and by the surface there.
 void addPlacesBehind(const Graph& graph, const Dome& dome, Below& below) {
     constexpr int kSteps = 50;
-    constexpr double kFar = 1.3;      // of the ring, as the ball is seen spread out
     constexpr double kBeside = 0.02;  // of the dome
     std::vector<Point> behind;
     for (const int v : dome.crossings)
         for (const auto& [edge, isEnd] : graph.vertices[v].ends)
             for (int k = 0; k < kSteps && !dome.edges.contains(edge); ++k) {
                 const double t = (k + 0.5) / kSteps;
-                const Point place(derivativesAt(*graph.edges[edge].curve, isEnd ? 1 - t : t)[0]),
-                    seen = below.ball.spread(place);
-                if (!(std::hypot(seen[0], seen[1]) < kFar)) break;
+                const Point place(derivativesAt(*graph.edges[edge].curve, isEnd ? 1 - t : t)[0]);
+                if (!isBehindRing(below.ball, place)) break;
                 behind.push_back(place);
             }
     for (const int number : dome.ring) {
@@ -287,14 +305,30 @@ void addPlacesBehind(const Graph& graph, const Dome& dome, Below& below) {
     below.places.insert(below.places.end(), behind.begin(), behind.end());
 }
 
-/// Those that are turned, and those that end at their ring. Four lines and a ring could as well be two rings and two lines: the way in which
-/// the body is turned comes first.
+/// Another half goes on below it: so it stands upright all along its ring.
+void addOtherHalf(const Graph& graph, const Dome& dome, Below& below) {
+    constexpr int kSteps = 50;
+    constexpr double kBeside = 0.02;  // radians
+    std::vector<Point> ring, behind;
+    for (const int e : dome.ring)
+        for (int k = 0; k < kSteps; ++k)
+            ring.emplace_back(derivativesAt(*graph.edges[e].curve, (k + 0.5) / kSteps)[0]);
+    const Mirror mirror{ring[0], unit(below.up)};
+    for (const Point& place : below.places)
+        if (const Point image = mirror.image(place); isBehindRing(below.ball, image)) behind.push_back(image);
+    for (const Point& place : ring)
+        for (const double angle : {-kBeside, kBeside}) behind.push_back(below.ball.beside(place, angle));
+    below.places.insert(below.places.end(), behind.begin(), behind.end());
+}
+
+/// Those that are turned, those that end at their ring, and those behind which the body is known. Four lines and a ring could as well be two
+/// rings and two lines: the way in which the body is turned comes first.
 std::vector<std::pair<Dome, Below>> roundCapsIn(const Graph& graph) {
     std::vector<std::pair<Dome, Below>> caps;
     for (Dome& cap : capsIn(graph)) {
         std::optional<Below> below = Below::of(graph, cap);
         const bool isAlone = endsAtRing(graph, cap);
-        if (!below || !(isAlone || below->offTurned < kTurned)) continue;
+        if (!below || !(isAlone || isKnownBehind(graph, cap) || below->offTurned < kTurned)) continue;
         if (!isAlone) addPlacesBehind(graph, cap, *below);
         caps.emplace_back(std::move(cap), std::move(*below));
     }
@@ -319,12 +353,16 @@ void layDomes(Graph& graph, double gap) {
     const auto isTaken = [&](const Dome& dome) {
         return std::ranges::any_of(dome.faces, [&](int f) { return taken.contains(f); });
     };
-    const auto layOver = [&](const Dome& dome, const Below& below) {
+    const auto layOver = [&](const Dome& dome, Below below) {
         const double size = std::sqrt(below.up.length());
         const Vector across = dome.mirror ? dome.mirror->across : unit(below.up);
-        const std::shared_ptr<const Sheet> sheet =
-            Sheet::over(below.ball, below.places, exactGap(gap, size) / 10 / size);
-        if (!sheet || (dome.isWhole && !meetsMirror(graph, dome, *sheet, across))) return;
+        const auto sheetOver = [&] {
+            auto sheet = Sheet::over(below.ball, below.places, exactGap(gap, size) / 10 / size);
+            return sheet && dome.isWhole && !meetsMirror(graph, dome, *sheet, across) ? nullptr : sheet;
+        };
+        std::shared_ptr<const Sheet> sheet = sheetOver();
+        if (!sheet && standsOnMirror(graph, dome)) addOtherHalf(graph, dome, below), sheet = sheetOver();
+        if (!sheet) return;
         taken.insert(dome.faces.begin(), dome.faces.end());
         lay(graph, dome, sheet);
     };

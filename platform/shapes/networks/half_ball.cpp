@@ -38,10 +38,18 @@ struct Quadric {
 
 }  // namespace
 
-std::optional<HalfBall> HalfBall::near(std::span<const Point> places, const Point& middle, const Vector& up) {
+std::optional<HalfBall> HalfBall::near(std::span<const Point> places, const Point& middle, const Vector& up,
+                                       bool isUpright) {
     Eigen::Matrix3Xd at(3, std::ssize(places));
     for (Eigen::Index i = 0; i < at.cols(); ++i)
         at.col(i) = Eigen::Vector3d((places[static_cast<size_t>(i)] - middle).data());
+    const Eigen::Vector3d between = at.rowwise().mean();
+    if (isUpright) {
+        const Eigen::Vector3d across = Eigen::Vector3d(up.data()).normalized();
+        const Eigen::Matrix3Xd images = at - 2 * across * (across.transpose() * at);
+        at.conservativeResize(Eigen::NoChange, 2 * at.cols());
+        at.rightCols(images.cols()) = images;
+    }
     // In measures in which they spread alike to all sides it doesn't matter how flat the whole is.
     const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> spread(at * at.transpose() / at.cols());
     constexpr double kFlat = 1e-8;
@@ -56,7 +64,7 @@ std::optional<HalfBall> HalfBall::near(std::span<const Point> places, const Poin
     const Eigen::Matrix3d toBall = round.operatorSqrt() / std::sqrt(-its.c) * even;
 
     Eigen::Vector3d top = toBall.transpose().inverse() * Eigen::Vector3d(up.data());
-    if (top.dot(toBall * at.rowwise().mean()) < 0) top = -top;
+    if (top.dot(toBall * between) < 0) top = -top;
     const Eigen::Matrix3d upright =
         Eigen::Quaterniond::FromTwoVectors(top, Eigen::Vector3d::UnitZ()).toRotationMatrix() * toBall;
     const Eigen::Matrix3d back = upright.inverse();
@@ -82,6 +90,12 @@ Point HalfBall::spread(const Point& place) const {
     const Vector way = onBall(place);
     const double length = way.length(), x = way[0] / (length + way[2]), y = way[1] / (length + way[2]);
     return {x, y, (1 + x * x + y * y) * (1 / length - 1)};
+}
+Point HalfBall::beside(const Point& place, double angle) const {
+    const Point rim = spread(place);
+    const double far = std::cos(angle) / (1 + std::sin(angle)), square = far * far;
+    const auto [x, y, z, weight] = bent({far * rim[0], far * rim[1], rim[2] * (1 + square) / 2}, square);
+    return Point(x / weight, y / weight, z / weight);
 }
 std::array<double, 4> HalfBall::bent(const Point& spread, double square) const {
     const Vector from =

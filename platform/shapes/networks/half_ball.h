@@ -10,12 +10,17 @@ namespace curvenet {
 
 class HalfBall {
  public:
-    /// Near the places, and as round as they let it be. `middle` and `up` are those of the rim. Nothing where no such shape suits them.
+    /// Near the places, and as round as they let it be. `middle` and `up` are those of the rim, on which it may have to stand upright.
+    /// Nothing where no such shape suits them.
     static std::optional<HalfBall> near(std::span<const qxLinear::Point> places,
-                                        const qxLinear::Point& middle, const qxLinear::Vector& up);
+                                        const qxLinear::Point& middle, const qxLinear::Vector& up,
+                                        bool isUpright);
 
     /// From its middle, with the top at (0, 0, 1) and the rim level with the middle: on the ball all of them are of length 1.
     qxLinear::Vector onBall(const qxLinear::Point& place) const;
+
+    /// From a place near the rim up by an angle, as seen from the middle, on a ball that goes through it.
+    qxLinear::Point beside(const qxLinear::Point& place, double angle) const;
 
     /// Spread out flat, from its top, with the rim at 1: as high as the place lies below the ball.
     qxLinear::Point spread(const qxLinear::Point& place) const;

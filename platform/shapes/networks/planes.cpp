@@ -139,10 +139,14 @@ bool hasUprightWalls(const Graph& graph, const Vertex& corner) {
     });
 }
 
-/// Whether what leaves an edge at both ends meets after a few more, and one end is an outline's corner: so all of them enclose one face. A
-/// wall that leads round a corner has five sides. Where walls stand upright, a lid on them has its outline's corners for itself.
+/// Whether what leaves an edge at both ends is one edge, or meets after a few more, and one end is an outline's corner: so all of them enclose
+/// one face. A wall that leads round a corner has five sides. Where walls stand upright, a lid on them has its outline's corners for itself.
 bool isBesideOneFace(const Graph& graph, int number) {
     const Edge& edge = graph.edges[number];
+    const auto leadsAcross = [&](const std::pair<int, bool>& end) {
+        return end.first != number && graph.edges[end.first].vertices[!end.second] == edge.vertices[1];
+    };
+    if (std::ranges::any_of(graph.vertices[edge.vertices[0]].ends, leadsAcross)) return true;
     const auto corner =
         std::ranges::find_if(edge.vertices, [&](int v) { return graph.vertices[v].ends.size() == 2; });
     if (corner == std::end(edge.vertices)) return false;
