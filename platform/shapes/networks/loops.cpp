@@ -492,7 +492,8 @@ void joinSides(Graph& graph) {
     };
     for (Face& face : graph.faces) {
         const size_t count = face.sides.size();
-        if (face.woven || count <= 2) continue;  // these are the sides of its surface, or halves of its outline
+        if (face.woven) continue;  // these are the sides of its surface
+        if (count <= 2) continue;  // halves of an outline
         double straight = kMostStraight;
         // A narrow strip between slanting ends has two sharp corners and two slight ones.
         if (std::ranges::count_if(face.turns, [](double turn) { return std::abs(turn) >= kMostStraight; }) ==
@@ -548,7 +549,8 @@ void joinSides(Graph& graph) {
         }
         if (sides.size() == 1) {  // so has one with a single corner, as a drop
             const double middle = graph.middleOf(sides[0]);
-            sides = {sides[0].between(0, middle), sides[0].between(middle, 1)}, turns.insert(turns.begin(), 0);
+            sides = {sides[0].between(0, middle), sides[0].between(middle, 1)};
+            turns.insert(turns.begin(), 0);
         }
         face.sides = std::move(sides), face.turns = std::move(turns);
     }
