@@ -153,10 +153,10 @@ struct Width {
         constexpr double kEven = 1.5;
         return most <= kEven * least;
     }
-    /// What is wider may bend along its lines, too.
+    /// What is wider may bend along its lines, too. An outline that comes back to its only corner has no width at all.
     bool isSlender(double length) const {
-        constexpr double kSlender = 4.5;
-        return kSlender * most < length;
+        constexpr double kSlender = 4.5, kNothing = 1e-5;
+        return kSlender * most < length && most > kNothing * length;
     }
 };
 

@@ -491,8 +491,9 @@ void joinSides(Graph& graph) {
                (part.to - part.from) / (part.end - part.start);
     };
     for (Face& face : graph.faces) {
-        if (face.woven) continue;  // these are the sides of its surface
         const size_t count = face.sides.size();
+        if (face.woven) continue;  // these are the sides of its surface
+        if (count <= 2) continue;  // halves of an outline
         double straight = kMostStraight;
         // A narrow strip between slanting ends has two sharp corners and two slight ones.
         if (std::ranges::count_if(face.turns, [](double turn) { return std::abs(turn) >= kMostStraight; }) ==
@@ -520,7 +521,6 @@ void joinSides(Graph& graph) {
         while (first < count && isStraight(first + count - 1)) ++first;
         // A smooth outline has two halves.
         const bool isSmooth = first == count;
-        if (isSmooth && count <= 2) continue;
         const auto isJoined = [&](size_t after) {
             return isSmooth ? after % count != count - 1 && after % count != (count - 1) / 2
                             : isStraight(after);
@@ -546,6 +546,11 @@ void joinSides(Graph& graph) {
         for (Side& side : sides) {
             const double whole = side.parts.back().end;
             for (Part& part : side.parts) part.start /= whole, part.end /= whole;
+        }
+        if (sides.size() == 1) {  // so has one with a single corner, as a drop
+            const double middle = graph.middleOf(sides[0]);
+            sides = {sides[0].between(0, middle), sides[0].between(middle, 1)};
+            turns.insert(turns.begin(), 0);
         }
         face.sides = std::move(sides), face.turns = std::move(turns);
     }

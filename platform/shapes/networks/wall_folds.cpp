@@ -73,16 +73,25 @@ class Profile {
                 return false;
         return true;
     }
-    /// Where it has risen as far.
-    std::optional<double> whereAt(double rise, double whole, double gap) const {
+    /// Where it has risen as far as another one there. As long as a brim lies level, it leads as far aside.
+    std::optional<double> whereAs(const Profile& other, double there, double whole, double gap) const {
+        const double rise = other.riseAt(there, whole), aside = other.asideAt(there, 1),
+                     level = hasBrim(whole, gap) ? gap : 0;
+        const auto isBefore = [&](double t) {
+            const double off = riseAt(t, whole) - rise;
+            return std::abs(off) < level ? asideAt(t, 1) < aside : (off < 0) == (whole > 0);
+        };
         constexpr int kHalvings = 50;
         double low = 0, high = 1;
-        for (int k = 0; k < kHalvings; ++k)
-            ((riseAt((low + high) / 2, whole) < rise) == (whole > 0) ? low : high) = (low + high) / 2;
-        return std::abs(riseAt(low, whole) - rise) < gap ? std::optional(low) : std::nullopt;
+        for (int k = 0; k < kHalvings; ++k) (isBefore((low + high) / 2) ? low : high) = (low + high) / 2;
+        return std::abs(riseAt(low, whole) - rise) < 2 * gap ? std::optional(low) : std::nullopt;
     }
 
  private:
+    bool hasBrim(double whole, double gap) const {
+        constexpr double kBeside = 0.02;
+        return std::abs(riseAt(kBeside, whole)) < gap || std::abs(riseAt(1 - kBeside, whole) - whole) < gap;
+    }
     Vector wayTo(double t) const { return derivativesAt(*m_curve, t)[0] - m_start; }
     /// A line that bulges and comes back has no share of its way that would tell.
     double along(const Vector& axis, double t, double whole) const {
@@ -310,8 +319,8 @@ class WallFolds {
         constexpr double kLevel = 0.1;
         if (std::abs(height) > kLevel * way.length() && before.keepsClimbing() && behind.keepsClimbing() &&
             !before.climbsLike(behind, height, m_gap))
-            if (ZqOwned<zq_spline> fold = fitted(
-                    [&](double t) { return behind.whereAt(before.riseAt(t, height), height, m_gap / 100); }))
+            if (ZqOwned<zq_spline> fold =
+                    fitted([&](double t) { return behind.whereAs(before, t, height, m_gap / 100); }))
                 return fold;
         return fitted([](double t) { return std::optional(t); });
     }

@@ -226,13 +226,21 @@ bool rule(Graph& graph, const Grid& grid, const Grid& turned, size_t count, doub
     return !most.empty();
 }
 
+/// Where a sheet ends: at creases, or already beside floors and where lines go on into arcs.
+enum class Until { Creases, Bends };
+
 /// Those of these faces that may be cells of one grid.
-std::vector<std::vector<int>> sheetsAmong(const Graph& graph, const std::vector<int>& faces) {
+std::vector<std::vector<int>> sheetsAmong(const Graph& graph, const std::vector<int>& faces,
+                                          Until end = Until::Creases) {
+    const auto isWithin = [&](const Edge& edge) {
+        return end == Until::Creases || (edge.calmFace < 0 && graph.faces[edge.faces[0]].isFloor ==
+                                                                  graph.faces[edge.faces[1]].isFloor);
+    };
     std::vector<char> isIn(graph.faces.size());
     for (const int f : faces) isIn[f] = isCell(graph.faces[f]);
     qx::Groups<int> groups(graph.faces.size());
     for (const Edge& edge : graph.edges)
-        if (std::ranges::all_of(edge.faces, [&](int f) { return f >= 0 && isIn[f]; }))
+        if (std::ranges::all_of(edge.faces, [&](int f) { return f >= 0 && isIn[f]; }) && isWithin(edge))
             groups.join(edge.faces[0], edge.faces[1]);
     std::map<int, std::vector<int>> sheets;
     for (const int f : faces)
@@ -260,7 +268,12 @@ void weaveSheets(Graph& graph, double gap) {
         sheets.pop_back();
         if (!std::ranges::all_of(faces, [&](int f) { return isUsable[f]; })) continue;
         const std::optional<Grid> grid = Grid::of(graph, faces, 0), turned = Grid::of(graph, faces, 1);
-        if (!grid || !turned) continue;
+        if (!grid || !turned) {
+            // A floor that lines divide may have cells as well, but not everywhere.
+            std::vector<std::vector<int>> parts = sheetsAmong(graph, faces, Until::Bends);
+            if (parts.size() > 1) std::ranges::move(parts, std::back_inserter(sheets));
+            continue;
+        }
         if (rule(graph, *grid, *turned, faces.size(), gap)) {
             std::ranges::move(sheetsAmong(graph, faces), std::back_inserter(sheets));
             continue;
