@@ -14,11 +14,11 @@ namespace {
 
 /// By their control points, each from its start or from its end.
 std::partial_ordering compare(const zq_spline& a, bool fromEndOfA, const zq_spline& b, bool fromEndOfB) {
-    const int stride = std::min(a.stride(), b.stride());
+    constexpr int kDim = 3;  // the weights of some tell nothing about others without
     for (int i = 0; i < std::min(a.cvCount(), b.cvCount()); ++i) {
         const double *one = a.cv(fromEndOfA ? a.cvCount() - 1 - i : i),
                      *other = b.cv(fromEndOfB ? b.cvCount() - 1 - i : i);
-        const auto order = std::lexicographical_compare_three_way(one, one + stride, other, other + stride);
+        const auto order = std::lexicographical_compare_three_way(one, one + kDim, other, other + kDim);
         if (order != 0) return order;
     }
     return a.cvCount() <=> b.cvCount();
