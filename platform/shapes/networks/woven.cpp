@@ -154,34 +154,52 @@ std::vector<double> mostApart(Carried carried, const LedSections& sections, cons
     return most;
 }
 
+/// What a grid may be woven of.
+struct Weave {
+    const Grid* grid;
+    Web web;
+    Lead lead;
+    bool isMixed;
+
+    /// What lines don't agree on.
+    double apart() const {
+        double most = 0;
+        for (const Eigen::MatrixXd& its : lead.alone) most = std::max(most, longestOf(its));
+        return most;
+    }
+    bool giveTo(Graph& graph) const { return web.giveTo(graph, *grid, lead, isMixed); }
+};
+
 /// The curves of each direction are carried along those of the other one. Between ribs, lines lead the section: it moves and grows with
 /// them as a whole, as far as they agree on that. Lines that turn much from rib to rib only lead those that don't turn with them.
-bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried carried) {
+std::optional<Weave> weaveOf(const Graph& graph, const Grid& grid, double gap, bool isSharp,
+                             Carried carried) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
-    if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return false;
+    if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return std::nullopt;
     const Bearing bearing(lines, isSharp);
-    if (!canCarry(carried, lines, ribs, bearing)) return false;
+    if (!canCarry(carried, lines, ribs, bearing)) return std::nullopt;
     const double size = std::min(lines.shortest(), ribs.shortest());
     const double tolerance = exactGap(gap, size) / 10;
-    if (!lines.fit(tolerance, &ribs) || !ribs.fit(tolerance)) return false;
+    if (!lines.fit(tolerance, &ribs) || !ribs.fit(tolerance)) return std::nullopt;
 
-    const Web web(graph, grid, lines, ribs);
+    Web web(graph, grid, lines, ribs);
     const double little = (bearing.isWing ? 0.005 : 0.003) * size;  // on a wing crossings tell little
-    if (carried == Carried::Round && !areAlike(web.ribs(), little)) return false;
+    if (carried == Carried::Round && !areAlike(web.ribs(), little)) return std::nullopt;
     const auto isLittle = [=](const Eigen::MatrixXd& its) { return longestOf(its) <= little; };
     // Straight ones go any way.
-    if (carried == Carried::Alike && std::ranges::all_of(web.off(), isLittle)) return false;
+    if (carried == Carried::Alike && std::ranges::all_of(web.off(), isLittle)) return std::nullopt;
     const bool isAlone = lines.all().size() == 1;
     for (const LedSections::How how : waysToLead(carried, lines, ribs)) {
         const LedSections sections(ribsOf(ribs, web.crossings(), size), how);
         constexpr double kStraight = 0.99;
-        if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return false;
+        if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return std::nullopt;
         // Where lines hardly agree, the section changes on its way, and crossings tell more.
-        if (const Lead lead = Lead::by(sections, web.off());
-            lead.agrees(mostApart(carried, sections, web.crossings(), little)))
-            return web.giveTo(graph, grid, lead, !ribs.pairArcs() && !web.isTold(graph, grid, lead, size));
+        Lead lead = Lead::by(sections, web.off());
+        if (!lead.agrees(mostApart(carried, sections, web.crossings(), little))) continue;
+        const bool isMixed = !ribs.pairArcs() && !web.isTold(graph, grid, lead, size);
+        return Weave{&grid, std::move(web), std::move(lead), isMixed};
     }
-    return false;
+    return std::nullopt;
 }
 
 /// Other faces beside grids, as at the poles of an egg, run on into these.
@@ -288,17 +306,24 @@ void weaveSheets(Graph& graph, double gap) {
             for (const Cell& cell : row)
                 for (const Way way : {Down, Right, Up, Left})
                     for (const Part& part : cell.sides[way].parts) sharp[way % 2] += isSharp[part.edge];
-        // What leads from ring to ring comes first: many short stretches of a ring would pass for straight lines.
-        const bool isTurned =
-            grid->isClosed[0] != grid->isClosed[1] ? grid->isClosed[0] : sharp[0] > sharp[1];
+        // What leads from ring to ring comes first: many short stretches of a ring would pass for straight lines. Where nothing else tells, lines
+        // lead that agree better.
+        const bool isAnyClosed = grid->isClosed[0] != grid->isClosed[1],
+                   isEither = !isAnyClosed && sharp[0] == sharp[1],
+                   isTurned = isAnyClosed ? grid->isClosed[0] : sharp[0] > sharp[1];
         const auto weaveAs = [&](Carried carried) {
-            return weave(graph, isTurned ? *turned : *grid, gap, sharp[!isTurned] > 0, carried) ||
-                   weave(graph, isTurned ? *grid : *turned, gap, sharp[isTurned] > 0, carried);
+            const auto weaveOn = [&](bool turn) {
+                return weaveOf(graph, turn ? *turned : *grid, gap, sharp[!turn] > 0, carried);
+            };
+            std::optional<Weave> first = weaveOn(isTurned), other = weaveOn(!isTurned);
+            if (isEither && first && other && other->apart() < first->apart()) std::swap(first, other);
+            return (first && first->giveTo(graph)) || (other && other->giveTo(graph));
         };
         if (weaveAs(Carried::Alike) || weaveAs(Carried::Straight) || weaveAs(Carried::Round) ||
             weaveAs(Carried::Likewise))
             continue;
         std::vector<std::vector<int>> bands = bandsOf(graph, grid->isLong() ? *grid : *turned);
+        if (bands.size() == 1 && turned->isLong()) bands = bandsOf(graph, *turned);
         if (bands.size() > 1) std::ranges::move(bands, std::back_inserter(sheets));
     }
 }
