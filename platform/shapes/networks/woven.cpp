@@ -9,6 +9,8 @@
 
 #include "base/groups.h"
 #include "base/os/tasks.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "shapes/networks/carried_sections.h"
 #include "shapes/networks/led_sections.h"
 #include "shapes/networks/ruled.h"
@@ -154,20 +156,32 @@ std::vector<double> mostApart(Carried carried, const LedSections& sections, cons
     return most;
 }
 
-/// What a grid may be woven of.
+/// The integral of the squares of both curvatures.
+double bendingOf(const zq_surface& surface) {
+    constexpr int kSteps = 8;
+    double sum = 0;
+    for (int i = 0; i < kSteps; ++i)
+        for (int j = 0; j < kSteps; ++j) {
+            const double u = (i + 0.5) / kSteps, v = (j + 0.5) / kSteps;
+            double most = 0, least = 0;
+            zq_curva_srf(u, v, &surface, &most, &least);
+            Vector at, ways[2];
+            zq_eval2_1(u, v, &surface, at.data(), ways[0].data(), ways[1].data());
+            sum += cross(ways[0], ways[1]).length() * (most * most + least * least);
+        }
+    return sum / (kSteps * kSteps);
+}
+
+/// How a grid may be woven.
 struct Weave {
     const Grid* grid;
-    Web web;
-    Lead lead;
+    std::vector<Web::Woven> surfaces;
     bool isMixed;
 
-    /// What lines don't agree on.
-    double apart() const {
-        double most = 0;
-        for (const Eigen::MatrixXd& its : lead.alone) most = std::max(most, longestOf(its));
-        return most;
+    double bending() const {
+        return std::accumulate(surfaces.begin(), surfaces.end(), 0.,
+                               [](double sum, const Web::Woven& its) { return sum + bendingOf(*its); });
     }
-    bool giveTo(Graph& graph) const { return web.giveTo(graph, *grid, lead, isMixed); }
 };
 
 /// The curves of each direction are carried along those of the other one. Between ribs, lines lead the section: it moves and grows with
@@ -182,7 +196,7 @@ std::optional<Weave> weaveOf(const Graph& graph, const Grid& grid, double gap, b
     const double tolerance = exactGap(gap, size) / 10;
     if (!lines.fit(tolerance, &ribs) || !ribs.fit(tolerance)) return std::nullopt;
 
-    Web web(graph, grid, lines, ribs);
+    const Web web(graph, grid, lines, ribs);
     const double little = (bearing.isWing ? 0.005 : 0.003) * size;  // on a wing crossings tell little
     if (carried == Carried::Round && !areAlike(web.ribs(), little)) return std::nullopt;
     const auto isLittle = [=](const Eigen::MatrixXd& its) { return longestOf(its) <= little; };
@@ -194,10 +208,11 @@ std::optional<Weave> weaveOf(const Graph& graph, const Grid& grid, double gap, b
         constexpr double kStraight = 0.99;
         if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return std::nullopt;
         // Where lines hardly agree, the section changes on its way, and crossings tell more.
-        Lead lead = Lead::by(sections, web.off());
+        const Lead lead = Lead::by(sections, web.off());
         if (!lead.agrees(mostApart(carried, sections, web.crossings(), little))) continue;
-        const bool isMixed = !ribs.pairArcs() && !web.isTold(graph, grid, lead, size);
-        return Weave{&grid, std::move(web), std::move(lead), isMixed};
+        std::vector<Web::Woven> surfaces = web.surfacesBetween(lead);
+        if (surfaces.empty()) return std::nullopt;
+        return Weave{&grid, std::move(surfaces), !ribs.pairArcs() && !web.isTold(graph, grid, lead, size)};
     }
     return std::nullopt;
 }
@@ -306,18 +321,21 @@ void weaveSheets(Graph& graph, double gap) {
             for (const Cell& cell : row)
                 for (const Way way : {Down, Right, Up, Left})
                     for (const Part& part : cell.sides[way].parts) sharp[way % 2] += isSharp[part.edge];
-        // What leads from ring to ring comes first: many short stretches of a ring would pass for straight lines. Where nothing else tells, lines
-        // lead that agree better.
+        // What leads from ring to ring comes first: many short stretches of a ring would pass for straight lines. Where nothing else tells, the
+        // calmer surface counts.
         const bool isAnyClosed = grid->isClosed[0] != grid->isClosed[1],
-                   isEither = !isAnyClosed && sharp[0] == sharp[1],
+                   isEither = !isAnyClosed && (sharp[0] == sharp[1] || faces.size() == 1),
                    isTurned = isAnyClosed ? grid->isClosed[0] : sharp[0] > sharp[1];
         const auto weaveAs = [&](Carried carried) {
             const auto weaveOn = [&](bool turn) {
                 return weaveOf(graph, turn ? *turned : *grid, gap, sharp[!turn] > 0, carried);
             };
-            std::optional<Weave> first = weaveOn(isTurned), other = weaveOn(!isTurned);
-            if (isEither && first && other && other->apart() < first->apart()) std::swap(first, other);
-            return (first && first->giveTo(graph)) || (other && other->giveTo(graph));
+            std::optional<Weave> best = weaveOn(isTurned);
+            if (std::optional<Weave> other = !best || isEither ? weaveOn(!isTurned) : std::nullopt;
+                other && (!best || other->bending() < best->bending()))
+                best = std::move(other);
+            if (best) giveWoven(graph, *best->grid, std::move(best->surfaces), best->isMixed);
+            return best.has_value();
         };
         if (weaveAs(Carried::Alike) || weaveAs(Carried::Straight) || weaveAs(Carried::Round) ||
             weaveAs(Carried::Likewise))
