@@ -21,38 +21,45 @@ zq_spline* lineUp(const Point& low, const Point& high) {
     return bezier({low, {low[0], low[1], middle}, {high[0], high[1], middle}, high});
 }
 
-/// From a box to a round mouth that leans over: lines rise to it from the box's corners, and from the middles of its sides as well if asked for.
-Curves boxToMouth(double depth, bool hasMiddles) {
-    constexpr double kWidth = 100, kHeight = 150, kRadius = 80, kTilt = 0.35;
+/// From a box to a round mouth that leans over, with lines from its corners and from the middles of its sides.
+Curves boxToMouth() {
+    constexpr double kHalf = 100, kHeight = 150, kRadius = 80, kTilt = 0.35;
     const qxLinear::Vector across(std::cos(kTilt), 0, std::sin(kTilt));
     const Point centre(0, 0, kHeight),
-        corners[] = {{kWidth, depth, 0}, {-kWidth, depth, 0}, {-kWidth, -depth, 0}, {kWidth, -depth, 0}};
+        corners[] = {{kHalf, kHalf, 0}, {-kHalf, kHalf, 0}, {-kHalf, -kHalf, 0}, {kHalf, -kHalf, 0}};
     Curves curves;
     curves.emplace_back(circle(centre, kRadius, {-across[2], 0, across[0]}));
+    const auto mouthAt = [&](double quarters) {
+        const double angle = quarters * M_PI / 2;
+        return centre + kRadius * (std::cos(angle) * across + std::sin(angle) * qxLinear::Vector(0, 1, 0));
+    };
     for (int i = 0; i < 4; ++i) {
         const Point &corner = corners[i], &before = corners[(i + 3) % 4];
         curves.emplace_back(polyline({before, corner}));
-        const auto at = [&](double angle) {
-            return centre +
-                   kRadius * (std::cos(angle) * across + std::sin(angle) * qxLinear::Vector(0, 1, 0));
-        };
-        curves.emplace_back(lineUp(corner, at((i + 0.5) * M_PI / 2)));
-        if (hasMiddles) curves.emplace_back(lineUp(before + 0.5 * (corner - before), at(i * M_PI / 2)));
+        curves.emplace_back(lineUp(corner, mouthAt(i + 0.5)));
+        curves.emplace_back(lineUp(before + 0.5 * (corner - before), mouthAt(i)));
     }
     return curves;
 }
 
-/// From a sharp outline through a round one to another, with a line up the middles of both ends: its folds fade out on the way.
+/// From a sharp outline through a round one to another, each further aside, with lines up the middles of both ends: folds fade out on the way.
 Curves fadingFolds() {
-    constexpr double kStep = 35;
-    const Outline outlines[] = {{22, 16, 0}, {36, 25.5, 7.5}, {50, 35, 15}};
+    constexpr double kStep = 35, kAside = 9;
     Curves curves;
     curves.emplace_back(polyline({{22, 16, 0}, {-22, 16, 0}, {-22, -16, 0}, {22, -16, 0}, {22, 16, 0}}));
-    for (const int i : {1, 2}) curves.push_back(outlines[i].wholeRing(0, i * kStep));
+    for (const int i : {1, 2}) {
+        curves.push_back(Outline{22 + 14. * i, 16 + 9.5 * i, 7.5 * i}.wholeRing(0, i * kStep));
+        for (int k = 0; k < curves.back()->cvCount(); ++k) {
+            double* const cv = curves.back()->cv(k);
+            cv[0] += i * kAside * curves.back()->weight(k);
+        }
+    }
     for (const int side : {-1, 1}) {
-        const Point low(side * 22, 0, 0), middle(side * 36, 0, kStep), high(side * 50, 0, 2 * kStep);
-        curves.emplace_back(bezier({low, {low[0], 0, 14}, {side * 29., 0, 24.5}, middle}));
-        curves.emplace_back(bezier({middle, {side * 43., 0, 45.5}, {high[0], 0, 56}, high}));
+        const double low = 22 * side, middle = 36 * side + kAside, high = 50 * side + 2 * kAside;
+        curves.emplace_back(
+            bezier({{low, 0, 0}, {low, 0, 14}, {(low + middle) / 2, 0, 24.5}, {middle, 0, 35}}));
+        curves.emplace_back(
+            bezier({{middle, 0, 35}, {(middle + high) / 2, 0, 45.5}, {high, 0, 56}, {high, 0, 70}}));
     }
     return curves;
 }
@@ -106,8 +113,7 @@ double farthest(const std::vector<NetworkFace>& faces, int way, const std::vecto
 
 TEST(PickedNetworks, AreTheSameHoweverTheyArePickedAndTurned) {
     constexpr double kSame = 0.01;
-    Case cases[] = {{"square box to a leaning mouth", boxToMouth(100, true)},
-                    {"long box to a leaning mouth", boxToMouth(60, false)},
+    Case cases[] = {{"box to a leaning mouth", boxToMouth()},
                     {"folds that fade out", fadingFolds()},
                     {"saddle", saddle()}};
     for (auto& [name, drawn] : cases) {

@@ -321,8 +321,8 @@ void weaveSheets(Graph& graph, double gap) {
             for (const Cell& cell : row)
                 for (const Way way : {Down, Right, Up, Left})
                     for (const Part& part : cell.sides[way].parts) sharp[way % 2] += isSharp[part.edge];
-        // What leads from ring to ring comes first: many short stretches of a ring would pass for straight lines. Where nothing else tells, the
-        // calmer surface counts.
+        // What leads from ring to ring comes first: many short stretches of a ring would pass for straight lines. Where nothing else tells, as on a
+        // face by itself, the calmer surface counts.
         const bool isAnyClosed = grid->isClosed[0] != grid->isClosed[1],
                    isEither = !isAnyClosed && (sharp[0] == sharp[1] || faces.size() == 1),
                    isTurned = isAnyClosed ? grid->isClosed[0] : sharp[0] > sharp[1];
