@@ -6,11 +6,11 @@
 #include <utility>
 
 #include "base/os/tasks.h"
+#include "nurbs/curves/knots.h"
 #include "shapes/networks/closed_face.h"
 #include "shapes/networks/edge_measure.h"
 #include "shapes/networks/folds.h"
 #include "shapes/networks/graph.h"
-#include "shapes/networks/picked_curves.h"
 #include "shapes/networks/strips.h"
 #include "shapes/networks/turns.h"
 
@@ -307,10 +307,15 @@ void tellDents(const Graph& graph, std::vector<NetworkFace>& faces, double gap) 
 std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, const NetworkOptions& options,
                                           double* missed, std::vector<NetworkEdge>* edges, int* open,
                                           int* openEnds) {
-    const PickedCurves picked(curves);
-    const std::vector<int>& numbers = picked.numbers;
-    Patches patches = patchesBetween(picked.sources, options, numbers, missed, openEnds);
-    closeAnyway(patches, picked.sources, options, numbers);
+    std::vector<Source> sources;
+    std::vector<int> numbers;  // of the curves that can be used
+    for (const NetworkCurve& curve : curves)
+        if (nurbs::isSound(curve.curve) && curve.curve->dim == 3) {
+            sources.push_back({curve.curve, curve.neighbour, curve.isCrease, curve.isTangent});
+            numbers.push_back(static_cast<int>(&curve - curves.data()));
+        }
+    Patches patches = patchesBetween(sources, options, numbers, missed, openEnds);
+    closeAnyway(patches, sources, options, numbers);
     Graph& divided = patches.graph;
     std::vector<NetworkFace>& faces = patches.faces;
     tellKinks(divided, faces);
@@ -320,6 +325,5 @@ std::vector<NetworkFace> MS_curve_network(std::span<const NetworkCurve> curves, 
     if (edges) *edges = measureEdges(divided, faces, numbers);
     const size_t without = std::erase_if(faces, [](const NetworkFace& face) { return !face.surface; });
     if (open) *open = static_cast<int>(divided.partsLost.size() + without) + divided.loopsLost;
-    picked.tell(faces, edges);
     return std::move(faces);
 }
