@@ -207,7 +207,10 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;
     const Web web(graph, grid, lines, ribs);
     const Lead lead = Lead::by(stand->sections, web.off());
-    return web.giveTo(graph, grid, lead, !ribs.pairArcs() && !web.isTold(graph, grid, lead, size));
+    std::vector<Web::Woven> surfaces = web.surfacesBetween(lead);
+    if (surfaces.empty()) return false;
+    giveWoven(graph, grid, std::move(surfaces), !ribs.pairArcs() && !web.isTold(graph, grid, lead, size));
+    return true;
 }
 
 }  // namespace curvenet

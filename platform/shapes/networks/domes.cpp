@@ -342,7 +342,9 @@ void lay(Graph& graph, const Dome& dome, const std::shared_ptr<const Sheet>& she
         if (Edge& edge = graph.edges[e]; !edge.sheet && !edge.neighbour) edge.sheet = sheet;
     for (const int v : dome.crossings) {
         Vertex& vertex = graph.vertices[v];
-        if (!vertex.isFixed) vertex.lieOn(sheet->groundAt(vertex.at, {}, JointOrder::Change));
+        if (vertex.isFixed) continue;
+        const JointGround ground = sheet->groundAt(vertex.at, {}, JointOrder::Change);
+        vertex.lieOn({&ground, 1});
     }
 }
 

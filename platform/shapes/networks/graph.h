@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 #include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -73,8 +74,8 @@ struct Vertex {
     bool isFolded = false;  ///< they leave to all sides, as at the corner of a box
 
     Flat flat(const qxLinear::Vector& v) const { return {dot(v, x), dot(v, y)}; }
-    /// Gives it the plane and the shape that it has there.
-    void lieOn(const JointGround& ground);
+    /// Gives it the plane and the shape that it has there, or the mean of several, with its first axis along that way.
+    void lieOn(std::span<const JointGround> grounds, const qxLinear::Vector& along = {});
 };
 
 /// Its curve runs from 0 to 1.

@@ -294,7 +294,9 @@ class Laying {
                     return face >= 0 && m_graph.faces[faceOf(face)].sheet == region.sheet;
                 });
             });
-            if (!isHeld) vertex.lieOn(region.sheet->groundAt(vertex.at, {}, JointOrder::Change));
+            if (isHeld) continue;
+            const JointGround ground = region.sheet->groundAt(vertex.at, {}, JointOrder::Change);
+            vertex.lieOn({&ground, 1});
         }
     }
 

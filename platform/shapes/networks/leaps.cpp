@@ -118,7 +118,12 @@ CrossBend crossBend(const Graph& graph, const End& end, const Vector& way) {
 struct LineIntoBend {
     End line, bend;
 };
-/// What crosses an edge at its end that way.
+bool haveOneFace(const Edge& edge, const Edge& other) {
+    return std::ranges::any_of(edge.faces, [&](int face) {
+        return face >= 0 && (face == other.faces[0] || face == other.faces[1]);
+    });
+}
+/// What crosses an edge at its end that way. Of several, as where a crease fades out and has two sides, what lies beside the edge.
 std::optional<LineIntoBend> lineAcross(const Graph& graph, const End& end) {
     constexpr double kOn = 0.999;   // cosine: a curve that goes straight on behind the crossing
     constexpr double kBends = 0.1;  // radians over its length
@@ -126,6 +131,11 @@ std::optional<LineIntoBend> lineAcross(const Graph& graph, const End& end) {
     constexpr double kAcross = 0.2;  // a curve that only touches the edge tells nothing of what is across it
     const auto& ends = graph.vertices[graph.edges[end.first].vertices[end.second]].ends;
     const Vector along = graph.wayFrom(end);
+    const auto isBeside = [&](const End& its) {
+        return haveOneFace(graph.edges[end.first], graph.edges[its.first]);
+    };
+    std::optional<LineIntoBend> found;
+    int most = -1;
     for (const End& line : ends)
         for (const End& bend : ends) {
             if (line.first == end.first || bend.first == end.first) continue;
@@ -135,11 +145,43 @@ std::optional<LineIntoBend> lineAcross(const Graph& graph, const End& end) {
             const double bends = bendAt(graph, bend).length();
             if (bends * graph.edges[bend.first].length > kBends &&
                 std::max(bendAt(graph, line).length(), bendAt(graph, line, kFurther).length()) <
-                    kHardly * bends)
-                return LineIntoBend{line, bend};
+                    kHardly * bends &&
+                isBeside(line) + isBeside(bend) > most)
+                found = {line, bend}, most = isBeside(line) + isBeside(bend);
         }
-    return std::nullopt;
+    return found;
 }
+
+/// What the edges on both sides of a crossing tell of a curve that leaves it between them.
+class ToldLeaps {
+ public:
+    explicit ToldLeaps(Graph& graph) : m_graph(graph), m_all(graph.edges.size()) {}
+
+    /// Of the curve that leaves there, and of the other side of its crease. How its bend changes isn't always known.
+    void add(const End& end, const Vector& along, const std::optional<Vector>& change = {}) {
+        for (const End& its : m_graph.vertices[m_graph.edges[end.first].vertices[end.second]].ends) {
+            if (its != end && !m_graph.areOneCrease(its, end)) continue;
+            Told& told = m_all[its.first][its.second];
+            const double sign = dot(told.along, along) < 0 ? -1 : 1;
+            told.along += sign * along;
+            if (change) told.change += sign * *change, ++told.changes;
+        }
+    }
+    void set() {
+        for (size_t e = 0; e < m_all.size(); ++e)
+            for (const int end : {0, 1})
+                if (const Told& its = m_all[e][end]; its.along.length2() > 0)
+                    m_graph.edges[e].leaps[end] = {unit(its.along), its.change / std::max(1, its.changes)};
+    }
+
+ private:
+    struct Told {
+        Vector along, change;
+        int changes = 0;
+    };
+    Graph& m_graph;
+    std::vector<std::array<Told, 2>> m_all;
+};
 
 /// The face between two lines that end at an edge.
 int faceBetween(const Graph& graph, const Edge& edge, const End& line, const End& other) {
@@ -165,6 +207,7 @@ void findLeaps(Graph& graph) {
             if (Vertex& vertex = graph.vertices[graph.edges[e].vertices[end]];
                 !lines[e][end] && lines[e][!end] && bendsOtherwiseBeside(graph, {e, end}))
                 vertex.isParted = true;
+    ToldLeaps told(graph);
     for (size_t e = 0; e < graph.edges.size(); ++e) {
         Edge& edge = graph.edges[e];
         const auto& both = lines[e];
@@ -186,10 +229,11 @@ void findLeaps(Graph& graph) {
         for (const int at : {0, 1}) {
             if (isParted(at) || !both[at]) continue;
             const auto& [line, bend] = *both[at];
-            graph.edges[line.first].leaps[line.second] = {ways[at]};
-            graph.edges[bend.first].leaps[bend.second] = {ways[at], bends ? bends->changeAt(at) : Vector()};
+            told.add(line, ways[at]);
+            told.add(bend, ways[at], bends ? std::optional(bends->changeAt(at)) : std::nullopt);
         }
     }
+    told.set();
 }
 
 namespace {

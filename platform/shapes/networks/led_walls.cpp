@@ -258,8 +258,7 @@ Vector middleWay(const Graph& graph, const Side& side) {
 /// Across the planes of all outlines of a sheet. The wall round a box's corner alone doesn't tell which of its sides are outlines: lines stand
 /// between walls. Else they are those of which there are two.
 Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
-    constexpr size_t kFew = 4;  // any of them tells, unless its outlines are straight
-    constexpr double kInLine = 0.1;
+    constexpr double kInLine = 0.1, kSame = 1e-6;
     const auto isUp = [&](const Vector& way) {
         return std::ranges::all_of(
             faces, [&](int f) { return linesOf(graph, graph.faces[f], way, gap).has_value(); });
@@ -278,9 +277,14 @@ Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
         });
     };
     const std::ptrdiff_t lines = 2 * std::ssize(faces);
+    std::vector<Vector> tried;
+    const auto isNew = [&](const Vector& way) {
+        return std::ranges::none_of(tried,
+                                    [&](const Vector& its) { return cross(its, way).length() < kSame; });
+    };
     Vector best;
     std::ptrdiff_t fewest = std::numeric_limits<std::ptrdiff_t>::max();
-    for (const int f : faces | std::views::take(kFew)) {
+    for (const int f : faces) {
         const std::vector<Side>& sides = graph.faces[f].sides;
         if (graph.faces[f].endsInPoint()) return {};
         for (size_t i = 0; i < sides.size(); ++i)
@@ -288,7 +292,9 @@ Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
                  {wayAt(graph, sides[i].parts.front(), false), middleWay(graph, sides[i]),
                   wayAt(graph, sides[(i + 1) % sides.size()].parts.front(), false)}) {
                 Vector up = cross(wayAt(graph, sides[i].parts.back(), true), before);
-                if (!(up.length() > kInLine && up.normalize() && isUp(up))) continue;
+                if (!(up.length() > kInLine && up.normalize() && isNew(up))) continue;
+                tried.push_back(up);
+                if (!isUp(up)) continue;
                 const std::ptrdiff_t rims = rimsAmongLines(up);
                 if (rims < fewest && (rims < lines || hasBothOutlines(up))) fewest = rims, best = up;
             }

@@ -18,19 +18,13 @@ double bendOf(const Shape& s, const Flat& p, const Flat& q) {
 
 Vertex startOn(const Graph& graph, const Side& side, double share) {
     share = side.settled(share);
-    const JointGround ground = graph.groundAt(side, share, JointOrder::Change);
     const Part& part = side.partAt(share);
-    const Vector along = derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[1];
+    std::vector<JointGround> grounds{graph.groundAt(side, share, JointOrder::Change)};
+    if (const Part* const next = &part + 1; share == part.end && next <= &side.parts.back())
+        grounds.push_back(graph.groundAt(*next, next->parameterAt(share), JointOrder::Change));
     Vertex vertex;
-    vertex.at = ground.place, vertex.normal = ground.normal;
-    vertex.x = along - dot(along, ground.normal) * ground.normal;
-    vertex.x.normalize();
-    vertex.y = cross(vertex.normal, vertex.x);
-    const Vector x2 = ground.height.second(vertex.x), y2 = ground.height.second(vertex.y),
-                 x3 = ground.height.third(vertex.x), y3 = ground.height.third(vertex.y);
-    vertex.shape = {dot(x2, vertex.x), dot(x2, vertex.y), dot(y2, vertex.y), dot(x3, vertex.x),
-                    dot(x3, vertex.y), dot(y3, vertex.x), dot(y3, vertex.y)};
-    vertex.isFixed = true;
+    vertex.at = grounds[0].place, vertex.normal = grounds[0].normal;
+    vertex.lieOn(grounds, derivativesAt(*graph.edges[part.edge].curve, part.parameterAt(share))[1]);
     return vertex;
 }
 

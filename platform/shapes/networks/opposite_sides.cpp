@@ -189,11 +189,13 @@ Vector turned(const Vector& way, const Vector& turn) {
 /// the face.
 double straightnessOf(const std::vector<Place>& side) {
     constexpr double kTurn = 0.3;
-    double sum = 0;
-    for (size_t k = 1; k < side.size(); ++k) {
-        const Vector next = side[k - 1].fromWorld(side[k].along());
-        sum += std::abs(std::atan2(next[1], next[0]));
-    }
+    const auto turnBetween = [](const Place& here, const Place& there) {
+        const Vector its = here.fromWorld(there.along());
+        return std::abs(std::atan2(its[1], its[0]));
+    };
+    double sum = 0;  // the tangent planes of both places count, or it would matter where the side begins
+    for (size_t k = 1; k < side.size(); ++k)
+        sum += (turnBetween(side[k - 1], side[k]) + turnBetween(side[k], side[k - 1])) / 2;
     return 1 / (1 + std::pow(sum / kTurn, 8));
 }
 

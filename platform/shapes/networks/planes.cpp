@@ -36,6 +36,8 @@ Vector carried(const zq_spline& curve, Vector normal, bool backwards) {
 
 namespace {
 
+using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
+
 /// The edges round a ring that nothing else meets, as they leave their crossings. None where the crossing lies on no such ring.
 std::vector<std::pair<int, bool>> ringThrough(const Graph& graph, const Vertex& vertex) {
     constexpr size_t kMostEdges = 100;
@@ -127,6 +129,32 @@ int sideOfOthers(const Graph& graph, const Vertex& vertex, const std::pair<int, 
         isLeft |= aside > kInLine, isRight |= aside < -kInLine;
     }
     return isLeft - isRight;
+}
+
+/// Of each edge, above 0 where both ends call the same side up, as its faces tell: these lie on the same side of it at both. 0 where none are
+/// known yet, or they run straight on.
+std::vector<int> upsidesOfFaces(const Graph& graph) {
+    std::vector<int> upsides(graph.edges.size());
+    for (const Face& face : graph.faces) {
+        const size_t count = face.sides.size();
+        /// Whether the face lies on the left of a side where that meets the next one: 1, -1 or 0. Seen along the edge of the side.
+        const auto sideAt = [&](const Part& part, bool atEnd, const Part& next, double turn) {
+            const End end{part.edge, part.isReversed != atEnd}, beside{next.edge, next.isReversed == atEnd};
+            const Vector way = atEnd ? -graph.wayFrom(end) : graph.wayFrom(end),
+                         left =
+                             cross(graph.vertices[graph.edges[end.first].vertices[end.second]].normal, way);
+            constexpr double kInLine = 0.1;
+            const double aside = dot(graph.wayFrom(beside), left);
+            return std::abs(aside) < kInLine ? 0 : (aside > 0) == (turn > 0) ? 1 : -1;
+        };
+        for (size_t i = 0; i < count; ++i) {
+            const size_t before = (i + count - 1) % count, after = (i + 1) % count;
+            const Part& part = face.sides[i].parts[0];
+            upsides[part.edge] += sideAt(part, false, face.sides[before].parts[0], face.turns[before]) *
+                                  sideAt(part, true, face.sides[after].parts[0], face.turns[i]);
+        }
+    }
+    return upsides;
 }
 
 /// Whether the planes next door stand across that of an outline's corner, as upright walls do.
@@ -231,9 +259,10 @@ double sameUpside(const Graph& graph, int number) {
 
 /// Which edges have one upside. Round an outline that comes back as it was: else the least certain edge told it wrongly.
 void findSigns(Graph& graph) {
+    const std::vector<int> upsides = upsidesOfFaces(graph);
     std::vector<double> certainty;
     for (size_t i = 0; i < graph.edges.size(); ++i) {
-        certainty.push_back(sameUpside(graph, static_cast<int>(i)));
+        certainty.push_back(upsides[i] != 0 ? upsides[i] : sameUpside(graph, static_cast<int>(i)));
         graph.edges[i].sign = certainty[i] >= 0 ? 1 : -1;
     }
     // The plane of an outline's corner lies across upright walls, and tells nothing of them: what lies before it and behind it does.
@@ -299,6 +328,12 @@ Vector amidEdges(const std::vector<Vector>& ways) {
         if (std::ranges::any_of(ways, [&](const Vector& on) { return dot(way, on) < -kRunsOn; }))
             return unit(sum - dot(sum, way) * way);
     return unit(sum);
+}
+
+double misfitOf(const std::vector<Vector>& ways, const Vector& normal) {
+    double most = 0;
+    for (const Vector& way : ways) most = std::max(most, std::abs(dot(normal, way)));
+    return std::asin(std::min(1., most));
 }
 
 void setPlane(Vertex& vertex, const Vector& normal, const Vector& x) {
@@ -372,24 +407,20 @@ void Graph::findPlanes() {
             edge.length += derivativesAt(*edge.curve, (k + 0.5) / kParts)[1].length() / kParts;
         if (edge.neighbour && edge.feet.empty()) edge.findFeet();
     }
-    const auto leaving = [&](const std::pair<int, bool>& end) { return wayFrom(end); };
     for (Vertex& vertex : vertices) {
         if (vertex.isFixed || vertex.ends.empty()) continue;
         Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
         Vector sum;
         std::vector<Vector> ways;
         for (const auto& end : vertex.ends) {
-            const Vector way = ways.emplace_back(leaving(end));
+            const Vector way = ways.emplace_back(wayFrom(end));
             const Eigen::Vector3d w(way[0], way[1], way[2]);
             spread += w * w.transpose(), sum += way;
         }
         const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spread);
         setPlane(vertex, Vector(axes.eigenvectors().col(0).data()),
                  Vector(axes.eigenvectors().col(2).data()));
-        vertex.misfit = 0, vertex.isFolded = false;
-        for (const auto& end : vertex.ends)
-            vertex.misfit =
-                std::max(vertex.misfit, std::asin(std::min(1., std::abs(dot(vertex.normal, leaving(end))))));
+        vertex.misfit = misfitOf(ways, vertex.normal), vertex.isFolded = false;
         constexpr double kNoPlane = 0.25;  // the curves leave to all sides: the plane lies across their sum
         if (sum.length() > 0.5 && (vertex.misfit > kNoPlane || hasSharpEdge(ways, vertex.normal) ||
                                    isSpire(sum, axes.eigenvalues(), ways.size()))) {
@@ -398,6 +429,7 @@ void Graph::findPlanes() {
             vertex.isFolded = true;
             if (const auto view = clearerView(*this, vertex))
                 setPlane(vertex, *view, view->orthogonalVector());
+            vertex.misfit = misfitOf(ways, vertex.normal);
         }
     }
     findPlanesNextDoor();

@@ -400,28 +400,37 @@ class Solve {
     Eigen::VectorXd m_right;
 };
 
-/// Crossings on a neighbour have its plane and its shape.
+/// Crossings on a neighbour have its plane and its shape, and those on several the mean of these.
 void takeNeighbours(Graph& graph) {
+    std::vector<std::vector<JointGround>> all(graph.vertices.size());
     for (Edge& edge : graph.edges)
         for (const int end : {0, 1}) {
-            Vertex& vertex = graph.vertices[edge.vertices[end]];
-            if (!edge.neighbour || vertex.isFixed) continue;
+            if (!edge.neighbour || graph.vertices[edge.vertices[end]].isFixed) continue;
             edge.findTilts(graph.vertices);
             const JointGround ground = edge.groundAt(end, JointOrder::Change);
-            if (!(ground.normal.length() > 0.5)) continue;
-            vertex.lieOn(ground);
+            if (ground.normal.length() > 0.5) all[edge.vertices[end]].push_back(ground);
         }
+    for (size_t v = 0; v < all.size(); ++v)
+        if (!all[v].empty()) graph.vertices[v].lieOn(all[v]);
 }
 
 }  // namespace
 
-void Vertex::lieOn(const JointGround& ground) {
-    const double sign = dot(ground.normal, normal) < 0 ? -1 : 1;
-    normal = sign * ground.normal;
-    x = normal.orthogonalVector(), y = cross(normal, x);
-    const Vector x2 = sign * ground.height.second(x), y2 = sign * ground.height.second(y),
-                 x3 = sign * ground.height.third(x), y3 = sign * ground.height.third(y);
-    shape = {dot(x2, x), dot(x2, y), dot(y2, y), dot(x3, x), dot(x3, y), dot(y3, x), dot(y3, y)};
+void Vertex::lieOn(std::span<const JointGround> grounds, const Vector& along) {
+    const auto sideOf = [up = normal](const JointGround& its) { return dot(its.normal, up) < 0 ? -1. : 1.; };
+    Vector sum;
+    for (const JointGround& its : grounds) sum += sideOf(its) * its.normal;
+    normal = unit(sum);
+    x = along.length2() > 0 ? unit(along - dot(along, normal) * normal) : Vector(normal.orthogonalVector());
+    y = cross(normal, x);
+    shape = {};
+    for (const JointGround& its : grounds) {
+        const double share = sideOf(its) / static_cast<double>(grounds.size());
+        const Vector x2 = its.height.second(x), y2 = its.height.second(y), x3 = its.height.third(x),
+                     y3 = its.height.third(y);
+        const Shape all{dot(x2, x), dot(x2, y), dot(y2, y), dot(x3, x), dot(x3, y), dot(y3, x), dot(y3, y)};
+        for (int k = 0; k < kNumbers; ++k) shape[k] += share * all[k];
+    }
     isFixed = true;
 }
 

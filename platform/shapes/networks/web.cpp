@@ -88,18 +88,13 @@ bool Web::isTold(const Graph& graph, const Grid& grid, const Lead& lead, double 
            lead.agrees(std::vector<double>(m_crossings.rows() / 3, little));
 }
 
-bool Web::giveTo(Graph& graph, const Grid& grid, const Lead& lead, bool isMixed) const {
+std::vector<Web::Woven> Web::surfacesBetween(const Lead& lead) const {
     const size_t columns = m_lines.parts.size();
     std::vector<Woven> made(columns * m_ribs.parts.size());
     qxUtil::parallelFor(made.size(), 1,
                         [&](size_t k) { made[k] = surfaceBetween(lead, k % columns, k / columns); });
-    if (std::ranges::any_of(made, [](const Woven& its) { return !its; })) return false;
-    for (size_t k = 0; k < made.size(); ++k) {
-        const Cell& cell = grid.rows[k / columns][k % columns];
-        takeWoven(graph, cell, std::move(made[k]));
-        graph.faces[cell.face].isMixed = isMixed;
-    }
-    return true;
+    if (std::ranges::any_of(made, [](const Woven& its) { return !its; })) made.clear();
+    return made;
 }
 
 /// From a crossing's column and row to the next ones. Null where it would fold.
@@ -124,6 +119,15 @@ Web::Woven Web::surfaceBetween(const Lead& lead, size_t column, size_t row) cons
     zq_srf_chv_lnu(surface.get(), 0, 1), zq_srf_chv_lnv(surface.get(), 0, 1);
     constexpr double kBeside = 0.01;
     return foldsBack(*surface, kBeside, true) ? nullptr : Woven(surface.release(), ZqDelete());
+}
+
+void giveWoven(Graph& graph, const Grid& grid, std::vector<Web::Woven> surfaces, bool isMixed) {
+    auto its = surfaces.begin();
+    for (const std::vector<Cell>& row : grid.rows)
+        for (const Cell& cell : row) {
+            takeWoven(graph, cell, std::move(*its++));
+            graph.faces[cell.face].isMixed = isMixed;
+        }
 }
 
 }  // namespace curvenet

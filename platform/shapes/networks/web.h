@@ -44,8 +44,9 @@ class Web {
     const std::vector<Eigen::MatrixXd>& off() const { return m_off; }
     /// Whether lines tell what lies beside each other: those that bend alike between two ribs do, unless they go on behind these. Straight ones go any way.
     bool isTold(const Graph& graph, const Grid& grid, const Lead& lead, double size) const;
-    /// False where a surface would fold: then nothing has changed. `isMixed`: as its faces.
-    bool giveTo(Graph& graph, const Grid& grid, const Lead& lead, bool isMixed) const;
+    using Woven = std::shared_ptr<const zq_surface>;
+    /// Of its cells, row by row. None where one would fold.
+    std::vector<Woven> surfacesBetween(const Lead& lead) const;
 
  private:
     /// Strands between their crossings, and how much each of those that cross them counts there.
@@ -54,12 +55,14 @@ class Web {
         std::vector<nurbs::Polygon> parts;
         std::vector<Matrix> shares;
     };
-    using Woven = std::shared_ptr<const zq_surface>;
     Woven surfaceBetween(const Lead& lead, size_t column, size_t row) const;
 
     Threads m_lines, m_ribs;
     Matrix m_crossings;
     std::vector<Eigen::MatrixXd> m_off;
 };
+
+/// `isMixed`: as its faces.
+void giveWoven(Graph& graph, const Grid& grid, std::vector<Web::Woven> surfaces, bool isMixed);
 
 }  // namespace curvenet

@@ -9,6 +9,8 @@
 
 #include "base/groups.h"
 #include "base/os/tasks.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "shapes/networks/carried_sections.h"
 #include "shapes/networks/led_sections.h"
 #include "shapes/networks/ruled.h"
@@ -154,34 +156,65 @@ std::vector<double> mostApart(Carried carried, const LedSections& sections, cons
     return most;
 }
 
+/// The integral of the squares of both curvatures.
+double bendingOf(const zq_surface& surface) {
+    constexpr int kSteps = 8;
+    double sum = 0;
+    for (int i = 0; i < kSteps; ++i)
+        for (int j = 0; j < kSteps; ++j) {
+            const double u = (i + 0.5) / kSteps, v = (j + 0.5) / kSteps;
+            double most = 0, least = 0;
+            zq_curva_srf(u, v, &surface, &most, &least);
+            Vector at, ways[2];
+            zq_eval2_1(u, v, &surface, at.data(), ways[0].data(), ways[1].data());
+            sum += cross(ways[0], ways[1]).length() * (most * most + least * least);
+        }
+    return sum / (kSteps * kSteps);
+}
+
+/// How a grid may be woven.
+struct Weave {
+    const Grid* grid;
+    std::vector<Web::Woven> surfaces;
+    bool isMixed;
+
+    double bending() const {
+        return std::accumulate(surfaces.begin(), surfaces.end(), 0.,
+                               [](double sum, const Web::Woven& its) { return sum + bendingOf(*its); });
+    }
+};
+
 /// The curves of each direction are carried along those of the other one. Between ribs, lines lead the section: it moves and grows with
 /// them as a whole, as far as they agree on that. Lines that turn much from rib to rib only lead those that don't turn with them.
-bool weave(Graph& graph, const Grid& grid, double gap, bool isSharp, Carried carried) {
+std::optional<Weave> weaveOf(const Graph& graph, const Grid& grid, double gap, bool isSharp,
+                             Carried carried) {
     Strands lines(graph, grid, false), ribs(graph, grid, true);
-    if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return false;
+    if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return std::nullopt;
     const Bearing bearing(lines, isSharp);
-    if (!canCarry(carried, lines, ribs, bearing)) return false;
+    if (!canCarry(carried, lines, ribs, bearing)) return std::nullopt;
     const double size = std::min(lines.shortest(), ribs.shortest());
     const double tolerance = exactGap(gap, size) / 10;
-    if (!lines.fit(tolerance, &ribs) || !ribs.fit(tolerance)) return false;
+    if (!lines.fit(tolerance, &ribs) || !ribs.fit(tolerance)) return std::nullopt;
 
     const Web web(graph, grid, lines, ribs);
     const double little = (bearing.isWing ? 0.005 : 0.003) * size;  // on a wing crossings tell little
-    if (carried == Carried::Round && !areAlike(web.ribs(), little)) return false;
+    if (carried == Carried::Round && !areAlike(web.ribs(), little)) return std::nullopt;
     const auto isLittle = [=](const Eigen::MatrixXd& its) { return longestOf(its) <= little; };
     // Straight ones go any way.
-    if (carried == Carried::Alike && std::ranges::all_of(web.off(), isLittle)) return false;
+    if (carried == Carried::Alike && std::ranges::all_of(web.off(), isLittle)) return std::nullopt;
     const bool isAlone = lines.all().size() == 1;
     for (const LedSections::How how : waysToLead(carried, lines, ribs)) {
         const LedSections sections(ribsOf(ribs, web.crossings(), size), how);
         constexpr double kStraight = 0.99;
-        if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return false;
+        if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return std::nullopt;
         // Where lines hardly agree, the section changes on its way, and crossings tell more.
-        if (const Lead lead = Lead::by(sections, web.off());
-            lead.agrees(mostApart(carried, sections, web.crossings(), little)))
-            return web.giveTo(graph, grid, lead, !ribs.pairArcs() && !web.isTold(graph, grid, lead, size));
+        const Lead lead = Lead::by(sections, web.off());
+        if (!lead.agrees(mostApart(carried, sections, web.crossings(), little))) continue;
+        std::vector<Web::Woven> surfaces = web.surfacesBetween(lead);
+        if (surfaces.empty()) return std::nullopt;
+        return Weave{&grid, std::move(surfaces), !ribs.pairArcs() && !web.isTold(graph, grid, lead, size)};
     }
-    return false;
+    return std::nullopt;
 }
 
 /// Other faces beside grids, as at the poles of an egg, run on into these.
@@ -284,12 +317,21 @@ void weaveSheets(Graph& graph, double gap) {
             for (const Cell& cell : row)
                 for (const Way way : {Down, Right, Up, Left})
                     for (const Part& part : cell.sides[way].parts) sharp[way % 2] += isSharp[part.edge];
-        // What leads from ring to ring comes first: many short stretches of a ring would pass for straight lines.
-        const bool isTurned =
-            grid->isClosed[0] != grid->isClosed[1] ? grid->isClosed[0] : sharp[0] > sharp[1];
+        // What leads from ring to ring comes first: many short stretches of a ring would pass for straight lines. Where nothing else tells, as on a
+        // face by itself, the calmer surface counts.
+        const bool isAnyClosed = grid->isClosed[0] != grid->isClosed[1],
+                   isEither = !isAnyClosed && (sharp[0] == sharp[1] || faces.size() == 1),
+                   isTurned = isAnyClosed ? grid->isClosed[0] : sharp[0] > sharp[1];
         const auto weaveAs = [&](Carried carried) {
-            return weave(graph, isTurned ? *turned : *grid, gap, sharp[!isTurned] > 0, carried) ||
-                   weave(graph, isTurned ? *grid : *turned, gap, sharp[isTurned] > 0, carried);
+            const auto weaveOn = [&](bool turn) {
+                return weaveOf(graph, turn ? *turned : *grid, gap, sharp[!turn] > 0, carried);
+            };
+            std::optional<Weave> best = weaveOn(isTurned);
+            if (std::optional<Weave> other = !best || isEither ? weaveOn(!isTurned) : std::nullopt;
+                other && (!best || other->bending() < best->bending()))
+                best = std::move(other);
+            if (best) giveWoven(graph, *best->grid, std::move(best->surfaces), best->isMixed);
+            return best.has_value();
         };
         for (const Carried carried : {Carried::Alike, Carried::Straight, Carried::Round, Carried::Likewise})
             if (weaveAs(carried)) break;
