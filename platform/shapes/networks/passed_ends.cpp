@@ -48,7 +48,7 @@ class Panel {
             bendThrough(outer.places, inner.places);
             m_slack += kUneven * (highest - lowest);
         }
-        m_holdsBoth = leadsThrough(outer.places) && leadsThrough(inner.places);
+        m_holdsBoth = !isSteepAt(outer.places) && leadsThrough(outer.places) && leadsThrough(inner.places);
     }
 
     bool holdsBoth() const { return m_holdsBoth; }
@@ -83,6 +83,17 @@ class Panel {
                 heights += m_plan.heightOf(place) * terms;
             }
         m_bend = sums.ldlt().solve(heights);
+    }
+    /// An evenly bent surface leads through any two rings that lie in each other, also through those beside the round foot of a basin.
+    bool isSteepAt(const std::vector<Point>& places) const {
+        constexpr double kSteepest = 0.5;
+        const double size = std::sqrt(m_plan.area());
+        return std::ranges::any_of(places, [&](const Point& place) {
+            const auto [x, y] = m_plan.flat(place);
+            const double u = x / size, v = y / size;
+            return std::hypot(m_bend[1] + 2 * m_bend[3] * u + m_bend[4] * v,
+                              m_bend[2] + m_bend[4] * u + 2 * m_bend[5] * v) > kSteepest * size;
+        });
     }
     double heightOver(const Point& place) const {
         return m_plan.heightOf(place) - termsAt(place).dot(m_bend);
