@@ -31,6 +31,13 @@ void placeAt(const zq_spline& rail, double t, Point& at, Vector& way) {
     at.set(place), way.set(along);
 }
 
+double valueOf(const MO_ValueLaw& law, double x) {
+    const zq_spline* const spline = law.spline();
+    double value[2] = {};
+    if (spline) zq_eval_bs_0(std::clamp(x, spline->start(), spline->end()), spline, value);
+    return value[0];
+}
+
 /// Where a rail stands still, as at an end with two control points in one place, nothing tells where to search. Just beside it something
 /// does.
 double besideRest(const zq_spline& rail, double t, double meanSpeed) {
@@ -98,17 +105,18 @@ void RailPairs::pairByWays() {
         for (RailPair& pair : pairs)
             pair = {m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second), pair.isCorner};
     }
-    if (zq_q_bs_clsd(&m_first) == 1 && zq_q_bs_clsd(&m_second) == 1 && !beginInCorners()) goRound(pairs);
+    const bool beginInBends = std::ranges::count(m_bends, m_first.start()) > 0;
+    if (zq_q_bs_clsd(&m_first) == 1 && zq_q_bs_clsd(&m_second) == 1 && !beginInCorners() && !beginInBends)
+        goRound(pairs);
     m_laws.clear();
     buildLaws(std::move(pairs));
 }
 
 void RailPairs::followLead() {
-    std::vector<RailPair> leans;
+    m_leans.clear();
     for (const RailPair& pair : m_given)
-        if (const auto lean = leanOf(pair)) leans.push_back({m_ways[0].wayTo(pair.first), *lean});
-    m_laws.clear();
-    buildLaws(std::move(leans));
+        if (const auto lean = leanOf(pair)) m_leans.add(m_ways[0].wayTo(pair.first), *lean);
+    m_leans.buildSpline(false);
     m_partners = FollowedRoot([this](double t, double guess) { return solve(t, guess); }, m_known.first,
                               m_known.second, m_first.start(), m_first.end(), kInSpan * m_first.spans);
     m_stretch.reset();
@@ -143,13 +151,11 @@ void RailPairs::standAcrossOffset() {
     if (!std::ranges::all_of(m_given, isOffset) || areAcross(kLeans) ||
         !nurbs::kinks(&m_first, cosine).empty() || !nurbs::kinks(&m_second, cosine).empty())
         return;
-    std::vector<MO_ValueLaw> byWays = std::exchange(m_laws, {});
     m_isOffset = true;
     followLead();
     const bool reachesEnds = m_partners.from() == m_first.start() && m_partners.to() == m_first.end();
     if (reachesEnds && areAcross(kOffset)) return;
     m_isOffset = false;
-    m_laws = std::move(byWays);
 }
 
 /// With the seam of a ring, as both of its ends.
@@ -250,7 +256,7 @@ void RailPairs::easeBends() {
     // What belongs together further on has to stay so.
     std::vector<double> stops{0, length};
     std::ranges::copy(bends, std::back_inserter(stops));
-    for (const MO_ValueLaw& law : m_laws) stops.push_back(std::clamp(law.spline()->end(), 0., length));
+    for (const PairedWays& law : m_laws) stops.push_back(std::clamp(law.end(), 0., length));
     std::ranges::sort(stops);
     for (const double way : bends) {
         const double before = rateBeside(way > 0 ? way : length, -1),
@@ -318,6 +324,9 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
         joined.insert(next, found.begin(), found.end());
         pairs = std::move(joined);
         for (const RailPair& its : found) m_bends.push_back(its.first);
+        // A ring may begin where one begins or ends.
+        if (isSame(pairs.front(), round.from) || isSame(round.to, pairs.back()))
+            m_bends.push_back(m_first.start()), m_bends.push_back(m_first.end());
         if (!isCorner(round.from) && !isCorner(round.to)) m_rounds.push_back(round);
     }
 }
@@ -326,17 +335,14 @@ void RailPairs::buildLaws(std::vector<RailPair> pairs) {
     std::ranges::sort(pairs, {}, &RailPair::first);
     m_laws.emplace_back();
     for (const RailPair& pair : pairs) {
-        m_laws.back().add(pair.first, pair.second);
-        if (pair.isCorner) m_laws.emplace_back().add(pair.first, pair.second);
+        m_laws.back().add(pair);
+        if (pair.isCorner) m_laws.emplace_back().add(pair);
     }
-    for (MO_ValueLaw& law : m_laws) law.buildSpline(false);
+    for (PairedWays& law : m_laws) law.build();
 }
-double RailPairs::lawAt(double x) const {
-    const auto isBefore = [x](const MO_ValueLaw& law) { return law.spline()->end() < x; };
-    const zq_spline& spline = *std::partition_point(m_laws.begin(), m_laws.end() - 1, isBefore)->spline();
-    double value[2] = {};
-    zq_eval_bs_0(std::clamp(x, spline.start(), spline.end()), &spline, value);
-    return value[0];
+double RailPairs::pairedWith(double way) const {
+    const auto isBefore = [way](const PairedWays& law) { return law.end() < way; };
+    return std::partition_point(m_laws.begin(), m_laws.end() - 1, isBefore)->secondAt(way);
 }
 
 /// Both rings have a corner at their seam: like any other, it parts what lies before and behind it.
@@ -381,7 +387,7 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
     Vector way;
     placeAt(m_first, t, from, way);
     const Vector lead = leadAt(t, from);
-    const double lean = lawAt(m_ways[0].wayTo(t)), range = m_second.end() - m_second.start();
+    const double lean = valueOf(m_leans, m_ways[0].wayTo(t)), range = m_second.end() - m_second.start();
     const auto isOnRail = [&](double s) {
         const double room = 1e-9 * range;
         return s >= m_second.start() - room && s <= m_second.end() + room;
@@ -450,9 +456,9 @@ std::optional<double> RailPairs::firstAt(double second) const {
 double RailPairs::plainSecondAt(double t) const {
     double second;
     if (m_mode == SweepMode::Parameters) {
-        second = lawAt(t);
+        second = pairedWith(t);
     } else if (!isLed()) {
-        second = m_ways[1].parameterAt(lawAt(m_ways[0].wayTo(t)));
+        second = m_ways[1].parameterAt(pairedWith(m_ways[0].wayTo(t)));
     } else {
         second = m_partners.at(t);
     }

@@ -10,6 +10,7 @@
 #include "shapes/sweeps/facing_corners.h"
 #include "shapes/sweeps/facing_rounds.h"
 #include "shapes/sweeps/followed_root.h"
+#include "shapes/sweeps/paired_ways.h"
 #include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -46,7 +47,7 @@ class RailPairs {
     void addEnds(std::vector<RailPair>& pairs) const;
     void addRounds(std::vector<RailPair>& pairs);
     void buildLaws(std::vector<RailPair> pairs);
-    double lawAt(double x) const;
+    double pairedWith(double way) const;
     bool beginInCorners() const;
     static void goRound(std::vector<RailPair>& pairs);
     void followLead();
@@ -75,8 +76,8 @@ class RailPairs {
     std::optional<RailWay> m_lead;
     const RailPair m_known;         ///< where the first profile meets both
     std::vector<RailPair> m_given;  ///< with the ends, where these belong together
-    /// By the first rail's way (or parameter): the second one's, or how sections lean. Each goes from corner to corner.
-    std::vector<MO_ValueLaw> m_laws;
+    std::vector<PairedWays> m_laws;  ///< from corner to corner; or by parameters
+    MO_ValueLaw m_leans;             ///< where sections are led by something: by the first rail's way
     std::vector<double> m_bends;  ///< of the first rail, among its pairs
     std::vector<FacingRounds> m_rounds;
     bool m_isEased = false;
