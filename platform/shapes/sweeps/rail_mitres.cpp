@@ -25,8 +25,8 @@ Vector between(const Vector (&ways)[2], double share) {
 
 RailMitres::RailMitres(const zq_spline& first, const zq_spline& second, std::span<const RailWay> ways,
                        const RailPairs& partners, const std::vector<double>& profiles, bool grows)
-    : m_first(first), m_second(second), m_ways(ways), m_grows(grows) {
-    if (!findCorners(partners)) return;
+    : m_first(first), m_second(second), m_ways(ways), m_partners(partners), m_grows(grows) {
+    if (!findCorners()) return;
     const RailPair start{first.start(), second.start()}, end{first.end(), second.end()};
     const bool areRings = zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1;
     const size_t inside = m_corners.size();
@@ -35,17 +35,19 @@ RailMitres::RailMitres(const zq_spline& first, const zq_spline& second, std::spa
     if (m_corners.empty() && (areRings || !(endsInMitre(start) || endsInMitre(end)))) return;
 
     const int last = static_cast<int>(inside), seam = areRings ? last : -1;
-    const std::vector<double> upright = uprightPlaces(profiles);
+    const std::vector<RailPair> upright = uprightPlaces(profiles);
     for (int i = 0; i <= last; ++i) {
         const RailPair &from = i == 0 ? start : m_corners[static_cast<size_t>(i) - 1].to,
                        &to = i == last ? end : m_corners[static_cast<size_t>(i)].from;
-        const auto next = std::ranges::upper_bound(upright, from.first),
-                   before = std::ranges::lower_bound(upright, to.first);
+        // Partners are rounded.
+        constexpr double kSame = 1e-6;
+        const auto next = std::ranges::upper_bound(upright, from.first + kSame, {}, &RailPair::first),
+                   before = std::ranges::lower_bound(upright, to.first - kSame, {}, &RailPair::first);
         const bool standsBetween = next < before;
         m_stretches.push_back({from,
                                to,
                                {i == 0 ? seam : i - 1, i == last ? seam : i},
-                               {standsBetween ? *next : to.first, standsBetween ? before[-1] : from.first}});
+                               {standsBetween ? *next : to, standsBetween ? before[-1] : from}});
     }
 }
 
@@ -68,25 +70,24 @@ RailMitres::Corner RailMitres::cornerOf(const RailPair& from, const RailPair& to
                   {wayOn(0, from.first, in), wayOn(1, from.second, in)},
                   {wayOn(0, to.first, out), wayOn(1, to.second, out)}};
     if (!isRound) return corner;
-    const Vector before = between(corner.before, 0.5), behind = between(corner.behind, 0.5),
-                 middle = wayOn(0, std::midpoint(from.first, to.first), Side::Right),
-                 turns = cross(before, middle) + cross(middle, behind);
-    corner.axis = cross(before, behind);
-    constexpr double kHalfTurn = 1e-3;  // where that tells nothing
-    if (corner.axis.length() < kHalfTurn) corner.axis = turns;
-    if (dot(corner.axis, turns) < 0) corner.axis = -corner.axis;
+    // Its middle may be a sharp corner on one rail.
+    Vector middle;
+    const double middles[] = {std::midpoint(from.first, to.first), std::midpoint(from.second, to.second)};
+    for (const int rail : {0, 1})
+        for (const Side side : {Side::Left, Side::Right}) middle += wayOn(rail, middles[rail], side);
+    corner.axis = cross(between(corner.before, 0.5), middle) + cross(middle, between(corner.behind, 0.5));
     corner.axis.normalize();
     return corner;
 }
 
 /// False where one rail turns alone: heights would leap there.
-bool RailMitres::findCorners(const RailPairs& partners) {
-    const auto corners = partners.sharedCorners();
+bool RailMitres::findCorners() {
+    const auto corners = m_partners.sharedCorners();
     if (!corners) return false;
     for (const RailPair& at : *corners) m_corners.push_back(cornerOf(at, at));
     // What passes bends evenly stands upright in them.
-    if (partners.goByBends())
-        for (const FacingRounds& round : partners.rounds())
+    if (m_partners.goByBends())
+        for (const FacingRounds& round : m_partners.rounds())
             m_corners.push_back(cornerOf(round.from, round.to));
     std::ranges::sort(m_corners, {}, [](const Corner& its) { return its.from.first; });
     return true;
@@ -99,21 +100,28 @@ bool RailMitres::endsInMitre(const RailPair& end) const {
     const Vector(&ways)[2] = end.first > m_first.start() ? here.before : here.behind;
     Vector across = here.across[0];
     return across.length() > ZQ_tol_dist && across.normalize() && (ways[1] - ways[0]).length() < kSeen &&
-           std::abs(dot(across, ways[0])) > kSeen;
+           std::abs(dot(across, between(ways, 0.5))) > kSeen;
 }
 
 /// Without room for it, what was drawn close to a corner slides as well.
-std::vector<double> RailMitres::uprightPlaces(const std::vector<double>& profiles) const {
-    std::vector<double> places;
-    for (const CurveBend& bend : MC_bends_along(m_first)) places.push_back(bend.t);
-    for (const double place : profiles) {
-        const auto hasRoom = [&, at = nurbs::pointAt(m_first, place)](const Corner& its) {
-            return std::min(distance(at, nurbs::pointAt(m_first, its.from.first)),
-                            distance(at, nurbs::pointAt(m_first, its.to.first))) > its.across[0].length();
+std::vector<RailPair> RailMitres::uprightPlaces(const std::vector<double>& profiles) const {
+    std::vector<RailPair> places;
+    for (const CurveBend& bend : MC_bends_along(m_first))
+        places.push_back({bend.t, m_partners.secondAt(bend.t)});
+    for (const CurveBend& bend : MC_bends_along(m_second))
+        if (const auto first = m_partners.firstAt(bend.t)) places.push_back({*first, bend.t});
+    const auto apart = [this](const RailPair& a, const RailPair& b) {
+        return std::min(distance(nurbs::pointAt(m_first, a.first), nurbs::pointAt(m_first, b.first)),
+                        distance(nurbs::pointAt(m_second, a.second), nurbs::pointAt(m_second, b.second)));
+    };
+    for (const double first : profiles) {
+        const RailPair place{first, m_partners.secondAt(first)};
+        const auto hasRoom = [&](const Corner& its) {
+            return std::min(apart(place, its.from), apart(place, its.to)) > its.across[0].length();
         };
         if (std::ranges::all_of(m_corners, hasRoom)) places.push_back(place);
     }
-    std::ranges::sort(places);
+    std::ranges::sort(places, {}, &RailPair::first);
     return places;
 }
 
@@ -132,8 +140,9 @@ RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, 
         return wayOn(rail, std::clamp(place, low, high), place >= high ? Side::Left : Side::Right);
     };
     // To a sharp corner sections slide little by little: behind an arc they would have a crease.
-    const auto shareOf = [&](int corner, double at, double upright) {
-        const double share = std::clamp((t - upright) / (at - upright), 0., 1.);
+    const RailPair at{t, second};
+    const auto shareOf = [&](int corner, const RailPair& end, const RailPair& upright) {
+        const double share = m_partners.shareBetween(upright, end, at);
         return corner >= 0 && m_corners[static_cast<size_t>(corner)].isRound() ? share : share * share;
     };
     Place place{round,
@@ -143,11 +152,11 @@ RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, 
                 m_grows ? x * width : x,
                 {wayBetween(0, t, from.first, to.first), wayBetween(1, second, from.second, to.second)}};
     if (round) {
-        const double share = (t - from.first) / (to.first - from.first);
+        const double share = m_partners.shareBetween(from, to, at);
         place.shares[0] = share * share * (3 - 2 * share);
     } else {
-        place.shares[0] = shareOf(here.corners[0], here.from.first, here.upright[0]);
-        place.shares[1] = shareOf(here.corners[1], here.to.first, here.upright[1]);
+        place.shares[0] = shareOf(here.corners[0], here.from, here.upright[0]);
+        place.shares[1] = shareOf(here.corners[1], here.to, here.upright[1]);
     }
     return place;
 }

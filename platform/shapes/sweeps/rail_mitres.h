@@ -17,7 +17,7 @@
 class RailMitres {
  public:
     /// `profiles`: where these were drawn on the first rail. `grows`: heights do, with the distance between the rails. That is counted
-    /// across their way, however far sections lean beside a corner. The rails and their ways have to live as long.
+    /// across their way, however far sections lean beside a corner. The rails, their ways and partners have to live as long.
     RailMitres(const zq_spline& first, const zq_spline& second, std::span<const RailWay> ways,
                const RailPairs& partners, const std::vector<double>& profiles, bool grows);
 
@@ -37,8 +37,8 @@ class RailMitres {
     /// Between two corners.
     struct Stretch {
         RailPair from, to;
-        int corners[2];     ///< at its ends; -1 for none
-        double upright[2];  ///< places on the first rail, next to these, from where on heights don't slide
+        int corners[2];       ///< at its ends; -1 for none
+        RailPair upright[2];  ///< next to these, from where on heights don't slide
     };
 
  public:
@@ -63,15 +63,16 @@ class RailMitres {
     qxLinear::Vector upright(const qxLinear::Vector& across, const qxLinear::Vector (&ways)[2],
                              double share) const;
     Corner cornerOf(const RailPair& from, const RailPair& to) const;
-    bool findCorners(const RailPairs& partners);
+    bool findCorners();
     bool endsInMitre(const RailPair& end) const;
-    std::vector<double> uprightPlaces(const std::vector<double>& profiles) const;
+    std::vector<RailPair> uprightPlaces(const std::vector<double>& profiles) const;
     double slideAt(const Corner& round, bool isBehind, double across) const;
     Lean leanAt(int corner, bool isBehind, double across) const;
     qxLinear::Vector heightWithin(const Place& place, double across) const;
 
     const zq_spline &m_first, &m_second;
     const std::span<const RailWay> m_ways;
+    const RailPairs& m_partners;
     const bool m_grows;
     std::vector<Corner> m_corners;
     std::vector<Stretch> m_stretches;

@@ -453,6 +453,14 @@ std::optional<double> RailPairs::firstAt(double second) const {
     return high;
 }
 
+double RailPairs::shareBetween(const RailPair& from, const RailPair& to, const RailPair& at) const {
+    const auto wayTo = [this](const RailPair& its) {
+        return m_ways[0].wayTo(its.first) + m_ways[1].wayTo(its.second);
+    };
+    const double start = wayTo(from), length = wayTo(to) - start;
+    return length != 0 ? std::clamp((wayTo(at) - start) / length, 0., 1.) : 0;
+}
+
 double RailPairs::plainSecondAt(double t) const {
     double second;
     if (m_mode == SweepMode::Parameters) {

@@ -25,6 +25,8 @@ class RailPairs {
     double secondAt(double t) const;
     /// The other way round. Nothing for places without a partner.
     std::optional<double> firstAt(double second) const;
+    /// How far a section is on the way from one to another one, along both rails.
+    double shareBetween(const RailPair& from, const RailPair& to, const RailPair& at) const;
     /// The part of the first rail that has partners. Nothing where they don't go together.
     struct Stretch {
         double from, to;
@@ -74,11 +76,11 @@ class RailPairs {
     const qxLinear::Vector m_direction;
     const zq_spline& m_leader;  ///< the spine, or the first rail
     std::optional<RailWay> m_lead;
-    const RailPair m_known;         ///< where the first profile meets both
-    std::vector<RailPair> m_given;  ///< with the ends, where these belong together
+    const RailPair m_known;          ///< where the first profile meets both
+    std::vector<RailPair> m_given;   ///< with the ends, where these belong together
     std::vector<PairedWays> m_laws;  ///< from corner to corner; or by parameters
     MO_ValueLaw m_leans;             ///< where sections are led by something: by the first rail's way
-    std::vector<double> m_bends;  ///< of the first rail, among its pairs
+    std::vector<double> m_bends;     ///< of the first rail, among its pairs
     std::vector<FacingRounds> m_rounds;
     bool m_isEased = false;
     std::vector<Easing> m_easings;

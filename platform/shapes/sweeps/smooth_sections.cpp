@@ -38,19 +38,23 @@ SectionFit fitWithoutCreases(const Sections& sections, double tolerance, int mos
     return isBetter ? std::move(smooth) : std::move(onRail);
 }
 
-/// The rail runs on smoothly where it ends, and so do its sections.
+/// The rail runs on smoothly and at the same speed where it ends, and so do its sections. At another speed, as where it begins between a line
+/// and an arc, a smooth seam would need no end of spans.
 bool makeRing(const Sections& sections, double tolerance) {
     const zq_spline& rail = *sections.rail;
     Point ends[2];
     Vector ways[2];
     std::vector<double> points[2];
+    double speeds[2];
     for (const int i : {0, 1}) {
         const double t = i ? rail.end() : rail.start();
         points[i].resize(3 * static_cast<size_t>(sections.section.cvCount()));
-        if (zq_eval_bs_1(t, &rail, ends[i].data(), ways[i].data()) != 0 || !ways[i].normalize() ||
-            !sections.at(t, points[i].data()))
-            return false;
+        if (zq_eval_bs_1(t, &rail, ends[i].data(), ways[i].data()) != 0) return false;
+        speeds[i] = ways[i].length();
+        if (!ways[i].normalize() || !sections.at(t, points[i].data())) return false;
     }
+    constexpr double kSame = 0.01;
+    if (std::abs(speeds[0] - speeds[1]) > kSame * speeds[0]) return false;
     for (size_t i = 0; i < points[0].size(); ++i)
         if (std::abs(points[0][i] - points[1][i]) > tolerance) return false;
     return distance(ends[0], ends[1]) < ZQ_tol_dist && dot(ways[0], ways[1]) > ZQ_tol_parall;
