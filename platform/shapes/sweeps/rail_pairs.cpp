@@ -251,8 +251,11 @@ void RailPairs::easeBends() {
     std::vector<double> bends;  // by the way
     for (const CurveBend& bend : bendsOf(m_first)) bends.push_back(m_ways[0].wayTo(bend.t));
     for (const double bend : m_bends) bends.push_back(m_ways[0].wayTo(bend));
+    for (const CurveBend& bend : bendsOf(m_second))
+        if (const auto partner = firstAt(bend.t)) bends.push_back(m_ways[0].wayTo(*partner));
     std::ranges::sort(bends);
-    bends.erase(std::ranges::unique(bends).begin(), bends.end());
+    const auto isSame = [step](double a, double b) { return b - a < step; };
+    bends.erase(std::ranges::unique(bends, isSame).begin(), bends.end());
     // What belongs together further on has to stay so.
     std::vector<double> stops{0, length};
     std::ranges::copy(bends, std::back_inserter(stops));
