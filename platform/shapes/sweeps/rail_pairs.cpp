@@ -235,7 +235,6 @@ void RailPairs::easeBends() {
         followLead();
         return;
     }
-    // What leans far, as between sharp corners and round ones, would need many knots for that.
     if (!m_isOffset) {
         m_rounds.clear(), m_bends.clear();
         pairByWays();
@@ -251,11 +250,14 @@ void RailPairs::easeBends() {
     std::vector<double> bends;  // by the way
     for (const CurveBend& bend : bendsOf(m_first)) bends.push_back(m_ways[0].wayTo(bend.t));
     for (const double bend : m_bends) bends.push_back(m_ways[0].wayTo(bend));
-    for (const CurveBend& bend : bendsOf(m_second))
-        if (const auto partner = firstAt(bend.t)) bends.push_back(m_ways[0].wayTo(*partner));
+    for (const CurveBend& bend : bendsOf(m_second)) {
+        const auto partner = firstAt(bend.t);
+        const double way = partner ? m_ways[0].wayTo(*partner) : 0;
+        const auto isThere = [=](double its) { return std::abs(its - way) < step; };
+        if (partner && std::ranges::none_of(bends, isThere)) bends.push_back(way);
+    }
     std::ranges::sort(bends);
-    const auto isSame = [step](double a, double b) { return b - a < step; };
-    bends.erase(std::ranges::unique(bends, isSame).begin(), bends.end());
+    bends.erase(std::ranges::unique(bends).begin(), bends.end());
     // What belongs together further on has to stay so.
     std::vector<double> stops{0, length};
     std::ranges::copy(bends, std::back_inserter(stops));
@@ -311,7 +313,8 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
         return !m_isEased || isAcross(end, kAcross);
     };
     for (const FacingRounds& round : facingRounds(m_first, m_second)) {
-        if (round.uneven >= 0 && m_isEased) continue;
+        // What leans far, as between sharp corners and round ones, would need many knots to pass their ends evenly.
+        const bool hasEnds = round.uneven < 0 || !m_isEased;
         std::vector<RailPair> joined = pairs;
         if (round.uneven >= 0)
             std::erase_if(joined, [&](const RailPair& its) {
@@ -322,10 +325,11 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
         const bool begins = isSame(next[-1], round.from), ends = isSame(round.to, *next);
         if (!(begins || isBefore(next[-1], round.from)) || !(ends || isBefore(round.to, *next))) continue;
         std::vector<RailPair> found = round.corners;
-        if (!begins && mayLean(round.from)) found.insert(found.begin(), round.from);
-        if (!ends && mayLean(round.to)) found.push_back(round.to);
+        if (hasEnds && !begins && mayLean(round.from)) found.insert(found.begin(), round.from);
+        if (hasEnds && !ends && mayLean(round.to)) found.push_back(round.to);
         joined.insert(next, found.begin(), found.end());
         pairs = std::move(joined);
+        if (!hasEnds) continue;
         for (const RailPair& its : found) m_bends.push_back(its.first);
         // A ring may begin where one begins or ends.
         if (isSame(pairs.front(), round.from) || isSame(round.to, pairs.back()))
