@@ -447,6 +447,57 @@ TEST(TwoRails, UnevenFramesHaveEvenCorners) {
     }
 }
 
+/// Frames on a panel that leans, drawn upright: whichever rail is picked first and however both run, they are the same.
+TEST(TwoRails, LeaningFramesDontDependOnTheOrderOfPicks) {
+    constexpr double kSlope = 0.7, kSame = 0.01;
+    const auto frame = [](double out, double radius) {
+        const double x = 200 + out, y = 100 + out;
+        const std::vector<Point> corners{{100, -out, 0}, {x, -out, 0},    {x, y, 0},
+                                         {-out, y, 0},   {-out, -out, 0}, {100, -out, 0}};
+        return radius > 0 ? rounded(corners, radius) : polyline(corners);
+    };
+    const auto slot = [] {
+        return joined({polyline({{100, 0, 0}, {150, 0, 0}}), arc({150, 0, 0}, {200, 50, 0}, {150, 100, 0}),
+                       polyline({{150, 100, 0}, {50, 100, 0}}), arc({50, 100, 0}, {0, 50, 0}, {50, 0, 0}),
+                       polyline({{50, 0, 0}, {100, 0, 0}})});
+    };
+    const auto lean = [](zq_spline* flat, double z) {
+        for (int i = 0; i < flat->cvCount(); ++i)
+            flat->cv(i)[2] = z * flat->weight(i) + kSlope * flat->cv(i)[0];
+        return Spline(flat);
+    };
+    const struct {
+        const char* what;
+        zq_spline *inner, *outer;
+        double at;
+    } cases[] = {{"an offset, profile where an arc ends", frame(0, 20), frame(30, 50), 20},
+                 {"equal radii", frame(0, 20), frame(30, 20), 100},
+                 {"a slot in a sharp frame", slot(), frame(30, 0), 100}};
+    for (const auto& [what, flatInner, flatOuter, at] : cases) {
+        SCOPED_TRACE(what);
+        const Spline inner = lean(flatInner, 0), outer = lean(flatOuter, 50),
+                     bow(arc({at, 0, kSlope * at}, {at, -5, kSlope * at + 35}, {at, -30, kSlope * at + 50}));
+        const auto sweep = [&](const Spline& first, const Spline& second) {
+            Swept made = MO_sweep({.profiles = {{bow.get()}}, .rails = {first.get(), second.get()}},
+                                  {.mode = SweepMode::Lengths});
+            EXPECT_EQ(made.message.number, 0U);
+            return std::move(made.surface);
+        };
+        const auto drawn = sweep(inner, outer), swapped = sweep(outer, inner);
+        zq_bs_dir_rev(inner.get()), zq_bs_dir_rev(outer.get());
+        const auto turned = sweep(inner, outer);
+        ASSERT_TRUE(drawn && swapped && turned);
+        const nurbs::SurfaceSearch search(drawn.get());
+        int off = 0;
+        for (const zq_surface* other : {swapped.get(), turned.get()})
+            for (int i = 0; i <= 100; ++i) {
+                nurbs::SurfacePoint nearest;
+                off += !search.closest(nurbs::pointAt(*other, i / 100., 0.4).data(), nearest, kSame);
+            }
+        EXPECT_EQ(off, 0);
+    }
+}
+
 /// Sections across a spine end with the shorter rail.
 TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
     const Spline first = line({0, 0, 0}, {60, 0, 0}), second = line({0, 10, 0}, {100, 10, 0}),
