@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 
+#include "../shapes/drawn_curves.h"
 #include "commands/surfaces/skin.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/knots.h"
@@ -88,6 +89,31 @@ TEST_F(RailCommand, MakesTheSameOfUnlikeProfilesWhicheverRailComesFirst) {
             ASSERT_TRUE(search.closest(at(*made[1], u, v).data(), nearest));
             EXPECT_LT(nearest.distance, 0.01) << u << " " << v;
         }
+}
+
+/// Sections turn a little sooner than the rail beside its round corners. The sides of a frame stay flat all the same, and may be short.
+TEST_F(RailCommand, KeepsFramesEvenWhoseSidesDifferInHeight) {
+    constexpr double kHalf = 130, kWide = 39;
+    for (const double corner : {26., 120.}) {
+        auto made = std::make_unique<Rail>();
+        for (int side = 0; side < 4; ++side) {
+            const double x[] = {0, 1, 0, -1}, y[] = {-1, 0, 1, 0}, height = side % 2 ? 27 : 39;
+            const auto at = [&](double out, double up) {
+                return std::array{x[side] * (kHalf + out), y[side] * (kHalf + out), up};
+            };
+            made->profiles.emplace_back(on(line({at(0, 0), at(0, height), at(kWide, height), at(kWide, 0)})));
+        }
+        made->rails = {on(add(shapes_test::roundSquare(kHalf, corner, 0)))};
+        const Rail& rail = install(std::move(made));
+        EXPECT_EQ(rail.message, 0) << corner;
+        const double turnsSooner = corner / 4;
+        for (int i = 0; i <= 200; ++i) {
+            const auto [x, y, z] = at(rail.surface, i / 200., 1);
+            const double along = std::min(std::abs(x), std::abs(y)), out = std::max(std::abs(x), std::abs(y));
+            if (along > kHalf - corner - turnsSooner) continue;
+            EXPECT_NEAR(out, kHalf + kWide, 0.005) << corner << ": " << x << " " << y;
+        }
+    }
 }
 
 TEST_F(RailCommand, RunsOnIntoTheSurfaceBesideIt) {

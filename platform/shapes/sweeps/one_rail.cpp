@@ -309,8 +309,12 @@ class AlongOne final : SweepSteps {
         const RailCorners drawn(rail, frames, reach, places);
         runAlike(profiles, places, drawn, reach);
         putOnCommonKnots(profiles);
-        if (!staysAcross(see(profiles, places, contacts, drawn), frames))
+        if (!staysAcross(see(profiles, places, contacts, drawn), frames)) {
             frames = framesOf(rail, m_curves, m_options, places[0], RailWay::Evenly);
+            const bool turnsWithRail =
+                m_options.mode != SweepMode::Spine && m_options.mode != SweepMode::Parallel;
+            if (turnsWithRail) m_bends = RailWay(rail, RailWay::Evenly).easingEnds();
+        }
         const RailCorners corners(rail, frames, reach, places);
 
         // A section that has to be where something else is can't follow a bend beside a corner.

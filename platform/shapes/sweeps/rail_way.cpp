@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
@@ -65,6 +66,18 @@ void RailWay::joinCorners() {
     last.lengths[1] = first.lengths[1] + m_lengths->length(), last.atEnd = first.atEnd;
 }
 
+/// Where the curve has come so far from its place at `from`, on the way to another one.
+static double placeBehind(const zq_spline& curve, double from, double to, double way) {
+    const Point start = nurbs::pointAt(curve, from);
+    double near = from, far = to;
+    constexpr int kHalves = 40;
+    for (int i = 0; i < kHalves; ++i) {
+        const double middle = std::midpoint(near, far);
+        (distance(nurbs::pointAt(curve, middle), start) < way ? near : far) = middle;
+    }
+    return far;
+}
+
 /// As if the way was the mean of what lies around a place.
 void RailWay::easeBends() {
     const zq_spline& rail = *m_rail;
@@ -81,17 +94,25 @@ void RailWay::easeBends() {
         for (const double stop : {from, to})
             if (stop != t) room = std::min(room, distance(at, nurbs::pointAt(rail, stop)) / 2);
         m_easings.push_back({from, to, at, leap, room});
+        for (const double stop : {from, to})
+            if (stop != t) m_easingEnds.push_back(placeBehind(rail, t, stop, room));
     };
     for (const CurveBend& bend : bends) {
         const auto here = std::ranges::lower_bound(stops, bend.t);
         ease(bend.leap, bend.t, here[-1], here[1]);
     }
     constexpr double kSeen = 1e-4;
-    if (zq_q_bs_clsd(&rail) != 1 || MC_turn_at_seam(rail).length() > kSeen) return;
-    const std::optional<Vector> leap = MC_bend_at_seam(rail);
-    if (!leap) return;
-    ease(*leap, rail.start(), rail.start(), stops[1]);
-    ease(*leap, rail.end(), stops[stops.size() - 2], rail.end());
+    const bool isRing = zq_q_bs_clsd(&rail) == 1 && MC_turn_at_seam(rail).length() <= kSeen;
+    if (const std::optional<Vector> leap = isRing ? MC_bend_at_seam(rail) : std::nullopt) {
+        ease(*leap, rail.start(), rail.start(), stops[1]);
+        ease(*leap, rail.end(), stops[stops.size() - 2], rail.end());
+    }
+    // On a short side one turn ends where the next one begins.
+    const double same = ZQ_tol_knot * (rail.end() - rail.start());
+    std::ranges::sort(m_easingEnds);
+    const auto again =
+        std::ranges::unique(m_easingEnds, [=](double before, double t) { return t - before <= same; });
+    m_easingEnds.erase(again.begin(), again.end());
 }
 
 Vector RailWay::at(double t) const {

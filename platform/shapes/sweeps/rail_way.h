@@ -26,6 +26,8 @@ class RailWay {
     qxLinear::Vector at(double t) const;
     /// What even turns add to the rail's own direction, of length 1, at a place.
     qxLinear::Vector easingAt(double t) const;
+    /// Where even turns begin and end beside the rail's bends: parameters, in ascending order.
+    const std::vector<double>& easingEnds() const { return m_easingEnds; }
     /// Where the section through a place stands that is led by this rail: the nearest one, but where its way turns otherwise.
     double footOf(const qxLinear::Point& place) const;
 
@@ -51,4 +53,5 @@ class RailWay {
     std::optional<RailWays> m_lengths;  ///< with stretches
     std::vector<Stretch> m_stretches;   ///< none without corners, but for rings
     std::vector<Easing> m_easings;
+    std::vector<double> m_easingEnds;
 };

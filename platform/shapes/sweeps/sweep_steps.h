@@ -157,7 +157,7 @@ class SweepSteps {
     const SweepCurves& m_curves;
     const SweepOptions& m_options;
     std::vector<Curve> m_rails;  ///< from 0 to 1
-    /// Where sections bend otherwise all at once, though the first rail runs straight on and has no knot.
+    /// Where sections bend otherwise all at once, though the first rail runs evenly on and has no knot.
     std::vector<double> m_bends;
     Swept m_made;
 
