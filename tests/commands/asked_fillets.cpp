@@ -1047,14 +1047,27 @@ TEST_F(AskedFillets, CutBothEndsOfAnOutline) {
 
 /// Of an opening that is smaller, nothing is left.
 TEST_F(AskedFillets, AcceleratedSurfacesNeedRoomForTheirSetback) {
-    for (const auto& [setback, status] :
-         {std::pair{2., 0}, {2.5, int(AcceleratedSurface::NoRoom)}, {6., int(AcceleratedSurface::NoRoom)}}) {
+    const auto slot = [](Dag_node* panel) {
+        const double corners[][2] = {{0.2, 0.47}, {0.8, 0.47}, {0.8, 0.53}, {0.2, 0.53}, {0.2, 0.47}};
+        zq_spline* const outline = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; i < 5; ++i) std::copy_n(corners[i], 2, outline->cv(i));
+        return DAG_create_curve_on_surface(panel, outline);
+    };
+    for (const auto& [isSlot, setback, hasRoom] : {std::tuple{false, 2., true},
+                                                   {false, 2.5, false},
+                                                   {false, 6., false},
+                                                   {true, 2.9, true},
+                                                   {true, 3.1, false},
+                                                   {true, 9., false},
+                                                   {true, 30., false}}) {
         Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
         auto made = std::make_unique<AcceleratedSurface>();
-        made->contacts.emplace_back(MoContact(DagNodeInstance(panel), ring(panel, 100, 2.39)));
+        made->contacts.emplace_back(
+            MoContact(DagNodeInstance(panel), isSlot ? slot(panel) : ring(panel, 100, 2.39)));
         made->isTurned = true, made->setback = setback, made->trim = EndTrim::Surfaces;
         AcceleratedSurface* surface;
-        EXPECT_EQ(run(std::move(made), surface), status) << setback;
+        EXPECT_EQ(run(std::move(made), surface), hasRoom ? 0 : int(AcceleratedSurface::NoRoom))
+            << isSlot << ' ' << setback;
     }
 }
 

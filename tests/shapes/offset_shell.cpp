@@ -580,6 +580,37 @@ TEST(OffsetShell, SurfacesGoOnCalmly) {
     }
 }
 
+/// Three control points in one place make an edge, within a surface or where two meet. The surface stands still there.
+TEST(OffsetShell, EqualControlPointsMakeAnEdge) {
+    const std::vector<Point> first{{0, 0, 0}, {20, -3, 0}, {40, 0, 0}, {60, 0, 0}, {60, 0, 0}, {60, 0, 0}},
+        second{{60, 0, 0}, {60, 0, 0}, {60, 0, 0}, {60, 20, 0}, {64, 40, 0}, {60, 60, 0}};
+    std::vector<Point> both = first;
+    both.insert(both.end(), second.begin() + 3, second.end());
+    const auto wall = [](const std::vector<Point>& points) {
+        const ZqOwned<zq_spline> outline(
+            zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, int(points.size()) - 3, 0, ZQ_FORM_OPEN, 1));
+        for (size_t i = 0; i < points.size(); ++i) std::copy_n(points[i].data(), 3, outline->cv(int(i)));
+        const double up[] = {0, 0, 1};
+        return Surface(zq_srf_extr_bs(outline.get(), up, 50, 0, 1));
+    };
+    const Surface whole = wall(both), parts[] = {wall(first), wall(second)};
+    const std::vector<ShellPart> drawn[] = {{{whole.get()}}, {{parts[0].get()}, {parts[1].get()}}};
+    for (const std::vector<ShellPart>& shell : drawn)
+        for (const double distance : {3., -3., 1.}) {
+            SCOPED_TRACE(testing::Message() << shell.size() << ' ' << distance);
+            const OffsetShell made = MS_offset_shell(shell, {{.distance = distance}});
+            ASSERT_EQ(made.sides[0].size(), 2u);
+            const Point corner(60 + distance, -distance, 0);
+            for (const int i : {0, 1}) {
+                const zq_surface* const s = made.sides[0][i].made.surface.get();
+                ASSERT_TRUE(s);
+                EXPECT_LT(made.sides[0][i].made.deviation, 1e-3);
+                const Point end = nurbs::pointAt(*s, i == 0 ? s->u.end() : s->u.start(), s->v.start());
+                EXPECT_LT(qxLinear::distance(end, corner), 2e-3);
+            }
+        }
+}
+
 /// A tube has no piece that ends where it only closes.
 TEST(OffsetShell, PeriodicSurfacesComeApartAtTheirCreasesAlone) {
     Surface tube(zq_bld_srf(3, 3, 1, 6, 1, 0, ZQ_FORM_PERIODIC, ZQ_FORM_OPEN));

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <vector>
 
 #include "base/finite.h"
@@ -242,10 +243,23 @@ std::vector<double> nurbs::creases(const zq_surface& s, bool v) {
     const zq_surface::Direction& across = v ? s.v : s.u;
     for (int i = across.degree; i < across.degree - 1 + across.spans; ++i) {
         const double t = across.knots[i];
-        const bool mayHaveEdge = across.degree == 1 || t == across.knots[i - across.degree + 1];
-        if (mayHaveEdge && hasEdgeAt(s, v, t)) found.push_back(t);
+        if (t != across.knots[i + 1] && mayHaveCrease(s, v, t) && hasEdgeAt(s, v, t)) found.push_back(t);
     }
     return found;
+}
+
+bool nurbs::mayHaveCrease(const zq_surface& s, bool v, double knot) {
+    const zq_surface::Direction& across = v ? s.v : s.u;
+    const auto [first, last] = std::ranges::equal_range(across.knots, knot);
+    return last - first >= across.degree || standsStill(s, v, knot);
+}
+
+bool nurbs::standsStill(const zq_surface& s, bool v, double t) {
+    const zq_surface::Direction& along = v ? s.u : s.v;
+    const double middle = std::midpoint(along.start(), along.end());
+    double P[3], Pu[3], Pv[3];
+    return zq_eval2_1(v ? middle : t, v ? t : middle, &s, P, Pu, Pv) == 0 &&
+           zq_v_len(v ? Pv : Pu, 3) <= ZQ_tol_dist;
 }
 
 int zq_q_G1_at_t(double t, const zq_spline* spline, double cosine) {

@@ -15,6 +15,10 @@ namespace nurbs {
 std::vector<double> kinks(const zq_spline* spline, double cosine);
 /// All inner knots in u, or v, along which a surface has an edge somewhere: its normal turns by more than `ZQ_tol_parall` allows.
 std::vector<double> creases(const zq_surface& surface, bool v);
+/// Whether it can have one along a knot: that is as often there as it takes, or the surface stands still.
+bool mayHaveCrease(const zq_surface& surface, bool v, double knot);
+/// Across a line of constant u, or v, as where control points lie on each other.
+bool standsStill(const zq_surface& surface, bool v, double t);
 }  // namespace nurbs
 /// The same for every knot and joint of a spline, a curve, a surface or a face's surface, with `ZQ_tol_parall`.
 int zq_q_G1(const zq_ob* object);

@@ -125,15 +125,23 @@ bool FaceSide::footAt(int face, const double uv[2], Foot& foot) const {
     const auto side = [&](double t, int c) {
         return t >= data.end[c] ? nurbs::Side::Left : nurbs::Side::Right;
     };
-    double out[18];
-    if (!nurbs::evaluate(data.view, u, v, 2, out, side(u, 0), side(v, 1))) return false;
-    foot.at = foot.onFace = Point(out), foot.du = Vector(out + 3), foot.dv = Vector(out + 6);
-    foot.duu = Vector(out + 9), foot.duv = Vector(out + 12), foot.dvv = Vector(out + 15);
-    foot.normal = cross(foot.du, foot.dv);
-    const double length = foot.normal.length();
-    const double E = dot(foot.du, foot.du), F = dot(foot.du, foot.dv), G = dot(foot.dv, foot.dv);
-    constexpr double kFlat = 1e-12;  // of the product of both derivatives: a pole, or a fold
-    if (!(length > kFlat * std::sqrt(E * G)) || !(length > 0)) return false;
+    double length, E, F, G;
+    const auto hasNormal = [&](nurbs::Side sideU, nurbs::Side sideV) {
+        double out[18];
+        if (!nurbs::evaluate(data.view, u, v, 2, out, sideU, sideV)) return false;
+        foot.at = foot.onFace = Point(out), foot.du = Vector(out + 3), foot.dv = Vector(out + 6);
+        foot.duu = Vector(out + 9), foot.duv = Vector(out + 12), foot.dvv = Vector(out + 15);
+        foot.normal = cross(foot.du, foot.dv);
+        length = foot.normal.length();
+        E = dot(foot.du, foot.du), F = dot(foot.du, foot.dv), G = dot(foot.dv, foot.dv);
+        constexpr double kFlat = 1e-12;   // of the product of both derivatives: a pole, or a fold
+        constexpr double kStill = 1e-26;  // of the larger one's square
+        return length > kFlat * std::sqrt(E * G) && std::min(E, G) > kStill * std::max(E, G);
+    };
+    // It may stand still on one side of a knot only.
+    if (!hasNormal(side(u, 0), side(v, 1)) && !hasNormal(nurbs::Side::Left, side(v, 1)) &&
+        !hasNormal(side(u, 0), nurbs::Side::Left))
+        return false;
     foot.normal *= (data.face.isTurned ? -1 : 1) / length;
 
     const double D = E * G - F * F;

@@ -1,12 +1,24 @@
 #include "shapes/offsets/calm_extension.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 namespace {
+
+/// How many control points lie on each other at the end of a span, at most all but one.
+int pointsAtEnd(const nurbs::Polygon& span) {
+    const double* const end = span.cv(span.degree);
+    int count = 1;
+    while (count < span.degree &&
+           std::equal(end, end + span.size, span.cv(span.degree - count),
+                      [](double a, double b) { return std::abs(a - b) <= ZQ_tol_dist; }))
+        ++count;
+    return count;
+}
 
 /// From the end of the polygon to t, of its degree.
 nurbs::Polygon goingOn(const nurbs::Polygon& polygon, double t) {
@@ -19,10 +31,13 @@ nurbs::Polygon goingOn(const nurbs::Polygon& polygon, double t) {
     added.knots.assign(order, end), added.knots.insert(added.knots.end(), order, t);
     added.cvs.resize(size_t(order + 1) * polygon.size);
     const double *p = last.cv(degree), *q = last.cv(degree - 1), *r = last.cv(std::max(degree - 2, 0));
+    // Where the end stands still, only its direction goes on.
+    const int still = pointsAtEnd(last) - 1;
     for (int i = 0; i < polygon.size; ++i) {
-        const double first = degree * (p[i] - q[i]) / length;
+        const double first =
+            still > 0 ? (p[i] - last.cv(degree - 1 - still)[i]) / length : degree * (p[i] - q[i]) / length;
         const double second =
-            order < 2 ? 0 : degree * (degree - 1) * (p[i] - 2 * q[i] + r[i]) / (length * length);
+            order < 2 || still > 0 ? 0 : degree * (degree - 1) * (p[i] - 2 * q[i] + r[i]) / (length * length);
         added.cv(0)[i] = p[i], added.cv(1)[i] = p[i] + first * way / order;
         if (order == 2) added.cv(2)[i] = p[i] + first * way + second * way * way / 2;
     }

@@ -8,6 +8,7 @@
 
 #include "application/tolerances.h"
 #include "base/linear/points.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/lines.h"
 #include "nurbs/fitting/function_fit.h"
@@ -88,7 +89,7 @@ double roomAt(const SurfaceView& view, double u, double v, double distance) {
     if (!nurbs::evaluate(view, u, v, 2, d)) return 1;
     const Vector Pu(d + 3), Pv(d + 6), across = cross(Pu, Pv);
     const double E = Pu.length2(), F = dot(Pu, Pv), G = Pv.length2(), area2 = across.length2();
-    constexpr double kPole = 1e-16;
+    constexpr double kPole = 1e-12;
     if (!(area2 > kPole * (E + G) * (E + G))) return 1;
     const Vector normal = across / std::sqrt(area2);
     const double L = dot(Vector(d + 9), normal), M = dot(Vector(d + 12), normal),
@@ -148,18 +149,13 @@ bool isFolded(const zq_surface& surface, const Distances& distances) {
 /// Whether the tangent planes on both sides differ somewhere by more than the angle. The sides are those before and behind a knot, or
 /// both ends of a closed direction.
 bool isCrease(const zq_surface& surface, bool inV, double before, double behind, double angle) {
-    const SurfaceView view(surface);
-    const auto normalAt = [&](double t, double across, nurbs::Side side, Vector& normal) {
-        double p[9];
-        const bool found = inV ? nurbs::evaluate(view, across, t, 1, p, nurbs::Side::Right, side)
-                               : nurbs::evaluate(view, t, across, 1, p, side, nurbs::Side::Right);
-        normal = found ? cross(Vector(p + 3), Vector(p + 6)) : Vector();
-        return normal.normalize();
+    const auto normalAt = [&](double t, double across, int quadrant, Vector& normal) {
+        return zq_eval2_normal(inV ? across : t, inV ? t : across, &surface, quadrant, normal.data()) == 0;
     };
     return std::ranges::any_of(placesFor(nurbs::directionOf(surface, !inV)), [&](double across) {
         Vector a, b;
-        return normalAt(before, across, nurbs::Side::Left, a) &&
-               normalAt(behind, across, nurbs::Side::Right, b) &&
+        return normalAt(before, across, inV ? ZQ_BEFORE_V : ZQ_BEFORE_U, a) &&
+               normalAt(behind, across, ZQ_AFTER, b) &&
                (a - b).length() > 2 * std::sin(std::min(angle, M_PI) / 2);
     });
 }
@@ -327,7 +323,8 @@ std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle
     const auto end = d.knots.end() - d.degree;
     for (auto knot = d.knots.begin() + d.degree; knot < end;) {
         const auto next = std::upper_bound(knot, end, *knot);
-        if (next - knot >= d.degree && isCrease(surface, inV, *knot, *knot, angle)) creases.push_back(*knot);
+        if (nurbs::mayHaveCrease(surface, inV, *knot) && isCrease(surface, inV, *knot, *knot, angle))
+            creases.push_back(*knot);
         knot = next;
     }
     return creases;

@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "shapes/fillets/face_side.h"
 
 using qxLinear::Point;
@@ -49,6 +51,16 @@ bool OffsetEdges::areTogether(int piece, const Uv& a, const Uv& b) const {
            qxLinear::distance(there.at, other.at) <= m_tolerance;
 }
 
+/// An edge lies on a knot where its surface stands still and was made longer. Rounding mustn't lead beside that.
+Uv OffsetEdges::onKnots(int piece, Uv uv) const {
+    for (const int c : {0, 1}) {
+        const std::vector<double>& knots = nurbs::directionOf(*(*m_side)[piece].surface, c).knots;
+        const auto knot = std::ranges::lower_bound(knots, uv[c] - ZQ_tol_knot);
+        if (knot != knots.end() && *knot <= uv[c] + ZQ_tol_knot) uv[c] = *knot;
+    }
+    return uv;
+}
+
 /// Both offsets come together above feet whose middle lies across the edge. Where they lie nearly in each other that could be anywhere:
 /// what little it says about the place then yields to where the corner of their tangent planes is. A gap between the surfaces can't be
 /// closed there without going far to the side: it stays as it is.
@@ -65,6 +77,7 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
     if (!stretch.beside.at(stretch.beside.nearestFrom(place.data(), guess, &gap), there.data(),
                            beside.data()))
         return {};
+    here = onKnots(stretch.piece, here), there = onKnots(stretch.other, there);
     const Vector gapThere = place - beside;
     place += (share - on) * length * along;
     Foot a, b;

@@ -41,6 +41,7 @@ class OffsetEdges {
 
  private:
     std::optional<std::array<double, 2>> mitre(const EdgeStretch& stretch, double share) const;
+    std::array<double, 2> onKnots(int piece, std::array<double, 2> uv) const;
 
     std::unique_ptr<const FaceSide> m_side;
     const double m_distance, m_tolerance;

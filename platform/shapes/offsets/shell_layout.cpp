@@ -6,6 +6,7 @@
 
 #include "base/linear/shapes.h"
 #include "nurbs/boxes.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -339,8 +340,17 @@ bool ShellLayout::normalAt(int piece, const nurbs::TrimCurve& curve, double t, P
     return true;
 }
 
-/// Beyond a short last span, its polynomial soon runs wild.
+/// Beyond a short last span, its polynomial soon runs wild. Off an end that stands still it leads nowhere.
 void ShellLayout::lengthen() {
+    for (ShellGround& piece : m_pieces)
+        for (const bool v : {false, true})
+            for (const bool atEnd : {false, true}) {
+                const zq_surface::Direction& d = nurbs::directionOf(*piece.shape.surface, v);
+                const double end = atEnd ? d.end() : d.start(), length = d.end() - d.start();
+                if (d.form == ZQ_FORM_PERIODIC || !nurbs::standsStill(*piece.shape.surface, v, end)) continue;
+                if (!piece.longer) piece.longer.reset(zq_srf_copy(piece.shape.surface.get()));
+                MS_extend_calmly(*piece.longer, v, atEnd, end + (atEnd ? length : -length));
+            }
     std::vector<UvBox> boxes(m_pieces.size());
     const OffsetEdges sides[] = {edgesAt(m_offset.distance), edgesAt(-m_offset.distance)};
     for (const OffsetEdges& edges : std::span(sides, m_offset.isTwoSided ? 2 : 1))

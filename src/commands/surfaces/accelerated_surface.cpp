@@ -31,17 +31,28 @@ struct Edge {
     qxLinear::Point middle() const { return nurbs::pointAt(*line, MC_param_at_share(*line, 0.5)); }
     /// Smoothly, and on another surface.
     bool runsOnInto(const Edge& next, double most, double apart) const {
-        const auto way = [](const Edge& edge, double t) {
-            const qxLinear::Point uv = nurbs::pointAt(*edge.line, t);
-            const qxLinear::Vector along = nurbs::wayAt(*edge.line, t);
-            double P[3];
-            qxLinear::Vector u, v;
-            zq_eval2_1(uv.x(), uv.y(), edge.ground, P, u.data(), v.data());
-            return std::pair(qxLinear::Point(P), u * along.x() + v * along.y());
-        };
-        const auto [end, before] = way(*this, line->end());
-        const auto [start, after] = way(next, next.line->start());
-        return node != next.node && distance(end, start) <= apart && angle(before, after) <= most;
+        const InSpace end = at(line->end()), start = next.at(next.line->start());
+        return node != next.node && distance(end.place, start.place) <= apart &&
+               angle(end.along, start.along) <= most;
+    }
+    /// In the ground's tangent plane, by its normals.
+    qxLinear::Vector leftAt(double t) const {
+        const InSpace its = at(t);
+        return cross(its.normal, its.along);
+    }
+
+ private:
+    struct InSpace {
+        qxLinear::Point place;
+        qxLinear::Vector along, normal;
+    };
+    InSpace at(double t) const {
+        const qxLinear::Point uv = nurbs::pointAt(*line, t);
+        const qxLinear::Vector along = nurbs::wayAt(*line, t);
+        double P[3];
+        qxLinear::Vector u, v;
+        zq_eval2_1(uv.x(), uv.y(), ground, P, u.data(), v.data());
+        return {qxLinear::Point(P), u * along.x() + v * along.y(), cross(u, v)};
     }
 };
 
@@ -95,7 +106,7 @@ struct Made {
 };
 
 /// The lines in which surfaces leave the parts of a chain between its corners. Where one has come nearer to a part across from
-/// its own than the setback, they have passed each other.
+/// its own than the setback, they have passed each other. So they have where it has come out behind that part.
 class LinesAcross {
  public:
     LinesAcross(double setback, double gap) : m_setback(setback), m_gap(gap) {}
@@ -105,7 +116,7 @@ class LinesAcross {
         for (const Edge& edge : edges)
             if (ZqOwned<zq_curve> curve{zq_crv_fit_bs_uv(edge.line.get(), edge.ground, m_gap)}) {
                 nurbs::CurveSearch search(curve->first);
-                part.edges.push_back({std::move(curve), std::move(search)});
+                part.edges.push_back({edge, std::move(curve), std::move(search)});
             }
     }
     /// Of the last part.
@@ -128,28 +139,42 @@ class LinesAcross {
     }
 
  private:
+    /// To a place from the nearest one on a part.
+    struct Way {
+        qxLinear::Vector way;
+        bool leadsBehind;  ///< to the side that the setback leads away from
+    };
     struct Part {
         struct InSpace {
-            ZqOwned<zq_curve> curve;
+            const Edge& edge;
+            ZqOwned<zq_curve> curve;  ///< with the edge's parameters
             nurbs::CurveSearch search;
         };
         std::vector<InSpace> edges;
         std::vector<qxLinear::Point> line;
 
-        /// To the place, from the nearest one on the edges. Nothing where these are farther away.
-        std::optional<qxLinear::Vector> wayTo(const qxLinear::Point& place, double within) const {
-            std::optional<qxLinear::Vector> way;
+        /// Nothing where its edges are farther away.
+        std::optional<Way> wayTo(const qxLinear::Point& place, double within) const {
+            constexpr double kBehind = 0.3;  // what lies beside an edge's end isn't
+            std::optional<Way> found;
             nurbs::CurvePoint near;
-            for (const auto& [curve, search] : edges)
-                if (search.closest(place.data(), near, within))
-                    way = place - nurbs::pointAt(*curve->first, near.t), within = near.distance;
-            return way;
+            for (const auto& [edge, curve, search] : edges)
+                if (search.closest(place.data(), near, within)) {
+                    const qxLinear::Vector way = place - nurbs::pointAt(*curve->first, near.t);
+                    const qxLinear::Vector back = edge.leftAt(near.t) * (edge.isLeft ? 1 : -1);
+                    found = {way, dot(way, back) >= kBehind * way.length() * back.length()};
+                    within = near.distance;
+                }
+            return found;
         }
     };
     bool isTaken(const qxLinear::Point& place, const Part& own, const Part& other) const {
         constexpr double kAcross = -0.3;  // neighbours at a right angle aren't
         const auto here = own.wayTo(place, HUGE_VAL), there = other.wayTo(place, m_setback + m_gap);
-        return here && there && dot(*here, *there) < kAcross * here->length() * there->length();
+        if (!here || !there) return false;
+        const double far = here->way.length(), near = there->way.length();
+        return dot(here->way, there->way) < kAcross * far * near ||
+               (there->leadsBehind && near < far - m_gap);
     }
 
     double m_setback, m_gap;
