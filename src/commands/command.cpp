@@ -91,7 +91,7 @@ void command_fields::addParts(const MO_Command& command, Things& things) {
     }
 }
 
-Dag_node* command_fields::nodeOf(const MO_Curve_on_Surface* curve) {
+Dag_node* command_fields::nodeOf(MO_Curve_on_Surface* curve) {
     return MO_cos_get_surface_node(curve);
 }
 bool command_fields::isInScene(const Dag_node* node) {

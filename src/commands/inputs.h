@@ -164,7 +164,7 @@ inline Dag_node* nodeOf(const MoContact& contact) {
 inline Dag_node* nodeOf(const DagNodeInstance& instance) {
     return instance.node();
 }
-Dag_node* nodeOf(const MO_Curve_on_Surface* curve);  ///< its surface
+Dag_node* nodeOf(MO_Curve_on_Surface* curve);  ///< its surface
 template <class Other>
 Dag_node* nodeOf(const Other&) {
     return nullptr;

@@ -207,13 +207,16 @@ TEST_F(ShapeEditors, CurvesOnSurfacesKeepToThem) {
         drawn->cv(i)[1] = std::midpoint(surface.v.start(), surface.v.end());
     }
     MO_Curve_on_Surface* const curve = DAG_create_curve_on_surface(sheet, drawn);
+    const std::vector<double> before = curve->spline->cvs;
     VO_Displayable* const guide = DISP_add_to_list(DISP_create_point({6, 7, 3}));
     auto made = std::make_unique<ShapeEditor>();
     made->onSurface.emplace(curve);
     made->addPoint(2.5).positionGuide = guide;
-    install(std::move(made));
+    const ShapeEditor& editor = install(std::move(made));
     const MoContact contact(DagNodeInstance(sheet), curve);
     EXPECT_LT(distance(contact.evaluateDerivatives(2.5)->point, Point(6, 7, 0)), 1e-6);
+    MO_cmd_undo(editor.command());
+    EXPECT_EQ(curve->spline->cvs, before);
 }
 
 }  // namespace

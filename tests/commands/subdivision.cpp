@@ -4,6 +4,7 @@
 #include "bodies/subdiv_edits.h"
 #include "commands/commands.h"
 #include "commands/construction/arrays.h"
+#include "commands/history.h"
 #include "commands/subdiv/align.h"
 #include "commands/subdiv/crease.h"
 #include "commands/subdiv/reform.h"
@@ -531,6 +532,9 @@ TEST_F(Creases, OfCopiesCanChangeAgain) {
     const double sharp = height(40);
     modify(40, 0.5);
     const double soft = height(40);
+    edit([&] { MO_cmd_delete_history_of(body->dagNode(), true); });
+    EXPECT_EQ(height(40), soft) << "what was made stays";
+    undo();
     edit([&] {
         Dag_node* copy = DAG_copy_node(body->dagNode());
         DAG_insert_beside(body->dagNode(), copy);

@@ -263,7 +263,9 @@ TEST(Scans, SurfacesKeepToTheirSkin) {
                 const Point at(x, y, height(x, y) + start);
                 std::copy_n(at.data(), 3, surface->cv(i, j));
             }
-        ASSERT_TRUE(MS_fit_all_to_scan(std::array{surface.get()}, points, {.tolerance = 0.01})[0]);
+        const auto fit = MS_fit_all_to_scan(std::array{surface.get()}, points, {.tolerance = 0.01})[0];
+        ASSERT_TRUE(fit);
+        EXPECT_LE(fit->deviation, 0.01) << "the other skin counts nowhere";
         const double skin = start < -thickness / 2 ? thickness : 0;
         double most = 0;
         for (int i = 0; i <= 20; ++i)

@@ -205,12 +205,13 @@ double offItsPoints(const zq_surface& surface, std::span<const Point> own, const
     const auto shareOf = [](const zq_surface::Direction& d, double t) {
         return (t - d.start()) / (d.end() - d.start());
     };
-    const double beyond = 1e-3 * MS_hull_size(surface);
+    constexpr double kAslant = 0.05;  // beyond an edge, where no skin was told from another
     std::vector<ScanHeight> heights;
     for (const ScanPoint& point : pointsOver(surface, search, own, [](double, double) { return false; })) {
         const qxLinear::Normal normal(nurbs::normalAt(surface, point.u, point.v));
         const double height = dot(normal, point.at - nurbs::pointAt(surface, point.u, point.v));
-        if (std::sqrt(std::max(0., point.height * point.height - height * height)) > beyond) continue;
+        const double aside = std::sqrt(std::max(0., point.height * point.height - height * height));
+        if (aside > kAslant * std::max(point.height, task.tolerance)) continue;
         heights.push_back({shareOf(surface.u, point.u), shareOf(surface.v, point.v),
                            task.along ? height / std::abs(dot(normal, *task.along)) : height});
     }

@@ -164,15 +164,18 @@ struct CellGrid {
     }
 };
 
-/// So many in each that two skins show.
+/// So many in each that two skins show, also along the edges.
 CellGrid cellsOf(std::vector<FlatPoint>& points) {
     constexpr double kInCell = 32;
     double width = 0, height = 0;
     for (const FlatPoint& p : points) width = std::max(width, p.x), height = std::max(height, p.y);
     const double side = std::sqrt(kInCell * width * height / double(points.size()));
     if (!(side > 0)) return {};
-    const auto columns = int64_t(width / side) + 1;
-    for (FlatPoint& p : points) p.cell = int64_t(p.y / side) * columns + int64_t(p.x / side);
+    const auto columns = int64_t(std::ceil(width / side)), rows = int64_t(std::ceil(height / side));
+    const auto cellAt = [](double share, int64_t count) {
+        return std::min(int64_t(share * double(count)), count - 1);
+    };
+    for (FlatPoint& p : points) p.cell = cellAt(p.y / height, rows) * columns + cellAt(p.x / width, columns);
     std::ranges::sort(points, {}, &FlatPoint::cell);
     CellGrid grid{columns, {}};
     for (size_t first = 0, last = 0; first < points.size(); first = last) {
