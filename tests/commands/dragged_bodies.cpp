@@ -133,6 +133,30 @@ TEST_F(DraggedBodies, AreNotCutByADrillThatTouchesThem) {
     }
 }
 
+/// A hexagonal bar is as wide as the block, so that two of its edges lie in the block's sides.
+TEST_F(DraggedBodies, KeepTheSidesThatEdgesTouch) {
+    const Box block{{0, 0, 0}, {20, 40, 60}};
+    Dag_node *const drawn = draw(block), *const bar = make("bar");
+    const Outline low{{-30, 10, 10}, {-30, 30, 10}, {-30, 40, 20},
+                      {-30, 30, 30}, {-30, 10, 30}, {-30, 0, 20}};
+    Outline high = low;
+    for (Place& place : high) place[0] = 50;
+    face({low}), face({high});
+    for (size_t i = 0; i < low.size(); ++i)
+        show(zq_srf_pln(low[i].data(), low[(i + 1) % low.size()].data(), high[i].data()));
+    for (size_t i = 6; i < faces.size(); ++i) DAG_insert_below(bar, faces[i]);
+    meet(bar, drawn);
+    const Solid inBar = [](const Point& at) {
+        const double y = std::abs(at[1] - 20), z = std::abs(at[2] - 20);
+        return std::max({-30 - at[0], at[0] - 50, z - 10, (y + z - 20) / std::sqrt(2)});
+    };
+    cut(drawn, inBar), cut(bar, block);
+    for (const double height : {0., 20., 10., 0.}) {
+        edit([&] { moveTo(bar, {0, 0, height}); });
+        EXPECT_NEAR(volume(), 48000 + 60 * 600, 1) << height;
+    }
+}
+
 /// Of two faces that come to lie in each other one stays, or none, whichever of the bodies was picked first.
 TEST_F(DraggedBodies, StayClosedWhereTheyAreFlush) {
     const Box block{{0, 0, 0}, {100, 60, 40}}, box{{20, 20, 25}, {40, 40, 50}};

@@ -201,7 +201,7 @@ double AmongCutters::alongCutterAt(const Point& place, const Vector& outwards, d
 double AmongCutters::heightOf(const Point& place, size_t& next) {
     zq_mmbox there;
     std::copy_n(place.data(), 3, there.min), std::copy_n(place.data(), 3, there.max);
-    double least = HUGE_VAL, height = 0;
+    double least = HUGE_VAL, height = 0, front = 0;
     const auto look = [&](size_t number) {
         const MetSurface& cutter = m_cutters[number];
         const double reach = least + m_sameEdge;
@@ -213,9 +213,10 @@ double AmongCutters::heightOf(const Point& place, size_t& next) {
         const double far = way.length(),
                      above = dot(way, nurbs::normalAt(its, at[0], at[1])) * (cutter.isTurned ? -1 : 1);
         // Where two are equally near, at an edge, the one that is seen more from the front tells.
-        const double same = std::max(std::min(m_sameEdge, std::min(far, least) / 2), ZQ_tol_dist);
-        if (far < least - same || (far < least + same && std::abs(above) > std::abs(height)))
-            least = std::min(far, least), height = above, next = number;
+        const double same = std::max(std::min(m_sameEdge, std::min(far, least) / 2), ZQ_tol_dist),
+                     facing = far > 0 ? std::abs(above) / far : 1;
+        if (far < least - same || (far < least + same && facing > front))
+            least = std::min(far, least), height = above, front = facing, next = number;
     };
     if (!m_cutters.empty()) look(next);
     for (size_t number = 0; number < m_cutters.size(); ++number) look(number);
