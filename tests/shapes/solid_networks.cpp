@@ -317,6 +317,36 @@ TEST(SolidNetworks, FoldFramesAtTheirSharpCorners) {
     }
 }
 
+/// Their walls lean over or are warped, and ends are wide in different ways. The last ring makes a collar.
+TEST(SolidNetworks, HaveAllWallsOfStraightDucts) {
+    const struct {
+        const char* name;
+        std::vector<std::array<Point, 4>> rings;
+    } ducts[] = {{"wide one way below, and the other way above",
+                  {{{{80, 40, 0}, {-80, 40, 0}, {-80, -40, 0}, {80, -40, 0}}},
+                   {{{70, 80, 40}, {10, 80, 40}, {10, -80, 40}, {70, -80, 40}}}}},
+                 {"up to a slanted end",
+                  {{{{80, 60, -20}, {-80, 60, -20}, {-80, -60, -20}, {80, -60, -20}}},
+                   {{{80, 60, 0}, {-80, 60, 0}, {-80, -60, 0}, {80, -60, 0}}},
+                   {{{35, 40, 20}, {-35, 40, 60}, {-35, -40, 60}, {35, -40, 20}}},
+                   {{{45, 40, 37.5}, {-25, 40, 77.5}, {-25, -40, 77.5}, {45, -40, 37.5}}}}}};
+    for (const auto& [name, rings] : ducts) {
+        SCOPED_TRACE(name);
+        std::vector<ZqOwned<zq_spline>> lines;
+        for (size_t ring = 0; ring < rings.size(); ++ring)
+            for (size_t i = 0; i < 4; ++i) {
+                lines.emplace_back(polyline({rings[ring][i], rings[ring][(i + 1) % 4]}));
+                if (ring > 0) lines.emplace_back(polyline({rings[ring - 1][i], rings[ring][i]}));
+            }
+        std::vector<NetworkCurve> curves;
+        for (const auto& line : lines) curves.push_back({line.get()});
+        std::vector<NetworkEdge> edges;
+        MS_curve_network(curves, {}, nullptr, &edges);
+        EXPECT_EQ(edges.size(), lines.size());
+        EXPECT_TRUE(std::ranges::all_of(edges, &NetworkEdge::isJoint));
+    }
+}
+
 /// From a rectangle to a slot that lies aside, with a collar at both: a face is hidden behind the line that leans over.
 TEST(SolidNetworks, HaveAllWallsOfDuctsThatLeanOver) {
     constexpr double kCollar = 15, kHigh = 70, kX = 25, kY = 12;

@@ -332,6 +332,8 @@ std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
 void foldWalls(Graph& graph, double gap);
 /// The faces of each solid that is drawn by its edges alone, where the order of these round a corner isn't sure.
 std::vector<std::vector<Face>> solidsOf(const Graph& graph);
+/// The faces of a solid with these edges, if all are straight and leave no other choice.
+std::vector<Face> straightSolid(const Graph& graph, const std::vector<int>& edges);
 /// Outlines within which the rest of the same part leads on are no faces, as the lower edge of a sink's lip, nor is the opening of a frame.
 /// They aren't told as open ends either.
 void openPassedEnds(Graph& graph);

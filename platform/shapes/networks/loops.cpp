@@ -274,16 +274,26 @@ void addSeenFromAbove(Graph& graph, Face face) {
 }
 
 /// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.
+/// Flat ends that were left open stay so, but no wall does.
 void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) {
-    std::set<std::set<int>> found;
+    std::set<std::set<int>> found, openEnds;
     for (const auto* loops : {&graph.faces, &graph.leftOpen, &graph.tangles, &lone})
         for (const Face& loop : *loops) found.insert(edgesRound(loop));
+    for (const Face& loop : graph.leftOpen)
+        if (planeOf(graph, loop).length() > 0)
+            openEnds.insert(edgesRound(loop));
+        else
+            found.erase(edgesRound(loop));
     for (std::vector<Face>& solid : solidsOf(graph)) {
         if (std::ranges::all_of(solid, [&](const Face& face) { return found.contains(edgesRound(face)); }))
             continue;
         std::set<int> edges;
         for (const Face& face : solid) edges.merge(edgesRound(face));
-        const auto isOfSolid = [&](const Face& loop) { return edges.contains(loop.sides[0].parts[0].edge); };
+        const auto isOpenEnd = [&](const Face& loop) { return openEnds.contains(edgesRound(loop)); };
+        const auto isOfSolid = [&](const Face& loop) {
+            return edges.contains(loop.sides[0].parts[0].edge) && !isOpenEnd(loop);
+        };
+        std::erase_if(solid, isOpenEnd);
         for (std::vector<Face>* loops : {&rims, &lone}) std::erase_if(*loops, isOfSolid);
         replaceLoops(graph, isOfSolid, std::move(solid));
     }

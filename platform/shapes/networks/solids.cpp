@@ -144,13 +144,14 @@ std::vector<std::vector<Face>> solidsOf(const Graph& graph) {
             !haveOneOrder(graph, vertex, kPointed))
             unsure.insert(groups.of(v));
     }
+    std::map<int, std::vector<int>> edgesOf;
+    for (int e = 0; e < std::ssize(graph.edges); ++e)
+        edgesOf[groups.of(graph.edges[e].vertices[0])].push_back(e);
     std::vector<std::vector<Face>> solids;
-    for (const int group : unsure) {
-        std::vector<int> edges;
-        for (int e = 0; e < std::ssize(graph.edges); ++e)
-            if (groups.of(graph.edges[e].vertices[0]) == group) edges.push_back(e);
-        if (std::vector<Face> faces = Solid(graph, edges).faces(); !faces.empty())
-            solids.push_back(std::move(faces));
+    for (const auto& [group, edges] : edgesOf) {
+        std::vector<Face> faces = straightSolid(graph, edges);
+        if (faces.empty() && unsure.contains(group)) faces = Solid(graph, edges).faces();
+        if (!faces.empty()) solids.push_back(std::move(faces));
     }
     return solids;
 }
