@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -32,6 +33,16 @@ std::optional<Vector> straightWay(const zq_spline& side, double tolerance) {
 
 double lengthOf(const zq_spline& line) {
     return (derivativesAt(line, 1)[0] - derivativesAt(line, 0)[0]).length();
+}
+
+std::pair<double, double> reachAlong(const zq_spline& curve, const Vector& way) {
+    constexpr int kSteps = 8;
+    std::pair reach{HUGE_VAL, -HUGE_VAL};
+    for (int k = 0; k <= kSteps; ++k) {
+        const double its = dot(way, derivativesAt(curve, double(k) / kSteps)[0]);
+        reach = {std::min(reach.first, its), std::max(reach.second, its)};
+    }
+    return reach;
 }
 
 /// One end of a face, passed as evenly as it goes on when it is seen along a way, or in space without one.
@@ -342,6 +353,14 @@ std::optional<RuledFace> turnedFace(const Graph& graph, const Face& face, int fi
             cross(*way, TurnedSpace::way()).length() * lengthOf(*rolled[rib]) > gap)
             return std::nullopt;
     }
+    // A bead over a roof has round ends, too, but these are its section.
+    const auto isInPlane = [&](int section) {
+        const auto [low, high] = reachAlong(*rolled[section], TurnedSpace::way());
+        return high - low < gap;
+    };
+    const bool goesRound =
+        lengthOf(*curves[isFirstLonger ? 0 : 2]) > std::max(lengthOf(*curves[1]), lengthOf(*curves[3]));
+    if (!goesRound && !isInPlane(1) && !isInPlane(3)) return std::nullopt;
     return its.with(drawnOut(*rolled[3], *rolled[1], TurnedSpace::way(), gap, tolerance, {&*space}));
 }
 

@@ -1,11 +1,13 @@
 #include "shapes/networks/turned_space.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
 #include <numbers>
 
 #include "nurbs/curves/conics.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/basis.h"
 #include "shapes/curves/bends.h"
 #include "shapes/networks/graph.h"
 
@@ -33,6 +35,7 @@ std::optional<TurnedSpace> TurnedSpace::round(const zq_spline& arc, double toler
     constexpr double kMostTurn = std::numbers::pi / 6;  // of a span
     const double turn = (its.rolledOut(end) - its.rolledOut(start))[1] / its.m_radius;
     its.m_spans = std::max(1, static_cast<int>(std::ceil(turn / kMostTurn)));
+    its.m_pointsByPlaces = placesByPoints(its.m_spans).inverse();
     return its;
 }
 
@@ -57,39 +60,49 @@ ZqOwned<zq_spline> TurnedSpace::rolledOut(const zq_spline& curve, double toleran
     return ZqOwned<zq_spline>(made ? nurbs::asSpline(std::move(*made)) : nullptr);
 }
 
-std::vector<double> TurnedSpace::knots() const {
-    constexpr int kEach = 3;
+std::vector<double> TurnedSpace::knotsOf(int spans) {
     std::vector<double> knots(kDegree, 0.);
-    for (int i = 1; i < m_spans; ++i) knots.insert(knots.end(), kEach, double(i) / m_spans);
+    for (int i = 1; i < spans; ++i) knots.push_back(double(i) / spans);
     knots.insert(knots.end(), kDegree, 1.);
     return knots;
 }
 
+/// What control points make of an arc: its places at all knots, its slopes and its bends at both ends.
+Eigen::MatrixXd TurnedSpace::placesByPoints(int spans) {
+    const std::vector<double> knots = knotsOf(spans);
+    const Eigen::Index count = kDegree + spans;
+    Eigen::MatrixXd all = Eigen::MatrixXd::Zero(count, count);
+    Eigen::Index row = 0;
+    for (int i = 0; i <= spans; ++i) {
+        const bool isEnd = i == 0 || i == spans;
+        const int span = std::min(i, spans - 1), order = isEnd ? 2 : 0;
+        double table[3 * (kDegree + 1)];
+        nurbs::basisDerivatives(knots.data(), kDegree, span, double(i) / spans, order, table);
+        for (int k = 0; k <= order; ++k, ++row)
+            all.row(row).segment<kDegree + 1>(span) =
+                Eigen::Map<const Eigen::RowVector<double, kDegree + 1>>(table + k * (kDegree + 1));
+    }
+    return all;
+}
+
 std::vector<Vector> TurnedSpace::arcBetween(const Vector& from, const Vector& to) const {
-    // Each span has the place, the way and the bend of the arc at both of its ends.
-    const Vector step = (to - from) / m_spans;
-    const double turn = step[1] / m_radius;
-    const auto pointsAt = [&](int i, int side) {
-        const Vector its = from + i * step;
+    const double turn = (to - from)[1] / m_radius, widens = (to - from)[0];
+    Eigen::MatrixX3d told(m_pointsByPlaces.cols(), 3);
+    Eigen::Index row = 0;
+    const auto tell = [&](const Vector& its) { told.row(row++) << its[0], its[1], its[2]; };
+    for (int i = 0; i <= m_spans; ++i) {
+        const Vector its = from + double(i) / m_spans * (to - from);
         const double angle = its[1] / m_radius;
         const Vector out = std::cos(angle) * m_out + std::sin(angle) * m_round, round = cross(m_axis, out);
-        const Vector place = m_centre + its[0] * out + its[2] * m_axis,
-                     slope = step[0] * out + its[0] * turn * round + step[2] * m_axis,
-                     bend = 2 * step[0] * turn * round - its[0] * turn * turn * out;
-        return std::array{place, place + side * slope / kDegree,
-                          place + 2 * side * slope / kDegree + bend / (kDegree * (kDegree - 1))};
-    };
-    std::vector<Vector> points;
-    for (int i = 0; i < m_spans; ++i) {
-        const std::array first = pointsAt(i, 1), last = pointsAt(i + 1, -1);
-        if (i == 0)
-            points.assign(first.begin(), first.end());
-        else
-            points.push_back(2 * first[1] - first[2]), points.push_back(first[2]);
-        points.push_back(last[2]);
-        if (i + 1 == m_spans) points.push_back(last[1]), points.push_back(last[0]);
+        tell(m_centre + its[0] * out + its[2] * m_axis);
+        if (i > 0 && i < m_spans) continue;
+        tell(widens * out + its[0] * turn * round + (to - from)[2] * m_axis);
+        tell(2 * widens * turn * round - its[0] * turn * turn * out);
     }
-    return points;
+    const Eigen::MatrixX3d points = m_pointsByPlaces * told;
+    std::vector<Vector> all;
+    for (const auto& its : points.rowwise()) all.emplace_back(its[0], its[1], its[2]);
+    return all;
 }
 
 }  // namespace curvenet
