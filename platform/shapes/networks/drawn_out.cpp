@@ -1,4 +1,4 @@
-// Faces that are a section drawn out straight, as the sides of a frame between its mitres.
+// Faces that are a section drawn out straight or round an axis, as the sides of a frame between its mitres.
 #include <algorithm>
 #include <map>
 #include <optional>
@@ -6,6 +6,7 @@
 
 #include "base/groups.h"
 #include "base/os/tasks.h"
+#include "nurbs/closest/closest.h"
 #include "shapes/networks/grid.h"
 #include "shapes/networks/ruled.h"
 
@@ -20,20 +21,22 @@ struct Form {
     Vector up;
 
     bool isKnown() const { return drawn || up.length2() > 0; }
-    /// Along an edge of it, of which the direction is told.
-    Vector normalBeside(const Graph& graph, int edge, const Vector& along) const {
+    Vector normalAt(const Vector& place) const {
         if (!drawn) return up;
-        const std::vector<Part>& section = drawn->sides[3].parts;  // it ends where the first side begins
-        const auto isOn = [&](int side) {
-            return std::ranges::any_of(drawn->sides[side].parts,
-                                       [=](const Part& its) { return its.edge == edge; });
-        };
-        return cross(wayAt(graph, drawn->sides[0].parts.front(), false),
-                     isOn(0)   ? wayAt(graph, section.back(), true)
-                     : isOn(2) ? wayAt(graph, section.front(), false)
-                               : along);
+        double uv[2];
+        zq_cls_pt_srf(drawn->surface.get(), place.data(), uv);
+        const auto ground = groundOn(*drawn->surface, uv, JointOrder::Tangent);
+        return ground ? ground->normal : Vector();
     }
 };
+
+std::optional<RuledFace> drawnFace(const Graph& graph, const Face& face, double gap) {
+    for (const int first : {0, 1})
+        if (auto straight = ruledFace(graph, face, first, gap, Sections::Same)) return straight;
+    for (const int first : {0, 1})
+        if (auto round = turnedFace(graph, face, first, gap)) return round;
+    return std::nullopt;
+}
 
 std::vector<Form> formsOf(const Graph& graph, double gap) {
     std::vector<char> isFree(graph.faces.size(), true), isWhole(graph.faces.size(), true);
@@ -46,8 +49,7 @@ std::vector<Form> formsOf(const Graph& graph, double gap) {
     qxUtil::parallelFor(forms.size(), 1, [&](size_t f) {
         const Face& face = graph.faces[f];
         if (!isFree[f] || face.holeIn >= 0) return;
-        for (int first = 0; isCell(face) && isWhole[f] && !forms[f].drawn && first < 2; ++first)
-            forms[f].drawn = ruledFace(graph, face, first, gap, Sections::Same);
+        if (isCell(face) && isWhole[f]) forms[f].drawn = drawnFace(graph, face, gap);
         if (!forms[f].drawn) forms[f].up = planeOf(graph, face);
     });
     return forms;
@@ -56,8 +58,8 @@ std::vector<Form> formsOf(const Graph& graph, double gap) {
 bool runOn(const Graph& graph, const Form& one, const Form& other, int edge, double angle) {
     constexpr int kSteps = 8;
     for (int k = 0; k <= kSteps; ++k) {
-        const Vector along = derivativesAt(*graph.edges[edge].curve, double(k) / kSteps)[1],
-                     a = one.normalBeside(graph, edge, along), b = other.normalBeside(graph, edge, along);
+        const Vector place = derivativesAt(*graph.edges[edge].curve, double(k) / kSteps)[0],
+                     a = one.normalAt(place), b = other.normalAt(place);
         if (!(cross(a, b).length() <= angle * a.length() * b.length())) return false;
     }
     return true;
@@ -77,11 +79,13 @@ std::vector<int> bentBesideMitres(const Graph& graph, const std::vector<Form>& f
     for (int f = 0; f < std::ssize(forms); ++f) {
         if (!forms[f].drawn || planeOf(graph, graph.faces[f]).length2() > 0) continue;
         const std::vector<Side>& sides = forms[f].drawn->sides;
-        const Vector way = wayAt(graph, sides[0].parts.front(), false);
-        for (const int section : {1, 3})
+        for (const int section : {1, 3}) {
+            const bool isLast = section == 1;
+            const Vector way = wayAt(graph, isLast ? sides[0].parts.back() : sides[0].parts.front(), isLast);
             if (std::ranges::any_of(sides[section].parts,
                                     [&](const Part& part) { return isMitre(part, way); }))
                 faces.push_back(f);
+        }
     }
     return faces;
 }

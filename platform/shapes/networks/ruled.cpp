@@ -4,12 +4,14 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/curves/bends.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/networks/folds.h"
+#include "shapes/networks/turned_space.h"
 
 using qxLinear::Vector;
 
@@ -31,6 +33,16 @@ std::optional<Vector> straightWay(const zq_spline& side, double tolerance) {
 
 double lengthOf(const zq_spline& line) {
     return (derivativesAt(line, 1)[0] - derivativesAt(line, 0)[0]).length();
+}
+
+std::pair<double, double> reachAlong(const zq_spline& curve, const Vector& way) {
+    constexpr int kSteps = 8;
+    std::pair reach{HUGE_VAL, -HUGE_VAL};
+    for (int k = 0; k <= kSteps; ++k) {
+        const double its = dot(way, derivativesAt(curve, double(k) / kSteps)[0]);
+        reach = {std::min(reach.first, its), std::max(reach.second, its)};
+    }
+    return reach;
 }
 
 /// One end of a face, passed as evenly as it goes on when it is seen along a way, or in space without one.
@@ -187,47 +199,75 @@ class Pairing {
     double m_twist = 0;
 };
 
+/// What leads from one section to the other: straight lines, or arcs where both are rolled out.
+struct Across {
+    const TurnedSpace* turned = nullptr;
+
+    int degree() const { return turned ? TurnedSpace::kDegree : 3; }
+    std::vector<double> knots() const {
+        return turned ? turned->knots() : std::vector<double>{0, 0, 0, 1, 1, 1};
+    }
+    /// Control points.
+    std::vector<Vector> between(const Vector& from, const Vector& to) const {
+        if (turned) return turned->arcBetween(from, to);
+        return {from, (2 * from + to) / 3, (from + 2 * to) / 3, to};
+    }
+    std::vector<Vector> slopesBetween(const Vector& from, const Vector& to, const Vector& fromSlope,
+                                      const Vector& toSlope) const {
+        if (!turned) return between(fromSlope, toSlope);
+        constexpr double kStep = 1e-5;
+        std::vector<Vector> slopes = between(from + kStep * fromSlope, to + kStep * toSlope);
+        const std::vector<Vector> before = between(from - kStep * fromSlope, to - kStep * toSlope);
+        for (size_t i = 0; i < slopes.size(); ++i) slopes[i] = (slopes[i] - before[i]) / (2 * kStep);
+        return slopes;
+    }
+};
+
 using PlaceAt = std::function<std::array<double, 2>(double share)>;
 ZqOwned<zq_surface> surfaceBetween(const Section& from, const Section& to, const PlaceAt& opposite,
-                                   double tolerance) {
+                                   double tolerance, const Across& across = {}) {
     constexpr int kMostSpans = 100, kDegree = 5;
-    using Pair = std::array<double, 6>;
-    const auto pairOf = [](const Vector& one, const Vector& other) {
-        return Pair{one[0], one[1], one[2], other[0], other[1], other[2]};
+    const auto write = [](const std::vector<Vector>& points, double* out) {
+        for (const Vector& its : points) out = std::copy_n(its.data(), 3, out);
     };
-    nurbs::FittedFunction both;
-    both.size = 6, both.degree = kDegree, both.leaps = from.bends();
-    both.value = [&](double t, double* out) {
-        std::ranges::copy(pairOf(from.placeAt(t), to.placeAt(opposite(t)[0])), out);
+    const auto slopeAt = [&](double share) {
+        const auto [other, rise] = opposite(share);
+        const std::vector<Vector> slopes = across.slopesBetween(
+            from.placeAt(share), to.placeAt(other), from.slopeAt(share), rise * to.slopeAt(other));
+        std::vector<double> all(3 * slopes.size());
+        write(slopes, all.data());
+        return all;
+    };
+    const std::vector<double> knots = across.knots(), start = slopeAt(0), end = slopeAt(1);
+    nurbs::FittedFunction all;
+    all.size = static_cast<int>(start.size()), all.degree = kDegree, all.leaps = from.bends();
+    all.value = [&](double t, double* out) {
+        write(across.between(from.placeAt(t), to.placeAt(opposite(t)[0])), out);
         return true;
     };
-    const Pair start = pairOf(from.slopeAt(0), opposite(0)[1] * to.slopeAt(0)),
-               end = pairOf(from.slopeAt(1), opposite(1)[1] * to.slopeAt(1));
-    both.startDerivative = start.data(), both.endDerivative = end.data();
-    const std::optional<nurbs::Polygon> fitted = nurbs::fitFunction(both, tolerance, kMostSpans);
+    all.startDerivative = start.data(), all.endDerivative = end.data();
+    const std::optional<nurbs::Polygon> fitted = nurbs::fitFunction(all, tolerance, kMostSpans);
     if (!fitted) return {};
-    constexpr int kAlong = 3;
-    ZqOwned<zq_surface> surface(
-        zq_bld_srf(3, kAlong, kDegree, 1, fitted->spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
-    surface->u.knots = {0, 0, 0, 1, 1, 1}, surface->v.knots = fitted->knots;
+    const int count = all.size / 3;
+    ZqOwned<zq_surface> surface(zq_bld_srf(3, across.degree(), kDegree, count - across.degree(),
+                                           fitted->spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    surface->u.knots = knots, surface->v.knots = fitted->knots;
     for (int b = 0; b < fitted->cvCount(); ++b)
-        for (int a = 0; a <= kAlong; ++a)
-            for (int c = 0; c < 3; ++c)
-                surface->cv(a, b)[c] = std::lerp(fitted->cv(b)[c], fitted->cv(b)[3 + c], double(a) / kAlong);
+        for (int a = 0; a < count; ++a) std::copy_n(fitted->cv(b) + 3 * a, 3, surface->cv(a, b));
     constexpr double kBeside = 0.01;
     return foldsBack(*surface, kBeside, true) ? nullptr : std::move(surface);
 }
 
 /// One is the other, as nearly as crossings are found where a line goes on into an arc, moved that way.
 ZqOwned<zq_surface> drawnOut(const zq_spline& one, const zq_spline& other, const Vector& way, double gap,
-                             double tolerance) {
+                             double tolerance, const Across& across = {}) {
     const Section from(one, way), to(other, way);
     if (!(from.length() > tolerance) || std::abs(from.length() - to.length()) > gap) return {};
     constexpr int kSteps = 32;
     for (int k = 0; k <= kSteps; ++k)
         if ((from.seenAt(double(k) / kSteps) - to.seenAt(double(k) / kSteps)).length() > gap) return {};
     const auto sameShare = [](double share) { return std::array{share, 1.}; };
-    return surfaceBetween(from, to, sameShare, tolerance);
+    return surfaceBetween(from, to, sameShare, tolerance, across);
 }
 
 ZqOwned<zq_surface> alongTangentPlanes(const zq_spline& one, const zq_spline& other, double tolerance) {
@@ -249,33 +289,79 @@ void RuledFace::giveTo(Face& face) {
     face.paired.clear(), face.woven = std::move(surface);
 }
 
+namespace {
+
+/// A face's sides from one of them on. The last two curves run backwards: then opposite ones run the same way.
+struct Between {
+    RuledFace face;
+    ZqOwned<zq_spline> curves[4];
+
+    Between(const Graph& graph, const Face& whole, int first) {
+        for (int i = 0; i < 4; ++i) {
+            face.sides.push_back(whole.sides[(first + i) % 4]);
+            face.turns.push_back(whole.turns[(first + i) % 4]);
+            curves[i] = graph.curveOf(i < 2 ? face.sides[i] : face.sides[i].turned());
+        }
+    }
+    double exact(double gap) const { return std::min(exactGap(gap, *curves[0]), exactGap(gap, *curves[1])); }
+    std::optional<RuledFace> with(ZqOwned<zq_surface> surface) {
+        if (!surface) return std::nullopt;
+        face.surface = {surface.release(), ZqDelete()};
+        return std::move(face);
+    }
+};
+
+}  // namespace
+
 std::optional<RuledFace> ruledFace(const Graph& graph, const Face& face, int first, double gap,
                                    Sections sections) {
     if (face.sides[first % 4].parts.empty()) first += 2;  // a point lies opposite of its straight side
-    RuledFace its;
-    ZqOwned<zq_spline> curves[4];  // the last two run backwards: then opposite ones run the same way
-    for (int i = 0; i < 4; ++i) {
-        its.sides.push_back(face.sides[(first + i) % 4]), its.turns.push_back(face.turns[(first + i) % 4]);
-        curves[i] = graph.curveOf(i < 2 ? its.sides[i] : its.sides[i].turned());
-        if (!curves[i] && !its.sides[i].parts.empty()) return std::nullopt;
-    }
+    Between its(graph, face, first);
+    const auto& curves = its.curves;
     const bool hasTip = !curves[2];
-    if (!curves[0] || !curves[1] || !curves[3]) return std::nullopt;
+    if (!curves[0] || !curves[1] || !curves[3] || (hasTip && !its.face.sides[2].parts.empty()))
+        return std::nullopt;
     // Curves needn't meet more exactly than that. What lies beside the face may leave its sides by as much.
     const double slack = gap / 2;
     const std::optional<Vector> way = straightWay(*curves[0], slack),
                                 back = hasTip ? way : straightWay(*curves[2], slack);
     if (!way || !back || dot(*way, *back) <= 0) return std::nullopt;
-    const double exact = std::min(exactGap(gap, *curves[0]), exactGap(gap, *curves[1])),
+    const double exact = its.exact(gap),
                  length = std::max(lengthOf(*curves[0]), hasTip ? 0 : lengthOf(*curves[2]));
     ZqOwned<zq_surface> surface;
     if (cross(*way, *back).length() * length < gap)
         surface = drawnOut(*curves[3], *curves[1], *way, gap, exact / 10);
     if (!surface && !hasTip && sections == Sections::Any)
         surface = alongTangentPlanes(*curves[3], *curves[1], exact / 10);
-    if (!surface) return std::nullopt;
-    its.surface = {surface.release(), ZqDelete()};
-    return its;
+    return its.with(std::move(surface));
+}
+
+std::optional<RuledFace> turnedFace(const Graph& graph, const Face& face, int first, double gap) {
+    Between its(graph, face, first);
+    const auto& curves = its.curves;
+    if (std::ranges::any_of(curves, [](const auto& curve) { return !curve; })) return std::nullopt;
+    const double slack = gap / 2, tolerance = its.exact(gap) / 10;
+    const bool isFirstLonger = lengthOf(*curves[0]) > lengthOf(*curves[2]);
+    const std::optional<TurnedSpace> space = TurnedSpace::round(*curves[isFirstLonger ? 0 : 2], slack);
+    if (!space) return std::nullopt;
+    ZqOwned<zq_spline> rolled[4];
+    for (int i = 0; i < 4; ++i)
+        if (rolled[i] = space->rolledOut(*curves[i], tolerance); !rolled[i]) return std::nullopt;
+    for (const int rib : {0, 2}) {
+        const std::optional<Vector> way = straightWay(*rolled[rib], slack);
+        if (!way || dot(*way, TurnedSpace::way()) <= 0 ||
+            cross(*way, TurnedSpace::way()).length() * lengthOf(*rolled[rib]) > gap)
+            return std::nullopt;
+    }
+    // A bead over a roof has round ends, too, but these are its section.
+    const auto isInPlane = [&](int section) {
+        const auto [low, high] = reachAlong(*rolled[section], TurnedSpace::way());
+        return high - low < gap;
+    };
+    const bool goesRound =
+        lengthOf(*curves[isFirstLonger ? 0 : 2]) > std::max(lengthOf(*curves[1]), lengthOf(*curves[3]));
+    if (!goesRound && !isInPlane(1) && !isInPlane(3)) return std::nullopt;
+    return its.with(drawnOut(*rolled[3], *rolled[1], TurnedSpace::way(), gap, tolerance, {&*space}));
 }
 
 }  // namespace curvenet

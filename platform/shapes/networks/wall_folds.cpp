@@ -27,20 +27,48 @@ constexpr double kAlike = 0.95;
 struct Stop {
     int vertex;
     Vector in, out;
-    End leaving;
+    End arriving, leaving;
 
     bool isCorner() const {
         constexpr double kSmooth = 0.99;
         return dot(in, out) < kSmooth;
     }
     bool runsLike(const Stop& other) const {
-        return dot(in, other.in) > kAlike && dot(out, other.out) > kAlike;
+        constexpr double kMeant = 0.8;  // on a round side corners move along when it is offset
+        return dot(in, other.in) > kMeant && dot(out, other.out) > kMeant;
     }
 };
 
 Vector wayBetween(const Vector& one, const Vector& other) {
     return unit(one + other);
 }
+
+/// How far places over the plane of a corner lie from one of its sides.
+class AwayFrom {
+ public:
+    /// `way`: how the side runs if it is straight. An arc tells that by itself.
+    AwayFrom(const Graph& graph, const End& side, const Vector& way, const Vector& up) {
+        constexpr double kStraight = 1e-3;  // radians
+        const Edge& edge = graph.edges[side.first];
+        const auto d = derivativesAt(*edge.curve, side.second);
+        const Vector own = unit(d[1]), bend = (d[2] - dot(d[2], own) * own) / d[1].length2();
+        const bool isArc = bend.length() * edge.length > kStraight;
+        m_across = unit(cross(up, !isArc ? way : dot(own, way) < 0 ? -own : own));
+        m_bend = isArc ? dot(bend, m_across) : 0;
+    }
+    double at(const Vector& place) const {
+        return (2 * dot(place, m_across) - m_bend * place.length2()) / (1 + towardsMiddle(place).length());
+    }
+    bool isRound() const { return m_bend != 0; }
+    Vector slopeAt(const Vector& place) const { return unit(towardsMiddle(place)); }
+
+ private:
+    /// Of the arc, as a share of its radius.
+    Vector towardsMiddle(const Vector& place) const { return m_across - m_bend * place; }
+
+    Vector m_across;
+    double m_bend;
+};
 
 /// How a line leads away from a side of its outline, over the plane in which that lies.
 class Profile {
@@ -173,7 +201,7 @@ class WallFolds {
         const std::vector<End>& ends = m_graph.vertices[vertex].ends;
         for (const End& end : ends)
             if (end != arriving && (ends.size() == 2 || m_graph.edges[end.first].source == source))
-                return Stop{vertex, -m_graph.wayFrom(arriving), m_graph.wayFrom(end), end};
+                return Stop{vertex, -m_graph.wayFrom(arriving), m_graph.wayFrom(end), arriving, end};
         return std::nullopt;
     }
     /// Up to where it comes back, or ends.
@@ -283,26 +311,34 @@ class WallFolds {
                               const Profile& behind, double shareIn, double shareOut) const {
         const Point start = m_graph.vertices[foot.vertex].at, end = m_graph.vertices[top.vertex].at;
         const Vector way = end - start;
-        if (before.isStraight() && behind.isStraight())
-            return ZqOwned<zq_spline>(zq_bs_line_2pt(start.data(), end.data()));
         const Vector up = upAt(foot, upside);
-        const Vector in = cross(up, foot.in), out = cross(up, foot.out);
+        const AwayFrom in(m_graph, foot.arriving, foot.in, up), out(m_graph, foot.leaving, foot.out, up);
+        if (before.isStraight() && behind.isStraight() && !in.isRound() && !out.isRound())
+            return ZqOwned<zq_spline>(zq_bs_line_2pt(start.data(), end.data()));
         const double height = dot(way, up);
+        const Vector wayLevel = way - height * up;
         // On a bent panel sides rise unlike: who ends as high as the fold knows more of it.
         const double slight = m_gap / 100, offBefore = before.missedBy(height) + slight,
                      offBehind = behind.missedBy(height) + slight,
                      shareBehind = offBefore / (offBefore + offBehind);
         const auto placeAt = [&](double t, double there) {
-            const auto asideOf = [&](const Vector& across, double share) {
-                const double whole = dot(way, across);
+            const auto asideOf = [&](const AwayFrom& side, double share) {
+                const double whole = side.at(wayLevel);
                 return std::lerp(before.asideAt(t, whole), behind.asideAt(there, whole), share);
             };
-            // It lies that far across both sides.
-            const double one = asideOf(in, shareIn), other = asideOf(out, shareOut), cosine = dot(in, out),
-                         sine2 = 1 - cosine * cosine;
-            return start +
-                   std::lerp(before.riseAt(t, height), behind.riseAt(there, height), shareBehind) * up +
-                   ((one - other * cosine) * in + (other - one * cosine) * out) / sine2;
+            // It lies that far from both sides. Where these are straight, the first round finds it.
+            constexpr int kRounds = 8;
+            const double one = asideOf(in, shareIn), other = asideOf(out, shareOut);
+            Vector place;
+            for (int round = 0; round < kRounds; ++round) {
+                const Vector a = in.slopeAt(place), b = out.slopeAt(place);
+                const double offOne = one - in.at(place), offOther = other - out.at(place),
+                             cosine = dot(a, b);
+                place += ((offOne - offOther * cosine) * a + (offOther - offOne * cosine) * b) /
+                         (1 - cosine * cosine);
+            }
+            return start + place +
+                   std::lerp(before.riseAt(t, height), behind.riseAt(there, height), shareBehind) * up;
         };
         const auto fitted = [&](const auto& there) {
             nurbs::FittedFunction fold;
