@@ -24,6 +24,7 @@
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/seams.h"
+#include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/extrude.h"
 #include "shapes/sweeps/facing_rows.h"
@@ -1444,4 +1445,34 @@ TEST(Sweep, AProfileThatTurnsIsCutWhateverItsParameters) {
                 ASSERT_TRUE(made.surface) << length << " " << to << isTurned;
                 EXPECT_LT(farFrom(*second, *made.surface), 1e-3) << length << " " << to << isTurned;
             }
+}
+
+/// Three control points in one place make a corner, in which the curve comes to rest. What runs along it is the same as on a polyline.
+TEST(Sweep, CornersMayBeEqualControlPoints) {
+    const Spline sharp = drawn(1, {{0, 0, 0}, {40, 0, 0}, {60, 30, 0}, {110, 30, 0}}),
+                 resting = drawn(3, {{0, 0, 0},
+                                     {20, 0, 0},
+                                     {40, 0, 0},
+                                     {40, 0, 0},
+                                     {40, 0, 0},
+                                     {50, 15, 0},
+                                     {60, 30, 0},
+                                     {60, 30, 0},
+                                     {60, 30, 0},
+                                     {80, 30, 0},
+                                     {110, 30, 0}}),
+                 profile = line({0, 0, 0}, {0, 5, 3});
+    const Spline* const rails[] = {&sharp, &resting};
+    std::vector<ZqOwned<zq_surface>> tubes, strips;
+    for (const Spline* rail : rails) {
+        const Spline moving(MC_without_rests(**rail));
+        tubes.push_back(MO_tube_surface(*moving, [](double) { return 3.; }).surface);
+        strips.push_back(MO_sweep({.profiles = {{profile.get()}}, .rails = {rail->get()}}, {}).surface);
+    }
+    for (const auto* made : {&tubes, &strips}) {
+        ASSERT_TRUE((*made)[0] && (*made)[1]);
+        for (const int i : {0, 1})
+            EXPECT_LT(largest(*(*made)[i], [&](const Point& p) { return offSurface(p, *(*made)[1 - i]); }),
+                      1e-3);
+    }
 }

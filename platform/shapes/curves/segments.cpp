@@ -6,11 +6,13 @@
 #include <vector>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/chains/pieces.h"
@@ -64,34 +66,60 @@ zq_spline* MC_arc_through(double a, double b, double place, const zq_spline& cur
     return part;
 }
 
-zq_spline* MC_without_rests(const zq_spline& curve) {
+namespace {
+
+/// So many control points lie in one place, from this one on.
+bool areTogether(const zq_spline& curve, int first, int count) {
     constexpr double kSamePlace = 1e-9;
-    const auto rests = [&](int span) {
-        for (int i = 1; i <= curve.degree; ++i)
-            if (zq_v_dist(curve.cv(span), curve.cv(span + i), curve.stride()) > kSamePlace) return false;
-        return true;
-    };
+    for (int i = 1; i < count; ++i)
+        if (zq_v_dist(curve.cv(first), curve.cv(first + i), curve.stride()) > kSamePlace) return false;
+    return true;
+}
+
+/// A last span that comes to rest is a straight line. It goes on with the speed that it begins with.
+void goOnToEnd(ZqOwned<zq_spline>& part) {
+    const int degree = part->degree;
+    if (degree < 2 || !areTogether(*part, part->cvCount() - degree, degree)) return;
+    const double end = part->end(), from = *(std::ranges::lower_bound(part->knots, end) - 1);
+    double ends[2][4];
+    zq_eval1_0(from, part.get(), ends[0]), zq_eval1_0(end, part.get(), ends[1]);
+    zq_spline* line = zq_bs_line_t2pt(0, (end - from) / degree, ends[0], ends[1], part->dim);
+    if (!line) return;
+    if (from <= part->start()) return part.reset(line);
+    part.reset(zq_bs_trim(part->start(), from, part.get()));
+    zq_bs_merge(part.get(), &line);
+    zq_bs_rem_kn(from, 1, part.get(), ZQ_tol_dist);
+}
+
+}  // namespace
+
+zq_spline* MC_without_rests(const zq_spline& curve) {
     const double* const knot = curve.knots.data() + curve.degree - 1;
     std::vector<CurveStretch> ways;
     bool isMoving = false;
     for (int span = 0; span < curve.spans; ++span) {
         if (!(knot[span + 1] > knot[span])) continue;
-        if (rests(span))
-            isMoving = false;
-        else if (std::exchange(isMoving, true))
-            ways.back().to = knot[span + 1];
-        else
+        const bool rests = areTogether(curve, span, curve.degree + 1),
+                   begins = !isMoving || (curve.degree > 1 && areTogether(curve, span, curve.degree));
+        if (!rests && begins)
             ways.push_back({knot[span], knot[span + 1]});
+        else if (!rests)
+            ways.back().to = knot[span + 1];
+        isMoving = !rests;
     }
-    const auto isAll = [&](const CurveStretch& way) {
-        return way.from == curve.start() && way.to == curve.end();
-    };
-    if (ways.empty() || isAll(ways[0])) return zq_bs_copy(&curve);
-    zq_spline* moving = zq_bs_trim(ways[0].from, ways[0].to, &curve);
-    for (size_t i = 1; moving && i < ways.size(); ++i)
-        if (zq_spline* next = zq_bs_trim(ways[i].from, ways[i].to, &curve); zq_bs_merge(moving, &next) != 0)
+    ZqOwned<zq_spline> moving;
+    for (const CurveStretch& way : ways) {
+        const bool isAll = way.from == curve.start() && way.to == curve.end();
+        ZqOwned<zq_spline> part(isAll ? zq_bs_copy(&curve) : zq_bs_trim(way.from, way.to, &curve));
+        if (part && part->form != ZQ_FORM_PERIODIC)
+            for (int end = 0; end < 2; ++end) goOnToEnd(part), zq_bs_dir_rev(part.get());
+        zq_spline* next = part.release();
+        if (!moving)
+            moving.reset(next);
+        else if (next && zq_bs_merge(moving.get(), &next) != 0)
             zq_delete(&next);
-    return moving ? moving : zq_bs_copy(&curve);
+    }
+    return moving ? moving.release() : zq_bs_copy(&curve);
 }
 
 bool MC_is_whole_segment(double a, double b, const zq_spline* curve) {

@@ -21,7 +21,8 @@ zq_spline* MC_arc_through(double a, double b, double place, const zq_spline& cur
 /// Both parameters lie at the curve's ends, or beyond them.
 bool MC_is_whole_segment(double a, double b, const zq_spline* curve);
 /// A copy without the spans in which it stays in one place, as between points that were drawn twice: whatever runs along it would lie in
-/// folds there. The others keep their lengths. One that never leaves its place stays as it is.
+/// folds there. Nor does it come to rest, as in corners of several points in one place. Other spans keep their lengths. One that never leaves
+/// its place stays as it is.
 zq_spline* MC_without_rests(const zq_spline& curve);
 /// At which end of the longer of both parts a place lies: 0 when that is the part behind it.
 int MO_crv_longer_end(const zq_spline* curve, double t);
