@@ -242,24 +242,27 @@ TEST_F(Alignments, AreUndone) {
     expectJoined(slave, master, JointOrder::Tangent);
 }
 
+/// A cubic can't have both curvatures. Then it has no corner at either end, and the status tells.
 TEST_F(Alignments, CurvesShareOutTheirRows) {
-    Dag_node* const ends[] = {line({-5, 0, 0}, {0, 0, 0}), line({10, 5, 0}, {15, 5, 0})};
-    for (const bool isFixed : {true, false}) {
-        Dag_node* const slave = line({1, 1, 0}, {9, 4, 0});
-        auto made = std::make_unique<Align>();
-        for (const int end : {0, 1}) {
-            made->setSlave(DagNodeInstance(slave), end);
-            made->setMasters(end, {MoContact(DagNodeInstance(ends[end]))});
-            made->sides[end].order = JointOrder::Change;
+    for (const double rise : {0., 5.})
+        for (const bool isFixed : {false, true}) {
+            Dag_node* const ends[] = {line({-5, 0, 0}, {0, 0, 0}), line({10, rise, 0}, {15, rise, 0})};
+            Dag_node* const slave = line({1, 1, 0}, {9, 4, 0});
+            auto made = std::make_unique<Align>();
+            for (const int end : {0, 1}) {
+                made->setSlave(DagNodeInstance(slave), end);
+                made->setMasters(end, {MoContact(DagNodeInstance(ends[end]))});
+                made->sides[end].order = JointOrder::Change;
+            }
+            made->structure.isFixed = isFixed;
+            EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), rise == 0 ? Done : StaysOff);
+            for (const int end : {0, 1}) {
+                double P[4], way[4];
+                zq_eval_bs_1(end, DAG_get_zq_spline(slave), P, way);
+                EXPECT_NEAR(std::hypot(P[0] - 10 * end, P[1] - rise * end), 0, 1e-9);
+                EXPECT_NEAR(std::atan2(way[1], way[0]), 0, 1e-9);
+            }
         }
-        made->structure.isFixed = isFixed;
-        EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), 0);
-        double P[4], Q[4];
-        zq_eval_bs_0(0, DAG_get_zq_spline(slave), P);
-        zq_eval_bs_0(1, DAG_get_zq_spline(slave), Q);
-        EXPECT_NEAR(std::hypot(P[0], P[1]), 0, 1e-9);
-        EXPECT_NEAR(std::hypot(Q[0] - 10, Q[1] - 5), 0, 1e-9);
-    }
 }
 
 TEST_F(Alignments, GiveBackWhatFewerVerticesHadTaken) {
@@ -331,8 +334,7 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     EXPECT_TRUE(made->setMasters(0, {edge(low, true)}));
     EXPECT_TRUE(made->setMasters(1, {edge(high, false)}));
     for (AlignSide& side : made->sides) side.order = JointOrder::Change;
-    EXPECT_EQ(made->orders()[0], JointOrder::Curvature);
-    EXPECT_EQ(made->orders()[1], JointOrder::Position);
+    for (const JointOrder order : made->orders()) EXPECT_EQ(order, JointOrder::Tangent);
     made->sides[0].order = made->sides[1].order = JointOrder::Tangent;
     Align& align = install(std::move(made));
     EXPECT_EQ(MO_cmd_execute(align.command()), StaysOff);
@@ -373,7 +375,7 @@ TEST_F(Alignments, LeaveElderJointsTheirRows) {
         made->setSlave(DagNodeInstance(slave), 2), made->setMasters(0, {edge(high, false)});
         made->sides[0].order = JointOrder::Curvature, made->structure.isFixed = each.isFixed;
         Align& second = install(std::move(made));
-        EXPECT_EQ(MO_cmd_execute(second.command()), Done);
+        EXPECT_EQ(MO_cmd_execute(second.command()), each.second < JointOrder::Curvature ? StaysOff : Done);
         EXPECT_EQ(second.orders()[0], each.second);
         for (const double z : {0., 1.}) {
             lift(low, z);

@@ -221,27 +221,37 @@ std::vector<JoinedRows> AlignOf<Kind>::rowsKept(const Dag_node* node) const {
     return slave && (*slave)->node() == node ? joinedRows() : std::vector<JoinedRows>();
 }
 
-/// The slave's rows are shared out: each side takes what it asks for, and leaves one to those that follow.
+/// Curves have no tangent planes.
+template <class Kind>
+JointOrder AlignOf<Kind>::orderAsked(const AlignSide& side) const {
+    return !isCurve() && side.isComplete() && side.masters[0]->isFreeCurve() ? JointOrder::Position
+                                                                             : side.order;
+}
+
+/// The slave's rows are shared out. All sides have their tangents, and then their calm rows, before the first one has its curvature:
+/// better that than a corner at the last.
 template <class Kind>
 std::vector<JointOrder> AlignOf<Kind>::orders() const {
     std::vector<JointOrder> all(sides.size(), JointOrder::Position);
     if (!slave) return all;
-    int left[] = {rowsAcross(false) - rowsOfOthers(false), rowsAcross(true) - rowsOfOthers(true)},
-        waiting[2] = {};
+    int left[] = {rowsAcross(false) - rowsOfOthers(false), rowsAcross(true) - rowsOfOthers(true)};
     for (const AlignSide& side : sides)
-        if (side.isUsed()) ++waiting[edgeOf(side).constantV];
-    for (size_t i = 0; i < sides.size(); ++i) {
-        const AlignSide& side = sides[i];
-        if (!side.isUsed()) continue;
-        const bool v = edgeOf(side).constantV, onCurve = side.isComplete() && side.masters[0]->isFreeCurve();
-        int order = !isCurve() && onCurve ? 0 : static_cast<int>(side.order);
-        --waiting[v];
-        if (structure.isFixed || isCurve())  // surfaces may get rows
-            order = std::max(
-                0, std::min({order, v ? structure.degreeV : structure.degreeU, left[v] - 1 - waiting[v]}));
-        all[i] = static_cast<JointOrder>(order);
-        left[v] -= order + 1 + side.calmRows;
-    }
+        if (side.isUsed()) --left[edgeOf(side).constantV];
+    const auto share = [&](JointOrder next) {
+        for (size_t i = 0; i < sides.size(); ++i) {
+            if (!sides[i].isUsed() || orderAsked(sides[i]) < next) continue;
+            const bool v = edgeOf(sides[i]).constantV;
+            const int degree = v ? structure.degreeV : structure.degreeU;
+            const bool hasRow = left[v] > 0 && static_cast<int>(next) <= degree;
+            if (!hasRow && (structure.isFixed || isCurve())) continue;  // surfaces may get rows
+            all[i] = next, --left[v];
+        }
+    };
+    share(JointOrder::Tangent);
+    for (const AlignSide& side : sides)
+        if (side.isUsed()) left[edgeOf(side).constantV] -= side.calmRows;
+    share(JointOrder::Curvature);
+    share(JointOrder::Change);
     return all;
 }
 

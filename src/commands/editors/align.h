@@ -148,8 +148,8 @@ enum AlignStatus : int {
     Missed = 7,       ///< the master can't be met there
     TooFewRowsForTwo = 9,
     TooFewRows = 11,
-    /// Its vertices, or the spans that it may get, can't follow the master within the tolerances, or not without opening what an elder
-    /// command has joined. It is shown all the same, as near as it comes, and `left` tells how near that is.
+    /// Its vertices, or the spans that it may get, can't follow the master, or are too few for the orders asked for, or only by opening what
+    /// an elder command has joined. It is shown all the same, as near as it comes, and `left` tells how near that is.
     StaysOff = 12,
     /// It folds back over itself beside the joint, mostly as the joint's rows have gone past those behind them. It is shown all the same.
     /// Calm rows make room.
@@ -253,7 +253,9 @@ struct AlignOf : CommandOf<Kind>, ChangesResults, KeepsRows {
     int joinSurface(zq_surface& inWorld, const std::vector<Goal>& goals, std::vector<JoinedRows>& elders);
     bool takesAllRows(const JoinedRows& rows) const;
     int joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>& goals);
-    int joinEnd(zq_spline& curve, const Goal& goal) const;
+    int joinEnd(zq_spline& curve, const Goal& goal, JointOrder asked) const;
+    bool hasOrderAsked(const zq_spline& curve, const Goal& goal) const;
+    JointOrder orderAsked(const AlignSide& side) const;
     void drawProjected(std::vector<Goal>& goals);
     bool needs(const void* record) const;
 };

@@ -10,6 +10,7 @@
 #include "geometry/joint_neighbours.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -265,6 +266,13 @@ int AlignOf<Kind>::joinSurface(zq_surface& inWorld, const std::vector<Goal>& goa
             result.reached &= MO_is_joint_met(inWorld, tasks[i], tolerances.joint());
         }
     }
+    for (size_t i = 0; i < tasks.size(); ++i) {
+        const JointOrder asked = orderAsked(*goals[i].side);
+        if (tasks[i].order >= asked) continue;  // else there are too few rows: it may be smooth all the same
+        tasks[i].order = asked;
+        result.each[i] = measureJoint(inWorld, tasks[i].edge, tasks[i].joint);
+        result.reached &= MO_is_joint_met(inWorld, tasks[i], tolerances.joint());
+    }
     left.clear();
     for (const JointDeviation& d : result.each)
         left.insert(left.end(), {d.gap, d.angle, d.curvature, d.change});
@@ -300,8 +308,8 @@ Vector wayAlong(const zq_spline& master, const Point& place, bool isAtEnd, const
 }  // namespace
 
 template <class Kind>
-int AlignOf<Kind>::joinEnd(zq_spline& curve, const Goal& goal) const {
-    const int end = goal.side->boundary, order = static_cast<int>(goal.rows.order);
+int AlignOf<Kind>::joinEnd(zq_spline& curve, const Goal& goal, JointOrder asked) const {
+    const int end = goal.side->boundary, order = static_cast<int>(asked);
     const auto ground = goal.joint.at(goal.side->place, JointOrder::Change);
     if (!ground) return NoMaster;
     Point now;
@@ -364,16 +372,33 @@ int AlignOf<Kind>::joinEnd(zq_spline& curve, const Goal& goal) const {
     return status == ALIGN_DONE ? Done : Missed;
 }
 
+/// Where it has too few vertices for that, it may have it all the same, as lines that go on in each other do: then nothing moves.
+template <class Kind>
+bool AlignOf<Kind>::hasOrderAsked(const zq_spline& curve, const Goal& goal) const {
+    const JointOrder asked = orderAsked(*goal.side);
+    if (goal.rows.order >= asked) return true;
+    const ZqOwned<zq_spline> finer(zq_bs_copy(&curve));
+    zq_set_deg_bs(finer.get(), curve.degree + static_cast<int>(asked));
+    const ZqOwned<zq_spline> joined(zq_bs_copy(finer.get()));
+    if (joinEnd(*joined, goal, asked) != Done) return false;
+    for (int i = 0; i < finer->cvCount(); ++i)
+        if (distance(nurbs::controlPoint(*finer, i), nurbs::controlPoint(*joined, i)) > tolerances.gap)
+            return false;
+    return true;
+}
+
 template <class Kind>
 int AlignOf<Kind>::joinCurve(ZqOwned<zq_surface>& sheet, const std::vector<Goal>& goals) {
     const ZqOwned<zq_spline> curve = curveOf(*sheet);
     left.clear();
     for (const Goal& goal : goals)
-        if (const int status = joinEnd(*curve, goal)) return status;
+        if (const int status = joinEnd(*curve, goal, goal.rows.order)) return status;
+    const bool isReached =
+        std::ranges::all_of(goals, [&](const Goal& goal) { return hasOrderAsked(*curve, goal); });
     sheet = sheetOf(*curve);
     for (const Goal& goal : goals)
         calmRows(*sheet, goal.rows.edge, static_cast<int>(goal.rows.order) + 1, goal.rows.calmRows);
-    return Done;
+    return isReached ? Done : StaysOff;
 }
 
 /// What an edge was thrown to stays on the surfaces, unless nobody wants to see it.
