@@ -423,6 +423,40 @@ TEST(ProfiledNetworks, FramesKeepTheirSwingRoundCorners) {
     EXPECT_LT(most, 0.001);
 }
 
+/// Sides hardly longer than they are wide have the section that their mitres show, too.
+TEST(ProfiledNetworks, ShortSidesOfFramesStandOnBentPanels) {
+    constexpr double kX = 60, kY = 80, kWide = 20, kHigh = 20, kBend = 400;
+    const auto heightAt = [](double in) { return 4 * kHigh * in / kWide * (1 - in / kWide); };
+    const auto drawn = [&](const std::function<Point(double)>& at) {
+        nurbs::FittedFunction f;
+        f.value = [&](double t, double* out) {
+            const Point p = at(t);
+            const double angle = p[0] / kBend, r = kBend + p[2];
+            return out[0] = r * std::sin(angle), out[1] = p[1], out[2] = r * std::cos(angle) - kBend, true;
+        };
+        return nurbs::asSpline(std::move(*nurbs::fitFunction(f, 1e-5)));
+    };
+    Curves curves;
+    for (int corner = 0; corner < 4; ++corner) {
+        const auto at = [&](int its, double in) {
+            return Point((its % 4 == 0 || its % 4 == 3 ? 1 : -1) * (kX - in),
+                         (its % 4 < 2 ? 1 : -1) * (kY - in), heightAt(in));
+        };
+        for (const double in : {0., kWide})
+            curves.emplace_back(
+                drawn([&](double t) { return at(corner, in) + t * (at(corner + 1, in) - at(corner, in)); }));
+        curves.emplace_back(drawn([&](double t) { return at(corner, t * kWide); }));
+    }
+    const auto faces = facesBetween(curves);
+    EXPECT_EQ(faces.size(), 4);
+    double most = 0;
+    checkAll(faces, [&](const Point& p) {
+        const double x = kBend * std::atan2(p[0], p[2] + kBend), z = std::hypot(p[0], p[2] + kBend) - kBend;
+        most = std::max(most, std::abs(z - heightAt(std::min(kX - std::abs(x), kY - std::abs(p[1])))));
+    });
+    EXPECT_LT(most, 0.2);
+}
+
 /// A bead's section stands on its panel all round, as square to it or as upright as it is drawn. Where a ring runs along its top, that tells
 /// how it leans.
 TEST(ProfiledNetworks, BeadsStandOnBentPanels) {

@@ -96,6 +96,24 @@ bool isMoulding(const Strands& lines, const Strands& ribs) {
     return lines.all().size() == 1 || !ribs.isClosed();
 }
 
+/// Whether it ends in mitres that open towards the same outline, as the sides of a frame do: these cut it aslant.
+bool isMitred(const Strands& lines, const Strands& ribs) {
+    constexpr double kAslant = 0.4;
+    const auto leansAlong = [&](size_t line, double sign) {
+        const Strand& its = lines.all()[line];
+        Vector from, to;
+        its.placeAt(0, from.data()), its.placeAt(its.ways.back(), to.data());
+        const Vector across = to - from;
+        return std::ranges::all_of(ribs.all(), [&](const Strand& rib) {
+            const Vector along = rib.directionOn(rib.ways[line]);
+            return sign * dot(across, along) > kAslant * across.length() * along.length();
+        });
+    };
+    const size_t last = lines.all().size() - 1;
+    return last > 0 &&
+           ((leansAlong(0, 1) && leansAlong(last, -1)) || (leansAlong(0, -1) && leansAlong(last, 1)));
+}
+
 /// How far the plane of each line leans along the ribs, away from the surface's normal: a mitre shows the section aslant. Nothing where
 /// all stand in parallel planes over a steep roof: there they keep their way in space.
 std::optional<std::vector<double>> leansOf(const Strands& lines, const Strands& ribs) {
@@ -202,7 +220,9 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     const std::optional<std::vector<double>> leans = leansOf(lines, ribs);
     if (!leans || !ribs.fitWithNormals(tolerance, *leans)) return false;
     const Width width(ribs);
-    if (isMoulding(lines, ribs) && !(width.isEven() && width.isSlender(ribs.shortest()))) return false;
+    if (isMoulding(lines, ribs) &&
+        !(width.isEven() && (isMitred(lines, ribs) || width.isSlender(ribs.shortest()))))
+        return false;
     const std::optional<Stand> stand = standOf(lines, ribs, width, size);
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;
     const Web web(graph, grid, lines, ribs);
