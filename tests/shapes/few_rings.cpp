@@ -1,6 +1,4 @@
 // Bodies drawn by their outlines and some profiles, without a ring wherever these go on from a line into an arc.
-#include <array>
-
 #include "nurbs/closest/closest.h"
 #include "nurbs/transform.h"
 #include "profiled_networks.h"
@@ -8,19 +6,6 @@
 using namespace shapes_test;
 
 namespace {
-
-/// Lines, and arcs by a place halfway: each place by how far outside of the outline it lies, and its height.
-using Profile = std::vector<std::vector<std::array<double, 2>>>;
-
-Curves drawn(const Profile& profile, const std::function<Point(double outside, double z)>& at) {
-    Curves pieces;
-    for (const auto& piece : profile) {
-        std::vector<Point> places;
-        for (const auto& [outside, z] : piece) places.push_back(at(outside, z));
-        pieces.emplace_back(places.size() == 3 ? arc(places[0], places[1], places[2]) : polyline(places));
-    }
-    return pieces;
-}
 
 TEST(FewRings, ProfilesTellWhereRoundsBegin) {
     constexpr double kHalfway = M_SQRT1_2, kRound = 14, kFoot = 5, kTray = 7.5;

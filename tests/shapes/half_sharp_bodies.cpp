@@ -70,19 +70,6 @@ class Corners {
     std::vector<Corner> m_all;
 };
 
-/// Lines, and arcs by a place halfway: each place by how far outside of the outline it lies, and its height.
-using Profile = std::vector<std::vector<std::array<double, 2>>>;
-
-Curves drawn(const Profile& profile, const std::function<Point(double outside, double z)>& at) {
-    Curves pieces;
-    for (const auto& piece : profile) {
-        std::vector<Point> places;
-        for (const auto& [outside, z] : piece) places.push_back(at(outside, z));
-        pieces.emplace_back(places.size() == 3 ? arc(places[0], places[1], places[2]) : polyline(places));
-    }
-    return pieces;
-}
-
 TEST(HalfSharpBodies, KeepTheirSectionAllRound) {
     constexpr double kRound = 8, kBeside = kRound * (1 - M_SQRT1_2);
     const Profile tray{{{0, 30}, {0, kRound}}, {{0, kRound}, {-kBeside, kBeside}, {-kRound, 0}}},

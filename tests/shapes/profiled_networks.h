@@ -2,6 +2,7 @@
 #pragma once
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <functional>
 #include <vector>
@@ -57,6 +58,19 @@ struct Outline {
         return std::move(pieces[0]);
     }
 };
+
+/// Lines, and arcs by a place halfway: each place by how far outside of the outline it lies, and its height.
+using Profile = std::vector<std::vector<std::array<double, 2>>>;
+
+inline Curves drawn(const Profile& profile, const std::function<Point(double outside, double z)>& at) {
+    Curves pieces;
+    for (const auto& piece : profile) {
+        std::vector<Point> places;
+        for (const auto& [outside, z] : piece) places.push_back(at(outside, z));
+        pieces.emplace_back(places.size() == 3 ? arc(places[0], places[1], places[2]) : polyline(places));
+    }
+    return pieces;
+}
 
 inline void checkAll(const std::vector<NetworkFace>& faces, const std::function<void(const Point&)>& check) {
     constexpr int kSteps = 12;
