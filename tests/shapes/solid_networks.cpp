@@ -5,6 +5,7 @@
 #include <set>
 
 #include "drawn_curves.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/networks/curve_network.h"
 
@@ -373,6 +374,73 @@ TEST(SolidNetworks, HaveAllWallsOfDuctsThatLeanOver) {
     EXPECT_EQ(open, 0);
     for (const NetworkEdge& edge : edges)
         EXPECT_TRUE(edge.isJoint || std::max(edge.from[2], edge.to[2]) > kHigh + 1) << edge.from[2];
+}
+
+/// Lines between corners were taken out of a duct with a collar or a flange: each wall goes on round the corner that has none now. A gutter
+/// has as many corners without lines, and stays open.
+TEST(SolidNetworks, HaveAllWallsWhereLinesOfDuctsAreMissing) {
+    struct Ring {
+        double radius, z, lean = 0;
+    };
+    const struct {
+        const char* name;
+        int corners;
+        std::vector<Ring> rings;
+        std::set<std::pair<int, int>> missing;  // from which ring, and at which corner
+    } ducts[] = {
+        {"one of the collar", 4, {{40, 0}, {25, 70}, {25, 82}}, {{1, 0}}},
+        {"two, one above the other", 4, {{40, 0}, {25, 70}, {25, 82}}, {{0, 1}, {1, 1}}},
+        {"two of the collar, side by side", 4, {{40, 0}, {25, 70}, {25, 82}}, {{1, 0}, {1, 1}}},
+        {"one between two collars that are as wide", 4, {{40, -12}, {40, 0}, {40, 70}, {40, 82}}, {{1, 0}}},
+        {"one below a flange that leans", 6, {{40, 0}, {25, 70, 0.3}, {39, 70, 0.3}}, {{0, 0}}}};
+    for (const auto& [name, corners, rings, missing] : ducts) {
+        SCOPED_TRACE(name);
+        const auto at = [&](int ring, int corner) {
+            const auto& [radius, z, lean] = rings[ring];
+            const double angle = 2 * M_PI * (corner - 0.5) / corners, x = radius * std::cos(angle);
+            return Point(x * std::cos(lean), radius * std::sin(angle), z + x * std::sin(lean));
+        };
+        std::vector<ZqOwned<zq_spline>> drawn;
+        std::vector<Point> middles;
+        for (int ring = 0; ring < std::ssize(rings); ++ring)
+            for (int i = 0; i < corners; ++i) {
+                drawn.emplace_back(polyline({at(ring, i), at(ring, i + 1)}));
+                if (ring == 0) continue;
+                if (!missing.contains({ring - 1, i}))
+                    drawn.emplace_back(polyline({at(ring - 1, i), at(ring, i)}));
+                Vector sum;
+                for (const Point& corner :
+                     {at(ring - 1, i), at(ring - 1, i + 1), at(ring, i), at(ring, i + 1)})
+                    sum += Vector(corner) / 4;
+                middles.emplace_back(sum);
+            }
+        std::vector<NetworkCurve> curves;
+        for (const auto& curve : drawn) curves.push_back({curve.get()});
+        int open = 0, idle = 0;
+        const std::vector<NetworkFace> faces =
+            MS_curve_network(curves, {}, nullptr, nullptr, &open, nullptr, &idle);
+        EXPECT_EQ(open, 0);
+        EXPECT_EQ(idle, 0);
+        for (const Point& middle : middles)
+            EXPECT_EQ(std::ranges::count_if(faces,
+                                            [&](const NetworkFace& face) {
+                                                double uv[2];
+                                                zq_cls_pt_srf(face.surface.get(), middle.data(), uv);
+                                                return zq_pt_to_srf_error(face.surface.get(), middle.data(),
+                                                                          uv) < 0.1;
+                                            }),
+                      1)
+                << middle[0] << " " << middle[1] << " " << middle[2];
+    }
+
+    std::vector<ZqOwned<zq_spline>> gutter;
+    for (const double y : {0., 50., 100.})
+        gutter.emplace_back(polyline({{0, y, 30}, {0, y, 0}, {40, y, 0}, {40, y, 30}}));
+    for (const auto& [x, z] : {std::pair{0., 30.}, {0., 0.}, {40., 0.}, {40., 30.}})
+        gutter.emplace_back(polyline({{x, 0, z}, {x, 100, z}}));
+    std::vector<NetworkCurve> curves;
+    for (const auto& curve : gutter) curves.push_back({curve.get()});
+    EXPECT_EQ(MS_curve_network(curves).size(), 6);
 }
 
 }  // namespace

@@ -263,6 +263,46 @@ std::set<int> edgesRound(const Face& face) {
     return edges;
 }
 
+/// Where the order of edges that leave to all sides was mistaken, a rim comes by twice. What it goes round in between is a loop by itself.
+void partRims(Graph& graph) {
+    constexpr size_t kLeastSides = 3;
+    std::set<std::set<int>> known;
+    for (const Face& face : graph.faces) known.insert(edgesRound(face));
+    std::vector<Face> open = std::exchange(graph.leftOpen, {});
+    for (Face& rim : open) {
+        std::vector<Face> parts(1);
+        std::vector<int> passed;  // corners of what is left of it
+        for (const Side& side : rim.sides) {
+            const Part& part = side.parts[0];
+            const int vertex = graph.edges[part.edge].vertices[part.isReversed];
+            const auto before = std::ranges::find(passed, vertex);
+            if (before != passed.end() && graph.vertices[vertex].misfit > kTip) {
+                const auto first = parts[0].sides.begin() + (before - passed.begin());
+                Face loop;
+                loop.sides.assign(first, parts[0].sides.end());
+                parts[0].sides.erase(first, parts[0].sides.end()), passed.erase(before, passed.end());
+                parts.push_back(std::move(loop));
+            }
+            parts[0].sides.push_back(side), passed.push_back(vertex);
+        }
+        const bool arePlain = std::ranges::all_of(parts, [&](const Face& loop) {
+            const std::set<int> edges = edgesRound(loop);
+            return edges.size() >= kLeastSides && edges.size() == loop.sides.size() && !known.contains(edges);
+        });
+        if (parts.size() == 1 || !arePlain) {
+            graph.leftOpen.push_back(std::move(rim));
+            continue;
+        }
+        for (Face& loop : parts) {
+            loop.turns.resize(loop.sides.size());
+            if (turnInOwnPlane(graph, loop) < kPi)
+                graph.leftOpen.push_back(std::move(loop));
+            else
+                takeFace(graph, std::move(loop));
+        }
+    }
+}
+
 /// One whose own outline tells how it turns.
 void addSeenFromAbove(Graph& graph, Face face) {
     const Vector up = aboveOf(placesRound(graph, face));
@@ -455,6 +495,7 @@ void findFaces(Graph& graph) {
                 }
                 takeFace(graph, std::move(face));
             }
+    partRims(graph);
     mendSolids(graph, rims, lone);
     // Corners of a wavy outline may lie in such planes that it seems to turn outwards from both sides.
     for (Face& face : lone) {

@@ -158,7 +158,9 @@ int countIdle(const std::vector<Source>& curves, const Graph& graph) {
             used.insert(its.begin(), its.end());
         }
     }
-    return static_cast<int>(curves.size() - used.size());
+    // Lines that the drawing leaves out have numbers behind its own.
+    const int count = static_cast<int>(curves.size());
+    return count - static_cast<int>(std::distance(used.begin(), used.lower_bound(count)));
 }
 
 }  // namespace curvenet

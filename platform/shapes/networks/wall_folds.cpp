@@ -22,6 +22,7 @@ using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 
 /// The cosine between ways of outlines that run along each other, though they bend.
 constexpr double kAlike = 0.95;
+constexpr double kInLine = 0.1;
 
 /// Where an outline comes to, and how it leaves that.
 struct Stop {
@@ -33,10 +34,10 @@ struct Stop {
         constexpr double kSmooth = 0.99;
         return dot(in, out) < kSmooth;
     }
-    bool runsLike(const Stop& other) const {
-        constexpr double kMeant = 0.8;  // on a round side corners move along when it is offset
-        return dot(in, other.in) > kMeant && dot(out, other.out) > kMeant;
-    }
+    Vector up() const { return unit(cross(in, out)); }
+    bool runsLike(const Stop& other) const { return areMeant(in, other.in) && areMeant(out, other.out); }
+    /// On a round side corners move along when it is offset.
+    static bool areMeant(const Vector& one, const Vector& other) { return dot(one, other) > 0.8; }
 };
 
 Vector wayBetween(const Vector& one, const Vector& other) {
@@ -160,15 +161,16 @@ class WallFolds {
                     if (foot.first != line && top.first != line &&
                         dot(m_graph.wayFrom(foot), m_graph.wayFrom(top)) > kAlike)
                         addBehind({line, false}, foot, top);
+        for (const auto* loops : {&m_graph.leftOpen, &m_graph.faces})
+            for (const Face& loop : *loops)
+                if (!isWall(loop)) addRound(loop);
         if (m_walls.empty()) return;
         std::ranges::move(m_folds, std::back_inserter(m_graph.edges));
         std::vector<Face> faces;
         for (const Wall& wall : m_walls)
             for (size_t i = 0; i < wall.below.size(); ++i) faces.push_back(faceOf(wall, i));
-        const auto isWall = [&](const Face& loop) {
-            return std::ranges::any_of(m_walls, [&](const Wall& wall) { return wall.isIn(loop); });
-        };
-        replaceLoops(m_graph, isWall, std::move(faces));
+        replaceLoops(
+            m_graph, [&](const Face& loop) { return isWall(loop); }, std::move(faces));
         findHoles(m_graph, {});
         m_graph.findPlanes();
         findLost(m_graph);
@@ -190,6 +192,10 @@ class WallFolds {
             face.turns.push_back(std::acos(std::clamp(dot(in, out), -1., 1.)));
         }
         return face;
+    }
+
+    bool isWall(const Face& loop) const {
+        return std::ranges::any_of(m_walls, [&](const Wall& wall) { return wall.isIn(loop); });
     }
 
     int vertexAt(const End& end) const { return m_graph.edges[end.first].vertices[end.second]; }
@@ -245,6 +251,60 @@ class WallFolds {
                 return;
             }
     }
+    /// What lies open among faces may be a wall whose own lines stand at corners, as where one of a duct's was taken out.
+    void addRound(const Face& loop) {
+        constexpr size_t kLeastSides = 6;
+        const size_t count = loop.sides.size();
+        if (count < kLeastSides || planeOf(m_graph, loop).length() > 0) return;
+        const auto faceBeyond = [&](int edge) {
+            for (const int face : m_graph.edges[edge].faces)
+                if (face >= 0 && &m_graph.faces[face] != &loop) return face;
+            return -1;
+        };
+        // It stands across what comes before it and behind it, never turns back, and has a wall on its other side.
+        const auto isLine = [&](size_t i) {
+            const Part &its = loop.sides[i].parts[0], &before = loop.sides[(i + count - 1) % count].parts[0],
+                       &next = loop.sides[(i + 1) % count].parts[0];
+            return faceBeyond(its.edge) >= 0 &&
+                   dot(wayAt(m_graph, its, false), wayAt(m_graph, its, true)) > -kInLine &&
+                   dot(wayAt(m_graph, before, true), wayAt(m_graph, its, false)) < kAlike &&
+                   dot(wayAt(m_graph, its, true), wayAt(m_graph, next, false)) < kAlike;
+        };
+        // From behind one side up to the next one, as seen along the loop or against it
+        const auto outlineOf = [&](size_t from, size_t to, bool isBackwards) {
+            std::vector<Part> parts;
+            for (size_t i = (from + 1) % count; i != to; i = (i + 1) % count)
+                parts.push_back(loop.sides[i].parts[0]);
+            if (isBackwards) {
+                std::ranges::reverse(parts);
+                for (Part& part : parts) part.isReversed = !part.isReversed;
+            }
+            Outline its{{parts[0].edge, parts[0].isReversed}, {}, wayAt(m_graph, parts.back(), true)};
+            for (size_t i = 1; i < parts.size(); ++i) {
+                const End arriving{parts[i - 1].edge, !parts[i - 1].isReversed},
+                    leaving{parts[i].edge, parts[i].isReversed};
+                its.stops.push_back({vertexAt(leaving), wayAt(m_graph, parts[i - 1], true),
+                                     m_graph.wayFrom(leaving), arriving, leaving});
+            }
+            return its;
+        };
+        std::vector<size_t> lines;
+        for (size_t i = 0; i < count; ++i)
+            if (isLine(i)) lines.push_back(i);
+        for (const size_t i : lines)
+            for (const size_t k : lines) {
+                if (k < i + 2 || k + 2 > i + count) continue;
+                const Part &first = loop.sides[i].parts[0], &last = loop.sides[k].parts[0];
+                const Outline below = outlineOf(i, k, false), above = outlineOf(k, i, true);
+                if (!Stop::areMeant(m_graph.wayFrom(below.first), m_graph.wayFrom(above.first)) ||
+                    !Stop::areMeant(below.lastWay, above.lastWay))
+                    continue;
+                if (isMissing(below, above, faceBeyond))
+                    return addBetween({first.edge, !first.isReversed}, {last.edge, last.isReversed}, below,
+                                      above);
+            }
+    }
+
     /// From one line to the next.
     struct Outline {
         End first;
@@ -265,6 +325,41 @@ class WallFolds {
             return all;
         }
     };
+    /// How a face leaves the end of a side.
+    Vector leaving(const Face& face, const End& side) const {
+        const size_t count = face.sides.size();
+        size_t at = 0;
+        while (face.sides[at].parts[0].edge != side.first) ++at;
+        const bool isLast = face.sides[at].parts[0].isReversed != side.second;
+        return isLast ? wayAt(m_graph, face.sides[(at + 1) % count].parts[0], false)
+                      : -wayAt(m_graph, face.sides[(at + count - 1) % count].parts[0], true);
+    }
+    /// Whether a wall is missing between their corners: none lies there, nor does the outline. A single corner needs no more. Between several
+    /// of them a sheet may end, as a gutter does, unless a body leads on behind one of the outlines.
+    bool isMissing(const Outline& below, const Outline& above, const auto& faceBeyond) const {
+        constexpr double kClimbs = 0.3;
+        const std::vector<Stop> feet = below.corners(), tops = above.corners();
+        if (feet.empty() || !std::ranges::equal(feet, tops, &Stop::runsLike)) return false;
+        const auto isBare = [&](const Stop& corner, const Stop& other) {
+            const Vector way = m_graph.vertices[other.vertex].at - m_graph.vertices[corner.vertex].at;
+            const auto isCovered = [&](const End& side) {
+                const Vector along = m_graph.wayFrom(side);
+                const auto across = [&](const Vector& its) { return unit(its - dot(its, along) * along); };
+                const int face = faceBeyond(side.first);
+                return face >= 0 && dot(across(leaving(m_graph.faces[face], side)), across(way)) > kAlike;
+            };
+            return std::abs(dot(corner.up(), unit(way))) > kClimbs && !isCovered(corner.arriving) &&
+                   !isCovered(corner.leaving);
+        };
+        const auto leadsOn = [&](const Stop& corner) {
+            return std::ranges::all_of(std::array{corner.arriving, corner.leaving}, [&](const End& side) {
+                const int face = faceBeyond(side.first);
+                return face >= 0 && std::abs(dot(corner.up(), leaving(m_graph.faces[face], side))) > kClimbs;
+            });
+        };
+        return std::ranges::equal(feet, tops, isBare) && std::ranges::equal(tops, feet, isBare) &&
+               (feet.size() == 1 || std::ranges::all_of(feet, leadsOn) || std::ranges::all_of(tops, leadsOn));
+    }
     void addBetween(const End& first, const End& last, const Outline& below, const Outline& above) {
         std::vector<Stop> feet = below.corners();
         const std::vector<Stop> tops = above.corners();
