@@ -443,4 +443,33 @@ TEST(SolidNetworks, HaveAllWallsWhereLinesOfDuctsAreMissing) {
     EXPECT_EQ(MS_curve_network(curves).size(), 6);
 }
 
+/// Walls turn by an eighth of a circle on their way up from the corners. Without two of the lines the upper flange lacks a part, and says so.
+TEST(SolidNetworks, HaveBothFlangesOfDuctsFromSquareToRound) {
+    const auto cornerAt = [](double radius, double z, int i) {
+        const double angle = M_PI / 2 * (i + 0.5);
+        return Point(radius * std::cos(angle), radius * std::sin(angle), z);
+    };
+    const auto square = [&](double radius, double z) {
+        std::vector<Point> corners;
+        for (int i = 0; i <= 4; ++i) corners.push_back(cornerAt(radius, z, i));
+        return polyline(corners);
+    };
+    for (const bool isRound : {true, false}) {
+        std::vector<ZqOwned<zq_spline>> drawn;
+        for (const double radius : {73., 56.}) drawn.emplace_back(square(radius, 0));
+        for (const double radius : {25., 37.})
+            drawn.emplace_back(isRound ? circle({0, 0, 70}, radius, {0, 0, 1}) : square(radius, 70));
+        for (int i = 0; i < 4; ++i) {
+            drawn.emplace_back(polyline({cornerAt(73, 0, i), cornerAt(56, 0, i)}));
+            drawn.emplace_back(polyline({cornerAt(25, 70, i), cornerAt(37, 70, i)}));
+            if (isRound || i > 1) drawn.emplace_back(polyline({cornerAt(56, 0, i), cornerAt(25, 70, i)}));
+        }
+        std::vector<NetworkCurve> curves;
+        for (const auto& curve : drawn) curves.push_back({curve.get()});
+        int open = 0;
+        const size_t faces = MS_curve_network(curves, {}, nullptr, nullptr, &open).size();
+        EXPECT_TRUE(isRound ? faces == 12 && open == 0 : faces == 12 || open > 0) << faces << " " << open;
+    }
+}
+
 }  // namespace

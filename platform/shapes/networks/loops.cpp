@@ -210,6 +210,25 @@ bool hasNoFace(const Graph& graph, const Edge& edge) {
            });
 }
 
+/// Whether something lies beside a closed curve, but not all round it.
+bool hasBareOutline(const Graph& graph) {
+    struct Outline {
+        std::map<int, int> ends;  // at each crossing
+        bool isBare = false, isUsed = false;
+    };
+    std::map<int, Outline> outlines;
+    for (const Edge& edge : graph.edges) {
+        Outline& its = outlines[edge.source];
+        for (const int vertex : edge.vertices) ++its.ends[vertex];
+        (edge.faces[0] < 0 ? its.isBare : its.isUsed) = true;
+    }
+    return std::ranges::any_of(outlines, [](const auto& known) {
+        const auto& [source, its] = known;
+        return source >= 0 && its.isBare && its.isUsed &&
+               std::ranges::all_of(its.ends, [](const auto& end) { return end.second == 2; });
+    });
+}
+
 /// It leads from within one curve to within another, as lines do between outlines.
 bool leadsAcross(const Graph& graph, int number) {
     constexpr double kRunsOn = 0.9999;
@@ -363,8 +382,9 @@ void findLost(Graph& graph) {
     graph.loopsLost = static_cast<int>(std::ranges::count_if(
         graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop) || isHole(graph, loop); }));
     if (graph.loopsLost == 0)
-        graph.loopsLost =
-            std::ranges::any_of(graph.edges, [&](const Edge& its) { return hasNoFace(graph, its); });
+        graph.loopsLost = hasBareOutline(graph) || std::ranges::any_of(graph.edges, [&](const Edge& its) {
+                              return hasNoFace(graph, its);
+                          });
 }
 
 void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace) {
