@@ -392,6 +392,7 @@ TEST(SolidNetworks, HaveAllWallsWhereLinesOfDuctsAreMissing) {
         {"two, one above the other", 4, {{40, 0}, {25, 70}, {25, 82}}, {{0, 1}, {1, 1}}},
         {"two of the collar, side by side", 4, {{40, 0}, {25, 70}, {25, 82}}, {{1, 0}, {1, 1}}},
         {"one between two collars that are as wide", 4, {{40, -12}, {40, 0}, {40, 70}, {40, 82}}, {{1, 0}}},
+        {"one below a flange, as wide as its opening", 4, {{56, 0}, {56, 70}, {73, 70}}, {{0, 1}}},
         {"one below a flange that leans", 6, {{40, 0}, {25, 70, 0.3}, {39, 70, 0.3}}, {{0, 0}}}};
     for (const auto& [name, corners, rings, missing] : ducts) {
         SCOPED_TRACE(name);

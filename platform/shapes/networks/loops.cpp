@@ -282,36 +282,44 @@ std::set<int> edgesRound(const Face& face) {
     return edges;
 }
 
-/// Where the order of edges that leave to all sides was mistaken, a rim comes by twice. What it goes round in between is a loop by itself.
+/// What a rim goes round between two visits to the same corner, if that has so many edges, and what is left of it.
+std::vector<Face> partedAt(const Graph& graph, const Face& rim, size_t leastEdges) {
+    std::vector<Face> parts(1);
+    std::vector<int> passed;  // corners of what is left
+    for (const Side& side : rim.sides) {
+        const int corner = graph.edges[side.parts[0].edge].vertices[side.parts[0].isReversed];
+        const Vertex& vertex = graph.vertices[corner];
+        const auto before = std::ranges::find(passed, corner);
+        if (before != passed.end() && vertex.ends.size() >= leastEdges && vertex.misfit > kTip) {
+            const auto first = parts[0].sides.begin() + (before - passed.begin());
+            Face loop;
+            loop.sides.assign(first, parts[0].sides.end());
+            parts[0].sides.erase(first, parts[0].sides.end()), passed.erase(before, passed.end());
+            parts.push_back(std::move(loop));
+        }
+        parts[0].sides.push_back(side), passed.push_back(corner);
+    }
+    return parts;
+}
+
+/// Where the order of edges that leave to all sides was mistaken, or their upside, a rim comes by twice. Then it is several loops.
 void partRims(Graph& graph) {
-    constexpr size_t kLeastSides = 3;
+    constexpr size_t kLeastSides = 3, kCrossing = 3;
     std::set<std::set<int>> known;
     for (const Face& face : graph.faces) known.insert(edgesRound(face));
+    const auto isPlain = [&](const Face& loop) {
+        const std::set<int> edges = edgesRound(loop);
+        return edges.size() >= kLeastSides && edges.size() == loop.sides.size() && !known.contains(edges);
+    };
     std::vector<Face> open = std::exchange(graph.leftOpen, {});
     for (Face& rim : open) {
-        std::vector<Face> parts(1);
-        std::vector<int> passed;  // corners of what is left of it
-        for (const Side& side : rim.sides) {
-            const Part& part = side.parts[0];
-            const int vertex = graph.edges[part.edge].vertices[part.isReversed];
-            const auto before = std::ranges::find(passed, vertex);
-            if (before != passed.end() && graph.vertices[vertex].misfit > kTip) {
-                const auto first = parts[0].sides.begin() + (before - passed.begin());
-                Face loop;
-                loop.sides.assign(first, parts[0].sides.end());
-                parts[0].sides.erase(first, parts[0].sides.end()), passed.erase(before, passed.end());
-                parts.push_back(std::move(loop));
-            }
-            parts[0].sides.push_back(side), passed.push_back(vertex);
+        std::vector<Face> parts;
+        for (const size_t leastEdges : {kAnyOrder, kCrossing}) {
+            parts = partedAt(graph, rim, leastEdges);
+            if (parts.size() > 1 && std::ranges::all_of(parts, isPlain)) break;
+            parts.clear();
         }
-        const bool arePlain = std::ranges::all_of(parts, [&](const Face& loop) {
-            const std::set<int> edges = edgesRound(loop);
-            return edges.size() >= kLeastSides && edges.size() == loop.sides.size() && !known.contains(edges);
-        });
-        if (parts.size() == 1 || !arePlain) {
-            graph.leftOpen.push_back(std::move(rim));
-            continue;
-        }
+        if (parts.empty()) graph.leftOpen.push_back(std::move(rim));
         for (Face& loop : parts) {
             loop.turns.resize(loop.sides.size());
             if (turnInOwnPlane(graph, loop) < kPi)
