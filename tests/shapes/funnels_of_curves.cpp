@@ -374,4 +374,26 @@ TEST(FunnelsOfCurves, LeaningFunnelsFoldAlikeWhicheverWayTheirLinesRun) {
     EXPECT_LT(most, 0.01);
 }
 
+/// Where it leans by more than it is high, walls beside each other show their corners from unlike sides.
+TEST(FunnelsOfCurves, SlantedPipesHaveEachWallOnce) {
+    constexpr double kLow = 60, kHigh = 50;
+    for (const int count : {3, 4})
+        for (const auto& [aside, height] : {std::pair(60., 30.), {60., 60.}, {100., 30.}}) {
+            SCOPED_TRACE(::testing::Message() << count << " lines, " << aside << " aside, " << height);
+            Curves curves;
+            curves.emplace_back(circle({0, 0, 0}, kLow, {0, 0, 1}));
+            curves.emplace_back(circle({aside, 0, height}, kHigh, {0, 0, 1}));
+            for (int k = 0; k < count; ++k) {
+                const double angle = 0.3 + 2 * M_PI * k / count, x = std::cos(angle), y = std::sin(angle);
+                curves.emplace_back(
+                    polyline({{kLow * x, kLow * y, 0}, {aside + kHigh * x, kHigh * y, height}}));
+            }
+            std::vector<NetworkCurve> all;
+            for (const auto& curve : curves) all.push_back({curve.get()});
+            std::vector<NetworkEdge> edges;
+            MS_curve_network(all, {}, nullptr, &edges);
+            for (const NetworkEdge& edge : edges) EXPECT_EQ(edge.isJoint, edge.curve > 1);
+        }
+}
+
 }  // namespace

@@ -167,6 +167,44 @@ bool hasUprightWalls(const Graph& graph, const Vertex& corner) {
     });
 }
 
+/// From a crossing along an outline to the next one, round corners at which nothing else is drawn.
+using Stretch = std::vector<std::pair<int, bool>>;
+Stretch stretchFrom(const Graph& graph, const std::pair<int, bool>& end) {
+    constexpr size_t kMostEdges = 100;
+    Stretch stretch{end};
+    while (stretch.size() < kMostEdges) {
+        const auto& [edge, isEnd] = stretch.back();
+        const std::vector<std::pair<int, bool>>& ends =
+            graph.vertices[graph.edges[edge].vertices[!isEnd]].ends;
+        if (ends.size() != 2) return stretch;
+        stretch.push_back(ends[ends[0] == std::pair(edge, !isEnd)]);
+    }
+    return {};
+}
+
+/// Whether lines leave an edge at both ends, and another stretch of outline joins them: so all of them enclose one face, however it is twisted.
+bool isBetweenLines(const Graph& graph, int number) {
+    const auto endsOfLines = [&](bool atEnd) {
+        const Vertex& vertex = graph.vertices[graph.edges[number].vertices[atEnd]];
+        const Vector way = graph.wayFrom({number, atEnd});
+        std::set<int> ends;
+        for (const auto& end : vertex.ends) {
+            constexpr double kInLine = 0.1;
+            if (cross(way, graph.wayFrom(end)).length() > kInLine)
+                ends.insert(graph.edges[end.first].vertices[!end.second]);
+        }
+        return ends;
+    };
+    const std::set<int> first = endsOfLines(false), last = endsOfLines(true);
+    return std::ranges::any_of(first, [&](int v) {
+        return std::ranges::any_of(graph.vertices[v].ends, [&](const std::pair<int, bool>& end) {
+            const Stretch stretch = stretchFrom(graph, end);
+            return !stretch.empty() &&
+                   last.contains(graph.edges[stretch.back().first].vertices[!stretch.back().second]);
+        });
+    });
+}
+
 /// Whether what leaves an edge at both ends is one edge, or meets after a few more, and one end is an outline's corner: so all of them enclose
 /// one face. A wall that leads round a corner has five sides. Where walls stand upright, a lid on them has its outline's corners for itself.
 bool isBesideOneFace(const Graph& graph, int number) {
@@ -192,20 +230,6 @@ bool isBesideOneFace(const Graph& graph, int number) {
     return false;
 }
 
-/// From a crossing along an outline to the next one, round corners at which nothing else is drawn.
-using Stretch = std::vector<std::pair<int, bool>>;
-Stretch stretchFrom(const Graph& graph, const std::pair<int, bool>& end) {
-    constexpr size_t kMostEdges = 100;
-    Stretch stretch{end};
-    while (stretch.size() < kMostEdges) {
-        const auto& [edge, isEnd] = stretch.back();
-        const std::vector<std::pair<int, bool>>& ends =
-            graph.vertices[graph.edges[edge].vertices[!isEnd]].ends;
-        if (ends.size() != 2) return stretch;
-        stretch.push_back(ends[ends[0] == std::pair(edge, !isEnd)]);
-    }
-    return {};
-}
 Vector carriedAlong(const Graph& graph, const Stretch& stretch, Vector normal) {
     for (size_t i = 0; i < stretch.size(); ++i) {
         const auto& [edge, isEnd] = stretch[i];
@@ -242,6 +266,8 @@ double sameUpside(const Graph& graph, int number) {
     if (!from.isFolded && !to.isFolded) {
         // The surface that it lies on goes on from end to end.
         if (const int both = sideOnNeighbour(edge, 0, from) * sideOnNeighbour(edge, 1, to)) return both;
+        const int both = sideOfOthers(graph, from, {number, false}) * sideOfOthers(graph, to, {number, true});
+        if (both != 0 && isBetweenLines(graph, number)) return -both;  // seen from the end, left is right
         const double agreement = dot(carried(*edge.curve, from.normal, false), to.normal);
         constexpr double kAcross = 0.5;
         if (std::abs(agreement) >= kAcross) return agreement;
@@ -249,9 +275,7 @@ double sameUpside(const Graph& graph, int number) {
         if (const Vector up = acrossRing(graph, from); up.length() > 0)
             return dot(up, from.normal) * dot(up, to.normal) / up.length2();
         // As at the foot of a wall, where a line ends on the floor's side: what leaves in other planes borders other faces.
-        const int both = sideOfOthers(graph, from, {number, false}) * sideOfOthers(graph, to, {number, true});
         if (both == 0) return agreement;
-        // Seen from the end, left and right are exchanged.
         return isBesideOneFace(graph, number) ? -both : both;
     }
     return sameUpside(graph, Stretch{{number, false}});
