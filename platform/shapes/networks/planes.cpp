@@ -182,27 +182,32 @@ Stretch stretchFrom(const Graph& graph, const std::pair<int, bool>& end) {
     return {};
 }
 
-/// Whether lines leave an edge at both ends, and another stretch of outline joins them: so all of them enclose one face, however it is twisted.
-bool isBetweenLines(const Graph& graph, int number) {
-    const auto endsOfLines = [&](bool atEnd) {
-        const Vertex& vertex = graph.vertices[graph.edges[number].vertices[atEnd]];
-        const Vector way = graph.wayFrom({number, atEnd});
-        std::set<int> ends;
-        for (const auto& end : vertex.ends) {
+/// Where lines leave a stretch to one side at both of its ends, and another stretch joins them, all of that encloses one face, however it is
+/// twisted: 1 where both ends call the same side up, and -1 where they don't. Else 0.
+int upsideBetweenLines(const Graph& graph, const Stretch& stretch) {
+    const End ends[] = {stretch.front(), {stretch.back().first, !stretch.back().second}};
+    int side = 1;
+    std::set<int> linesEnd[2];
+    for (const int i : {0, 1}) {
+        const Vertex& vertex = graph.vertices[graph.edges[ends[i].first].vertices[ends[i].second]];
+        if (vertex.isFolded) return 0;
+        side *= sideOfOthers(graph, vertex, ends[i]);
+        const Vector way = graph.wayFrom(ends[i]);
+        for (const End& end : vertex.ends) {
             constexpr double kInLine = 0.1;
             if (cross(way, graph.wayFrom(end)).length() > kInLine)
-                ends.insert(graph.edges[end.first].vertices[!end.second]);
+                linesEnd[i].insert(graph.edges[end.first].vertices[!end.second]);
         }
-        return ends;
+    }
+    const auto isJoined = [&](const End& end) {
+        const Stretch other = stretchFrom(graph, end);
+        return !other.empty() &&
+               linesEnd[1].contains(graph.edges[other.back().first].vertices[!other.back().second]);
     };
-    const std::set<int> first = endsOfLines(false), last = endsOfLines(true);
-    return std::ranges::any_of(first, [&](int v) {
-        return std::ranges::any_of(graph.vertices[v].ends, [&](const std::pair<int, bool>& end) {
-            const Stretch stretch = stretchFrom(graph, end);
-            return !stretch.empty() &&
-                   last.contains(graph.edges[stretch.back().first].vertices[!stretch.back().second]);
-        });
-    });
+    const bool isOneFace = side != 0 && std::ranges::any_of(linesEnd[0], [&](int v) {
+                               return std::ranges::any_of(graph.vertices[v].ends, isJoined);
+                           });
+    return isOneFace ? -side : 0;  // seen from the end, left and right are exchanged
 }
 
 /// Whether what leaves an edge at both ends is one edge, or meets after a few more, and one end is an outline's corner: so all of them enclose
@@ -266,8 +271,7 @@ double sameUpside(const Graph& graph, int number) {
     if (!from.isFolded && !to.isFolded) {
         // The surface that it lies on goes on from end to end.
         if (const int both = sideOnNeighbour(edge, 0, from) * sideOnNeighbour(edge, 1, to)) return both;
-        const int both = sideOfOthers(graph, from, {number, false}) * sideOfOthers(graph, to, {number, true});
-        if (both != 0 && isBetweenLines(graph, number)) return -both;  // seen from the end, left is right
+        if (const int upside = upsideBetweenLines(graph, {{number, false}})) return upside;
         const double agreement = dot(carried(*edge.curve, from.normal, false), to.normal);
         constexpr double kAcross = 0.5;
         if (std::abs(agreement) >= kAcross) return agreement;
@@ -275,7 +279,9 @@ double sameUpside(const Graph& graph, int number) {
         if (const Vector up = acrossRing(graph, from); up.length() > 0)
             return dot(up, from.normal) * dot(up, to.normal) / up.length2();
         // As at the foot of a wall, where a line ends on the floor's side: what leaves in other planes borders other faces.
+        const int both = sideOfOthers(graph, from, {number, false}) * sideOfOthers(graph, to, {number, true});
         if (both == 0) return agreement;
+        // Seen from the end, left and right are exchanged.
         return isBesideOneFace(graph, number) ? -both : both;
     }
     return sameUpside(graph, Stretch{{number, false}});
@@ -303,8 +309,9 @@ void findSigns(Graph& graph) {
             const int across = std::ranges::min(stretch, {}, [&](const auto& its) {
                                    return agreementAlong(its.first);
                                }).first;
-            if (agreementAlong(across) >= kSure) continue;
-            double its = sameUpside(graph, stretch);
+            const int known = upsideBetweenLines(graph, stretch);
+            if (known == 0 && agreementAlong(across) >= kSure) continue;
+            double its = known != 0 ? known : sameUpside(graph, stretch);
             if (std::abs(its) < kSure) continue;
             for (const auto& [edge, isEnd] : stretch) its *= graph.edges[edge].sign;
             if (its < 0) graph.edges[across].sign *= -1;
