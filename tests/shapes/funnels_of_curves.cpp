@@ -374,4 +374,55 @@ TEST(FunnelsOfCurves, LeaningFunnelsFoldAlikeWhicheverWayTheirLinesRun) {
     EXPECT_LT(most, 0.01);
 }
 
+/// Where it leans by more than it is high, walls beside each other show their corners from unlike sides.
+TEST(FunnelsOfCurves, SlantedPipesHaveEachWallOnce) {
+    constexpr double kLow = 60, kHigh = 50;
+    for (const int count : {3, 4})
+        for (const auto& [aside, height] : {std::pair(60., 30.), {60., 60.}, {100., 30.}}) {
+            SCOPED_TRACE(::testing::Message() << count << " lines, " << aside << " aside, " << height);
+            Curves curves;
+            curves.emplace_back(circle({0, 0, 0}, kLow, {0, 0, 1}));
+            curves.emplace_back(circle({aside, 0, height}, kHigh, {0, 0, 1}));
+            for (int k = 0; k < count; ++k) {
+                const double angle = 0.3 + 2 * M_PI * k / count, x = std::cos(angle), y = std::sin(angle);
+                curves.emplace_back(
+                    polyline({{kLow * x, kLow * y, 0}, {aside + kHigh * x, kHigh * y, height}}));
+            }
+            std::vector<NetworkCurve> all;
+            for (const auto& curve : curves) all.push_back({curve.get()});
+            std::vector<NetworkEdge> edges;
+            MS_curve_network(all, {}, nullptr, &edges);
+            for (const NetworkEdge& edge : edges) EXPECT_EQ(edge.isJoint, edge.curve > 1);
+        }
+}
+
+/// Walls on both sides lean unlike, and lines tell nothing of the hood's corners.
+TEST(FunnelsOfCurves, HoodsAsideOfTheirPipesAreConesRoundTheirCorners) {
+    constexpr double kPipe = 30, kHeight = 60;
+    const Outline pipe{kPipe, kPipe, kPipe}, hood{70, 50, 0};
+    for (const int lines : {2, 4})
+        for (const qxLinear::Vector& aside :
+             {qxLinear::Vector(0, -40, 0), qxLinear::Vector(60, -40, 0), qxLinear::Vector(90, 0, 0)}) {
+            SCOPED_TRACE(::testing::Message() << lines << " lines, " << aside[0] << ' ' << aside[1]);
+            Curves curves;
+            curves.emplace_back(circle({0, 0, 0}, kPipe, {0, 0, 1}));
+            for (int corner = 0; corner < 4; ++corner)
+                curves.emplace_back(polyline({hood.at(corner, 0, 0, kHeight) + aside,
+                                              hood.at((corner + 1) % 4, 0, 0, kHeight) + aside}));
+            const std::pair<Point, Point> ends[] = {{{0, kPipe, 0}, {0, 50, kHeight}},
+                                                    {{0, -kPipe, 0}, {0, -50, kHeight}},
+                                                    {{kPipe, 0, 0}, {70, 0, kHeight}},
+                                                    {{-kPipe, 0, 0}, {-70, 0, kHeight}}};
+            for (int i = 0; i < lines; ++i)
+                curves.emplace_back(polyline({ends[i].first, ends[i].second + aside}));
+            const std::vector<NetworkFace> faces = facesBetween(curves);
+            for (int corner = 0; corner < 4; ++corner)
+                for (const double quarters : {0.2, 0.5, 0.8}) {
+                    const Point from = pipe.at(corner, quarters, 0, 0),
+                                to = hood.at(corner, quarters, 0, kHeight) + aside;
+                    EXPECT_LT(distanceTo(faces, from + (to - from) / 2), 0.01) << corner << ' ' << quarters;
+                }
+        }
+}
+
 }  // namespace

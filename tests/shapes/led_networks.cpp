@@ -204,6 +204,11 @@ std::vector<Case> cases() {
         const double t = std::clamp(3 * up - 1, 0., 1.);
         return betweenOutlines(0, smooth(t), t + std::min(0., 3 * up - 1) + std::max(0., 3 * up - 2), round);
     };
+    const auto tilted = [](double up, double round) {
+        const Point foot = betweenOutlines(10, 0, 0, round), neck = betweenOutlines(10, 1, 1, round);
+        return Point(std::lerp(foot[0], neck[0], up), std::lerp(foot[1], neck[1], up),
+                     up * (neck[2] + neck[0] / 2));
+    };
     const std::vector<double> sides{1. / 16 + 1. / 8, 7. / 16, 11. / 16, 15. / 16},
         corners{1. / 16, 5. / 16, 9. / 16, 13. / 16};
     return {
@@ -223,6 +228,7 @@ std::vector<Case> cases() {
          8},
         {"duct between two collars", betweenCollars, {0, 1. / 3, 2. / 3, 1}, sides, 0.005, 8},
         {"duct with two lines", betweenCollars, {0, 1. / 3, 2. / 3, 1}, {sides[0], sides[2]}, 0.005, 8},
+        {"duct to a tilted neck, with few lines", tilted, {0, 1}, {0.2, 0.65}, 1.2, 8},
         {"flask with one line", flask, {0, 0.5, 1}, {0}, 0.1},
         {"bottle with two lines", bottle, {0, 0.5, 1}, {0, 0.5}, 0.01},
         {"oval funnel", funnel, {0, 1}, {0, 0.5}, 0.25},

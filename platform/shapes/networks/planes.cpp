@@ -167,6 +167,49 @@ bool hasUprightWalls(const Graph& graph, const Vertex& corner) {
     });
 }
 
+/// From a crossing along an outline to the next one, round corners at which nothing else is drawn.
+using Stretch = std::vector<std::pair<int, bool>>;
+Stretch stretchFrom(const Graph& graph, const std::pair<int, bool>& end) {
+    constexpr size_t kMostEdges = 100;
+    Stretch stretch{end};
+    while (stretch.size() < kMostEdges) {
+        const auto& [edge, isEnd] = stretch.back();
+        const std::vector<std::pair<int, bool>>& ends =
+            graph.vertices[graph.edges[edge].vertices[!isEnd]].ends;
+        if (ends.size() != 2) return stretch;
+        stretch.push_back(ends[ends[0] == std::pair(edge, !isEnd)]);
+    }
+    return {};
+}
+
+/// Where lines leave a stretch to one side at both of its ends, and another stretch joins them, all of that encloses one face, however it is
+/// twisted: 1 where both ends call the same side up, and -1 where they don't. Else 0.
+int upsideBetweenLines(const Graph& graph, const Stretch& stretch) {
+    const End ends[] = {stretch.front(), {stretch.back().first, !stretch.back().second}};
+    int side = 1;
+    std::set<int> linesEnd[2];
+    for (const int i : {0, 1}) {
+        const Vertex& vertex = graph.vertices[graph.edges[ends[i].first].vertices[ends[i].second]];
+        if (vertex.isFolded) return 0;
+        side *= sideOfOthers(graph, vertex, ends[i]);
+        const Vector way = graph.wayFrom(ends[i]);
+        for (const End& end : vertex.ends) {
+            constexpr double kInLine = 0.1;
+            if (cross(way, graph.wayFrom(end)).length() > kInLine)
+                linesEnd[i].insert(graph.edges[end.first].vertices[!end.second]);
+        }
+    }
+    const auto isJoined = [&](const End& end) {
+        const Stretch other = stretchFrom(graph, end);
+        return !other.empty() &&
+               linesEnd[1].contains(graph.edges[other.back().first].vertices[!other.back().second]);
+    };
+    const bool isOneFace = side != 0 && std::ranges::any_of(linesEnd[0], [&](int v) {
+                               return std::ranges::any_of(graph.vertices[v].ends, isJoined);
+                           });
+    return isOneFace ? -side : 0;  // seen from the end, left and right are exchanged
+}
+
 /// Whether what leaves an edge at both ends is one edge, or meets after a few more, and one end is an outline's corner: so all of them enclose
 /// one face. A wall that leads round a corner has five sides. Where walls stand upright, a lid on them has its outline's corners for itself.
 bool isBesideOneFace(const Graph& graph, int number) {
@@ -192,20 +235,6 @@ bool isBesideOneFace(const Graph& graph, int number) {
     return false;
 }
 
-/// From a crossing along an outline to the next one, round corners at which nothing else is drawn.
-using Stretch = std::vector<std::pair<int, bool>>;
-Stretch stretchFrom(const Graph& graph, const std::pair<int, bool>& end) {
-    constexpr size_t kMostEdges = 100;
-    Stretch stretch{end};
-    while (stretch.size() < kMostEdges) {
-        const auto& [edge, isEnd] = stretch.back();
-        const std::vector<std::pair<int, bool>>& ends =
-            graph.vertices[graph.edges[edge].vertices[!isEnd]].ends;
-        if (ends.size() != 2) return stretch;
-        stretch.push_back(ends[ends[0] == std::pair(edge, !isEnd)]);
-    }
-    return {};
-}
 Vector carriedAlong(const Graph& graph, const Stretch& stretch, Vector normal) {
     for (size_t i = 0; i < stretch.size(); ++i) {
         const auto& [edge, isEnd] = stretch[i];
@@ -242,6 +271,7 @@ double sameUpside(const Graph& graph, int number) {
     if (!from.isFolded && !to.isFolded) {
         // The surface that it lies on goes on from end to end.
         if (const int both = sideOnNeighbour(edge, 0, from) * sideOnNeighbour(edge, 1, to)) return both;
+        if (const int upside = upsideBetweenLines(graph, {{number, false}})) return upside;
         const double agreement = dot(carried(*edge.curve, from.normal, false), to.normal);
         constexpr double kAcross = 0.5;
         if (std::abs(agreement) >= kAcross) return agreement;
@@ -279,8 +309,9 @@ void findSigns(Graph& graph) {
             const int across = std::ranges::min(stretch, {}, [&](const auto& its) {
                                    return agreementAlong(its.first);
                                }).first;
-            if (agreementAlong(across) >= kSure) continue;
-            double its = sameUpside(graph, stretch);
+            const int known = upsideBetweenLines(graph, stretch);
+            if (known == 0 && agreementAlong(across) >= kSure) continue;
+            double its = known != 0 ? known : sameUpside(graph, stretch);
             if (std::abs(its) < kSure) continue;
             for (const auto& [edge, isEnd] : stretch) its *= graph.edges[edge].sign;
             if (its < 0) graph.edges[across].sign *= -1;

@@ -336,10 +336,25 @@ bool Strands::fit(double tolerance, const Strands* carried) {
     const bool areBetweenRings = carried && carried->isClosed() && carried->m_strands.size() == 2;
     if (areBetweenRings && fitOver(waysWith({placesInStep(*carried)}), tolerance)) return true;
     if (carried && fitOver(waysWith({placesAcross(*carried)}), tolerance)) return true;
+    if (!carried && fitUnlikeRings(tolerance)) return true;
     // Arcs lie side by side, or else noses, wherever crossings do.
     const PlacesOf arcs = &Strand::arcEnds, noses = &Strand::middleOfTurn;
     return fitOver(waysWith({arcs, noses}), tolerance) || fitOver(waysWith({noses}), tolerance) ||
            fitOver(waysWith({}), tolerance);
+}
+
+bool Strands::fitUnlikeRings(double tolerance) {
+    if (!m_isClosed || !haveArcs() || pairArcs()) return false;
+    constexpr double kLeast = 2, kMost = 64;
+    const PlacesOf arcs = &Strand::arcEnds;
+    for (double least = kLeast; least <= kMost; least *= 2) {
+        const PlacesOf turns = [=](const Strand& strand, size_t piece) {
+            const bool isWide = !strand.middleOfTurn(piece).empty();
+            return isWide ? strand.placesInTurn(piece, least / strand.ways.back()) : std::vector<double>();
+        };
+        if (fitOver(waysWith({turns, arcs}), tolerance)) return true;
+    }
+    return false;
 }
 
 bool Strands::fitWithNormals(double tolerance, std::vector<double> leans) {

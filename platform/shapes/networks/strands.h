@@ -91,6 +91,9 @@ class Strands {
     /// Those that lie in one section.
     static PlacesOf placesAcross(const Strands& sections);
     static PlacesOf placesInStep(const Strands& sections);
+    /// Where straight sides of some rings lie beside bends of others, equal lengths would have the surface sag between them. So places that run the
+    /// same way lie side by side, as nearly as no ring hardly gets on there.
+    bool fitUnlikeRings(double tolerance);
     /// Which steps between such places lie in arcs: there all strands go round, and run straight before and behind.
     std::vector<char> arcsAmong(const std::vector<std::vector<double>>& ways) const;
     /// Three numbers for each, and for the normal.
