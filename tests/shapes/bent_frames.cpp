@@ -9,14 +9,18 @@ namespace {
 
 constexpr double kWidth = 80, kDepth = 50;  ///< half of what the frame lies round
 
-/// On a cylinder along y: `along` a side of the frame from -1 to 1, up to its mitres.
-Point placeAt(int side, double along, double outside, double height) {
+/// Along y.
+Point onCylinder(double across, double along, double height) {
     constexpr double kRadius = 300;
+    const double angle = across / kRadius;
+    return {(kRadius + height) * std::sin(angle), along, (kRadius + height) * std::cos(angle) - kRadius};
+}
+/// `along` a side of the frame from -1 to 1, up to its mitres.
+Point placeAt(int side, double along, double outside, double height) {
     const double x = kWidth + outside, y = kDepth + outside;
     const double across = side % 2 == 0 ? x : -along * x, aside = side % 2 == 0 ? along * y : y;
-    const double sign = side < 2 ? 1 : -1, angle = sign * across / kRadius;
-    return {(kRadius + height) * std::sin(angle), sign * aside,
-            (kRadius + height) * std::cos(angle) - kRadius};
+    const double sign = side < 2 ? 1 : -1;
+    return onCylinder(sign * across, sign * aside, height);
 }
 
 ZqOwned<zq_spline> drawn(const std::function<Point(double)>& at) {
@@ -66,6 +70,31 @@ TEST(BentFrames, CarryTheirSectionFromMitreToMitre) {
                     }
             EXPECT_LT(most, 0.1) << section.name << (station == 0 ? " between mitres" : " in mitres");
         }
+}
+
+/// Between sections in mitres each of their lines has its walls, whatever the angles at which these meet.
+TEST(BentFrames, HaveAllWallsBetweenMitres) {
+    using Corners = std::vector<std::array<double, 2>>;
+    const Corners hexagon{{-80, 0}, {-40, -70}, {40, -70}, {80, 0}, {40, 70}, {-40, 70}},
+        gable{{-100, -70}, {100, -70}, {100, 35}, {0, 115}, {-100, 35}};
+    for (const Corners& inner : {hexagon, gable}) {
+        const std::array<double, 2> section[] = {{1, 0}, {1, 11}, {1.2, 11}, {1.2, 0}};  // share, height
+        Curves curves;
+        const auto draw = [&](size_t corner, size_t on, size_t from, size_t to) {
+            curves.push_back(drawn([&](double t) {
+                const auto &a = inner[corner], &b = inner[(corner + on) % inner.size()];
+                const double share = std::lerp(section[from][0], section[to][0], t);
+                return onCylinder(share * std::lerp(a[0], b[0], t), share * std::lerp(a[1], b[1], t),
+                                  std::lerp(section[from][1], section[to][1], t));
+            }));
+        };
+        for (size_t corner = 0; corner < inner.size(); ++corner)
+            for (size_t k = 0; k < std::size(section); ++k) {
+                draw(corner, 1, k, k);
+                if (k > 0) draw(corner, 0, k - 1, k);
+            }
+        EXPECT_EQ(facesBetween(curves).size(), 3 * inner.size());
+    }
 }
 
 /// Both rims lie on the panel: no lid spans these, whether the crest between them is drawn or not.
