@@ -108,6 +108,35 @@ TEST(BentFrames, HaveAllWallsBetweenMitres) {
             }
 }
 
+/// Also where only the middles of its sides show that, and these run aslant over the panel.
+TEST(BentFrames, KeepTheirCrestRoundAGable) {
+    const std::array<double, 2> corners[] = {{-105, -67}, {105, -67}, {105, 34}, {0, 106}, {-105, 34}};
+    constexpr double kWide = 0.15, kHigh = 7;  // a share of the way from the middle
+    Curves curves;
+    for (size_t side = 0; side < std::size(corners); ++side) {
+        const auto at = [&](double along, double outside, double height) {
+            const auto &a = corners[side], &b = corners[(side + 1) % std::size(corners)];
+            return onCylinder((1 + outside) * std::lerp(a[0], b[0], along),
+                              (1 + outside) * std::lerp(a[1], b[1], along), height);
+        };
+        for (const double outside : {0., kWide})
+            curves.push_back(drawn([&](double t) { return at(t, outside, 0); }));
+        curves.push_back(drawn([&](double t) {
+            return at(0.5, kWide * (1 - std::cos(M_PI * t)) / 2, kHigh * std::sin(M_PI * t));
+        }));
+    }
+    const std::vector<NetworkFace> faces = facesBetween(curves);
+    for (const auto& [x, y] : corners) {
+        const Point crest = onCylinder((1 + kWide / 2) * x, (1 + kWide / 2) * y, kHigh);
+        double nearest = HUGE_VAL;
+        nurbs::SurfacePoint found;
+        for (const NetworkFace& face : faces)
+            if (nurbs::SurfaceSearch(face.surface.get()).closest(crest.data(), found, nearest))
+                nearest = found.distance;
+        EXPECT_LT(nearest, 0.5) << x << ", " << y;
+    }
+}
+
 /// Even if it lies nearly in a plane.
 TEST(BentFrames, KeepStripsRoundTheirCorners) {
     const Outline outline{62, 56, 15};

@@ -314,7 +314,7 @@ bool isInGrid(const Graph& graph, const Face& face) {
 
 /// A bowed top in which nothing is drawn. All lines beside it bend so sharply that they can't go on like that.
 bool isTopBesideBends(const Graph& graph, const Face& face) {
-    constexpr double kMost = 3, kLevel = 0.35;
+    constexpr double kMost = 3, kLevel = 0.5;
     if (isInGrid(graph, face)) return false;
     Vector up = areaOf(outlineOf(graph, face));
     const double size = std::sqrt(up.length());

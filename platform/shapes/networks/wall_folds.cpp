@@ -85,8 +85,8 @@ class Profile {
     Profile(const Graph& graph, const End& line, const Vector& side, const Upside& upside)
         : m_curve(graph.curveOf({{{line.first, line.second}}})),
           m_start(derivativesAt(*m_curve, 0)[0]),
-          m_up(upside.mean()),
-          m_across(unit(cross(m_up, side))),
+          m_up(axisAlong(upside.mean())),
+          m_across(axisAlong(unit(cross(m_up.way, side)))),
           m_bow(upside.bowOver(wayTo(1))) {}
 
     bool isStraight() const { return curvenet::isStraight(*m_curve); }
@@ -95,17 +95,17 @@ class Profile {
     double asideAt(double t, double whole) const { return along(m_across, t, whole); }
     /// Where the panel below bows otherwise.
     double riseAt(double t, double whole, double bow) const {
-        const double share = asideAt(t, 1);
+        const double share = m_across.comesBack ? t : std::clamp(asideAt(t, 1), 0., 1.);
         return riseAt(t, whole) + share * (1 - share) * (bow - m_bow);
     }
     /// How much higher or lower it ends.
-    double missedBy(double rise) const { return std::abs(dot(wayTo(1), m_up) - rise); }
+    double missedBy(double rise) const { return std::abs(m_up.whole - rise); }
     /// On a bent panel it may swing past the height of its end, and come to others twice.
     bool keepsClimbing() const {
         constexpr double kSlight = 1e-6;
         const Vector whole = wayTo(1);
         return std::ranges::all_of(std::array{0., 1.}, [&](double end) {
-            return dot(derivativesAt(*m_curve, end)[1], m_up) * dot(whole, m_up) > -kSlight * whole.length2();
+            return dot(derivativesAt(*m_curve, end)[1], m_up.way) * m_up.whole > -kSlight * whole.length2();
         });
     }
     bool climbsLike(const Profile& other, double whole, double bow, double gap) const {
@@ -137,15 +137,29 @@ class Profile {
         return std::abs(riseAt(kBeside, whole)) < gap || std::abs(riseAt(1 - kBeside, whole) - whole) < gap;
     }
     Vector wayTo(double t) const { return derivativesAt(*m_curve, t)[0] - m_start; }
-    /// A line that bulges and comes back has no share of its way that would tell.
-    double along(const Vector& axis, double t, double whole) const {
-        constexpr double kComesBack = 0.1;
-        const double own = dot(wayTo(1), axis), its = dot(wayTo(t), axis);
-        return std::abs(own) > kComesBack * wayTo(1).length() ? its * whole / own : its + t * (whole - own);
+    struct Axis {
+        Vector way;
+        double whole;    ///< how far it leads that way in all
+        bool comesBack;  ///< as what bulges does: then no share of that tells how far it is
+    };
+    Axis axisAlong(const Vector& way) const {
+        constexpr int kSteps = 16;
+        constexpr double kComesBack = 0.1, kBeyond = 1.5;
+        const double whole = dot(wayTo(1), way);
+        double farthest = 0;
+        for (int k = 1; k < kSteps; ++k)
+            farthest = std::max(farthest, std::abs(dot(wayTo(double(k) / kSteps), way)));
+        return {way, whole,
+                std::abs(whole) <= kComesBack * wayTo(1).length() || farthest > kBeyond * std::abs(whole)};
+    }
+    double along(const Axis& axis, double t, double whole) const {
+        const double its = dot(wayTo(t), axis.way);
+        return axis.comesBack ? its + t * (whole - axis.whole) : its * whole / axis.whole;
     }
 
     ZqOwned<zq_spline> m_curve;
-    Vector m_start, m_up, m_across;
+    Vector m_start;
+    Axis m_up, m_across;
     double m_bow;
 };
 
