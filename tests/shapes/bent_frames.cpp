@@ -4,19 +4,24 @@
 #include "profiled_networks.h"
 
 using namespace shapes_test;
+using qxLinear::Vector;
 
 namespace {
 
-constexpr double kWidth = 80, kDepth = 50;  ///< half of what the frame lies round
+constexpr double kWidth = 80, kDepth = 50;      ///< half of what the frame lies round
+constexpr double kCylinder = 300, kBall = 600;  ///< radii
 
-/// On a cylinder along y: `along` a side of the frame from -1 to 1, up to its mitres.
+/// Along y.
+Point onCylinder(double across, double along, double height) {
+    const double angle = across / kCylinder, radius = kCylinder + height;
+    return {radius * std::sin(angle), along, radius * std::cos(angle) - kCylinder};
+}
+/// `along` a side of the frame from -1 to 1, up to its mitres.
 Point placeAt(int side, double along, double outside, double height) {
-    constexpr double kRadius = 300;
     const double x = kWidth + outside, y = kDepth + outside;
     const double across = side % 2 == 0 ? x : -along * x, aside = side % 2 == 0 ? along * y : y;
-    const double sign = side < 2 ? 1 : -1, angle = sign * across / kRadius;
-    return {(kRadius + height) * std::sin(angle), sign * aside,
-            (kRadius + height) * std::cos(angle) - kRadius};
+    const double sign = side < 2 ? 1 : -1;
+    return onCylinder(sign * across, sign * aside, height);
 }
 
 ZqOwned<zq_spline> drawn(const std::function<Point(double)>& at) {
@@ -66,6 +71,117 @@ TEST(BentFrames, CarryTheirSectionFromMitreToMitre) {
                     }
             EXPECT_LT(most, 0.1) << section.name << (station == 0 ? " between mitres" : " in mitres");
         }
+}
+
+Point onBall(double x, double y, double height) {
+    const double far = std::hypot(x, y), angle = far / kBall, radius = kBall + height;
+    return {radius * std::sin(angle) * x / far, radius * std::sin(angle) * y / far,
+            radius * std::cos(angle) - kBall};
+}
+
+/// Between sections in mitres each of their lines has its walls, whatever the angles at which these meet. Where the section ends on a lid, the
+/// inner outline has a face with a part for each side, and the outer one none.
+TEST(BentFrames, HaveAllWallsBetweenMitres) {
+    using Places = std::vector<std::array<double, 2>>;
+    const Places hexagon{{-80, 0}, {-40, -70}, {40, -70}, {80, 0}, {40, 70}, {-40, 70}},
+        gable{{-100, -70}, {100, -70}, {100, 35}, {0, 115}, {-100, 35}};
+    const Places square{{1, 0}, {1, 11}, {1.2, 11}, {1.2, 0}}, flange{{1, 0}, {1, 11}, {1.2, 11}};
+    for (const auto onPanel : {onCylinder, onBall})
+        for (const Places& inner : {hexagon, gable})
+            for (const Places& section : {square, flange}) {  // share, height
+                Curves curves;
+                const auto draw = [&](size_t corner, size_t on, size_t from, size_t to) {
+                    curves.push_back(drawn([&](double t) {
+                        const auto &a = inner[corner], &b = inner[(corner + on) % inner.size()];
+                        const double share = std::lerp(section[from][0], section[to][0], t);
+                        return onPanel(share * std::lerp(a[0], b[0], t), share * std::lerp(a[1], b[1], t),
+                                       std::lerp(section[from][1], section[to][1], t));
+                    }));
+                };
+                for (size_t corner = 0; corner < inner.size(); ++corner)
+                    for (size_t k = 0; k < section.size(); ++k) {
+                        draw(corner, 1, k, k);
+                        if (k > 0) draw(corner, 0, k - 1, k);
+                    }
+                EXPECT_EQ(facesBetween(curves).size(), 3 * inner.size())
+                    << (onPanel == onBall) << " " << section.size();
+            }
+}
+
+/// Also where only the middles of its sides show that, and these run aslant over the panel.
+TEST(BentFrames, KeepTheirCrestRoundAGable) {
+    const std::array<double, 2> corners[] = {{-105, -67}, {105, -67}, {105, 34}, {0, 106}, {-105, 34}};
+    constexpr double kWide = 0.15, kHigh = 7;  // a share of the way from the middle
+    Curves curves;
+    for (size_t side = 0; side < std::size(corners); ++side) {
+        const auto at = [&](double along, double outside, double height) {
+            const auto &a = corners[side], &b = corners[(side + 1) % std::size(corners)];
+            return onCylinder((1 + outside) * std::lerp(a[0], b[0], along),
+                              (1 + outside) * std::lerp(a[1], b[1], along), height);
+        };
+        for (const double outside : {0., kWide})
+            curves.push_back(drawn([&](double t) { return at(t, outside, 0); }));
+        curves.push_back(drawn([&](double t) {
+            return at(0.5, kWide * (1 - std::cos(M_PI * t)) / 2, kHigh * std::sin(M_PI * t));
+        }));
+    }
+    const std::vector<NetworkFace> faces = facesBetween(curves);
+    for (const auto& [x, y] : corners) {
+        const Point crest = onCylinder((1 + kWide / 2) * x, (1 + kWide / 2) * y, kHigh);
+        double nearest = HUGE_VAL;
+        nurbs::SurfacePoint found;
+        for (const NetworkFace& face : faces)
+            if (nurbs::SurfaceSearch(face.surface.get()).closest(crest.data(), found, nearest))
+                nearest = found.distance;
+        EXPECT_LT(nearest, 0.5) << x << ", " << y;
+    }
+}
+
+/// Even if it lies nearly in a plane.
+TEST(BentFrames, KeepStripsRoundTheirCorners) {
+    const Outline outline{62, 56, 15};
+    const std::array<double, 2> section[] = {{0, 0}, {0, 5}, {3, 5}, {3, 0}};  // outside, height
+    const auto onPanel = [](const Point& place) { return place - Vector(0, 0, place[0] * place[0] / 4000); };
+    Curves curves;
+    for (size_t k = 0; k < std::size(section); ++k) {
+        const auto [outside, height] = section[k];
+        for (const auto& piece : outline.ring(outside, height))
+            curves.push_back(drawn([&](double t) {
+                return onPanel(nurbs::pointAt(*piece, std::lerp(piece->start(), piece->end(), t)));
+            }));
+        for (int corner = 0; corner < 4 && k > 0; ++corner)
+            curves.emplace_back(
+                polyline({onPanel(outline.at(corner, 0.5, section[k - 1][0], section[k - 1][1])),
+                          onPanel(outline.at(corner, 0.5, outside, height))}));
+    }
+    EXPECT_EQ(facesBetween(curves).size(), 12);
+}
+
+/// A section that ends level leads on into a lid, which bends as the panel does, however sharply the section bends away from it.
+TEST(BentFrames, HaveCalmLids) {
+    constexpr double kHigh = 12, kWide = 12;
+    const auto round = [](int side, double along, double outside, double height) {
+        const double angle = (side + along / 2) * M_PI / 2, far = 75 + outside;
+        return onBall(far * std::cos(angle), far * std::sin(angle), height);
+    };
+    for (const auto at : {+placeAt, +round}) {
+        Curves curves;
+        for (int side = 0; side < 4; ++side) {
+            curves.push_back(drawn([&](double t) { return at(side, 2 * t - 1, 0, kHigh); }));
+            curves.push_back(drawn([&](double t) { return at(side, 2 * t - 1, kWide, 0); }));
+            curves.push_back(drawn(
+                [&](double t) { return at(side, 0, kWide * t, kHigh * (1 - t) * (1 - t) * (1 + 2 * t)); }));
+        }
+        double most = 0;
+        checkAll(facesBetween(curves), [&](const Point& place) {
+            const double x = place[0], y = place[1], z = place[2],
+                         height = at == placeAt ? std::hypot(x, z + kCylinder) - kCylinder
+                                                : std::hypot(x, y, z + kBall) - kBall;
+            const bool isOnLid = std::hypot(x, y) < kDepth;
+            most = std::max(most, isOnLid ? std::abs(height - kHigh) : height - kHigh);
+        });
+        EXPECT_LT(most, 0.5) << (at == placeAt);
+    }
 }
 
 /// Both rims lie on the panel: no lid spans these, whether the crest between them is drawn or not.

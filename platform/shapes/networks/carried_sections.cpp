@@ -96,9 +96,23 @@ bool isMoulding(const Strands& lines, const Strands& ribs) {
     return lines.all().size() == 1 || !ribs.isClosed();
 }
 
-/// Whether it ends in mitres that open towards the same outline, as the sides of a frame do: these cut it aslant.
-bool isMitred(const Strands& lines, const Strands& ribs) {
-    constexpr double kAslant = 0.4;
+/// Whether creases part it from what lies before and behind it.
+bool isBetweenCreases(const Graph& graph, const Grid& grid) {
+    const auto isCrease = [&](const Part& part) {
+        const auto& curve = graph.edges[part.edge].curve;
+        return std::ranges::count(graph.edges, curve, &Edge::curve) > 1;  // once cut, one is two edges
+    };
+    const auto areCreases = [&](const std::vector<Cell>& row, Way end) {
+        return std::ranges::all_of(
+            row, [&](const Cell& cell) { return std::ranges::all_of(cell.sides[end].parts, isCrease); });
+    };
+    return areCreases(grid.rows.front(), Down) && areCreases(grid.rows.back(), Up);
+}
+
+/// Whether it ends in mitres that open towards the same outline, as the sides of a frame do: these cut it aslant. What has nothing behind its
+/// ends may also be a panel that gets narrower.
+bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) {
+    const double aslant = isBetweenCreases ? 0.15 : 0.4;
     const auto leansAlong = [&](size_t line, double sign) {
         const Strand& its = lines.all()[line];
         Vector from, to;
@@ -106,7 +120,7 @@ bool isMitred(const Strands& lines, const Strands& ribs) {
         const Vector across = to - from;
         return std::ranges::all_of(ribs.all(), [&](const Strand& rib) {
             const Vector along = rib.directionOn(rib.ways[line]);
-            return sign * dot(across, along) > kAslant * across.length() * along.length();
+            return sign * dot(across, along) > aslant * across.length() * along.length();
         });
     };
     const size_t last = lines.all().size() - 1;
@@ -221,7 +235,8 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     if (!leans || !ribs.fitWithNormals(tolerance, *leans)) return false;
     const Width width(ribs);
     if (isMoulding(lines, ribs) &&
-        !(width.isEven() && (isMitred(lines, ribs) || width.isSlender(ribs.shortest()))))
+        !(width.isEven() &&
+          (isMitred(lines, ribs, isBetweenCreases(graph, grid)) || width.isSlender(ribs.shortest()))))
         return false;
     const std::optional<Stand> stand = standOf(lines, ribs, width, size);
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;

@@ -47,6 +47,7 @@ std::optional<double> turnRound(const Graph& graph, const End& first, const End&
         const Vector in = -graph.wayFrom(arriving);
         std::vector<Way> ways;
         double least[] = {HUGE_VAL, HUGE_VAL};  // of those that turn right, and left
+        Vector sheets[2];                       // their planes
         for (const End& end : graph.vertices[edge.vertices[arriving.second]].ends) {
             if (end == arriving) continue;
             const Vector out = graph.wayFrom(end);
@@ -61,9 +62,13 @@ std::optional<double> turnRound(const Graph& graph, const End& first, const End&
             const double agreement = dot(across, up), lean = cross(across, up).length();
             if (std::abs(agreement) < kSamePlane) continue;
             ways.push_back({end, turn, lean, agreement < 0 ? -across : across, turnBefore});
-            least[turn > 0] = std::min(least[turn > 0], lean);
+            if (lean < least[turn > 0]) least[turn > 0] = lean, sheets[turn > 0] = ways.back().plane;
         }
-        std::erase_if(ways, [&](const Way& way) { return way.lean > least[way.turn > 0] + kSameSheet; });
+        // How the plane comes there depends on what goes on, so edges in one plane may lean unlike.
+        std::erase_if(ways, [&](const Way& way) {
+            return way.lean > least[way.turn > 0] + kSameSheet &&
+                   cross(way.plane, sheets[way.turn > 0]).length() > kSameSheet;
+        });
         const auto next = std::ranges::max_element(ways, {}, &Way::turn);
         if (next == ways.end() || next->end == first) return std::nullopt;
         turn += next->turnBefore + next->turn;

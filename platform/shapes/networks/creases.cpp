@@ -5,6 +5,7 @@
 #include <map>
 #include <numbers>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "base/groups.h"
@@ -295,18 +296,33 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
 
 namespace {
 
+/// Whether its sides run on behind its corners: there crossings know how it lies.
+bool isInGrid(const Graph& graph, const Face& face) {
+    constexpr double kRunsOn = 0.95;
+    std::set<int> own;
+    for (const Side& side : face.sides)
+        for (const Part& part : side.parts) own.insert(part.edge);
+    return std::ranges::any_of(face.sides, [&](const Side& side) {
+        const Part& last = side.parts.back();
+        const Vector way = wayAt(graph, last, true);
+        return std::ranges::any_of(
+            graph.vertices[graph.edges[last.edge].vertices[!last.isReversed]].ends, [&](const auto& end) {
+                return !own.contains(end.first) && dot(graph.wayFrom(end), way) > kRunsOn;
+            });
+    });
+}
+
 /// A bowed top in which nothing is drawn. All lines beside it bend so sharply that they can't go on like that.
 bool isTopBesideBends(const Graph& graph, const Face& face) {
-    constexpr size_t kGrid = 4;  // there crossings know how it lies
-    constexpr double kMost = 3, kLevel = 0.35;
-    if (face.sides.size() == kGrid) return false;
+    constexpr double kMost = 3, kLevel = 0.5;
+    if (isInGrid(graph, face)) return false;
     Vector up = areaOf(outlineOf(graph, face));
     const double size = std::sqrt(up.length());
     if (!up.normalize()) return false;
     const auto bendsAway = [&](const std::pair<int, bool>& end) {
         const auto d = derivativesAt(*graph.edges[end.first].curve, end.second);
-        return cross(d[1], d[2]).length() * size > kMost * std::pow(d[1].length(), 3) &&
-               std::abs(dot(graph.wayFrom(end), up)) < kLevel;
+        const Vector bend = cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
+        return std::abs(dot(bend, up)) * size > kMost && std::abs(dot(graph.wayFrom(end), up)) < kLevel;
     };
     return std::ranges::all_of(face.sides, [&](const Side& side) {
         return std::ranges::all_of(side.parts, [&](const Part& part) {
@@ -323,7 +339,8 @@ Floor floorOf(const Graph& graph, const Face& face) {
     constexpr double kBends = 0.1;  // radians
     if (face.holeIn >= 0) return Floor::None;
     const Vector up = planeOf(graph, face);
-    if (!(up.length2() > 0)) return isTopBesideBends(graph, face) ? Floor::BesideBends : Floor::None;
+    const auto bowed = [&] { return isTopBesideBends(graph, face) ? Floor::BesideBends : Floor::None; };
+    if (!(up.length2() > 0)) return bowed();
     // Where a crease fades out in a corner, the wall below has the same crossing.
     const auto leavesBehind = [&](int line) {
         const Edge& edge = graph.edges[line];
@@ -336,7 +353,7 @@ Floor floorOf(const Graph& graph, const Face& face) {
             const Edge& edge = graph.edges[part.edge];
             if (edge.neighbour) return Floor::None;
             for (const int v : edge.vertices) {
-                if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return Floor::None;
+                if (cross(graph.vertices[v].normal, up).length() > kNearSheet) return bowed();
                 for (const auto& [line, isEnd] : graph.vertices[v].ends) {
                     if (leavesBehind(line)) its = Floor::BesideBends;
                     const auto d = derivativesAt(*graph.edges[line].curve, isEnd);

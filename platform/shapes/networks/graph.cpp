@@ -72,9 +72,7 @@ Vector Graph::wayFrom(const std::pair<int, bool>& end) const {
 }
 
 bool Graph::areOneCrease(const std::pair<int, bool>& end, const std::pair<int, bool>& other) const {
-    const Edge &a = edges[end.first], &b = edges[other.first];
-    return end.first != other.first && a.source >= 0 && a.source == b.source && a.from == b.from &&
-           a.to == b.to;
+    return end.first != other.first && edges[end.first].curve == edges[other.first].curve;
 }
 
 double Pace::speedAt(double x) const {

@@ -31,8 +31,14 @@ class Laying {
             if (face.holeIn >= 0) m_holes[face.holeIn].push_back(&face);
     }
 
-    /// Of floors that fall or rise, those on which a sheet lies.
+    /// Bowed tops, and of floors that fall or rise those on which a sheet lies.
     void runOverFloors() {
+        std::vector<Region> tops;
+        for (size_t f = 0; f < m_graph.faces.size(); ++f)
+            if (const Region top{{f}}; isFloor(top) && m_holes[f].empty() && !isFlat(top))
+                tops.push_back(top);
+        for (Region& top : tops)
+            if ((top.sheet = sheetOf(top))) lay(top);
         qx::Groups<int> groups(m_graph.faces.size());
         for (const Edge& edge : m_graph.edges)
             if (edge.faces[1] >= 0 && edge.calmFace < 0) groups.join(edge.faces[0], edge.faces[1]);
@@ -47,7 +53,7 @@ class Laying {
             else
                 for (const size_t f : floor.faces) m_graph.faces[f].isFloor = false;
         }
-        if (!floors.empty()) m_graph.findShapes();
+        if (!floors.empty() || !tops.empty()) m_graph.findShapes();
     }
 
     void run() {
@@ -109,8 +115,10 @@ class Laying {
                 if (from >= 0 && to >= 0 && isSharp[from] && getsMiddle(m_graph.faces[to])) isIn[to] = true;
             }
         const auto isWhole = [&](int f) { return f >= 0 && m_graph.faces[f].holeIn < 0 && isIn[f]; };
+        const auto isFloor = [&](int f) { return m_graph.faces[f].isFloor; };
         for (const Edge& edge : m_graph.edges)
-            if (std::ranges::all_of(edge.faces, isWhole)) groups.join(edge.faces[0], edge.faces[1]);
+            if (std::ranges::all_of(edge.faces, isWhole) && isFloor(edge.faces[0]) == isFloor(edge.faces[1]))
+                groups.join(edge.faces[0], edge.faces[1]);
         for (size_t v = 0; v < around.size(); ++v) {
             if (!isTouch(m_graph.vertices[v])) continue;
             for (const int f : around[v]) isIn[f] = true, groups.join(f, around[v][0]);
@@ -183,9 +191,19 @@ class Laying {
     bool isFloor(const Region& region) const {
         return std::ranges::all_of(region.faces, [&](size_t f) { return m_graph.faces[f].isFloor; });
     }
+    /// What rises over a level outline, as over a ring on a ball, isn't.
     bool isFlat(const Region& region) const {
-        return std::ranges::all_of(
-            region.faces, [&](size_t f) { return planeOf(m_graph, m_graph.faces[f]).length2() > 0; });
+        return std::ranges::all_of(region.faces, [&](size_t f) {
+            const Vector up = planeOf(m_graph, m_graph.faces[f]);
+            const auto liesInPlane = [&](int v) {
+                return cross(m_graph.vertices[v].normal, up).length() <= kNearSheet;
+            };
+            return up.length2() > 0 && std::ranges::all_of(m_graph.faces[f].sides, [&](const Side& side) {
+                       return std::ranges::all_of(side.parts, [&](const Part& part) {
+                           return std::ranges::all_of(m_graph.edges[part.edge].vertices, liesInPlane);
+                       });
+                   });
+        });
     }
     /// Only what a curve has on both sides tells how a surface leaves it.
     bool isFree(const Region& region, const Edge& edge) const {
@@ -259,13 +277,14 @@ class Laying {
                                      s * s / 2 * dot(ground.height.second(aside), aside) * ground.normal);
             }
         });
-        // In a bowed floor where nothing is drawn, the lines that end there tell how it rises.
+        // In a bowed floor where nothing is drawn, the lines that end there tell how it rises. Folds of their own only come near that.
         if (isFloor(region) && region.faces.size() == 1 && !isFlat(region))
             forEdges(region, [&](const Part& part, bool) {
                 for (const int v : m_graph.edges[part.edge].vertices)
                     for (const auto& end : m_graph.vertices[v].ends)
                         for (const double s : {-kBeside * size, kBeside * size})
-                            places.push_back(m_graph.vertices[v].at + s * m_graph.wayFrom(end));
+                            if (m_graph.edges[end.first].source >= 0)
+                                places.push_back(m_graph.vertices[v].at + s * m_graph.wayFrom(end));
             });
         // Curves say less of how a sheet lies where it is steep: there crossings know better, if they know anything.
         constexpr double kUpright = 0.7, kSlightly = 0.25;

@@ -340,14 +340,19 @@ void addSeenFromAbove(Graph& graph, Face face) {
     takeFace(graph, std::move(face));
 }
 
+/// A flat outline, or one that turns outwards: then it is the rim of what lies beside it, however that bends.
+bool mayStayOpen(const Graph& graph, const Face& loop) {
+    return std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) < 0 || planeOf(graph, loop).length() > 0;
+}
+
 /// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.
-/// Flat ends that were left open stay so, but no wall does.
+/// Ends that were left open stay so, but no wall does.
 void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) {
     std::set<std::set<int>> found, openEnds;
     for (const auto* loops : {&graph.faces, &graph.leftOpen, &graph.tangles, &lone})
         for (const Face& loop : *loops) found.insert(edgesRound(loop));
     for (const Face& loop : graph.leftOpen)
-        if (planeOf(graph, loop).length() > 0)
+        if (mayStayOpen(graph, loop))
             openEnds.insert(edgesRound(loop));
         else
             found.erase(edgesRound(loop));

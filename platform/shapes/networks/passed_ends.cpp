@@ -121,7 +121,7 @@ class PassedEnds {
                    (other.surrounds(outline) && isOpening(end, Panel(other, outline)));
         };
         return std::ranges::any_of(m_outlines[partOf(end)], sharesPanel) ||
-               (isMouth(m_graph, end) && isLedThrough(outline.plan, end));
+               (isMouth(m_graph, end) && isLedThrough(outline, end));
     }
 
  private:
@@ -143,10 +143,12 @@ class PassedEnds {
     }
 
     /// Curves come to its plane from both sides, within the outline.
-    bool isLedThrough(const Plan& plan, const Face& end) const {
+    bool isLedThrough(const Outline& outline, const Face& end) const {
         constexpr int kSteps = 16;
         constexpr double kOff = 1e-4;
-        const double off = kOff * std::sqrt(plan.area());
+        const Plan& plan = outline.plan;
+        double off = kOff * std::sqrt(plan.area());
+        for (const Point& place : outline.places) off = std::max(off, std::abs(plan.heightOf(place)));
         const auto isOnOutline = [&](int vertex) {
             return std::ranges::any_of(end.sides, [&](const Side& side) {
                 const auto& ends = m_graph.edges[side.parts[0].edge].vertices;

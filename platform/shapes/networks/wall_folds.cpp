@@ -71,49 +71,65 @@ class AwayFrom {
     double m_bend;
 };
 
+/// Across two outlines, one of which lies above the other. On a bent panel these lean apart.
+struct Upside {
+    Vector below, above;
+
+    Vector mean() const { return unit(below + above); }
+    /// Four times as high as a panel with these normals rises over the middle of that way.
+    double bowOver(const Vector& way) const { return dot(above - below, way) / 2; }
+};
+
 /// How a line leads away from a side of its outline, over the plane in which that lies.
 class Profile {
  public:
-    Profile(const Graph& graph, const End& line, const Vector& side, const Vector& up)
+    Profile(const Graph& graph, const End& line, const Vector& side, const Upside& upside)
         : m_curve(graph.curveOf({{{line.first, line.second}}})),
           m_start(derivativesAt(*m_curve, 0)[0]),
-          m_up(up),
-          m_across(unit(cross(up, side))) {}
+          m_up(axisAlong(upside.mean())),
+          m_across(axisAlong(unit(cross(m_up.way, side)))),
+          m_bow(upside.bowOver(wayTo(1))) {}
 
     bool isStraight() const { return curvenet::isStraight(*m_curve); }
     /// On a side whose outlines are that far apart.
     double riseAt(double t, double whole) const { return along(m_up, t, whole); }
     double asideAt(double t, double whole) const { return along(m_across, t, whole); }
+    /// Where the panel below bows otherwise.
+    double riseAt(double t, double whole, double bow) const {
+        const double share = m_across.comesBack ? t : std::clamp(asideAt(t, 1), 0., 1.);
+        return riseAt(t, whole) + share * (1 - share) * (bow - m_bow);
+    }
     /// How much higher or lower it ends.
-    double missedBy(double rise) const { return std::abs(dot(wayTo(1), m_up) - rise); }
+    double missedBy(double rise) const { return std::abs(m_up.whole - rise); }
     /// On a bent panel it may swing past the height of its end, and come to others twice.
     bool keepsClimbing() const {
         constexpr double kSlight = 1e-6;
         const Vector whole = wayTo(1);
         return std::ranges::all_of(std::array{0., 1.}, [&](double end) {
-            return dot(derivativesAt(*m_curve, end)[1], m_up) * dot(whole, m_up) > -kSlight * whole.length2();
+            return dot(derivativesAt(*m_curve, end)[1], m_up.way) * m_up.whole > -kSlight * whole.length2();
         });
     }
-    bool climbsLike(const Profile& other, double whole, double gap) const {
+    bool climbsLike(const Profile& other, double whole, double bow, double gap) const {
         constexpr int kSteps = 16;
         for (int k = 1; k < kSteps; ++k)
             if (const double t = double(k) / kSteps;
-                std::abs(riseAt(t, whole) - other.riseAt(t, whole)) > gap)
+                std::abs(riseAt(t, whole, bow) - other.riseAt(t, whole, bow)) > gap)
                 return false;
         return true;
     }
     /// Where it has risen as far as another one there. As long as a brim lies level, it leads as far aside.
-    std::optional<double> whereAs(const Profile& other, double there, double whole, double gap) const {
-        const double rise = other.riseAt(there, whole), aside = other.asideAt(there, 1),
+    std::optional<double> whereAs(const Profile& other, double there, double whole, double bow,
+                                  double gap) const {
+        const double rise = other.riseAt(there, whole, bow), aside = other.asideAt(there, 1),
                      level = hasBrim(whole, gap) ? gap : 0;
         const auto isBefore = [&](double t) {
-            const double off = riseAt(t, whole) - rise;
+            const double off = riseAt(t, whole, bow) - rise;
             return std::abs(off) < level ? asideAt(t, 1) < aside : (off < 0) == (whole > 0);
         };
         constexpr int kHalvings = 50;
         double low = 0, high = 1;
         for (int k = 0; k < kHalvings; ++k) (isBefore((low + high) / 2) ? low : high) = (low + high) / 2;
-        return std::abs(riseAt(low, whole) - rise) < 2 * gap ? std::optional(low) : std::nullopt;
+        return std::abs(riseAt(low, whole, bow) - rise) < 2 * gap ? std::optional(low) : std::nullopt;
     }
 
  private:
@@ -122,15 +138,30 @@ class Profile {
         return std::abs(riseAt(kBeside, whole)) < gap || std::abs(riseAt(1 - kBeside, whole) - whole) < gap;
     }
     Vector wayTo(double t) const { return derivativesAt(*m_curve, t)[0] - m_start; }
-    /// A line that bulges and comes back has no share of its way that would tell.
-    double along(const Vector& axis, double t, double whole) const {
-        constexpr double kComesBack = 0.1;
-        const double own = dot(wayTo(1), axis), its = dot(wayTo(t), axis);
-        return std::abs(own) > kComesBack * wayTo(1).length() ? its * whole / own : its + t * (whole - own);
+    struct Axis {
+        Vector way;
+        double whole;    ///< how far it leads that way in all
+        bool comesBack;  ///< as what bulges does: then no share of that tells how far it is
+    };
+    Axis axisAlong(const Vector& way) const {
+        constexpr int kSteps = 16;
+        constexpr double kComesBack = 0.1, kBeyond = 1.5;
+        const double whole = dot(wayTo(1), way);
+        double farthest = 0;
+        for (int k = 1; k < kSteps; ++k)
+            farthest = std::max(farthest, std::abs(dot(wayTo(double(k) / kSteps), way)));
+        return {way, whole,
+                std::abs(whole) <= kComesBack * wayTo(1).length() || farthest > kBeyond * std::abs(whole)};
+    }
+    double along(const Axis& axis, double t, double whole) const {
+        const double its = dot(wayTo(t), axis.way);
+        return axis.comesBack ? its + t * (whole - axis.whole) : its * whole / axis.whole;
     }
 
     ZqOwned<zq_spline> m_curve;
-    Vector m_start, m_up, m_across;
+    Vector m_start;
+    Axis m_up, m_across;
+    double m_bow;
 };
 
 /// Between two lines, round corners where nothing is drawn.
@@ -366,27 +397,39 @@ class WallFolds {
         if (feet.empty() || !std::ranges::equal(feet, tops, &Stop::runsLike) ||
             !m_known.insert(std::minmax(feet[0].vertex, tops[0].vertex)).second)
             return;
-        // Where outlines lean to each other, walls lie the same way whichever of them is the lower one.
-        for (size_t i = 0; i < feet.size(); ++i)
-            feet[i].in = wayBetween(feet[i].in, tops[i].in),
-            feet[i].out = wayBetween(feet[i].out, tops[i].out);
         Wall wall{below.sides(), above.sides(), {{first.first, first.second}}};
         const Vector up = unit(cross(feet.front().in, feet.front().out));
-        Vector upBefore = up, upBehind = upAt(feet.back(), up);
-        for (const Part& part : wall.below.front() | std::views::reverse)
-            upBefore = carried(*m_graph.edges[part.edge].curve, upBefore, !part.isReversed);
-        for (const Part& part : wall.below.back())
-            upBehind = carried(*m_graph.edges[part.edge].curve, upBehind, part.isReversed);
-        const Profile before(
-            m_graph, first, wayBetween(m_graph.wayFrom(below.first), m_graph.wayFrom(above.first)), upBefore),
-            behind(m_graph, last, wayBetween(below.lastWay, above.lastWay), upBehind);
+        std::vector<Upside> upsides;
+        for (size_t i = 0; i < feet.size(); ++i) {
+            upsides.push_back({upAt(feet[i], up), upAt(tops[i], up)});
+            // Where outlines lean to each other, walls lie the same way whichever of them is the lower one.
+            feet[i].in = wayBetween(feet[i].in, tops[i].in);
+            feet[i].out = wayBetween(feet[i].out, tops[i].out);
+        }
+        const auto carriedBack = [&](Vector its, const std::vector<Part>& side) {
+            for (const Part& part : side | std::views::reverse)
+                its = carried(*m_graph.edges[part.edge].curve, its, !part.isReversed);
+            return its;
+        };
+        const auto carriedOn = [&](Vector its, const std::vector<Part>& side) {
+            for (const Part& part : side)
+                its = carried(*m_graph.edges[part.edge].curve, its, part.isReversed);
+            return its;
+        };
+        const Profile before(m_graph, first,
+                             wayBetween(m_graph.wayFrom(below.first), m_graph.wayFrom(above.first)),
+                             {carriedBack(upsides.front().below, wall.below.front()),
+                              carriedBack(upsides.front().above, wall.above.front())}),
+            behind(m_graph, last, wayBetween(below.lastWay, above.lastWay),
+                   {carriedOn(upsides.back().below, wall.below.back()),
+                    carriedOn(upsides.back().above, wall.above.back())});
         std::vector<Edge> folds;
         for (size_t i = 0; i < feet.size(); ++i) {
             m_known.insert(std::minmax(feet[i].vertex, tops[i].vertex));
             wall.lines.push_back({static_cast<int>(m_graph.edges.size() + m_folds.size() + i), false});
             Edge& fold = folds.emplace_back();
             fold.vertices[0] = feet[i].vertex, fold.vertices[1] = tops[i].vertex, fold.isCrease = true;
-            fold.curve = {foldAt(feet[i], tops[i], up, before, behind, double(i) / feet.size(),
+            fold.curve = {foldAt(feet[i], tops[i], upsides[i], before, behind, double(i) / feet.size(),
                                  double(i + 1) / feet.size())
                               .release(),
                           ZqDelete()};
@@ -402,16 +445,17 @@ class WallFolds {
         return dot(up, upside) < 0 ? -up : up;
     }
     /// As far from both sides as these lie at each height. Sides without a line lie like those beside them: `shares` tell how much like the last.
-    ZqOwned<zq_spline> foldAt(const Stop& foot, const Stop& top, const Vector& upside, const Profile& before,
+    ZqOwned<zq_spline> foldAt(const Stop& foot, const Stop& top, const Upside& upside, const Profile& before,
                               const Profile& behind, double shareIn, double shareOut) const {
         const Point start = m_graph.vertices[foot.vertex].at, end = m_graph.vertices[top.vertex].at;
         const Vector way = end - start;
-        const Vector up = upAt(foot, upside);
+        const Vector up = upAt(foot, upside.below);
         const AwayFrom in(m_graph, foot.arriving, foot.in, up), out(m_graph, foot.leaving, foot.out, up);
         if (before.isStraight() && behind.isStraight() && !in.isRound() && !out.isRound())
             return ZqOwned<zq_spline>(zq_bs_line_2pt(start.data(), end.data()));
         const double height = dot(way, up);
         const Vector wayLevel = way - height * up;
+        const double bow = upside.bowOver(way);
         // On a bent panel sides rise unlike: who ends as high as the fold knows more of it.
         const double slight = m_gap / 100, offBefore = before.missedBy(height) + slight,
                      offBehind = behind.missedBy(height) + slight,
@@ -433,7 +477,8 @@ class WallFolds {
                          (1 - cosine * cosine);
             }
             return start + place +
-                   std::lerp(before.riseAt(t, height), behind.riseAt(there, height), shareBehind) * up;
+                   std::lerp(before.riseAt(t, height, bow), behind.riseAt(there, height, bow), shareBehind) *
+                       up;
         };
         const auto fitted = [&](const auto& there) {
             nurbs::FittedFunction fold;
@@ -444,14 +489,14 @@ class WallFolds {
                 return its.has_value();
             };
             constexpr int kMostSpans = 100;
-            std::optional<nurbs::Polygon> made = nurbs::fitFunction(fold, m_gap / 10, kMostSpans);
+            std::optional<nurbs::Polygon> made = nurbs::fitFunction(fold, m_gap / 100, kMostSpans);
             return ZqOwned<zq_spline>(made ? nurbs::asSpline(std::move(*made)) : nullptr);
         };
         constexpr double kLevel = 0.1;
         if (std::abs(height) > kLevel * way.length() && before.keepsClimbing() && behind.keepsClimbing() &&
-            !before.climbsLike(behind, height, m_gap))
+            !before.climbsLike(behind, height, bow, m_gap))
             if (ZqOwned<zq_spline> fold =
-                    fitted([&](double t) { return behind.whereAs(before, t, height, m_gap / 100); }))
+                    fitted([&](double t) { return behind.whereAs(before, t, height, bow, m_gap / 100); }))
                 return fold;
         return fitted([](double t) { return std::optional(t); });
     }
