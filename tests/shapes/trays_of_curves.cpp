@@ -210,16 +210,22 @@ TEST(TraysOfCurves, TraysWithSharpCornersHaveFlatFloors) {
     }
 }
 
-/// A brim ends in a lip all round the basin. What lies below that is open, even where a ring or the floor of the basin is as low.
+/// A brim ends in a lip all round the basin. What lies below that is open, even where a ring or the floor of the basin is as low. If nothing is
+/// drawn in such a floor it may be the opening of a frame: that stays open, and users are told.
 TEST(TraysOfCurves, LipsOfBrimsHaveNoLidBelow) {
     constexpr double kHeight = 20;
     constexpr size_t kCorners = 4;
     struct Case {
         double lip;  ///< where it ends
         bool hasRing;
-        size_t floors;  ///< one, or four triangles of three surfaces each
+        bool isCrossed;  ///< by lines in the floor
+        size_t floors;   ///< one, or four triangles of three surfaces each
+        int openEnds;
     };
-    for (const auto& [lip, hasRing, floors] : {Case{14, false, 1}, {10, true, 1}, {0, false, 12}}) {
+    for (const auto& [lip, hasRing, isCrossed, floors, openEnds] : {Case{14, false, false, 1, 0},
+                                                                    {10, true, false, 1, 0},
+                                                                    {0, false, true, 12, 0},
+                                                                    {0, false, false, 0, 1}}) {
         const auto at = [](size_t corner, double size, double z) {
             return Point(corner % 4 < 2 ? size : -size, corner % 4 % 3 == 0 ? size : -size, z);
         };
@@ -233,10 +239,12 @@ TEST(TraysOfCurves, LipsOfBrimsHaveNoLidBelow) {
                 curves.emplace_back(polyline({line.back(), at(corner + 1, size, z)}));
             }
             curves.emplace_back(polyline(line));
-            if (floors > 1 && corner < 2)
+            if (isCrossed && corner < 2)
                 curves.emplace_back(polyline({line.front(), at(corner + 2, section[0].first, 0)}));
         }
-        EXPECT_EQ(facesBetween(curves).size(), kCorners * (section.size() - 1) + floors) << lip;
+        int open = 0;
+        EXPECT_EQ(facesBetween(curves, &open).size(), kCorners * (section.size() - 1) + floors) << lip;
+        EXPECT_EQ(open, openEnds) << lip;
     }
 }
 
