@@ -5,6 +5,7 @@
 #include "profiled_networks.h"
 
 using namespace shapes_test;
+using qxLinear::Vector;
 
 namespace {
 
@@ -246,6 +247,53 @@ TEST(TraysOfCurves, LipsOfBrimsHaveNoLidBelow) {
         EXPECT_EQ(facesBetween(curves, &open).size(), kCorners * (section.size() - 1) + floors) << lip;
         EXPECT_EQ(open, openEnds) << lip;
     }
+}
+
+/// A tray that is shaped as an L, with all edges rounded alike. Between two lines on its sides its foot is whole, or users are told.
+TEST(TraysOfCurves, WallsAreNeverLostUntold) {
+    constexpr double kRound = 5, kHollow = 25, kHeight = 15;
+    // Its convex corners, and how the outline reaches and leaves them.
+    const struct {
+        Point at;
+        Vector in, out;
+    } corners[] = {{{5, 5, 0}, {-1, 0, 0}, {0, -1, 0}},
+                   {{55, 5, 0}, {0, -1, 0}, {1, 0, 0}},
+                   {{55, 25, 0}, {1, 0, 0}, {0, 1, 0}},
+                   {{25, 55, 0}, {1, 0, 0}, {0, 1, 0}},
+                   {{5, 55, 0}, {0, 1, 0}, {-1, 0, 0}}};
+    const double half = std::sqrt(0.5);
+    Curves curves;
+    for (const auto& [outside, z] : {std::pair{0., 0.}, {kRound, kRound}, {kRound, kHeight}}) {
+        const auto hollow = [&, inner = kHollow - outside, z = z](double x, double y) {
+            return Point(50 - inner * x, 50 - inner * y, z);
+        };
+        Point last = corners[4].at + outside * corners[4].out + Vector(0, 0, z);
+        for (const auto& corner : corners) {
+            const Point at = corner.at + Vector(0, 0, z), start = at + outside * corner.in,
+                        end = at + outside * corner.out;
+            if (&corner == &corners[3]) {
+                curves.emplace_back(polyline({last, hollow(0, 1)}));
+                curves.emplace_back(arc(hollow(0, 1), hollow(half, half), hollow(1, 0)));
+                last = hollow(1, 0);
+            }
+            curves.emplace_back(polyline({last, start}));
+            if (outside > 0)
+                curves.emplace_back(arc(start, at + half * outside * (corner.in + corner.out), end));
+            last = end;
+        }
+    }
+    for (const auto& [at, out] : {std::pair{Point(30, 5, 0), Vector(0, -1, 0)}, {{25, 52.5, 0}, {1, 0, 0}}}) {
+        const Vector up(0, 0, 1);
+        const Point wall = at + kRound * (out + up);
+        curves.emplace_back(arc(at, at + kRound * (half * out + (1 - half) * up), wall));
+        curves.emplace_back(polyline({wall, wall + (kHeight - kRound) * up}));
+    }
+    int open = 0;
+    double nearest = HUGE_VAL;
+    const Point foot(5 - half * kRound, 30, (1 - half) * kRound);
+    checkAll(facesBetween(curves, nullptr, &open),
+             [&](const Point& p) { nearest = std::min(nearest, distance(p, foot)); });
+    EXPECT_TRUE(open > 0 || nearest < 2) << nearest;
 }
 
 }  // namespace
