@@ -116,18 +116,18 @@ class PassedEnds {
 
     bool holds(const Face& end) const {
         const Outline outline(m_graph, end);
-        const auto isRim = [&](const Outline& other) {
-            return outline.surrounds(other) && Panel(outline, other).holdsBoth();
+        const auto sharesPanel = [&](const Outline& other) {
+            return (outline.surrounds(other) && Panel(outline, other).holdsBoth()) ||
+                   isOpeningIn(other, outline, end);
         };
-        return std::ranges::any_of(m_outlines[partOf(end)], isRim) || isOpening(end) ||
+        return std::ranges::any_of(m_outlines[partOf(end)], sharesPanel) ||
                (isMouth(m_graph, end) && isLedThrough(outline.plan, end));
     }
-    /// Within a rim on the same panel.
-    bool isOpening(const Face& end) const {
+    bool isFlatOpening(const Face& end) const {
+        if (!isMouth(m_graph, end)) return false;
         const Outline outline(m_graph, end);
-        return std::ranges::any_of(m_outlines[partOf(end)], [&](const Outline& other) {
-            return other.surrounds(outline) && isOpeningIn(Panel(other, outline), end);
-        });
+        return std::ranges::any_of(m_outlines[partOf(end)],
+                                   [&](const Outline& other) { return isOpeningIn(other, outline, end); });
     }
 
  private:
@@ -136,7 +136,9 @@ class PassedEnds {
     }
 
     /// All that ends there leaves the panel. What comes to it level has a floor there, as a basin that is as deep as its lip.
-    bool isOpeningIn(const Panel& panel, const Face& end) const {
+    bool isOpeningIn(const Outline& rim, const Outline& outline, const Face& end) const {
+        if (!rim.surrounds(outline)) return false;
+        const Panel panel(rim, outline);
         const auto leavesPanel = [&](int face) {
             return face >= 0 && !panel.leadsThrough(outlineOf(m_graph, m_graph.faces[face]));
         };
@@ -193,8 +195,8 @@ class PassedEnds {
 void openPassedEnds(Graph& graph) {
     const PassedEnds passed(graph);
     for (const auto* loops : {&graph.faces, &graph.leftOpen})
-        graph.openings += static_cast<int>(std::ranges::count_if(
-            *loops, [&](const Face& loop) { return isMouth(graph, loop) && passed.isOpening(loop); }));
+        graph.openings += static_cast<int>(
+            std::ranges::count_if(*loops, [&](const Face& loop) { return passed.isFlatOpening(loop); }));
     replaceLoops(graph, [&](const Face& loop) { return passed.holds(loop); }, {});
 }
 
