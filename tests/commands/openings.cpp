@@ -264,14 +264,16 @@ TEST_F(Openings, WithWavyOutlinesAreFound) {
     EXPECT_FALSE(install(std::move(made), MultiBlend::NotSmooth).surfaces.empty());
 }
 
-/// A soft T has room for all parts of its face. Between the arms of a softer E one still folds.
-TEST_F(Openings, TellWhereTheyFold) {
+/// A soft T and a softer E have room for all parts of their faces. Between thinner arms there is none for some, and users are told.
+TEST_F(Openings, TellWhereArmsLeaveNoRoom) {
     using Corners = std::vector<std::array<double, 2>>;
     const Corners T{{15, -50}, {15, 0}, {55, 0}, {55, 40}, {-55, 40}, {-55, 0}, {-15, 0}, {-15, -50}},
         E{{0, 0},   {100, 0}, {100, 60}, {90, 60}, {90, 10}, {55, 10},
-          {55, 60}, {45, 60}, {45, 10},  {10, 10}, {10, 60}, {0, 60}};
+          {55, 60}, {45, 60}, {45, 10},  {10, 10}, {10, 60}, {0, 60}},
+        thinE{{0, 0},   {100, 0}, {100, 60}, {94, 60}, {94, 6}, {53, 6},
+              {53, 60}, {47, 60}, {47, 6},   {6, 6},   {6, 60}, {0, 60}};
     for (const auto& [corners, soft, status] :  // `soft`: control points in each corner
-         {std::tuple(T, 2, 0), {E, 1, int{MultiBlend::FoldsBack}}}) {
+         {std::tuple(T, 2, 0), {E, 1, 0}, {thinE, 1, int{MultiBlend::StaysOpen}}}) {
         const int count = static_cast<int>(corners.size());
         zq_spline* ring = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, soft * count, 0, ZQ_FORM_PERIODIC, 0);
         for (int i = 0; i < ring->cvCount(); ++i)

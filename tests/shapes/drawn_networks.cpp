@@ -68,19 +68,26 @@ class Drawing {
         arc(right, low, radius, -0.5, 0), arc(right, high, radius, 0, 0.5);
         arc(left, high, radius, 0.5, 1), arc(left, low, radius, 1, 1.5);
     }
-    /// An outline to the left, with right angles that are all round.
-    void rounded(const std::vector<Point>& corners, double radius) {
+    /// An outline to the left, with right angles that are all round. `hollow` is the radius of those that turn outwards.
+    void rounded(const std::vector<Point>& corners, double radius, double hollow) {
         const size_t count = corners.size();
+        const auto radiusAt = [&](size_t i) {
+            const Point& at = corners[i % count];
+            return cross(at - corners[(i + count - 1) % count], corners[(i + 1) % count] - at)[2] < 0
+                       ? hollow
+                       : radius;
+        };
         for (size_t i = 0; i < count; ++i) {
             const Point &before = corners[(i + count - 1) % count], &at = corners[i],
                         &after = corners[(i + 1) % count];
-            const Vector in = radius / distance(before, at) * (at - before),
-                         out = radius / distance(at, after) * (after - at);
+            Vector in = at - before, out = after - at;
+            in.normalize(), out.normalize();
+            const double its = radiusAt(i);
             curve([=](double t) {
                 const double angle = t * pi / 2;
-                return at - in + out + std::sin(angle) * in - std::cos(angle) * out;
+                return at + its * (out - in + std::sin(angle) * in - std::cos(angle) * out);
             });
-            path({at + out, after - radius / distance(at, after) * (after - at)});
+            path({at + its * out, after - radiusAt(i + 1) * out});
         }
     }
     /// Those from that one on become one curve.
@@ -241,10 +248,12 @@ TEST(DrawnNetworks, FillOutlines) {
 
 /// Round corners that turn outwards hide parts of the face from others, as sharp ones do.
 TEST(DrawnNetworks, FillRoundedLetters) {
-    const auto letter = [](const char* what, double area, std::vector<Point> corners) {
+    const auto letter = [](const char* what, double area, std::vector<Point> corners, double hollow = 10) {
         constexpr double kRadius = 10;
-        return Case{what, area - (4 - pi) * kRadius * kRadius, 1,
-                    [=](Drawing& d) { d.rounded(corners, kRadius); }, false};
+        const double hollows = (static_cast<double>(corners.size()) - 4) / 2,
+                     cut = (hollows + 4) * kRadius * kRadius - hollows * hollow * hollow;
+        return Case{what, area - (1 - pi / 4) * cut, 1,
+                    [=](Drawing& d) { d.rounded(corners, kRadius, hollow); }, false};
     };
     checkAll({letter("L", 30000,
                      {{0, 0, 0}, {200, 0, 0}, {200, 100, 0}, {100, 100, 0}, {100, 200, 0}, {0, 200, 0}}),
@@ -274,7 +283,17 @@ TEST(DrawnNetworks, FillRoundedLetters) {
                       {200, 120, 0},
                       {70, 120, 0},
                       {70, 60, 0},
-                      {0, 60, 0}})});
+                      {0, 60, 0}}),
+              letter("T with wide inner corners", 9600,
+                     {{60, 0, 0},
+                      {100, 0, 0},
+                      {100, 80, 0},
+                      {160, 80, 0},
+                      {160, 120, 0},
+                      {0, 120, 0},
+                      {0, 80, 0},
+                      {60, 80, 0}},
+                     35)});
 }
 
 TEST(DrawnNetworks, FollowFolds) {

@@ -17,12 +17,14 @@ using qxLinear::Point;
 
 using Curves = std::vector<ZqOwned<zq_spline>>;
 
-inline std::vector<NetworkFace> facesBetween(const Curves& curves) {
+inline std::vector<NetworkFace> facesBetween(const Curves& curves, int* openEnds = nullptr,
+                                             int* open = nullptr) {
     std::vector<NetworkCurve> all;
     for (const auto& curve : curves) all.push_back({curve.get()});
     constexpr double kAngle = 0.1 * M_PI / 180;
-    return MS_curve_network(
-        all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100});  // as users have it
+    // As users have it.
+    return MS_curve_network(all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100}, nullptr,
+                            nullptr, open, openEnds);
 }
 
 /// A rectangle with round corners about the z axis, by half of its width and depth.

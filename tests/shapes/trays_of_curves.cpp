@@ -5,6 +5,7 @@
 #include "profiled_networks.h"
 
 using namespace shapes_test;
+using qxLinear::Vector;
 
 namespace {
 
@@ -210,16 +211,22 @@ TEST(TraysOfCurves, TraysWithSharpCornersHaveFlatFloors) {
     }
 }
 
-/// A brim ends in a lip all round the basin. What lies below that is open, even where a ring or the floor of the basin is as low.
+/// A brim ends in a lip all round the basin. What lies below that is open, even where a ring or the floor of the basin is as low. If nothing is
+/// drawn in such a floor it may be the opening of a frame: that stays open, and users are told.
 TEST(TraysOfCurves, LipsOfBrimsHaveNoLidBelow) {
     constexpr double kHeight = 20;
     constexpr size_t kCorners = 4;
     struct Case {
         double lip;  ///< where it ends
         bool hasRing;
-        size_t floors;  ///< one, or four triangles of three surfaces each
+        bool isCrossed;  ///< by lines in the floor
+        size_t floors;   ///< one, or four triangles of three surfaces each
+        int openEnds;
     };
-    for (const auto& [lip, hasRing, floors] : {Case{14, false, 1}, {10, true, 1}, {0, false, 12}}) {
+    for (const auto& [lip, hasRing, isCrossed, floors, openEnds] : {Case{14, false, false, 1, 0},
+                                                                    {10, true, false, 1, 0},
+                                                                    {0, false, true, 12, 0},
+                                                                    {0, false, false, 0, 1}}) {
         const auto at = [](size_t corner, double size, double z) {
             return Point(corner % 4 < 2 ? size : -size, corner % 4 % 3 == 0 ? size : -size, z);
         };
@@ -233,11 +240,60 @@ TEST(TraysOfCurves, LipsOfBrimsHaveNoLidBelow) {
                 curves.emplace_back(polyline({line.back(), at(corner + 1, size, z)}));
             }
             curves.emplace_back(polyline(line));
-            if (floors > 1 && corner < 2)
+            if (isCrossed && corner < 2)
                 curves.emplace_back(polyline({line.front(), at(corner + 2, section[0].first, 0)}));
         }
-        EXPECT_EQ(facesBetween(curves).size(), kCorners * (section.size() - 1) + floors) << lip;
+        int open = 0;
+        EXPECT_EQ(facesBetween(curves, &open).size(), kCorners * (section.size() - 1) + floors) << lip;
+        EXPECT_EQ(open, openEnds) << lip;
     }
+}
+
+/// A tray that is shaped as an L, with all edges rounded alike. Between two lines on its sides its foot is whole, or users are told.
+TEST(TraysOfCurves, WallsAreNeverLostUntold) {
+    constexpr double kRound = 5, kHollow = 25, kHeight = 15;
+    // Its convex corners, and how the outline reaches and leaves them.
+    const struct {
+        Point at;
+        Vector in, out;
+    } corners[] = {{{5, 5, 0}, {-1, 0, 0}, {0, -1, 0}},
+                   {{55, 5, 0}, {0, -1, 0}, {1, 0, 0}},
+                   {{55, 25, 0}, {1, 0, 0}, {0, 1, 0}},
+                   {{25, 55, 0}, {1, 0, 0}, {0, 1, 0}},
+                   {{5, 55, 0}, {0, 1, 0}, {-1, 0, 0}}};
+    const double half = std::sqrt(0.5);
+    Curves curves;
+    for (const auto& [outside, z] : {std::pair{0., 0.}, {kRound, kRound}, {kRound, kHeight}}) {
+        const auto hollow = [&, inner = kHollow - outside, z = z](double x, double y) {
+            return Point(50 - inner * x, 50 - inner * y, z);
+        };
+        Point last = corners[4].at + outside * corners[4].out + Vector(0, 0, z);
+        for (const auto& corner : corners) {
+            const Point at = corner.at + Vector(0, 0, z), start = at + outside * corner.in,
+                        end = at + outside * corner.out;
+            if (&corner == &corners[3]) {
+                curves.emplace_back(polyline({last, hollow(0, 1)}));
+                curves.emplace_back(arc(hollow(0, 1), hollow(half, half), hollow(1, 0)));
+                last = hollow(1, 0);
+            }
+            curves.emplace_back(polyline({last, start}));
+            if (outside > 0)
+                curves.emplace_back(arc(start, at + half * outside * (corner.in + corner.out), end));
+            last = end;
+        }
+    }
+    for (const auto& [at, out] : {std::pair{Point(30, 5, 0), Vector(0, -1, 0)}, {{25, 52.5, 0}, {1, 0, 0}}}) {
+        const Vector up(0, 0, 1);
+        const Point wall = at + kRound * (out + up);
+        curves.emplace_back(arc(at, at + kRound * (half * out + (1 - half) * up), wall));
+        curves.emplace_back(polyline({wall, wall + (kHeight - kRound) * up}));
+    }
+    int open = 0;
+    double nearest = HUGE_VAL;
+    const Point foot(5 - half * kRound, 30, (1 - half) * kRound);
+    checkAll(facesBetween(curves, nullptr, &open),
+             [&](const Point& p) { nearest = std::min(nearest, distance(p, foot)); });
+    EXPECT_TRUE(open > 0 || nearest < 2) << nearest;
 }
 
 }  // namespace

@@ -179,8 +179,12 @@ class Drawing {
     Graph graph() const {
         Graph graph = graphOf(m_sources, m_gap);
         findFaces(graph);
-        for (Edge& edge : graph.edges)
-            if (edge.source >= m_drawn) edge.source = -1;
+        for (Edge& edge : graph.edges) {
+            if (edge.source < m_drawn) continue;
+            edge.source = -1;
+            // It divides a face: where there is none beside it, one was lost.
+            if (edge.faces[1] < 0) graph.loopsLost = std::max(graph.loopsLost, 1);
+        }
         return graph;
     }
 

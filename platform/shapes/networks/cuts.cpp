@@ -104,28 +104,37 @@ std::vector<Corner>::const_iterator least(const std::vector<Corner>& corners, do
                                 [=](const Corner& corner) { return !(corner.*turn > its + kAlike); });
 }
 
-/// The middle of the longest bend outwards of a flat face, as at the round inner corner of an L.
+/// Of the longest bend outwards of a flat face, as at the round inner corner of an L: its middle. Where a line from there already left half
+/// of the bend beside a corner, its other end: behind that the face goes straight on.
 std::optional<Place> hollowOf(const Graph& graph, const Face& face, const std::vector<Corner>& corners) {
-    constexpr double kHollow = -1, kStraight = -1e-3;
+    constexpr double kHollow = -1, kHalfHollow = -0.5, kStraight = -1e-3;
     if (!(planeOf(graph, face).length2() > 0)) return std::nullopt;
     const int count = static_cast<int>(corners.size());
     const auto turnAt = [&](int k) { return corners[k / kSteps % count].steps[k % kSteps]; };
-    double longest = kHollow, turn = 0;
-    int first = 0, begin = -1;
+    const auto isCorner = [&](int k) {
+        return k % kSteps == 0 && std::abs(corners[(k / kSteps + count - 1) % count].turn) > kOutwards;
+    };
+    constexpr size_t kPlain = 4;
+    double longest = face.sides.size() < kPlain ? kHalfHollow : kHollow, turn = 0;
+    int first = 0, begin = -1, end = -1;
     for (int k = 0; k < 2 * count * kSteps; ++k) {  // it may go on over the end of a side
-        const bool isBehindCorner =
-            k % kSteps == 0 && std::abs(corners[(k / kSteps + count - 1) % count].turn) > kOutwards;
-        if (turnAt(k) > kStraight || isBehindCorner) turn = 0;
+        if (turnAt(k) > kStraight || isCorner(k)) turn = 0;
         if (turnAt(k) > kStraight) continue;
         if (turn == 0) first = k;
         turn += turnAt(k);
-        if (turn < longest) longest = turn, begin = first;
+        if (turn < longest) longest = turn, begin = first, end = k + 1;
     }
     if (begin < 0) return std::nullopt;
+    const auto placeAt = [&](int k, double step) {
+        return Place{k / kSteps % count, std::clamp((k % kSteps + step) / kSteps, 0., 1.)};
+    };
+    if (longest > kHollow) {
+        if (isCorner(begin) == isCorner(end)) return std::nullopt;
+        return isCorner(begin) ? placeAt(end - 1, 1) : placeAt(begin, 0);
+    }
     double left = longest / 2;
     while (turnAt(begin) > left) left -= turnAt(begin++);
-    return Place{begin / kSteps % count,
-                 std::max(0., (begin % kSteps - 0.5 + left / turnAt(begin)) / kSteps)};
+    return placeAt(begin, left / turnAt(begin) - 0.5);
 }
 
 bool isRound(const Face& face) {

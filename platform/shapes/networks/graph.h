@@ -238,6 +238,7 @@ struct Graph {
     std::vector<Face> faces;
     std::vector<int> partsLost;  ///< for which there was no surface: of each, the number of its face
     std::vector<Face> leftOpen;  ///< loops that are no faces, as the surface ends there
+    int openings = 0;            ///< flat ones in frames: a basin as deep as its lip has its floor there
     int loopsLost = 0;  ///< of few sides, with a curve that has no face at all: they turn too far to be one
     std::set<int> underDomes;   ///< numbers of faces between lines that only cross at the top of a smooth rim
     std::vector<Face> tangles;  ///< loops that would be faces if their curves didn't miss each other

@@ -561,8 +561,8 @@ bool isMouth(const Graph& graph, const Face& loop) {
     });
 }
 int countOpenEnds(const Graph& graph) {
-    return static_cast<int>(
-        std::ranges::count_if(graph.leftOpen, [&](const Face& loop) { return isMouth(graph, loop); }));
+    return graph.openings + static_cast<int>(std::ranges::count_if(
+                                graph.leftOpen, [&](const Face& loop) { return isMouth(graph, loop); }));
 }
 
 void joinSides(Graph& graph) {

@@ -118,10 +118,16 @@ class PassedEnds {
         const Outline outline(m_graph, end);
         const auto sharesPanel = [&](const Outline& other) {
             return (outline.surrounds(other) && Panel(outline, other).holdsBoth()) ||
-                   (other.surrounds(outline) && isOpening(end, Panel(other, outline)));
+                   isOpeningIn(other, outline, end);
         };
         return std::ranges::any_of(m_outlines[partOf(end)], sharesPanel) ||
                (isMouth(m_graph, end) && isLedThrough(outline, end));
+    }
+    bool isFlatOpening(const Face& end) const {
+        if (!isMouth(m_graph, end)) return false;
+        const Outline outline(m_graph, end);
+        return std::ranges::any_of(m_outlines[partOf(end)],
+                                   [&](const Outline& other) { return isOpeningIn(other, outline, end); });
     }
 
  private:
@@ -130,7 +136,9 @@ class PassedEnds {
     }
 
     /// All that ends there leaves the panel. What comes to it level has a floor there, as a basin that is as deep as its lip.
-    bool isOpening(const Face& end, const Panel& panel) const {
+    bool isOpeningIn(const Outline& rim, const Outline& outline, const Face& end) const {
+        if (!rim.surrounds(outline)) return false;
+        const Panel panel(rim, outline);
         const auto leavesPanel = [&](int face) {
             return face >= 0 && !panel.leadsThrough(outlineOf(m_graph, m_graph.faces[face]));
         };
@@ -188,6 +196,9 @@ class PassedEnds {
 
 void openPassedEnds(Graph& graph) {
     const PassedEnds passed(graph);
+    for (const auto* loops : {&graph.faces, &graph.leftOpen})
+        graph.openings += static_cast<int>(
+            std::ranges::count_if(*loops, [&](const Face& loop) { return passed.isFlatOpening(loop); }));
     replaceLoops(graph, [&](const Face& loop) { return passed.holds(loop); }, {});
 }
 
