@@ -81,7 +81,7 @@ static double placeBehind(const zq_spline& curve, double from, double to, double
 /// As if the way was the mean of what lies around a place.
 void RailWay::easeBends() {
     const zq_spline& rail = *m_rail;
-    std::vector<double> stops = nurbs::kinks(&rail, ZQ_tol_parall);
+    std::vector<double> stops = MC_corners_along(rail);
     std::vector<CurveBend> bends = MC_bends_along(rail);
     std::erase_if(bends, [&](const CurveBend& bend) { return std::ranges::count(stops, bend.t) > 0; });
     for (const CurveBend& bend : bends) stops.push_back(bend.t);

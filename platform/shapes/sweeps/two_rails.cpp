@@ -471,9 +471,13 @@ class AlongTwo final : SweepSteps {
                     break;
                 }
             }
-            // The profile's own end may just reach it.
-            for (const double end : {profile.start(), profile.end()})
-                if (best == HUGE_VAL && std::abs(farAt(end) - width) <= m_curves.reach) best = end;
+            // The place that met it, or an end of the profile, may just reach it. What crosses it elsewhere, beyond a part that stands
+            // farther off, is another place.
+            const auto isOff = [&](double g) { return std::abs(farAt(g) - width) > m_curves.reach; };
+            for (const double place : {ends[1], profile.start(), profile.end()})
+                if (!isOff(place) && std::abs(place - ends[1]) < std::abs(best - ends[1]) &&
+                    (best == HUGE_VAL || isOff(std::midpoint(place, best))))
+                    best = place;
             if (best == HUGE_VAL) refuse(NoHoldWhileTurning);
             return best;
         };
