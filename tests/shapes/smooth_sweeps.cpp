@@ -54,19 +54,20 @@ TEST(SmoothSweeps, FollowJoinedRails) {
         }
 }
 
-/// On a panel, lines and arcs are fitted one by one, and turn a little where they are joined.
+/// On a panel, lines and arcs are fitted one by one, and turn a little where they are joined. Behind the last one there is a corner.
 TEST(SmoothSweeps, FollowFittedPieces) {
     const auto onPanel = [](double out) {
         const double in = std::sqrt(0.5) * (15 + out);
         const Spline pieces[] = {line({0, -out, 0}, {45, -out, 0}),
                                  Spline(arc({45, -out, 0}, {45 + in, 15 - in, 0}, {60 + out, 15, 0})),
-                                 line({60 + out, 15, 0}, {60 + out, 80, 0})};
+                                 line({60 + out, 15, 0}, {60 + out, 80 + out, 0}),
+                                 line({60 + out, 80 + out, 0}, {0, 80 + out, 0})};
         zq_spline* whole = nullptr;
         for (const Spline& piece : pieces) {
             nurbs::FittedFunction lifted;
-            lifted.value = [&piece](double t, double* at) {
+            lifted.value = [&piece, out](double t, double* at) {
                 const Point flat = nurbs::pointAt(*piece, std::lerp(piece->start(), piece->end(), t));
-                const double place[] = {flat[0], flat[1], flat[0] * flat[0] / 500 - flat[1] / 5};
+                const double place[] = {flat[0], flat[1], flat[0] * (flat[0] - flat[1]) / 500 + out / 2};
                 std::copy_n(place, 3, at);
                 return true;
             };
@@ -75,14 +76,14 @@ TEST(SmoothSweeps, FollowFittedPieces) {
         }
         return Spline(whole);
     };
-    const Spline inner = onPanel(0), outer = onPanel(10), round(arc({0, 0, 0}, {0, -5, 5}, {0, -10, 2}));
+    const Spline inner = onPanel(0), outer = onPanel(10), round(arc({0, 0, 0}, {1, -5, 7}, {0, -10, 5}));
     const std::vector<const zq_spline*> cases[] = {
         {inner.get()}, {inner.get(), outer.get()}, {outer.get(), inner.get()}};
     for (const auto& rails : cases) {
         const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = rails}, {.twist = 30});
         ASSERT_TRUE(made.surface);
         constexpr double kSeen = 0.002;  // radians
-        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty()) << rails.size();
+        EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 1U) << rails.size();
     }
 }
 
