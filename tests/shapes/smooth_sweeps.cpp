@@ -2,10 +2,12 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <cmath>
 #include <utility>
 #include <vector>
 
 #include "drawn_curves.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/skin.h"
@@ -50,6 +52,39 @@ TEST(SmoothSweeps, FollowJoinedRails) {
             for (const bool inV : {false, true})
                 EXPECT_TRUE(MS_creases(*made.surface, inV, kSeen).empty()) << inV;
         }
+}
+
+/// On a panel, lines and arcs are fitted one by one, and turn a little where they are joined. Behind the last one there is a corner.
+TEST(SmoothSweeps, FollowFittedPieces) {
+    const auto onPanel = [](double out) {
+        const double in = std::sqrt(0.5) * (15 + out);
+        const Spline pieces[] = {line({0, -out, 0}, {45, -out, 0}),
+                                 Spline(arc({45, -out, 0}, {45 + in, 15 - in, 0}, {60 + out, 15, 0})),
+                                 line({60 + out, 15, 0}, {60 + out, 80 + out, 0}),
+                                 line({60 + out, 80 + out, 0}, {0, 80 + out, 0})};
+        zq_spline* whole = nullptr;
+        for (const Spline& piece : pieces) {
+            nurbs::FittedFunction lifted;
+            lifted.value = [&piece, out](double t, double* at) {
+                const Point flat = nurbs::pointAt(*piece, std::lerp(piece->start(), piece->end(), t));
+                const double place[] = {flat[0], flat[1], flat[0] * (flat[0] - flat[1]) / 500 + out / 2};
+                std::copy_n(place, 3, at);
+                return true;
+            };
+            zq_spline* const fitted = nurbs::asSpline(std::move(*nurbs::fitFunction(lifted, 1e-4)), false);
+            whole = whole ? shapes_test::joined({whole, fitted}) : fitted;
+        }
+        return Spline(whole);
+    };
+    const Spline inner = onPanel(0), outer = onPanel(10), round(arc({0, 0, 0}, {1, -5, 7}, {0, -10, 5}));
+    const std::vector<const zq_spline*> cases[] = {
+        {inner.get()}, {inner.get(), outer.get()}, {outer.get(), inner.get()}};
+    for (const auto& rails : cases) {
+        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = rails}, {.twist = 30});
+        ASSERT_TRUE(made.surface);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 1U) << rails.size();
+    }
 }
 
 /// Sections that stand upright, or across a spine, turn evenly where round corners begin.

@@ -317,7 +317,8 @@ TEST(TwoRails, MouldingsStayEvenBesideOffsets) {
         }
 }
 
-/// Mouldings on one side of a frame, or all round it, stay the same between equal profiles: in its corners, at middles, or both.
+/// Mouldings on one side of a frame, or all round it, stay the same between equal profiles: in its corners, close to these, at middles, or
+/// several of them.
 TEST(TwoRails, MitresStayEvenBetweenSeveralProfiles) {
     constexpr double kWide = 3;
     for (const double rise : {0., kWide}) {
@@ -332,9 +333,11 @@ TEST(TwoRails, MitresStayEvenBetweenSeveralProfiles) {
             return Spline(polyline({from, from + (to - from) / 2 + Vector(0, 0, 1), to}));
         };
         const Spline corner = profile(20, 10, 1, 1), next = profile(-20, 10, -1, 1),
-                     top = profile(0, 10, 0, 1), side = profile(-20, 0, -1, 0);
+                     top = profile(0, 10, 0, 1), side = profile(-20, 0, -1, 0),
+                     close = profile(-18, 10, 0, 1);
         const std::vector<const zq_spline*> rows[] = {{corner.get(), top.get()},
                                                       {corner.get(), next.get()},
+                                                      {top.get(), close.get(), side.get()},
                                                       {corner.get(), top.get(), side.get(), corner.get()}};
         const Swept alone = MO_sweep({.profiles = {{top.get()}}, .rails = {first.get()}}, {});
         ASSERT_TRUE(alone.surface);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
@@ -25,6 +26,11 @@ double sizeOf(const zq_spline& curve) {
 }
 
 }  // namespace
+
+std::vector<double> MC_corners_along(const zq_spline& curve) {
+    constexpr double kSeen = 2e-3;  // radians
+    return nurbs::kinks(&curve, std::cos(kSeen));
+}
 
 std::vector<CurveBend> MC_bends_along(const zq_spline& curve) {
     std::vector<CurveBend> bends;

@@ -11,6 +11,9 @@ struct CurveBend {
     qxLinear::Vector leap;  ///< of its curvature
     double tightens = 0;    ///< 1 where a line goes on into an arc, -1 where one ends, 0 in an S
 };
+/// Inner knots where it turns so that one sees it. Curves that were fitted one by one, as on a panel, and then joined turn a little at every
+/// joint: there they bend like others that are smooth.
+std::vector<double> MC_corners_along(const zq_spline& curve);
 /// At inner knots. Corners may be among them.
 std::vector<CurveBend> MC_bends_along(const zq_spline& curve);
 /// The same leap where a ring that is smooth there begins.

@@ -114,7 +114,7 @@ std::optional<double> UnlikeCorners::partnerOf(const Corner& corner, int rail,
 }  // namespace
 
 void addFacingCorners(const zq_spline& first, const zq_spline& second, const RailWays (&ways)[2],
-                      std::vector<RailPair>& pairs) {
+                      std::vector<RailPair>& pairs, bool takesUnlike) {
     const double cosine = std::cos(qxLinear::toRadians(1));
     const auto cornersOf = [&](const zq_spline& rail) {
         std::vector<Corner> corners;
@@ -139,7 +139,7 @@ void addFacingCorners(const zq_spline& first, const zq_spline& second, const Rai
         if (std::ranges::equal(corners[0], corners[1], turnsAlike)) {
             for (size_t k = 0; k < corners[0].size(); ++k)
                 found.push_back({corners[0][k].t, corners[1][k].t, true});
-        } else {
+        } else if (takesUnlike) {
             found = unlike.pair(corners, pairs[i - 1], pairs[i]);
         }
         pairs.insert(pairs.begin() + static_cast<ptrdiff_t>(i), found.begin(), found.end());

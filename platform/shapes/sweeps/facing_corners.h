@@ -12,6 +12,6 @@ struct RailPair {
 };
 
 /// Between pairs that are known already. Corners that turn alike belong together: sections from a corner to a place beside the other one
-/// would lie in folds.
+/// would lie in folds. `takesUnlike`: so do others and a place of a rail that has fewer, or none.
 void addFacingCorners(const zq_spline& first, const zq_spline& second, const RailWays (&ways)[2],
-                      std::vector<RailPair>& pairs);
+                      std::vector<RailPair>& pairs, bool takesUnlike);

@@ -37,7 +37,7 @@ struct Round {
 class Rounds {
  public:
     explicit Rounds(const zq_spline& rail) : m_rail(rail), m_ways(rail) {
-        const std::vector<double> corners = nurbs::kinks(&rail, ZQ_tol_parall);
+        const std::vector<double> corners = MC_corners_along(rail);
         std::vector<CurveBend> bends = MC_bends_along(rail);
         std::erase_if(bends, [&](const CurveBend& its) { return std::ranges::count(corners, its.t) > 0; });
         const bool areRound = !bends.empty();

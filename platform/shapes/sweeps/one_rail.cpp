@@ -305,17 +305,19 @@ class AlongOne final : SweepSteps {
         }
         orient(rail, places);
         if (!ascends(places)) refuse(OutOfOrder);
-        RailCorners::Frames frames = framesOf(rail, m_curves, m_options, places[0], RailWay::AsDrawn);
+        RailWay::Turns turns = RailWay::AsDrawn;
+        RailCorners::Frames frames = framesOf(rail, m_curves, m_options, places[0], turns);
         const RailCorners drawn(rail, frames, reach, places);
         runAlike(profiles, places, drawn, reach);
         putOnCommonKnots(profiles);
         if (!staysAcross(see(profiles, places, contacts, drawn), frames)) {
-            frames = framesOf(rail, m_curves, m_options, places[0], RailWay::Evenly);
+            turns = RailWay::Evenly;
+            frames = framesOf(rail, m_curves, m_options, places[0], turns);
             const bool turnsWithRail =
                 m_options.mode != SweepMode::Spine && m_options.mode != SweepMode::Parallel;
             if (turnsWithRail) m_bends = RailWay(rail, RailWay::Evenly).easingEnds();
         }
-        const RailCorners corners(rail, frames, reach, places);
+        const RailCorners corners(rail, frames, reach, places, turns);
 
         // A section that has to be where something else is can't follow a bend beside a corner.
         bool isHeld = m_curves.target.isGiven();

@@ -29,7 +29,7 @@ Vector slidesInto(const Vector& plane, const RailFrame& frame) {
 }  // namespace
 
 RailCorners::RailCorners(const zq_spline& rail, Frames frames, double reach,
-                         const std::vector<double>& upright)
+                         const std::vector<double>& upright, RailWay::Turns turns)
     : m_rail(zq_bs_copy(&rail)), m_frames(std::move(frames)) {
     std::vector<double> ends = nurbs::kinks(m_rail.get(), ZQ_tol_parall);
     // Control points in one place can hide a corner.
@@ -59,6 +59,7 @@ RailCorners::RailCorners(const zq_spline& rail, Frames frames, double reach,
     if (isClosed) slideOverSeam(reach);
     standUprightAtJoints(reach);
     for (const double place : upright) standUpright(place, reach);
+    if (turns == RailWay::Evenly) slideEvenly(reach);
     for (Stretch& stretch : m_stretches)
         if (!stretch.isSmooth() && isStraight(stretch))
             stretch.start = frameAt(stretch, stretch.from).origin,
@@ -114,6 +115,17 @@ void RailCorners::slideOverSeam(double reach) {
     first.atStart = last.atEnd = {slides.x(), slides.y(), 0};  // nothing has to lie in a plane there
 }
 
+/// Where sections stand upright at one end. They slide faster before the corner then, and need room for that.
+void RailCorners::slideEvenly(double reach) {
+    for (Stretch& stretch : m_stretches) {
+        if (Stretch::isSeen(stretch.atStart) == Stretch::isSeen(stretch.atEnd)) continue;
+        const Vector slides = stretch.atStart + stretch.atEnd;
+        const Point ends[] = {m_frames(stretch.from, Side::Right).origin,
+                              m_frames(stretch.to, Side::Left).origin};
+        stretch.isEven = distance(ends[0], ends[1]) > 2 * reach * std::hypot(slides.x(), slides.y());
+    }
+}
+
 void RailCorners::standUpright(double place, double reach) {
     const auto stretch = std::ranges::find_if(m_stretches, [&](const Stretch& its) {
         const double beside = 1e-9 * (m_rail->end() - m_rail->start());
@@ -149,7 +161,8 @@ SectionFrame RailCorners::at(double t) const {
     const Stretch& stretch = stretchAt(t);
     const RailFrame frame = frameAt(stretch, t);
     const double share = shareAt(stretch, t, frame.origin);
-    const Vector slides = stretch.atStart * (1 - share) + stretch.atEnd * share;
+    const auto slid = [&](double way) { return stretch.isEven ? way * way : way; };
+    const Vector slides = stretch.atStart * slid(1 - share) + stretch.atEnd * slid(share);
     // Without a corner to be seen the whole section turns into the plane there, so that both sides meet.
     const Vector turns = stretch.isSmooth() ? frame.x * slides.x() + frame.y * slides.y() : Vector();
     return {frame.origin, frame.x + frame.along * slides.x(), frame.y + frame.along * slides.y(),

@@ -6,6 +6,7 @@
 
 #include "nurbs/build.h"
 #include "shapes/curves/rail_frames.h"
+#include "shapes/sweeps/rail_way.h"
 
 /// Takes coordinates in a frame to their place.
 struct SectionFrame {
@@ -25,8 +26,10 @@ class RailCorners {
     /// Which way a section faces at t; at corners there is one on each side.
     using Frames = std::function<RailFrame(double t, nurbs::Side side)>;
     /// `reach`: so far sections reach from the rail. `upright`: places where they don't slide, as that would take a profile from where it
-    /// was drawn on a bent rail. Only where the corners beside leave enough room for that reach.
-    RailCorners(const zq_spline& rail, Frames frames, double reach, const std::vector<double>& upright = {});
+    /// was drawn on a bent rail. Only where the corners beside leave enough room for that reach. `turns`: how frames pass bends. What turns
+    /// evenly there also begins to slide so.
+    RailCorners(const zq_spline& rail, Frames frames, double reach, const std::vector<double>& upright = {},
+                RailWay::Turns turns = RailWay::AsDrawn);
 
     /// The same curve, with knots that let a surface have its corners.
     const zq_spline& rail() const { return *m_rail; }
@@ -46,6 +49,7 @@ class RailCorners {
         qxLinear::Vector atStart = {}, atEnd = {};
         qxLinear::Point start = {};  ///< where it is straight, with the way to its end
         qxLinear::Vector way = {};
+        bool isEven = false;  ///< sections begin to slide little by little
         static bool isSeen(const qxLinear::Vector& slides) { return slides.length2() > 1e-6; }
         bool isSmooth() const { return !isSeen(atStart) && !isSeen(atEnd); }  ///< but for what nobody sees
     };
@@ -62,6 +66,7 @@ class RailCorners {
     void slideOverSeam(double reach);
     void standUpright(double place, double reach);
     void standUprightAtJoints(double reach);
+    void slideEvenly(double reach);
 
     ZqOwned<zq_spline> m_rail;
     Frames m_frames;

@@ -1,5 +1,6 @@
 // How high sections stand between two rails that turn their corners together: as a bar is cut there, whichever rail lies higher.
 #pragma once
+#include <algorithm>
 #include <array>
 #include <span>
 #include <vector>
@@ -48,6 +49,12 @@ class RailMitres {
         const Stretch* stretch;  ///< or else this
         double shares[2];  ///< that the stretch's corners have in it, or how far ahead it is in the round one
         qxLinear::Vector span, across, ways[2];
+
+        /// As profiles are drawn beside a corner. What slides there takes them along.
+        void standUpright() {
+            constexpr double kInCorner = 1 - 1e-6;
+            if (!round && std::max(shares[0], shares[1]) < kInCorner) shares[0] = shares[1] = 0;
+        }
     };
     /// `x`: of length 1, from rail to rail.
     Place placeAt(double t, double second, const qxLinear::Vector& x, double width) const;

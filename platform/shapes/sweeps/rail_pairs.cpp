@@ -99,8 +99,9 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
 
 void RailPairs::pairByWays() {
     std::vector<RailPair> pairs = m_given;
+    // Where sections have to go by parameters, only rails with the same corners turn them together.
+    addFacingCorners(m_first, m_second, m_ways, pairs, m_mode != SweepMode::Parameters);
     if (m_mode != SweepMode::Parameters) {
-        addFacingCorners(m_first, m_second, m_ways, pairs);
         addRounds(pairs);
         for (RailPair& pair : pairs)
             pair = {m_ways[0].wayTo(pair.first), m_ways[1].wayTo(pair.second), pair.isCorner};
@@ -208,8 +209,7 @@ bool RailPairs::areAcrossAtBends(bool mayLean) const {
 }
 
 std::optional<std::vector<RailPair>> RailPairs::sharedCorners() const {
-    std::vector<double> first = nurbs::kinks(&m_first, ZQ_tol_parall),
-                        second = nurbs::kinks(&m_second, ZQ_tol_parall);
+    std::vector<double> first = MC_corners_along(m_first), second = MC_corners_along(m_second);
     for (const FacingRounds& round : m_rounds)
         for (const RailPair& corner : round.corners)
             std::erase(first, corner.first), std::erase(second, corner.second);
@@ -302,8 +302,7 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
     const auto isBefore = [](const RailPair& a, const RailPair& b) {
         return a.first < b.first && a.second < b.second;
     };
-    std::vector<double> corners[] = {nurbs::kinks(&m_first, ZQ_tol_parall),
-                                     nurbs::kinks(&m_second, ZQ_tol_parall)};
+    std::vector<double> corners[] = {MC_corners_along(m_first), MC_corners_along(m_second)};
     if (beginInCorners()) corners[0].push_back(m_first.start()), corners[0].push_back(m_first.end());
     const auto isCorner = [&](const RailPair& pair) {
         return std::ranges::count(corners[0], pair.first) + std::ranges::count(corners[1], pair.second) > 0;
@@ -320,14 +319,21 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
             std::erase_if(joined, [&](const RailPair& its) {
                 return isBefore(round.from, its) && isBefore(its, round.to);
             });
-        const auto next = std::ranges::upper_bound(joined, round.from.first, {}, &RailPair::first);
-        if (next == joined.begin() || next == joined.end()) continue;
-        const bool begins = isSame(next[-1], round.from), ends = isSame(round.to, *next);
-        if (!(begins || isBefore(next[-1], round.from)) || !(ends || isBefore(round.to, *next))) continue;
+        // Profiles may have been drawn within it.
+        const auto first = std::ranges::upper_bound(joined, round.from.first, {}, &RailPair::first),
+                   next = std::ranges::lower_bound(first, joined.end(), round.to.first, {}, &RailPair::first);
+        if (first == joined.begin() || next == joined.end()) continue;
+        const bool begins = isSame(first[-1], round.from), ends = isSame(round.to, *next);
+        if (!(begins || isBefore(first[-1], round.from)) || !(ends || isBefore(round.to, *next))) continue;
+        if (!std::all_of(first, next, [&](const RailPair& its) {
+                return isBefore(round.from, its) && isBefore(its, round.to);
+            }))
+            continue;
         std::vector<RailPair> found = round.corners;
         if (hasEnds && !begins && mayLean(round.from)) found.insert(found.begin(), round.from);
         if (hasEnds && !ends && mayLean(round.to)) found.push_back(round.to);
         joined.insert(next, found.begin(), found.end());
+        std::ranges::sort(joined, {}, &RailPair::first);
         pairs = std::move(joined);
         if (!hasEnds) continue;
         for (const RailPair& its : found) m_bends.push_back(its.first);

@@ -39,22 +39,33 @@ RailWay::RailWay(const zq_spline& rail, Turns turns) : m_rail(&rail) {
     if (turns == Evenly) easeBends();
 }
 
+std::vector<RailWay::Stretch> RailWay::stretchesBetween(std::vector<double> ends) const {
+    ends.insert(ends.begin(), m_rail->start()), ends.push_back(m_rail->end());
+    std::vector<Stretch> stretches;
+    for (size_t i = 1; i < ends.size(); ++i)
+        stretches.push_back(
+            {ends[i - 1], ends[i], {m_lengths->wayTo(ends[i - 1]), m_lengths->wayTo(ends[i])}, {}, {}});
+    return stretches;
+}
+
+void RailWay::join(Stretch& before, Stretch& behind) const {
+    const Vector in = MC_way_beside(*m_rail, before.to, Side::Left),
+                 out = MC_way_beside(*m_rail, behind.from, Side::Right);
+    Vector middle = in + out;
+    if (middle.normalize()) before.atEnd = middle - in, behind.atStart = middle - out;
+}
+
 void RailWay::joinCorners() {
     const zq_spline& rail = *m_rail;
-    std::vector<double> ends = nurbs::kinks(&rail, ZQ_tol_parall);
+    const std::vector<double> joints = nurbs::kinks(&rail, ZQ_tol_parall), corners = MC_corners_along(rail);
     const bool isRing = zq_q_bs_clsd(&rail) == 1;
-    if (ends.empty() && !isRing) return;
-    ends.insert(ends.begin(), rail.start()), ends.push_back(rail.end());
+    if (joints.empty() && !isRing) return;
     m_lengths.emplace(rail);
-    for (size_t i = 1; i < ends.size(); ++i)
-        m_stretches.push_back(
-            {ends[i - 1], ends[i], {m_lengths->wayTo(ends[i - 1]), m_lengths->wayTo(ends[i])}, {}, {}});
-    const auto join = [&](Stretch& before, Stretch& behind) {
-        const Vector in = MC_way_beside(rail, before.to, Side::Left),
-                     out = MC_way_beside(rail, behind.from, Side::Right);
-        Vector middle = in + out;
-        if (middle.normalize()) before.atEnd = middle - in, behind.atStart = middle - out;
-    };
+    // A way that turns towards a corner passes such joints evenly.
+    if (joints.size() > corners.size()) m_pieces = stretchesBetween(joints);
+    for (size_t i = 1; i < m_pieces.size(); ++i)
+        if (std::ranges::count(corners, m_pieces[i].from) == 0) join(m_pieces[i - 1], m_pieces[i]);
+    m_stretches = stretchesBetween(corners);
     for (size_t i = 1; i < m_stretches.size(); ++i) join(m_stretches[i - 1], m_stretches[i]);
     if (!isRing) return;
     Stretch &first = m_stretches.front(), &last = m_stretches.back();
@@ -81,7 +92,7 @@ static double placeBehind(const zq_spline& curve, double from, double to, double
 /// As if the way was the mean of what lies around a place.
 void RailWay::easeBends() {
     const zq_spline& rail = *m_rail;
-    std::vector<double> stops = nurbs::kinks(&rail, ZQ_tol_parall);
+    std::vector<double> stops = MC_corners_along(rail);
     std::vector<CurveBend> bends = MC_bends_along(rail);
     std::erase_if(bends, [&](const CurveBend& bend) { return std::ranges::count(stops, bend.t) > 0; });
     for (const CurveBend& bend : bends) stops.push_back(bend.t);
@@ -157,9 +168,15 @@ double RailWay::footOf(const Point& place) const {
 Vector RailWay::plainAt(double t) const {
     const Vector way = MC_way_beside(*m_rail, t, t >= m_rail->end() ? Side::Left : Side::Right);
     if (m_stretches.empty()) return way;
-    const Stretch& here = std::partition_point(m_stretches.begin() + 1, m_stretches.end(),
-                                               [&](const Stretch& its) { return its.from <= t; })[-1];
-    const auto& [from, to] = here.lengths;
-    const double share = to > from ? std::clamp((m_lengths->wayTo(t) - from) / (to - from), 0., 1.) : 0;
-    return way + here.atStart * (1 - share) + here.atEnd * share;
+    const double length = m_lengths->wayTo(t);
+    Vector turned = way;
+    for (const std::vector<Stretch>* const all : {&m_stretches, &m_pieces}) {
+        if (all->empty()) continue;
+        const Stretch& here = std::partition_point(all->begin() + 1, all->end(),
+                                                   [&](const Stretch& its) { return its.from <= t; })[-1];
+        const auto& [from, to] = here.lengths;
+        const double share = to > from ? std::clamp((length - from) / (to - from), 0., 1.) : 0;
+        turned += here.atStart * (1 - share) + here.atEnd * share;
+    }
+    return turned;
 }

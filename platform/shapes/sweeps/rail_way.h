@@ -46,12 +46,16 @@ class RailWay {
         double reach;
     };
     qxLinear::Vector plainAt(double t) const;
+    std::vector<Stretch> stretchesBetween(std::vector<double> ends) const;
+    /// Where one ends and the next one starts, both are halfway between.
+    void join(Stretch& before, Stretch& behind) const;
     void joinCorners();
     void easeBends();
 
     const zq_spline* m_rail;
     std::optional<RailWays> m_lengths;  ///< with stretches
     std::vector<Stretch> m_stretches;   ///< none without corners, but for rings
+    std::vector<Stretch> m_pieces;      ///< between all joints where it turns, though nobody sees that
     std::vector<Easing> m_easings;
     std::vector<double> m_easingEnds;
 };

@@ -24,7 +24,7 @@ double straightOn(const MetRail& met, const Vector& way) {
         const Vector to = pointAt(rail, t) - from;
         return dot(to, way) > ZQ_tol_dist && cross(to, way).length() <= ZQ_tol_dist10;
     };
-    std::vector<double> stops = nurbs::kinks(&rail, ZQ_tol_parall);
+    std::vector<double> stops = MC_corners_along(rail);
     for (const CurveBend& bend : MC_bends_along(rail)) stops.push_back(bend.t);
     stops.push_back(rail.start()), stops.push_back(rail.end()), stops.push_back(met.at);
     std::ranges::sort(stops);

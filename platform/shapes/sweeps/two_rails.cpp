@@ -143,11 +143,12 @@ class AlongTwo final : SweepSteps {
         const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
         const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, places[0], !keepsHeight);
         // What a section's coordinates count along, for its control points
-        const auto unitsAt = [&](const Span& span, double t, double s) {
+        const auto unitsAt = [&](const Span& span, double t, double s, bool isDrawn) {
             std::vector<Axes> units;
             const double height = keepsHeight ? 1 : span.width;
             std::optional<RailMitres::Place> corner;
             if (mitres.areThere()) corner.emplace(mitres.placeAt(t, s, span.x, span.width));
+            if (corner && isDrawn) corner->standUpright();
             for (const double share : across) {
                 const Axes axes = span.axes(share);
                 units.push_back({axes.x * span.width, (corner ? span.wayAt(share) : axes.y) * height,
@@ -160,7 +161,7 @@ class AlongTwo final : SweepSteps {
             const Span span = spanAt(*whole, places[0][k], places[1][k]);
             if (!(span.width > ZQ_tol_dist)) refuse(NoProfileBetweenRails);
             std::vector<Vector>& points = seen.emplace_back();
-            const std::vector<Axes> units = unitsAt(span, places[0][k], places[1][k]);
+            const std::vector<Axes> units = unitsAt(span, places[0][k], places[1][k], true);
             for (size_t i = 0; i < across.size(); ++i) {
                 const auto& [x, y, z] = units[i];
                 const double lengths[] = {x.length(), y.length(), z.length()};
@@ -175,7 +176,7 @@ class AlongTwo final : SweepSteps {
         std::vector<double> parts(places[0].size() - (goesRound ? 1 : 0), 1);
         const Section section = [&](double t, double* out) {
             const Span span = spanBetween(*whole, partners, t);
-            const std::vector<Axes> units = unitsAt(span, t, partners.secondAt(t));
+            const std::vector<Axes> units = unitsAt(span, t, partners.secondAt(t), false);
             const auto [first, second] = sharesAt(t);
             for (size_t i = 0; i < across.size(); ++i) {
                 Point place = i == 0 ? span.from : span.to;
@@ -454,6 +455,8 @@ class AlongTwo final : SweepSteps {
         const auto farAt = [&](double g) { return distance(pointAt(profile, g), pivot); };
         // Where the profile is as far from the first rail as the second one is: next to where it met that.
         const auto reachAt = [&](double width) {
+            // Rounding alone would have it go to and fro where the profile stands across this way.
+            if (std::abs(farAt(ends[1]) - width) <= ZQ_tol_dist) return ends[1];
             constexpr int kSteps = 200;
             double best = HUGE_VAL;
             for (const double limit : {profile.start(), profile.end()}) {
@@ -471,9 +474,13 @@ class AlongTwo final : SweepSteps {
                     break;
                 }
             }
-            // The profile's own end may just reach it.
-            for (const double end : {profile.start(), profile.end()})
-                if (best == HUGE_VAL && std::abs(farAt(end) - width) <= m_curves.reach) best = end;
+            // The place that met it, or an end of the profile, may just reach it. What crosses it elsewhere, beyond a part that stands
+            // farther off, is another place.
+            const auto isOff = [&](double g) { return std::abs(farAt(g) - width) > m_curves.reach; };
+            for (const double place : {ends[1], profile.start(), profile.end()})
+                if (!isOff(place) && std::abs(place - ends[1]) < std::abs(best - ends[1]) &&
+                    (best == HUGE_VAL || isOff(std::midpoint(place, best))))
+                    best = place;
             if (best == HUGE_VAL) refuse(NoHoldWhileTurning);
             return best;
         };
