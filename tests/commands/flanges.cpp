@@ -202,6 +202,28 @@ TEST_F(Flanges, GoRoundOutlinesDrawnEitherWay) {
             }
 }
 
+/// On the same panel, drawn the other way round.
+TEST_F(Flanges, KeepTheirSideOfAnotherRing) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    std::vector<MoContact> rings;
+    for (const bool isReversed : {false, true}) {
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(circle({100, 100, 9}, isReversed ? 50 : 40, isReversed))};
+        thrown->surface = panel;
+        rings.emplace_back(DagNodeInstance(panel), install(std::move(thrown)).results.at(0).value);
+    }
+    auto made = std::make_unique<FilletFlange>();
+    made->edges = {rings[0]}, made->settings.radius = 5, made->length.add(0, 10);
+    const FilletFlange& flange = install(std::move(made));
+    for (const int next : {1, 0}) {
+        ASSERT_TRUE(
+            MO_cmd_replace(flange.command(), CommandThing(rings[1 - next]), CommandThing(rings[next])));
+        MSG_send_update();
+        const Point inner = at(flange.fillet, 0, 0.3);
+        EXPECT_NEAR(std::hypot(inner[0] - 100, inner[1] - 100), next ? 45 : 35, 0.01);
+    }
+}
+
 /// Each leans off its own, whichever way that was drawn.
 TEST_F(Flanges, WallsStandRoundSeveralOpenings) {
     auto made = std::make_unique<Draft>();
