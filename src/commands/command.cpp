@@ -133,7 +133,8 @@ bool command_fields::take(MoContact& place, const CommandThing& thing) {
     const MO_CmdContact& its = thing.contact->contact();
     if (its.curve && its.curve->surfaceNode != thing.contact->node()) return false;  // it stays on its own
     const MoContact former = std::exchange(place, *thing.contact);
-    if (former.node() != place.node() && runsBack(former, place)) place.reverse();
+    const bool isAnother = former.node() != place.node() || former.contact().curve != its.curve;
+    if (isAnother && runsBack(former, place)) place.reverse();
     return true;
 }
 

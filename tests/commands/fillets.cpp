@@ -6,6 +6,7 @@
 #include <numeric>
 #include <set>
 
+#include "../shapes/drawn_curves.h"
 #include "application/change.h"
 #include "application/tolerances.h"
 #include "commands/commands.h"
@@ -1031,6 +1032,37 @@ TEST_F(Fillets, BlendsLeadFromArcToArc) {
                 EXPECT_LT(its.v.spans, spans);
                 EXPECT_LT(leapIn(its), 2e-3);
             }
+}
+
+/// Between ducts whose lines and arcs have quite other lengths.
+TEST_F(Fillets, BlendsAreTheSameFromEitherSide) {
+    const auto duct = [](double wide, double high, double corner, double z, const qxLinear::Vector& into) {
+        const ZqOwned<zq_spline> rim(shapes_test::roundSquare(50, corner, 0));
+        for (int i = 0; i < rim->cvCount(); ++i) {
+            double* const its = rim->cv(i);
+            its[0] *= wide / 100, its[1] *= high / 100;
+            its[2] = rim->weightOf(its) * z - (its[0] * into[0] + its[1] * into[1]) / into[2];  // square ends
+        }
+        zq_surface* const wall = zq_srf_extr_bs(rim.get(), into.data(), 50, 0, 1);
+        Dag_node* const node = DAG_new_surface_node(wall, "duct");
+        DAG_insert_below(VO_getWorld(), node);
+        return MoContact(DagNodeInstance(node), wall->u.spans > 1 ? MO_CmdContact::AtV : MO_CmdContact::AtU,
+                         0);
+    };
+    const MoContact ducts[] = {duct(50, 95, 40, 0, {0, 0, -1}), duct(140, 75, 15, 150, {0.3, 0.2, 1})};
+    const auto blendFrom = [&](int side) {
+        auto made = std::make_unique<FreeformBlend>();
+        made->first = {ducts[side]}, made->second = {ducts[1 - side]};
+        return DAG_get_zq_surface(install(std::move(made)).surfaces.at(0));
+    };
+    const zq_surface &there = *blendFrom(0), &back = *blendFrom(1);
+    const nurbs::SurfaceSearch search(&back);
+    for (int i = 0; i < 100; ++i)
+        for (const double u : {0.25, 0.5, 0.75}) {
+            nurbs::SurfacePoint nearest;
+            ASSERT_TRUE(search.closest(at(there, u, i / 100.).data(), nearest));
+            EXPECT_LT(nearest.distance, 0.01) << u << ' ' << i;
+        }
 }
 
 /// Whichever side was cut along its line before, the blend between a hole and the plate below it is the same.

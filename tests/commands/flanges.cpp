@@ -139,6 +139,91 @@ TEST_F(Flanges, StandOnCurvesThatStop) {
         }
 }
 
+/// A label's outline on a panel that isn't cut there: what goes along it stands off what it encloses, however it was drawn and wherever the
+/// panel's normals point.
+TEST_F(Flanges, GoRoundOutlinesDrawnEitherWay) {
+    const auto reachOf = [](Dag_node* made) {
+        double least = HUGE_VAL, most = 0;
+        for (const double v : {0., 0.3, 0.6})
+            for (const double u : {0., 0.5, 1.}) {
+                const Point its = at(made, u, v);
+                const double away = std::hypot(its[0] - 100, its[1] - 100);
+                least = std::min(least, away), most = std::max(most, away);
+            }
+        return std::array{least, most};
+    };
+    const struct {
+        const char* name;
+        std::function<Dag_node*(const MoContact&)> make;
+        double least, most;
+    } kinds[] = {
+        {"Draft",
+         [](const MoContact& ring) {
+             auto made = std::make_unique<Draft>();
+             made->curves = {ring}, made->angle.add(0, 45), made->height.add(0, 10 * std::sqrt(2));
+             return install(std::move(made)).walls.at(0).value;
+         },
+         40, 50},
+        {"TubeFlange",
+         [](const MoContact& ring) {
+             auto made = std::make_unique<TubeFlange>();
+             made->edges = {ring};
+             made->radius.add(0, 5), made->angle.add(0, 90), made->length.add(0, 10);
+             return install(std::move(made)).roll.value;
+         },
+         40, 45},
+        {"FilletFlange",
+         [](const MoContact& ring) {
+             auto made = std::make_unique<FilletFlange>();
+             made->edges = {ring}, made->settings.radius = 5, made->length.add(0, 10);
+             return install(std::move(made)).fillet.value;
+         },
+         35, 40},
+        {"PanelGap",
+         [](const MoContact& ring) {
+             auto made = std::make_unique<PanelGap>();
+             made->edges = {ring}, made->settings.radius = made->secondRadius = 5, made->gap = 4;
+             return install(std::move(made)).secondFillet.value;
+         },
+         44, 49},
+    };
+    for (const auto& [name, make, least, most] : kinds)
+        for (const bool isReversed : {false, true})
+            for (const bool isTurned : {false, true}) {
+                SCOPED_TRACE(testing::Message() << name << isReversed << isTurned);
+                Dag_node* const panel = isTurned ? sheet({0, 0, 0}, {0, 200, 0}, {200, 0, 0})
+                                                 : sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+                auto thrown = std::make_unique<Project>();
+                thrown->curves = {on(circle({100, 100, 9}, 40, isReversed))}, thrown->surface = panel;
+                const auto [from, to] =
+                    reachOf(make({DagNodeInstance(panel), install(std::move(thrown)).results.at(0).value}));
+                EXPECT_NEAR(from, least, 0.01);
+                EXPECT_NEAR(to, most, 0.01);
+            }
+}
+
+/// On the same panel, drawn the other way round.
+TEST_F(Flanges, KeepTheirSideOfAnotherRing) {
+    Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 200, 0});
+    std::vector<MoContact> rings;
+    for (const bool isReversed : {false, true}) {
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(circle({100, 100, 9}, isReversed ? 50 : 40, isReversed))};
+        thrown->surface = panel;
+        rings.emplace_back(DagNodeInstance(panel), install(std::move(thrown)).results.at(0).value);
+    }
+    auto made = std::make_unique<FilletFlange>();
+    made->edges = {rings[0]}, made->settings.radius = 5, made->length.add(0, 10);
+    const FilletFlange& flange = install(std::move(made));
+    for (const int next : {1, 0}) {
+        ASSERT_TRUE(
+            MO_cmd_replace(flange.command(), CommandThing(rings[1 - next]), CommandThing(rings[next])));
+        MSG_send_update();
+        const Point inner = at(flange.fillet, 0, 0.3);
+        EXPECT_NEAR(std::hypot(inner[0] - 100, inner[1] - 100), next ? 45 : 35, 0.01);
+    }
+}
+
 /// Each leans off its own, whichever way that was drawn.
 TEST_F(Flanges, WallsStandRoundSeveralOpenings) {
     auto made = std::make_unique<Draft>();

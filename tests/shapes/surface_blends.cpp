@@ -8,6 +8,7 @@
 #include <tuple>
 #include <vector>
 
+#include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/conics.h"
@@ -405,6 +406,30 @@ TEST(SurfaceBlends, HaveNoSliversWhereBothLinesLeap) {
     const std::vector<double>& knots = blend.surface->v.knots;
     for (size_t i = 1; i < knots.size(); ++i)
         EXPECT_TRUE(knots[i] == knots[i - 1] || knots[i] > knots[i - 1] + 1e-4) << knots[i];
+}
+
+/// Ducts with sharp edges that lean towards each other: beside a corner both walls' planes leave other room for sections.
+TEST(SurfaceBlends, CloseAtSharpEdges) {
+    const auto duct = [](double wide, double high, double z, const qxLinear::Vector& into) {
+        std::vector<Point> rim;
+        for (const auto& [x, y] : {std::pair{-wide, -high}, {wide, -high}, {wide, high}, {-wide, high}})
+            rim.emplace_back(x / 2, y / 2, z - (x * into[0] + y * into[1]) / (2 * into[2]));  // square ends
+        rim.push_back(rim[0]);
+        const ZqOwned<zq_spline> line(shapes_test::polyline(rim));
+        return Surface(zq_srf_extr_bs(line.get(), into.data(), 50, 0, 1));
+    };
+    const Surface ducts[] = {duct(100, 80, 0, {0, 0, -1}), duct(112, 67, 190, {-0.36, 0.02, 1})};
+    Joint rings[2];
+    for (const int i : {0, 1}) rings[i] = jointOnEdge(*ducts[i], {ducts[i]->u.spans > 1, false});
+    const RingPair pair = MS_pair_rings(rings[0], rings[1]);
+    MS_bring_together(rings, pair);
+    BlendOptions options;
+    options.leavesStraight = pair.mayLeaveStraight, options.staysInWedge = true;
+    const SurfaceBlend blend = MS_blend_joints(rings[0], rings[1], options);
+    ASSERT_TRUE(blend.surface);
+    EXPECT_LT(blend.surface->v.spans, 30);
+    for (const double u : {0.25, 0.5, 0.75})
+        EXPECT_LT(distance(nurbs::pointAt(*blend.surface, u, 0), nurbs::pointAt(*blend.surface, u, 1)), 1e-3);
 }
 
 /// Where one line ends before the other, sections leave its corner like a fan, and its edge has no direction that could turn.

@@ -374,7 +374,7 @@ std::optional<JointLead> MS_bring_together(Joint (&rings)[2], const RingPair& pa
     rings[0] = ringFrom(rings[0], pair.first, false);
     rings[1] = ringFrom(rings[1], pair.second, pair.isOpposite);
     std::optional<JointLead> lead = cornersTogether(rings[0], rings[1], pair.lean);
-    if (lead) rings[1] = jointLedBy(std::move(rings[1]), *lead);
+    if (lead) std::ranges::move(lead->together({std::move(rings[0]), std::move(rings[1])}), rings);
     return lead;
 }
 
@@ -416,7 +416,7 @@ std::optional<JointLead> MS_bring_bends_together(Joint (&lines)[2]) {
         stops.push_back({first[i], second[i], true});
     }
     JointLead lead(std::move(stops));
-    lines[1] = jointLedBy(std::move(lines[1]), lead);
+    std::ranges::move(lead.together({std::move(lines[0]), std::move(lines[1])}), lines);
     return lead;
 }
 

@@ -48,7 +48,12 @@ class BlendRows {
         (m_lean = leanBetween()).buildSpline(false);
         m_upSide = sideOfNormals();
         m_wedge = shareOfWedge();
-        if (m_wedge > 0) easeLengths(MS_leaps_along(std::array{&first, &second}, options));
+        if (m_wedge <= 0) return;
+        const std::vector<double> leaps = MS_leaps_along(std::array{&first, &second}, options);
+        if (partAt(leaps))
+            m_wedge = 0;
+        else
+            easeLengths(leaps);
     }
 
     int degree() const { return m_degree; }
@@ -134,6 +139,24 @@ class BlendRows {
             if (ends[0].at != ends[1].at) room = std::min(room, MS_room_in_wedge(ends) / kEnough);
         }
         return room * room * (3 - 2 * room);
+    }
+
+    /// Where walls meet at a corner of a line, the room between the planes may be another one on either side of it: sections that go by that
+    /// would part there.
+    bool partAt(const std::vector<double>& leaps) const {
+        constexpr double kBeside = 1e-7;
+        const auto part = [&](double share, double next) {
+            Row before, behind;
+            if (!at(share, before.data()) || !at(next, behind.data())) return false;
+            double most = 0;
+            for (int i = 1; i < m_degree; ++i) most = std::max(most, distance(before[i], behind[i]));
+            const double ends =
+                std::max(distance(before[0], behind[0]), distance(before[m_degree], behind[m_degree]));
+            return ends < m_options.tolerances.gap && most > m_options.tolerances.gap + ends;
+        };
+        return part(1 - kBeside, kBeside) || std::ranges::any_of(leaps, [&](double share) {
+                   return part(share - kBeside, share + kBeside);
+               });
     }
 
     /// Where a side's planes turn at another speed all at once, so would the room between them change, and lengths with it. Where a line

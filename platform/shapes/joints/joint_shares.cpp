@@ -17,41 +17,75 @@ Joint jointByShares(Joint joint, std::function<double(double)> shareAt,
     return joint;
 }
 
-JointLead::JointLead(std::vector<Stop> stops) : m_stops(std::move(stops)) {
-    for (size_t i = 1; i < m_stops.size(); ++i) {
-        const Stop &last = m_stops[i - 1], &next = m_stops[i];
-        m_parts.push_back({(next.to - last.to) / (next.from - last.from)});
+JointLead::JointLead(std::vector<Stop> stops) {
+    for (size_t i = 1; i < stops.size(); ++i) {
+        const Stop &last = stops[i - 1], &next = stops[i];
+        m_parts.push_back({{last.from, next.from - last.from}, {last.to, next.to - last.to}});
     }
     for (size_t i = 1; i < m_parts.size(); ++i) {
-        if (!m_stops[i].runsOn) continue;
-        Part &before = m_parts[i - 1], &behind = m_parts[i];
-        const double both = 2 * before.slope * behind.slope / (before.slope + behind.slope);
-        before.atEnd = both - before.slope, behind.atStart = both - behind.slope;
+        if (!stops[i].runsOn) continue;
+        const double ways[] = {m_parts[i - 1].length(), m_parts[i].length()};
+        for (Course Part::*const line : {&Part::from, &Part::to}) {
+            Course &before = m_parts[i - 1].*line, &behind = m_parts[i].*line;
+            const double speeds[] = {before.length / ways[0], behind.length / ways[1]},
+                         both = 2 * speeds[0] * speeds[1] / (speeds[0] + speeds[1]);
+            before.atEnd = both * ways[0] - before.length, behind.atStart = both * ways[1] - behind.length;
+        }
     }
+    m_start = wayTo(0, false);
 }
 
-double JointLead::within(size_t part, double share) const {
-    const Stop &last = m_stops[part], &next = m_stops[part + 1];
-    const Part& its = m_parts[part];
-    const double wide = next.from - last.from, x = (share - last.from) / wide, y = 1 - x;
-    return std::lerp(last.to, next.to, x) + wide * x * y * (y * its.atStart - x * its.atEnd);
+double JointLead::Course::at(double way) const {
+    const double left = 1 - way;
+    return start + length * way + way * left * (left * atStart - way * atEnd);
 }
 
-double JointLead::at(double share) const {
-    const auto next = std::ranges::upper_bound(m_stops, share, {}, &Stop::from);
-    return within(std::clamp<size_t>(next - m_stops.begin(), 1, m_parts.size()) - 1, share);
+double JointLead::Course::wayTo(double share) const {
+    const double even = (share - start) / length;
+    if (atStart == 0 && atEnd == 0) return even;
+    double low = 0, high = 1, way = std::clamp(even, low, high);
+    constexpr int kMost = 50;
+    constexpr double kSame = 1e-15;
+    for (int i = 0; i < kMost; ++i) {
+        const double off = at(way) - share;
+        (off < 0 ? low : high) = way;
+        const double speed = length + (1 - way) * (1 - 3 * way) * atStart - way * (2 - 3 * way) * atEnd,
+                     next = way - off / speed, last = way;
+        way = next > low && next < high ? next : std::midpoint(low, high);
+        if (std::abs(way - last) < kSame) break;
+    }
+    return way;
 }
 
-double JointLead::back(double share) const {
-    const auto next = std::ranges::upper_bound(m_stops, share, {}, &Stop::to);
-    const size_t part = std::clamp<size_t>(next - m_stops.begin(), 1, m_parts.size()) - 1;
-    const Part& its = m_parts[part];
-    double low = m_stops[part].from, high = m_stops[part + 1].from;
-    if (its.atStart == 0 && its.atEnd == 0) return low + (share - m_stops[part].to) / its.slope;
-    constexpr int kHalves = 50;
-    for (int i = 0; i < kHalves; ++i)
-        (within(part, std::midpoint(low, high)) < share ? low : high) = std::midpoint(low, high);
-    return std::midpoint(low, high);
+const JointLead::Part& JointLead::partAt(double share, Course Part::*line) const {
+    const auto next =
+        std::ranges::upper_bound(m_parts, share, {}, [=](const Part& its) { return (its.*line).start; });
+    return next == m_parts.begin() ? *next : *std::prev(next);
+}
+
+double JointLead::led(double share, Course Part::*from, Course Part::*to) const {
+    const Part& its = partAt(share, from);
+    return (its.*to).at((its.*from).wayTo(share));
+}
+
+double JointLead::wayTo(double share, bool isSecond) const {
+    Course Part::*const line = isSecond ? &Part::to : &Part::from;
+    const Part& its = partAt(share, line);
+    return its.start() + its.length() * (its.*line).wayTo(share) - m_start;
+}
+
+std::array<Joint, 2> JointLead::together(std::array<Joint, 2> lines) const {
+    for (const bool isSecond : {false, true})
+        lines[isSecond] = jointByShares(
+            std::move(lines[isSecond]),
+            [=, *this](double way) {
+                way += m_start;
+                const auto next = std::ranges::upper_bound(m_parts, way, {}, &Part::start);
+                const Part& its = next == m_parts.begin() ? *next : *std::prev(next);
+                return (isSecond ? its.to : its.from).at((way - its.start()) / its.length());
+            },
+            [=, *this](double share) { return wayTo(share, isSecond); });
+    return lines;
 }
 
 Joint jointLedBetween(Joint joint, const std::vector<double>& from, const std::vector<double>& to) {

@@ -1,12 +1,16 @@
 // What shares of a joint tell: where it runs on evenly, and joints whose places are met in another order.
 #pragma once
+#include <array>
+#include <numeric>
+#include <vector>
+
 #include "shapes/joints/joints.h"
 
 /// The same joint, by other shares of it: `shareAt` leads from these to its own, `back` the other way.
 Joint jointByShares(Joint joint, std::function<double(double)> shareAt,
                     const std::function<double(double)>& back);
 
-/// From the shares of one line to those of another, by places that belong together.
+/// From the shares of one line to those of another, by places that belong together. Whichever of them is the first.
 class JointLead {
  public:
     struct Stop {
@@ -16,17 +20,30 @@ class JointLead {
     /// Ascending.
     explicit JointLead(std::vector<Stop> stops);
 
-    double at(double share) const;
-    double back(double share) const;
+    double at(double share) const { return led(share, &Part::from, &Part::to); }
+    double back(double share) const { return led(share, &Part::to, &Part::from); }
+    /// Both lines by shares of the way that they have in common: each runs as evenly as the other one lets it.
+    std::array<Joint, 2> together(std::array<Joint, 2> lines) const;
+    double wayTo(double share, bool isSecond) const;
 
  private:
-    double within(size_t part, double share) const;
-
-    struct Part {
-        double slope, atStart = 0, atEnd = 0;  ///< on the whole, and by how much it is steeper at either end
+    /// One line's shares between two stops, over the way that both lines have in common there.
+    struct Course {
+        double start, length;
+        double atStart = 0, atEnd = 0;  ///< by how much it is steeper there than on the whole
+        double at(double way) const;
+        double wayTo(double share) const;
     };
-    std::vector<Stop> m_stops;
-    std::vector<Part> m_parts;  ///< between two of them
+    struct Part {
+        Course from, to;
+        double start() const { return std::midpoint(from.start, to.start); }
+        double length() const { return std::midpoint(from.length, to.length); }
+    };
+    const Part& partAt(double share, Course Part::*line) const;
+    double led(double share, Course Part::*from, Course Part::*to) const;
+
+    std::vector<Part> m_parts;
+    double m_start = 0;  ///< of the way, where both lines begin
 };
 Joint jointLedBy(Joint joint, const JointLead& lead);
 /// Evenly between places that belong together: at the shares `from`, which ascend from 0 to 1, it has its own ones `to`.

@@ -167,6 +167,30 @@ void MO_keep_in_line(std::vector<Input<MoContact>>& picked, const ChainLines& li
     }
 }
 
+void MO_run_as_outlines(std::vector<Input<MoContact>>& picked) {
+    for (const std::vector<Input<MoContact>>& ring : MO_separate_chains(picked)) {
+        const ChainLines lines(ring);
+        const Joint whole = lines.chain().isClosed() && lines.side() == 0 ? lines.whole() : Joint();
+        constexpr int kPlaces = 64;
+        std::vector<JointGround> grounds;
+        for (int i = 0; whole && i < kPlaces; ++i)
+            if (const auto ground = whole.at(double(i) / kPlaces, JointOrder::Tangent))
+                grounds.push_back(*ground);
+        if (grounds.size() < kPlaces) continue;
+        // Twice what it encloses, as seen from the panel's normals. Rings round a pipe enclose nothing.
+        double enclosed = 0, length = 0;
+        for (int i = 0; i < kPlaces; ++i) {
+            const Vector step = grounds[(i + 1) % kPlaces].place - grounds[i].place;
+            enclosed += dot(grounds[i].rightOf(step), grounds[i].place - grounds[0].place),
+                length += step.length();
+        }
+        constexpr double kLeast = 1e-3;
+        if (enclosed >= -kLeast * length * length) continue;
+        for (Input<MoContact>& contact : picked)
+            if (std::ranges::find(ring, contact) != ring.end()) contact.value.reverse();
+    }
+}
+
 int MO_winding(const MoMultiContact& chain, const Vector& axis) {
     Vector area;  // twice as large, with its ends joined
     std::optional<Point> start, before;

@@ -122,7 +122,7 @@ int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
             onMade[i] = [=, &way = ways[i], begin = begins[i]](double share) {
                 const double own = share + begin, turn = own > 1 ? 1 : 0,
                              its = way.shareAt(own - turn) + turn - from;
-                return i && lead ? lead->back(its) : its;
+                return lead ? lead->wayTo(its, i == 1) : its;
             };
         }
     }
