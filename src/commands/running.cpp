@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "application/redraw.h"
+#include "application/undo.h"
 #include "base/report.h"
 #include "bodies/subdiv.h"
 #include "commands/commands.h"
@@ -15,6 +16,7 @@
 #include "commands/followers.h"
 #include "commands/former_results.h"
 #include "commands/history.h"
+#include "commands/looks_back.h"
 #include "commands/meant_hidden.h"
 #include "commands/recording.h"
 #include "commands/taking_back.h"
@@ -426,6 +428,20 @@ void MO_cmd_set_animation(const CommandPlayback* playback) {
     wakeAll();
 }
 
+/// What they find belongs to the same step as their runs.
+static void letLookBack(const std::vector<MO_Command*>& ran) {
+    std::vector<std::pair<MO_Command*, LooksBack*>> all;
+    for (MO_Command* const command : ran)
+        if (auto* const its = dynamic_cast<LooksBack*>(command->object.get())) all.emplace_back(command, its);
+    if (all.empty()) return;
+    const qxHearthBase::Recording recording(MSG_isCycleRecorded());
+    qxUndo::Manager& history = *qxUndo::getInstalledManager();
+    const bool isLate = MSG_isCycleRecorded() && history.reopenGroup();
+    for (const auto& [command, its] : all)
+        if (command->isThere() && !command->isFreed && !command->isStale()) its->lookBack();
+    if (isLate) history.closeGroup();
+}
+
 void MO_cmd_update(int cycle) {
     Dependence* graph = VO_getDependence();
     if (!graph) return;
@@ -436,6 +452,7 @@ void MO_cmd_update(int cycle) {
     // What the commands made may move what solvers and expressions go by.
     MSG_requestUpdatePass(static_cast<int>(graph->update(static_cast<uint64_t>(cycle))));
     ranInUpdate = outer;
+    letLookBack(ran);
     for (MO_Command* command : ran)  // what has failed is tried again elsewhere
         if (command->isThere() && !command->isFreed && !command->isStale() && command->status == 0)
             command->sinceUpdate.note(*command);

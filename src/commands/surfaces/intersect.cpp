@@ -11,6 +11,7 @@
 #include "commands/surfaces/copied_cuts.h"
 #include "commands/surfaces/cut_as_meant.h"
 #include "commands/surfaces/flush_faces.h"
+#include "commands/surfaces/left_open.h"
 #include "commands/surfaces/meant_parts.h"
 #include "commands/surfaces/met_surfaces.h"
 #include "commands/surfaces/other_meetings.h"
@@ -388,8 +389,13 @@ bool Intersect::isMeantHidden() const {
     return !plane && isOnBoth && uncutTarget.isToldByHidden(onTarget, uncutFirst, onFirst);
 }
 
+void Intersect::lookBack() {
+    if (isToLookAt) MO_look_at_what_is_left(*this);
+}
+
 /// Where the other surface isn't, there is no curve.
 int Intersect::run() {
+    isToLookAt = isOnBoth && !plane;
     Side below{target, targetSheets, onTarget, targetCounts, cutTarget, uncutTarget},
         above{plane ? nullptr : first.value, firstSheets, onFirst, firstCounts, cutFirst, uncutFirst};
     const bool isNew = cutTarget.empty();  // users haven't cut anything along its lines yet

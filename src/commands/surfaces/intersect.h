@@ -6,6 +6,7 @@
 #include "commands/command.h"
 #include "commands/drawn_sources.h"
 #include "commands/hand.h"
+#include "commands/looks_back.h"
 #include "commands/meant_hidden.h"
 #include "commands/surfaces/enclosing_sheets.h"
 #include "commands/surfaces/flush_choice.h"
@@ -14,8 +15,14 @@
 #include "commands/trim/uncut_faces.h"
 
 /// Each may be a group, a patchwork or a subdivision body: then it is all surfaces of that.
-struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, CountsStages, MeansHidden {
+struct Intersect final : WithHand<CommandOf<Intersect>>,
+                         DrawsFromSources,
+                         CountsStages,
+                         MeansHidden,
+                         LooksBack {
     static constexpr int kNumber = 2;
+    /// Both bodies are cut as users mean it, but together with others that these meet they don't close: see `MO_look_at_what_is_left`.
+    static constexpr int kLeftOpen = 2;
 
     Input<Dag_node*> first;  ///< none where there is a plane
     Input<Dag_node*> target;
@@ -32,6 +39,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
     ToolStages toolStages;
     UncutFaces uncutTarget, uncutFirst;
     FlushChoice flushChoice;
+    bool isToLookAt = false;  ///< it has run, and nobody knows yet what is left
 
     template <class Io>
     void fields(Io& io) {
@@ -60,6 +68,7 @@ struct Intersect final : WithHand<CommandOf<Intersect>>, DrawsFromSources, Count
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
+    void lookBack() override;
     SourceOfCurve sourcesOfCurves() const override;
     /// A sheet or plane, which encloses nothing, goes through all that these two surfaces are parts of.
     bool doesPartBoth(const Dag_node* surface, const Dag_node* other) const;
