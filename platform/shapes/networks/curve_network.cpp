@@ -199,7 +199,6 @@ struct Network {
 
     Network(Graph whole, const NetworkOptions& options, std::span<const int> numbers)
         : graph(std::move(whole)) {
-        foldWalls(graph, options.gap);
         constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
         cutCreases(graph, options.creaseAngle,
                    options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle);
@@ -221,18 +220,20 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
                        std::span<const int> numbers, double* missed, int* openEnds, int* idle) {
     Drawing drawing(sources, options.gap);
     Graph drawn = drawing.graph();
-    if (missed) *missed = largestMiss(sources, drawn, options.gap);
-    if (idle) *idle = countIdle(sources, drawn);
     std::vector<ZqOwned<zq_spline>> sections = cornerSections(drawn, options.gap),
                                     hips = missingHips(drawn, options.gap);
     const bool hasSections = drawing.add(std::move(sections), false, true),
                hasHips = drawing.add(std::move(hips), true, false);
     if (hasSections || hasHips) drawn = drawing.graph();
     if (openEnds) *openEnds = countOpenEnds(drawn);
+    foldWalls(drawn, options.gap);
+    if (missed) *missed = largestMiss(sources, drawn, options.gap);
+    if (idle) *idle = countIdle(sources, drawn);
     Network network(std::move(drawn), options, numbers);
     if (drawing.add(missingRings(network.graph, options.gap), false, false)) {
         drawn = drawing.graph();
         if (openEnds) *openEnds = countOpenEnds(drawn);
+        foldWalls(drawn, options.gap);
         network = Network(std::move(drawn), options, numbers);
     }
     layDomes(network.graph, options.gap);

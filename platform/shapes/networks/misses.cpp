@@ -150,15 +150,23 @@ int countIdle(const std::vector<Source>& curves, const Graph& graph) {
             return std::abs(dot(up, crossing - at)) > kOff * edge.length;
         });
     };
-    std::set<int> used;
-    for (const Face& face : graph.faces) {
-        if (isLoneLid(face)) continue;
-        for (const Side& side : face.sides) {
-            const std::set<int>& its = graph.edges[side.parts[0].edge].curves;
-            used.insert(its.begin(), its.end());
-        }
+    std::set<int> bounding, used, unused;
+    for (const Face& face : graph.faces)
+        if (!isLoneLid(face))
+            for (const Side& side : face.sides) bounding.insert(side.parts[0].edge);
+    for (int e = 0; e < std::ssize(graph.edges); ++e) {
+        // What only sticks out behind its last crossing was drawn too long.
+        const Edge& edge = graph.edges[e];
+        const bool isWithin = std::ranges::all_of(
+            edge.vertices, [&](int v) { return graph.vertices[v].ends.size() >= kCrossing; });
+        if (bounding.contains(e))
+            used.insert(edge.curves.begin(), edge.curves.end());
+        else if (isWithin)
+            unused.insert(edge.curves.begin(), edge.curves.end());
     }
-    return static_cast<int>(curves.size() - used.size());
+    int idle = 0;
+    for (int i = 0; i < std::ssize(curves); ++i) idle += !used.contains(i) || unused.contains(i);
+    return idle;
 }
 
 }  // namespace curvenet
