@@ -1,5 +1,6 @@
 // Which curves were meant to meet, and don't.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -154,14 +155,23 @@ int countIdle(const std::vector<Source>& curves, const Graph& graph) {
     for (const Face& face : graph.faces)
         if (!isLoneLid(face))
             for (const Side& side : face.sides) bounding.insert(side.parts[0].edge);
+    // What sticks out behind its last crossing was drawn too long, and what leaves one beside another curve runs along that.
+    const auto isSpare = [&](int e) {
+        constexpr double kAlike = 0.99;
+        return std::ranges::any_of(std::array{false, true}, [&](bool isEnd) {
+            const std::vector<std::pair<int, bool>>& ends =
+                graph.vertices[graph.edges[e].vertices[isEnd]].ends;
+            const qxLinear::Vector way = graph.wayFrom({e, isEnd});
+            return ends.size() < kCrossing || std::ranges::any_of(ends, [&](const auto& other) {
+                       return other.first != e && dot(graph.wayFrom(other), way) > kAlike;
+                   });
+        });
+    };
     for (int e = 0; e < std::ssize(graph.edges); ++e) {
-        // What only sticks out behind its last crossing was drawn too long.
         const Edge& edge = graph.edges[e];
-        const bool isWithin = std::ranges::all_of(
-            edge.vertices, [&](int v) { return graph.vertices[v].ends.size() >= kCrossing; });
         if (bounding.contains(e))
             used.insert(edge.curves.begin(), edge.curves.end());
-        else if (isWithin)
+        else if (!isSpare(e))
             unused.insert(edge.curves.begin(), edge.curves.end());
     }
     int idle = 0;
