@@ -1475,6 +1475,20 @@ TEST(DrawnNetworks, TellOfCurvesThatBoundNothing) {
         d.box(0, 0, 50, 60), d.path({{25, 0, 0}, {25, 20, 0}, {25, 60, 0}}),
             d.path({{25, 0, 0}, {25, 60, 0}});
     };
+    const auto bevelledBox = [](Drawing& d) {  // with whole sections in two opposite corners
+        const auto at = [](double x, double y, double in, double z) {
+            return Point(x > 0 ? x - in : in, y > 0 ? y - in : in, z);
+        };
+        constexpr std::pair<double, double> kSection[] = {{5, 0}, {0, 5}, {0, 30}};
+        for (const auto& [in, z] : kSection)
+            d.path({at(0, 0, in, z), at(60, 0, in, z), at(60, 40, in, z), at(0, 40, in, z), at(0, 0, in, z)});
+        for (const auto& [x, y] : {std::pair(0, 0), {60, 40}}) {
+            const size_t first = d.curves.size();
+            std::vector<Point> section;
+            for (const auto& [in, z] : kSection) section.push_back(at(x, y, in, z));
+            d.path(section), d.join(first);
+        }
+    };
     const struct {
         const char* what;
         int idle;
@@ -1487,6 +1501,7 @@ TEST(DrawnNetworks, TellOfCurvesThatBoundNothing) {
                  {"one within the others", 1, vase({{0, 50}, {35, 40}, {60, 30}})},
                  {"lines that stick out", 2, linesBesideBox},
                  {"plates side by side", 0, plates},
+                 {"sections that bound bevels, but no walls", 2, bevelledBox},
                  {"a line in pieces, and as a whole", 0, lineDrawnTwice}};
     for (const auto& its : cases) {
         Drawing drawing(Lies::Tilted);

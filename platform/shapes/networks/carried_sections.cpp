@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "nurbs/numbers/span_search.h"
 #include "shapes/networks/web.h"
 
 using qxLinear::Vector;
@@ -170,13 +171,18 @@ struct Width {
     explicit Width(const Strands& ribs) {
         const auto last = static_cast<Eigen::Index>(ribs.all().size()) - 1;
         for (size_t row = 0; row + 1 < ribs.crossings().size(); ++row) {
+            constexpr int kSteps = 16;
             const nurbs::Polygon part = ribs.between(row);
-            for (int k = 0; k + 1 < part.cvCount(); ++k) {
-                const Eigen::Map<const Eigen::Matrix3Xd> here(part.cv(k), 3, last + 1),
-                    next(part.cv(k + 1), 3, last + 1);
-                const Eigen::Vector3d way = (next - here).rowwise().sum().normalized();
-                const double its = (here.col(last) - here.col(0)).cross(way).norm();
-                least = std::min(least, its), most = std::max(most, its);
+            Eigen::Matrix3Xd here(3, part.size / 3), next = here;
+            for (int k = 0; k <= kSteps; ++k) {
+                nurbs::evaluatePolygon(part, std::lerp(part.start(), part.end(), double(k) / kSteps),
+                                       next.data());
+                if (k > 0) {
+                    const Eigen::Vector3d way = (next - here).leftCols(last + 1).rowwise().sum().normalized();
+                    const double its = (here.col(last) - here.col(0)).cross(way).norm();
+                    least = std::min(least, its), most = std::max(most, its);
+                }
+                std::swap(here, next);
             }
         }
     }

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <map>
 #include <numbers>
+#include <tuple>
 
 #include "shapes/networks/graph.h"
 
@@ -141,7 +142,8 @@ bool haveOneOrder(const Graph& graph, const Vertex& vertex, double leastRise) {
 
 std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
     const int count = static_cast<int>(vertex.ends.size());
-    if (vertex.ends.size() < kAnyOrder || haveOneOrder(graph, vertex, 0)) return std::nullopt;
+    constexpr double kPointed = 0.01;
+    if (vertex.ends.size() < kAnyOrder || haveOneOrder(graph, vertex, kPointed)) return std::nullopt;
     std::vector<Vector> ways;
     for (const End& end : vertex.ends) ways.push_back(graph.wayFrom(end));
     std::map<std::pair<int, int>, Vector> known;
@@ -153,27 +155,36 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
             found->second = planeBetween(graph, vertex.ends[a], vertex.ends[b]);
         return i < k ? found->second : -found->second;
     };
-    /// How many faces there are, and how far the view is from seeing one of them from the side.
+    /// How many faces there are, whether the only gap between them is a border that runs straight on, as where a lip ends beside a flat wall,
+    /// and how far the view is from seeing a face from the side.
     struct View {
         int faces;
+        bool isBorder;
         double least;
         auto operator<=>(const View&) const = default;
     };
     constexpr double kFromTheSide = 0.01;  // rounding would tell the order of its edges
+    constexpr double kRunsOn = 0.9999;
     const auto viewFrom = [&](const Vector& up) {
-        View view{0, 1};
+        View view{0, false, 1};
         const std::vector<int> order = seenFrom(ways, up);
         for (int k = 0; k < count; ++k) {
             const int i = order[k], next = order[(k + 1) % count];
             const double facing = dot(planeOf(i, next), up);
-            if (facing < kFromTheSide) continue;
+            if (facing < kFromTheSide) {
+                view.isBorder |= dot(ways[i], ways[next]) < -kRunsOn;
+                continue;
+            }
             ++view.faces, view.least = std::min(view.least, facing);
         }
+        view.isBorder &= view.faces == count - 1;
         return view;
     };
     View most = viewFrom(vertex.normal);
-    if (most.faces == count) return std::nullopt;
-    const int before = most.faces;
+    // Where edges run on into each other, that order leaves one thing open: which side of them is the border.
+    if (most.faces == count || (most.faces < count - 1 && haveOneOrder(graph, vertex, 0)))
+        return std::nullopt;
+    const View before = most;
     Vector best;
     static const std::vector<Vector> all = directions();
     const auto tryView = [&](const Vector& up) {
@@ -185,7 +196,8 @@ std::optional<Vector> clearerView(const Graph& graph, const Vertex& vertex) {
         for (int k = 0; k < i; ++k)
             if (Vector between = ways[i] + ways[k]; between.length() > kFromTheSide)
                 between.normalize(), tryView(between);
-    return most.faces > before ? std::optional(best) : std::nullopt;
+    const bool isClearer = std::tie(most.faces, most.isBorder) > std::tie(before.faces, before.isBorder);
+    return isClearer ? std::optional(best) : std::nullopt;
 }
 
 }  // namespace curvenet

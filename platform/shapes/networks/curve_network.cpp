@@ -224,13 +224,13 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
                        std::span<const int> numbers, double* missed, int* openEnds, int* idle) {
     Drawing drawing(sources, options.gap);
     Graph drawn = drawing.graph();
-    if (missed) *missed = largestMiss(sources, drawn, options.gap);
     std::vector<ZqOwned<zq_spline>> sections = cornerSections(drawn, options.gap),
                                     hips = missingHips(drawn, options.gap);
     const bool hasSections = drawing.add(std::move(sections), false, true),
                hasHips = drawing.add(std::move(hips), true, false);
     if (hasSections || hasHips) drawn = drawing.graph();
     foldWalls(drawn, options.gap);
+    if (missed) *missed = largestMiss(sources, drawn, options.gap);
     if (idle) *idle = countIdle(sources, drawn);
     if (openEnds) *openEnds = countOpenEnds(drawn);
     Network network(std::move(drawn), options, numbers);

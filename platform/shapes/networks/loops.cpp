@@ -493,6 +493,11 @@ void findFaces(Graph& graph) {
                 const bool isAlone = std::ranges::all_of(
                     face.sides, [&](const Side& its) { return startOf(its).ends.size() == 2; });
                 const bool isSmooth = corners < kCorner && !isAlone;
+                // What bulges between its corners turns less, and is a face all the same.
+                const auto isBetweenCorners = [&] {
+                    return std::accumulate(face.turns.begin(), face.turns.end(), 0.) > 1.5 * kPi &&
+                           std::ranges::min(face.turns) > -kCorner;
+                };
                 const bool isFolded =
                     std::ranges::any_of(face.sides, [&](const Side& its) { return startOf(its).isFolded; });
                 if (isFolded) {
@@ -503,7 +508,8 @@ void findFaces(Graph& graph) {
                                                return std::abs(turn) > kTurns;
                                            }) == 1;
                     };
-                    if (isSmooth || turnInOwnPlane(graph, face) < kPi || hasOneCorner() ||
+                    const double turning = isSmooth ? 0 : turnInOwnPlane(graph, face);
+                    if (turning < (isBetweenCorners() ? kPi / 2 : kPi) || hasOneCorner() ||
                         climbsLine(graph, face)) {
                         graph.leftOpen.push_back(std::move(face));
                         continue;
@@ -513,10 +519,7 @@ void findFaces(Graph& graph) {
                     for (size_t i = 0; i < face.sides.size(); ++i)
                         turning += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
                     if (turning < -kWholeTurn) rims.push_back(face);
-                    // What bulges between its corners turns less, and is a face all the same.
-                    const bool isBetweenCorners =
-                        inwards > 1.5 * kPi && std::ranges::min(face.turns) > -kCorner;
-                    if (turning < (isSmooth ? kWholeTurn : isBetweenCorners ? -kPi / 2 : kPi / 2)) {
+                    if (turning < (isSmooth ? kWholeTurn : isBetweenCorners() ? -kPi / 2 : kPi / 2)) {
                         (isAlone ? lone : graph.leftOpen).push_back(std::move(face));
                         continue;
                     }

@@ -1,5 +1,6 @@
 // Which curves were meant to meet, and don't.
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <optional>
 
@@ -150,17 +151,32 @@ int countIdle(const std::vector<Source>& curves, const Graph& graph) {
             return std::abs(dot(up, crossing - at)) > kOff * edge.length;
         });
     };
-    std::set<int> used;
-    for (const Face& face : graph.faces) {
-        if (isLoneLid(face)) continue;
-        for (const Side& side : face.sides) {
-            const std::set<int>& its = graph.edges[side.parts[0].edge].curves;
-            used.insert(its.begin(), its.end());
-        }
+    std::set<int> bounding, used, unused;
+    for (const Face& face : graph.faces)
+        if (!isLoneLid(face))
+            for (const Side& side : face.sides) bounding.insert(side.parts[0].edge);
+    // What sticks out behind its last crossing was drawn too long, and what leaves one beside another curve runs along that.
+    const auto isSpare = [&](int e) {
+        constexpr double kAlike = 0.99;
+        return std::ranges::any_of(std::array{false, true}, [&](bool isEnd) {
+            const std::vector<std::pair<int, bool>>& ends =
+                graph.vertices[graph.edges[e].vertices[isEnd]].ends;
+            const qxLinear::Vector way = graph.wayFrom({e, isEnd});
+            return ends.size() < kCrossing || std::ranges::any_of(ends, [&](const auto& other) {
+                       return other.first != e && dot(graph.wayFrom(other), way) > kAlike;
+                   });
+        });
+    };
+    for (int e = 0; e < std::ssize(graph.edges); ++e) {
+        const Edge& edge = graph.edges[e];
+        if (bounding.contains(e))
+            used.insert(edge.curves.begin(), edge.curves.end());
+        else if (!isSpare(e))
+            unused.insert(edge.curves.begin(), edge.curves.end());
     }
-    // Lines that the drawing leaves out have numbers behind its own.
-    const int count = static_cast<int>(curves.size());
-    return count - static_cast<int>(std::distance(used.begin(), used.lower_bound(count)));
+    int idle = 0;
+    for (int i = 0; i < std::ssize(curves); ++i) idle += !used.contains(i) || unused.contains(i);
+    return idle;
 }
 
 }  // namespace curvenet

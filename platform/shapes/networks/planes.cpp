@@ -301,6 +301,11 @@ void findSigns(Graph& graph) {
         return std::abs(dot(carried(*edge.curve, graph.vertices[edge.vertices[0]].normal, false),
                             graph.vertices[edge.vertices[1]].normal));
     };
+    const auto leadsToWalls = [&](int number) {
+        return std::ranges::any_of(graph.edges[number].vertices, [&](int v) {
+            return graph.vertices[v].ends.size() == 2 && hasUprightWalls(graph, graph.vertices[v]);
+        });
+    };
     for (const Vertex& vertex : graph.vertices)
         for (const std::pair<int, bool>& end : vertex.ends) {
             const Stretch stretch = vertex.ends.size() > 2 ? stretchFrom(graph, end) : Stretch();
@@ -310,7 +315,7 @@ void findSigns(Graph& graph) {
                                    return agreementAlong(its.first);
                                }).first;
             const int known = upsideBetweenLines(graph, stretch);
-            if (known == 0 && agreementAlong(across) >= kSure) continue;
+            if (known == 0 && (agreementAlong(across) >= kSure || !leadsToWalls(across))) continue;
             double its = known != 0 ? known : sameUpside(graph, stretch);
             if (std::abs(its) < kSure) continue;
             for (const auto& [edge, isEnd] : stretch) its *= graph.edges[edge].sign;
