@@ -170,7 +170,9 @@ void MO_keep_in_line(std::vector<Input<MoContact>>& picked, const ChainLines& li
 void MO_run_as_outlines(std::vector<Input<MoContact>>& picked) {
     for (const std::vector<Input<MoContact>>& ring : MO_separate_chains(picked)) {
         const ChainLines lines(ring);
-        const Joint whole = lines.chain().isClosed() && lines.side() == 0 ? lines.whole() : Joint();
+        const MoMultiContact& chain = lines.chain();
+        const bool isInside = chain.isClosed() && !chain.anyFreeCurve() && lines.side() == 0;
+        const Joint whole = isInside ? lines.whole() : Joint();
         constexpr int kPlaces = 64;
         std::vector<JointGround> grounds;
         for (int i = 0; whole && i < kPlaces; ++i)
