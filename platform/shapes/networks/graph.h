@@ -336,12 +336,16 @@ std::vector<std::vector<Face>> solidsOf(const Graph& graph);
 /// The faces of a solid with these edges, if all are straight and leave no other choice.
 std::vector<Face> straightSolid(const Graph& graph, const std::vector<int>& edges);
 /// Outlines within which the rest of the same part leads on are no faces, as the lower edge of a sink's lip, nor is the opening of a frame.
-/// They aren't told as open ends either.
+/// Only flat openings are told as open ends: a basin that is as deep as its lip is drawn like that, too.
 void openPassedEnds(Graph& graph);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);
 /// Faces that are known to be there come in the place of such loops, whether these were faces or not.
 void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplaced, std::vector<Face> faces);
+/// It is one, and its edges know it.
+void takeFace(Graph& graph, Face face);
+/// What was left open between two lines that lead across is a face, however it seems to turn, and so is what has few sides.
+void closeWalls(Graph& graph);
 /// Tells how many loops have no face though they should.
 void findLost(Graph& graph);
 /// Those of the loops that were left open which are faces after all.

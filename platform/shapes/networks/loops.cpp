@@ -183,99 +183,6 @@ double turnFromAbove(const Graph& graph, const Face& face) {
     return std::abs(turn);
 }
 
-void takeFace(Graph& graph, Face face) {
-    const int number = face.holeIn < 0 ? static_cast<int>(graph.faces.size()) : face.holeIn;
-    for (const Side& its : face.sides) graph.edges[its.parts[0].edge].takeFace(number);
-    graph.faces.push_back(std::move(face));
-}
-
-/// Whether a loop was left open that must be a face, as one of its curves has none at all. A rim round what isn't finished yet has more
-/// sides, or turns outwards. Two that nothing tells apart, as on both sides of a stem, hang together and pass their common curves twice.
-bool isLost(const Graph& graph, const Face& loop) {
-    constexpr size_t kFewSides = 4;
-    std::map<int, int> without;
-    for (const Side& side : loop.sides)
-        if (const int edge = side.parts[0].edge; graph.edges[edge].faces[0] < 0) ++without[edge];
-    const bool areTwo = std::ranges::count_if(without, [](const auto& its) { return its.second == 2; }) > 1;
-    return !without.empty() && loop.sides.size() <= (areTwo ? 2 : 1) * kFewSides &&
-           std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) > 0;
-}
-
-/// A curve on which nothing lies, though others go on behind its ends. Lines between corners may wait for others.
-bool hasNoFace(const Graph& graph, const Edge& edge) {
-    constexpr size_t kCrossing = 3;
-    return edge.faces[0] < 0 && std::ranges::all_of(edge.vertices, [&](int vertex) {
-               return graph.vertices[vertex].ends.size() >= kCrossing &&
-                      isRunThrough(graph, graph.vertices[vertex]);
-           });
-}
-
-/// Whether something lies beside a closed curve, but not all round it.
-bool hasBareOutline(const Graph& graph) {
-    struct Outline {
-        std::map<int, int> ends;  // at each crossing
-        bool isBare = false, isUsed = false;
-    };
-    std::map<int, Outline> outlines;
-    for (const Edge& edge : graph.edges) {
-        Outline& its = outlines[edge.source];
-        for (const int vertex : edge.vertices) ++its.ends[vertex];
-        (edge.faces[0] < 0 ? its.isBare : its.isUsed) = true;
-    }
-    return std::ranges::any_of(outlines, [](const auto& known) {
-        const auto& [source, its] = known;
-        return source >= 0 && its.isBare && its.isUsed &&
-               std::ranges::all_of(its.ends, [](const auto& end) { return end.second == 2; });
-    });
-}
-
-/// It leads from within one curve to within another, as lines do between outlines.
-bool leadsAcross(const Graph& graph, int number) {
-    constexpr double kRunsOn = 0.9999;
-    return std::ranges::all_of(graph.edges[number].vertices, [&](int v) {
-        std::vector<Vector> others;
-        for (const auto& end : graph.vertices[v].ends)
-            if (end.first != number) others.push_back(graph.wayFrom(end));
-        return std::ranges::any_of(others, [&](const Vector& way) {
-            return std::ranges::any_of(others, [&](const Vector& on) { return dot(way, on) < -kRunsOn; });
-        });
-    });
-}
-
-/// Whether crossings tell little of how a loop turns: planes of some that follow each other stand at an angle, as at a wall round a corner.
-bool isRoundCorner(const Graph& graph, const Face& loop) {
-    constexpr double kSamePlane = 0.7;
-    return std::ranges::any_of(loop.sides, [&](const Side& side) {
-        const Edge& edge = graph.edges[side.parts[0].edge];
-        const Vertex &from = graph.vertices[edge.vertices[0]], &to = graph.vertices[edge.vertices[1]];
-        return from.isFolded || to.isFolded ||
-               std::abs(dot(carried(*edge.curve, from.normal, false), to.normal)) < kSamePlane;
-    });
-}
-
-/// No surface ends along a curve that others run on across, but where it is smooth, and its rim turns outwards.
-bool isHole(const Graph& graph, const Face& loop) {
-    return std::ranges::any_of(loop.sides,
-                               [&](const Side& side) { return leadsAcross(graph, side.parts[0].edge); }) &&
-           isRoundCorner(graph, loop);
-}
-
-/// What lies between two lines that lead across is a face, however it seems to turn, and so is what has few sides.
-void closeWalls(Graph& graph) {
-    constexpr size_t kFewSides = 4;
-    std::vector<Face> open = std::exchange(graph.leftOpen, {});
-    for (Face& loop : open) {
-        const auto isHalfOpen = [&](const Side& side) {
-            return graph.edges[side.parts[0].edge].faces[1] < 0;
-        };
-        const auto isAcross = [&](const Side& side) { return leadsAcross(graph, side.parts[0].edge); };
-        const bool isFace =
-            isHole(graph, loop) && std::ranges::all_of(loop.sides, isHalfOpen) &&
-            (loop.sides.size() <= kFewSides || std::ranges::count_if(loop.sides, isAcross) == 2);
-        isFace ? takeFace(graph, std::move(loop)) : graph.leftOpen.push_back(std::move(loop));
-    }
-}
-
 std::set<int> edgesRound(const Face& face) {
     std::set<int> edges;
     for (const Side& side : face.sides) edges.insert(side.parts[0].edge);
@@ -373,6 +280,12 @@ void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) 
 
 }  // namespace
 
+void takeFace(Graph& graph, Face face) {
+    const int number = face.holeIn < 0 ? static_cast<int>(graph.faces.size()) : face.holeIn;
+    for (const Side& its : face.sides) graph.edges[its.parts[0].edge].takeFace(number);
+    graph.faces.push_back(std::move(face));
+}
+
 void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplaced, std::vector<Face> faces) {
     for (std::vector<Face>* loops : {&graph.leftOpen, &graph.tangles}) std::erase_if(*loops, isReplaced);
     std::vector<int> numbers;  // of those that stay, with their holes
@@ -389,15 +302,6 @@ void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplac
         takeFace(graph, std::move(before[i]));
     }
     for (Face& face : faces) takeFace(graph, std::move(face));
-}
-
-void findLost(Graph& graph) {
-    graph.loopsLost = static_cast<int>(std::ranges::count_if(
-        graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop) || isHole(graph, loop); }));
-    if (graph.loopsLost == 0)
-        graph.loopsLost = hasBareOutline(graph) || std::ranges::any_of(graph.edges, [&](const Edge& its) {
-                              return hasNoFace(graph, its);
-                          });
 }
 
 void closeEnds(Graph& graph, const std::function<bool(const Face&)>& isFace) {
@@ -566,81 +470,6 @@ bool isMouth(const Graph& graph, const Face& loop) {
 int countOpenEnds(const Graph& graph) {
     return graph.openings + static_cast<int>(std::ranges::count_if(
                                 graph.leftOpen, [&](const Face& loop) { return isMouth(graph, loop); }));
-}
-
-void joinSides(Graph& graph) {
-    constexpr double kMostStraight = 0.3, kLeastCorner = 0.05;  // radians
-    constexpr size_t kPlain = 4;
-    const auto speedAt = [&](const Part& part, bool atEnd) {
-        return derivativesAt(*graph.edges[part.edge].curve,
-                             part.parameterAt(atEnd ? part.end : part.start))[1]
-                   .length() *
-               (part.to - part.from) / (part.end - part.start);
-    };
-    for (Face& face : graph.faces) {
-        const size_t count = face.sides.size();
-        if (face.woven) continue;  // these are the sides of its surface
-        if (count <= 2) continue;  // halves of an outline
-        double straight = kMostStraight;
-        // A narrow strip between slanting ends has two sharp corners and two slight ones.
-        if (std::ranges::count_if(face.turns, [](double turn) { return std::abs(turn) >= kMostStraight; }) ==
-                2 &&
-            count >= kPlain) {
-            std::vector<double> turns;
-            for (const double turn : face.turns) turns.push_back(std::abs(turn));
-            std::ranges::sort(turns, std::greater());
-            if (turns[kPlain - 1] > kLeastCorner) straight = turns[kPlain - 1];
-        }
-        // Where only one end slants, its corners tell that both sides run along each other.
-        const auto isEndOfStrip = [&](size_t after) {
-            constexpr double kParallel = 0.02;
-            const double turn = face.turns[after % count];
-            const auto runsAlong = [&](size_t next) {
-                return std::abs(turn + face.turns[next % count] - kPi) < kParallel;
-            };
-            return count >= kPlain && turn > kLeastCorner &&
-                   (runsAlong(after + 1) || runsAlong(after + count - 1));
-        };
-        const auto isStraight = [&](size_t after) {
-            return std::abs(face.turns[after % count]) < straight && !isEndOfStrip(after);
-        };
-        size_t first = 0;
-        while (first < count && isStraight(first + count - 1)) ++first;
-        // A smooth outline has two halves.
-        const bool isSmooth = first == count;
-        const auto isJoined = [&](size_t after) {
-            return isSmooth ? after % count != count - 1 && after % count != (count - 1) / 2
-                            : isStraight(after);
-        };
-        std::vector<Side> sides;
-        std::vector<double> turns;
-        for (size_t k = 0; k < count; ++k) {
-            const size_t i = (first + k) % count;
-            if (!isJoined(i)) turns.push_back(face.turns[i]);
-            if (k == 0 || !isJoined(i + count - 1)) {
-                sides.push_back(face.sides[i]);
-                continue;
-            }
-            // Parameters run on at the speed with which the sides meet.
-            std::vector<Part>& parts = sides.back().parts;
-            const double end = parts.back().end,
-                         pace = speedAt(face.sides[i].parts[0], false) / speedAt(parts.back(), true);
-            for (Part part : face.sides[i].parts) {
-                part.start = end + pace * part.start, part.end = end + pace * part.end;
-                parts.push_back(part);
-            }
-        }
-        for (Side& side : sides) {
-            const double whole = side.parts.back().end;
-            for (Part& part : side.parts) part.start /= whole, part.end /= whole;
-        }
-        if (sides.size() == 1) {  // so has one with a single corner, as a drop
-            const double middle = graph.middleOf(sides[0]);
-            sides = {sides[0].between(0, middle), sides[0].between(middle, 1)};
-            turns.insert(turns.begin(), 0);
-        }
-        face.sides = std::move(sides), face.turns = std::move(turns);
-    }
 }
 
 }  // namespace curvenet
