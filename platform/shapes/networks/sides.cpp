@@ -84,4 +84,5 @@ void joinSides(Graph& graph) {
         face.sides = std::move(sides), face.turns = std::move(turns);
     }
 }
+
 }  // namespace curvenet
