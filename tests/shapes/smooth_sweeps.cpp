@@ -173,3 +173,19 @@ TEST(SmoothSweeps, Lean) {
         EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
     }
 }
+
+/// On a panel both sides of a corner bulge, and what stands on them passes each other there. Where a profile was drawn, sections have
+/// come back to their shape without a crease. Only what is seen is told.
+TEST(SmoothSweeps, ComeBackFromCornersOfBentRails) {
+    for (const double bulge : {1., 6.}) {
+        SCOPED_TRACE(bulge);
+        const Spline rail(shapes_test::joined(
+            {arc({0, 0, 0}, {40, 0, bulge}, {80, 0, 0}), arc({80, 0, 0}, {80, 40, -bulge}, {80, 80, 0})})),
+            channel(polyline({{40, 0, bulge}, {40, 0, bulge + 6}, {40, -12, bulge + 6}}));
+        const Swept made = MO_sweep({.profiles = {{channel.get()}}, .rails = {rail.get()}}, {});
+        ASSERT_TRUE(made.surface);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 1U);
+        EXPECT_EQ(made.message.number, bulge > 1 ? 41U : 0U);
+    }
+}

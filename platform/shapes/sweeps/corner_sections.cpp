@@ -54,6 +54,15 @@ CornerSections::CornerSections(const RailCorners& corners, const zq_spline& prof
     m_section.reset(zq_bs_copy(&profile)), m_rail.reset(zq_bs_copy(&corners.rail()));
 }
 
+bool CornerSections::isOff(double tolerance) const {
+    constexpr double kSeen = 0.01;  // of the section's size
+    double size = 0;
+    for (const Stretch& stretch : m_stretches)
+        for (const auto& points : stretch.points)
+            for (const Vector& point : points) size = std::max(size, std::hypot(point.x(), point.y()));
+    return m_off > std::max(tolerance, kSeen * size);
+}
+
 /// Points that slide along the tangent leave the bend.
 double CornerSections::offStraightOn() const {
     double most = 0;
@@ -399,8 +408,10 @@ Point CornerSections::pointOf(const Place& place, size_t stretch, double way,
     const double share = shareAt(stretch, way), round = std::lerp(place.slides[2 * stretch].round,
                                                                   place.slides[2 * stretch + 1].round, share);
     const Vector point = round == 0 ? place.onProfile(points) : pointOn(points, place.u + round);
+    // Only that leaves the shape: begun all at once, it would be a crease.
+    const double over = share * share * (3 - 2 * share);
     const Vector at =
-        point + place.slides[2 * stretch].over * (1 - share) + place.slides[2 * stretch + 1].over * share;
+        point + place.slides[2 * stretch].over * (1 - over) + place.slides[2 * stretch + 1].over * over;
     // What lies ahead of its section slides back as well.
     const double back =
         point.z() * (slidesOf(stretch, false).z() * (1 - share) + slidesOf(stretch, true).z() * share);
