@@ -62,7 +62,17 @@ TEST(Mouldings, AreTheSameAlongOneRailAndBesideItsOffset) {
          Spline(polyline({{0, 0, 0}, {90, 0, 0}})),
          Spline(polyline({{0, -near, 0}, {90, -near, 0}})),
          channel({40, 0, 0}, {0, -1, 0}),
-         {.fit = SweepFit::Turned}}};
+         {.fit = SweepFit::Turned}},
+        {"turned round sharp corners",
+         frame(0),
+         frame(kWide),
+         channel({60, 50, 0}, {1, 0, 0}),
+         {.fit = SweepFit::Turned}},
+        {"turned and cut there",
+         frame(0),
+         frame(kWide),
+         channel({60, 50, 0}, {1, 0, 0}),
+         {.mode = SweepMode::Lengths, .fit = SweepFit::TurnedAndCut}}};
     for (const auto& [name, first, second, profile, options] : cases)
         for (const bool isSwapped : {false, true}) {
             SCOPED_TRACE(testing::Message() << name << (isSwapped ? " swapped" : ""));

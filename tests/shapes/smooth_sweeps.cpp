@@ -173,3 +173,31 @@ TEST(SmoothSweeps, Lean) {
         EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
     }
 }
+
+/// On a panel both sides of a corner bulge, and what stands on them passes each other there. Where a profile was drawn, sections have come
+/// back to their shape without a crease, also where they grow on their way. Only what is seen is told.
+TEST(SmoothSweeps, ComeBackFromCornersOfBentRails) {
+    const struct {
+        double bulge;
+        bool grows;
+        uint32_t told;
+    } cases[] = {{1, false, 0}, {6, false, 41}, {1, true, 0}};
+    for (const auto& [bulge, grows, told] : cases) {
+        SCOPED_TRACE(testing::Message() << bulge << (grows ? " grows" : ""));
+        const auto channel = [](const Point& at, const Vector& aside, double height) {
+            const Point top = at + Vector(0, 0, height);
+            return Spline(polyline({at, top, top + aside}));
+        };
+        const Spline rail(shapes_test::joined(
+            {arc({0, 0, 0}, {40, 0, bulge}, {80, 0, 0}), arc({80, 0, 0}, {80, 40, -bulge}, {80, 80, 0})})),
+            low = channel({0, 0, 0}, {0, -12, 0}, 3), middle = channel({40, 0, bulge}, {0, -12, 0}, 6),
+            high = channel({80, 80, 0}, {12, 0, 0}, 12);
+        SweepCurves curves{.profiles = {{middle.get()}}, .rails = {rail.get()}};
+        if (grows) curves.profiles = {{low.get()}, {middle.get()}, {high.get()}};
+        const Swept made = MO_sweep(curves, {});
+        ASSERT_TRUE(made.surface);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 1U);
+        EXPECT_EQ(made.message.number, told);
+    }
+}

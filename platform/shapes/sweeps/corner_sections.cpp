@@ -54,6 +54,15 @@ CornerSections::CornerSections(const RailCorners& corners, const zq_spline& prof
     m_section.reset(zq_bs_copy(&profile)), m_rail.reset(zq_bs_copy(&corners.rail()));
 }
 
+bool CornerSections::isOff(double tolerance) const {
+    constexpr double kSeen = 0.01;  // of the section's size
+    double size = 0;
+    for (const Stretch& stretch : m_stretches)
+        for (const auto& points : stretch.points)
+            for (const Vector& point : points) size = std::max(size, std::hypot(point.x(), point.y()));
+    return m_off > std::max(tolerance, kSeen * size);
+}
+
 /// Points that slide along the tangent leave the bend.
 double CornerSections::offStraightOn() const {
     double most = 0;
@@ -389,21 +398,24 @@ double CornerSections::shareAt(size_t stretch, double way) const {
 
 /// Where a point of a section has slid to, of which the rail is so far at this place.
 RailFrame CornerSections::frameOf(const Place& place, size_t stretch, double way) const {
-    const double share = shareAt(stretch, way);
-    return frameOn(
-        stretch, way + (1 - share) * place.slides[2 * stretch].by + share * place.slides[2 * stretch + 1].by);
+    const auto [start, end] = m_corners.stretches()[stretch].slidAt(shareAt(stretch, way));
+    return frameOn(stretch,
+                   way + start * place.slides[2 * stretch].by + end * place.slides[2 * stretch + 1].by);
 }
 
 Point CornerSections::pointOf(const Place& place, size_t stretch, double way,
                               const std::vector<Vector>& points) const {
-    const double share = shareAt(stretch, way), round = std::lerp(place.slides[2 * stretch].round,
-                                                                  place.slides[2 * stretch + 1].round, share);
+    const double share = shareAt(stretch, way);
+    const auto [start, end] = m_corners.stretches()[stretch].slidAt(share);
+    const double round = start * place.slides[2 * stretch].round + end * place.slides[2 * stretch + 1].round;
     const Vector point = round == 0 ? place.onProfile(points) : pointOn(points, place.u + round);
+    // Only that leaves the shape: begun all at once, it would be a crease.
+    const double over = share * share * (3 - 2 * share);
     const Vector at =
-        point + place.slides[2 * stretch].over * (1 - share) + place.slides[2 * stretch + 1].over * share;
+        point + place.slides[2 * stretch].over * (1 - over) + place.slides[2 * stretch + 1].over * over;
     // What lies ahead of its section slides back as well.
     const double back =
-        point.z() * (slidesOf(stretch, false).z() * (1 - share) + slidesOf(stretch, true).z() * share);
+        point.z() * (slidesOf(stretch, false).z() * start + slidesOf(stretch, true).z() * end);
     const RailFrame frame = frameOf(place, stretch, way);
     return frame.origin + frame.x * at.x() + frame.y * at.y() + frame.along * (at.z() + back);
 }

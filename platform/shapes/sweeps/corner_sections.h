@@ -25,8 +25,9 @@ class CornerSections {
     const zq_spline& rail() const { return *m_rail; }
     /// Writes a section's control points.
     void at(double t, double* out, const qxLinear::Vector& move = {}) const;
-    /// How far corners take points out of the shape that they sweep, at most.
-    double off() const { return m_off; }
+    /// Corners take points out of the shape that they sweep, so far that it is seen. On panels, rails leave the plane of every corner a
+    /// little.
+    bool isOff(double tolerance) const;
 
  private:
     /// How the rail goes on beyond an end: bent and turned as it was there, by length.

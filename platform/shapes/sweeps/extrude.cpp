@@ -68,7 +68,7 @@ Extruded MO_extrude_surface(const zq_spline& shape, const zq_spline& way, Extrud
             .surface;
     if (made.surface && !MS_has_area(*made.surface)) made.surface.reset();
     made.folds = made.surface && foldsAlong(*made.surface, path);
-    made.isOff = along.off() > tolerance;
+    made.isOff = along.isOff(tolerance);
     const SectionFrame last = corners.at(path.end());
     const auto moved = [&](const Vector& v) { return last(inFrame(v)) - last.origin; };
     made.end.setFrame(last.origin + moved(Point() - centre), moved({1, 0, 0}), moved({0, 1, 0}),

@@ -340,7 +340,7 @@ class AlongOne final : SweepSteps {
         };
         const CornerSections along(corners, *profiles[0], pointsAt,
                                    m_options.isExplicit ? 0 : m_curves.tolerance, isHeld);
-        if (along.off() > m_curves.tolerance) warn(LeavesMode);
+        if (along.isOff(m_curves.tolerance)) warn(LeavesMode);
         const Section section = [&](double t, double* out) {
             along.at(t, out, sections.moveAt(t));
             return true;

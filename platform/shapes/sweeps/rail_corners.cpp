@@ -160,9 +160,8 @@ double RailCorners::shareAt(const Stretch& stretch, double t, const Point& at) c
 SectionFrame RailCorners::at(double t) const {
     const Stretch& stretch = stretchAt(t);
     const RailFrame frame = frameAt(stretch, t);
-    const double share = shareAt(stretch, t, frame.origin);
-    const auto slid = [&](double way) { return stretch.isEven ? way * way : way; };
-    const Vector slides = stretch.atStart * slid(1 - share) + stretch.atEnd * slid(share);
+    const auto [start, end] = stretch.slidAt(shareAt(stretch, t, frame.origin));
+    const Vector slides = stretch.atStart * start + stretch.atEnd * end;
     // Without a corner to be seen the whole section turns into the plane there, so that both sides meet.
     const Vector turns = stretch.isSmooth() ? frame.x * slides.x() + frame.y * slides.y() : Vector();
     return {frame.origin, frame.x + frame.along * slides.x(), frame.y + frame.along * slides.y(),

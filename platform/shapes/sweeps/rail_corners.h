@@ -1,5 +1,6 @@
 // How sections stand along a rail that may have corners: upright to it, and at a corner as a bar is cut there.
 #pragma once
+#include <array>
 #include <functional>
 #include <optional>
 #include <vector>
@@ -51,6 +52,11 @@ class RailCorners {
         qxLinear::Vector way = {};
         bool isEven = false;  ///< sections begin to slide little by little
         static bool isSeen(const qxLinear::Vector& slides) { return slides.length2() > 1e-6; }
+        /// At a share of its way, how much of what slides at its start, and at its end, does so there.
+        std::array<double, 2> slidAt(double share) const {
+            const double rest = 1 - share;
+            return isEven ? std::array{rest * rest, share * share} : std::array{rest, share};
+        }
         bool isSmooth() const { return !isSeen(atStart) && !isSeen(atEnd); }  ///< but for what nobody sees
     };
     const std::vector<Stretch>& stretches() const { return m_stretches; }

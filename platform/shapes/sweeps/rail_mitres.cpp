@@ -220,3 +220,19 @@ Vector RailMitres::heightAt(const Place& place, double across) const {
     return upright(place.across, place.ways, across) + way * (start.along * atStart + end.along * atEnd) +
            start.rest * atStart + end.rest * atEnd;
 }
+
+double RailMitres::widthAt(const Place& place) const {
+    const auto seen = [](const Vector& across, const Vector(&ways)[2]) {
+        return cross(across, between(ways, 0.5)).length();
+    };
+    double width = seen(place.span, place.ways);
+    if (place.round) return width;
+    for (const int k : {0, 1}) {
+        const int corner = place.stretch->corners[k];
+        if (corner < 0) continue;
+        const Corner& its = m_corners[static_cast<size_t>(corner)];
+        const double change = seen(its.across[1], its.behind) - seen(its.across[0], its.before);
+        if (!its.isRound()) width += (k ? change : -change) / 2 * place.shares[k];
+    }
+    return width;
+}

@@ -60,6 +60,8 @@ class RailMitres {
     Place placeAt(double t, double second, const qxLinear::Vector& x, double width) const;
     /// Where a height of 1 leads, for what lies at this share of the way from the first rail to the second.
     qxLinear::Vector heightAt(const Place& place, double across) const;
+    /// How far the rails are apart, seen along their way. Where they aren't as far on both sides of a corner, it changes little by little.
+    double widthAt(const Place& place) const;
 
  private:
     struct Lean {

@@ -9,8 +9,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/fitting/function_fit.h"
-#include "nurbs/numbers/normal_equations.h"
+#include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/transform.h"
@@ -28,6 +27,7 @@
 #include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/room_on_side.h"
 #include "shapes/sweeps/sweep_steps.h"
+#include "shapes/sweeps/turned_profile.h"
 #include "shapes/weights.h"
 
 namespace sweeping {
@@ -445,120 +445,68 @@ class AlongTwo final : SweepSteps {
         return span;
     }
 
-    /// The profile keeps its shape, and turns about the first rail until a place of it lies on the second one.
-    void turnAlong(const zq_spline& profile, const double* ends, const RailPair& pair) {
-        const Curve whole(zq_bs_copy(m_rails[0].get()));
-        RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
-        const RailWay way(*whole, passBends(partners, liesAcross(profile, pair), false));
-        takeStretch(partners);
-        const Point pivot = pointAt(profile, ends[0]);
-        const auto farAt = [&](double g) { return distance(pointAt(profile, g), pivot); };
-        // Where the profile is as far from the first rail as the second one is: next to where it met that.
-        const auto reachAt = [&](double width) {
-            // Rounding alone would have it go to and fro where the profile stands across this way.
-            if (std::abs(farAt(ends[1]) - width) <= ZQ_tol_dist) return ends[1];
-            constexpr int kSteps = 200;
-            double best = HUGE_VAL;
-            for (const double limit : {profile.start(), profile.end()}) {
-                // Neighbouring steps share their limit to the last digit, or what lies there would be in neither.
-                const auto limitAt = [&](int i) { return std::lerp(ends[1], limit, double(i) / kSteps); };
-                for (int i = 0; i < kSteps && limit != ends[1]; ++i) {
-                    double low = limitAt(i), high = limitAt(i + 1);
-                    const bool isNearer = farAt(low) < width;
-                    if (isNearer == (farAt(high) < width) && farAt(low) != width) continue;
-                    for (int k = 0; k < 60; ++k) {
-                        const double middle = std::midpoint(low, high);
-                        ((farAt(middle) < width) == isNearer ? low : high) = middle;
-                    }
-                    if (std::abs(low - ends[1]) < std::abs(best - ends[1])) best = low;
-                    break;
-                }
-            }
-            // The place that met it, or an end of the profile, may just reach it. What crosses it elsewhere, beyond a part that stands
-            // farther off, is another place.
-            const auto isOff = [&](double g) { return std::abs(farAt(g) - width) > m_curves.reach; };
-            for (const double place : {ends[1], profile.start(), profile.end()})
-                if (!isOff(place) && std::abs(place - ends[1]) < std::abs(best - ends[1]) &&
-                    (best == HUGE_VAL || isOff(std::midpoint(place, best))))
-                    best = place;
-            if (best == HUGE_VAL) refuse(NoHoldWhileTurning);
-            return best;
-        };
-        const auto axesAt = [&](double t, const Point& at, const Point& to) {
-            Vector x = to - at;
-            if (!(x.length() > ZQ_tol_dist)) refuse(RailsTouch);
-            x.normalize();
-            // Upright to a direction, its plane holds that and x. What isn't at right angles there would get other lengths.
-            Vector z = m_options.direction - x * dot(m_options.direction, x);
-            if (m_options.mode != SweepMode::Direction) {
-                Vector lead = way.at(t);
-                if (m_options.mode == SweepMode::Spine) {
-                    double foot = 0;
-                    zq_cls_pt_bs(m_curves.spine, at.data(), &foot);
-                    lead = directionAt(*m_curves.spine, foot);
-                }
-                z = cross(x, lead);
-            }
-            Vector y = cross(z, x);
-            if (!z.normalize() || !y.normalize()) refuse(RailsNotAligned);
-            return Axes{x, y, z};
-        };
-        const Axes first = axesAt(pair.first, pivot, pointAt(*m_rails[1], pair.second));
+    /// What a turning profile's coordinates count along, and how far along x the second rail is. Beside a corner sections lean: all is
+    /// seen along the way there, as a bar's section is, or the profile wouldn't reach from rail to rail.
+    struct Seen {
+        Point from;
+        Axes axes;
+        double width;
 
-        const bool isCut = m_options.fit == SweepFit::TurnedAndCut;
-        const SweepCurves::Profile& use = m_curves.profiles[0];
-        const auto onProfile = [&](double share) { return std::lerp(profile.start(), profile.end(), share); };
-        const Curve pattern(isCut ? MC_bs_segment(ends[0], ends[1], &profile)
-                            : use.from > 0 || use.to < 1
-                                ? MC_bs_segment(onProfile(use.from), onProfile(use.to), &profile)
-                                : zq_bs_copy(&profile));
-        if (!pattern) refuse(NoProfileBetweenRails);
-        const std::vector<Point> own = controlPoints(*pattern);
-        const Section section = [&](double t, double* out) {
-            const Point at = pointAt(*whole, t), to = pointAt(*m_rails[1], partners.secondAt(t));
-            const double reach = reachAt(distance(at, to));
-            const Axes there = axesAt(t, at, to);
-            // As the frames carry it, and then turned so that the place meets the rail.
-            const auto carried = [&](const Point& point) {
-                const Vector v = *sharesOf(point - pivot, first.x, first.y, first.z);
-                return there.x * v.x() + there.y * v.y() + there.z * v.z();
-            };
-            const Axes met = axesAt(t, at, at + carried(pointAt(profile, reach)));
-            const auto put = [&](const Point& point) {
-                const auto v = sharesOf(carried(point), met.x, met.y, met.z);
-                if (!v) refuse(RailsNotAligned);
-                return at + there.x * v->x() + there.y * v->y() + there.z * v->z();
-            };
-            const std::vector<Point> points = isCut ? cutLike(*pattern, profile, ends[0], reach) : own;
-            for (const Point& point : points) out = std::copy_n(put(point).data(), 3, out);
-            return true;
-        };
-        fit(*pattern, section, *m_rails[0], false);
+        Point at(const Vector& v) const { return from + axes.x * v.x() + axes.y * v.y() + axes.z * v.z(); }
+    };
+    Seen seenAt(const zq_spline& first, const RailMitres& mitres, const RailPair& at, bool isDrawn) const {
+        const Span span = spanAt(first, at.first, at.second);
+        if (!(span.width > ZQ_tol_dist)) refuse(RailsTouch);
+        if (mitres.areThere()) {
+            RailMitres::Place place = mitres.placeAt(at.first, at.second, span.x, span.width);
+            if (isDrawn) place.standUpright();
+            const double width = mitres.widthAt(place);
+            if (!(width > ZQ_tol_dist)) refuse(RailsNotAligned);
+            return {span.from, {place.span / width, span.ways[0], mitres.heightAt(place, 0)}, width};
+        }
+        // Upright to a direction, its plane holds that and x. What isn't at right angles there would get other lengths.
+        Vector z = m_options.direction - span.x * dot(m_options.direction, span.x);
+        if (m_options.mode != SweepMode::Direction) {
+            Vector lead = span.ways[0];
+            if (m_options.mode == SweepMode::Spine) {
+                double foot = 0;
+                zq_cls_pt_bs(m_curves.spine, span.from.data(), &foot);
+                lead = directionAt(*m_curves.spine, foot);
+            }
+            z = cross(span.x, lead);
+        }
+        if (!z.normalize()) refuse(RailsNotAligned);
+        return {span.from, {span.x, cross(z, span.x), z}, span.width};
     }
 
-    /// Another part of the profile, on the knots of the first one.
-    static std::vector<Point> cutLike(const zq_spline& pattern, const zq_spline& profile, double from,
-                                      double to) {
-        nurbs::Polygon made{pattern.degree, pattern.spans, 3, pattern.knots,
-                            std::vector<double>(static_cast<size_t>(pattern.cvCount()) * 3)};
-        nurbs::NormalEquations equations(made, false);
-        const double* knot = pattern.knots.data() + pattern.degree - 1;
-        const auto place = [&](double t) {
-            return pointAt(profile,
-                           std::lerp(from, to, (t - pattern.start()) / (pattern.end() - pattern.start())));
+    /// The profile keeps its shape, and turns about the first rail until a place of it lies on the second one.
+    void turnAlong(const zq_spline& drawn, const double* ends, const RailPair& pair) {
+        const Curve whole(zq_bs_copy(m_rails[0].get()));
+        RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
+        const RailWay::Turns turns =
+            passBends(partners, liesAcross(drawn, pair), partners.sharedCorners().has_value());
+        takeStretch(partners);
+        for (const zq_spline* rail : {whole.get(), m_rails[1].get()}) m_ways.emplace_back(*rail, turns);
+        const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, {pair.first}, false);
+
+        // As it is seen where it was drawn, from where it met the first rail
+        Curve own(zq_bs_copy(&drawn));
+        const Seen there = seenAt(*whole, mitres, pair, true);
+        const Point pivot = pointAt(drawn, ends[0]);
+        for (int i = 0; i < own->cvCount(); ++i) {
+            const auto v = sharesOf(controlPoint(drawn, i) - pivot, there.axes.x, there.axes.y, there.axes.z);
+            if (!v) refuse(RailsNotAligned);
+            const double weight = own->weightOf(own->cv(i));
+            for (const int k : {0, 1, 2}) own->cv(i)[k] = (*v)[k] * weight;
+        }
+        const TurnedProfile turned(std::move(own), {ends[0], ends[1]}, m_curves.profiles[0], m_options.fit,
+                                   m_curves.reach);
+        const Section section = [&](double t, double* out) {
+            const Seen here = seenAt(*whole, mitres, {t, partners.secondAt(t)}, false);
+            for (const Vector& v : turned.at(here.width)) out = std::copy_n(here.at(v).data(), 3, out);
+            return true;
         };
-        for (int i = 0; i < pattern.spans; ++i)
-            for (int k = 0; knot[i + 1] > knot[i] && k < pattern.degree + 3; ++k) {
-                const double t = std::lerp(knot[i], knot[i + 1], (k + 0.5) / (pattern.degree + 3));
-                equations.add(t, 0, place(t).data(), 1);
-            }
-        const int last = made.cvCount() - 1;
-        std::copy_n(place(pattern.start()).data(), 3, made.cv(0)), equations.hold(0);
-        std::copy_n(place(pattern.end()).data(), 3, made.cv(last)), equations.hold(last);
-        equations.solve(made);
-        std::vector<Point> points;
-        for (int i = 0; i <= last; ++i) points.emplace_back(made.cv(i));
-        return points;
+        fit(turned.shown(), section, *m_rails[0], false);
     }
 
     const bool m_mayMove;
