@@ -425,4 +425,34 @@ TEST(FunnelsOfCurves, HoodsAsideOfTheirPipesAreConesRoundTheirCorners) {
         }
 }
 
+/// Round the corners of an outline that no line marks, the walls on both sides of it are two.
+TEST(FunnelsOfCurves, DuctsAndTheirCollarsHaveAllWallsBetweenTwoLines) {
+    constexpr double kPipe = 30, kHeight = 150, kCollar = 30;
+    const Outline pipe{kPipe, kPipe, kPipe};
+    for (const auto& [first, second] : {std::pair(0, 1), {0, 2}, {0, 3}, {1, 2}}) {
+        SCOPED_TRACE(::testing::Message() << first << ' ' << second);
+        const Outline mouth{80, 30, 0};
+        Curves curves;
+        for (const double z : {-kCollar, 0.}) curves.emplace_back(circle({0, 0, z}, kPipe, {0, 0, 1}));
+        for (const double z : {kHeight, kHeight + kCollar})
+            for (int corner = 0; corner < 4; ++corner)
+                curves.emplace_back(
+                    polyline({mouth.at(corner, 0, 0, z), mouth.at((corner + 1) % 4, 0, 0, z)}));
+        for (const int side : {first, second}) {
+            const Point end = mouth.at(side, 0, 0, kHeight), next = mouth.at((side + 1) % 4, 0, 0, kHeight),
+                        low = pipe.at(side, 1, 0, 0), high = end + 0.3 * (next - end);
+            curves.emplace_back(polyline({low - qxLinear::Vector(0, 0, kCollar), low}));
+            curves.emplace_back(polyline({low, high}));
+            curves.emplace_back(polyline({high, high + qxLinear::Vector(0, 0, kCollar)}));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (int corner = 0; corner < 4; ++corner) {
+            const Point low = pipe.at(corner, 0.5, 0, 0), high = mouth.at(corner, 0, 0, kHeight);
+            EXPECT_LT(distanceTo(faces, low - qxLinear::Vector(0, 0, kCollar / 2)), 0.01) << corner;
+            EXPECT_LT(distanceTo(faces, low + 0.5 * (high - low)), 0.5) << corner;
+            EXPECT_LT(distanceTo(faces, high + qxLinear::Vector(0, 0, kCollar / 2)), 0.01) << corner;
+        }
+    }
+}
+
 }  // namespace
