@@ -425,4 +425,83 @@ TEST(FunnelsOfCurves, HoodsAsideOfTheirPipesAreConesRoundTheirCorners) {
         }
 }
 
+/// Lines between places that both outlines pass the same way hardly bow, and there are no kinks beside them.
+TEST(FunnelsOfCurves, TiltedHoodsAreNearlyConesRoundTheirCorners) {
+    constexpr double kPipe = 30, kHeight = 90, kHalf = 0.5, kBow = 0.5;
+    const Outline pipe{kPipe, kPipe, kPipe};
+    struct Case {
+        double degrees, radius;
+        std::vector<std::pair<int, double>> lines;  ///< behind these corners, at such a share of the side
+    };
+    for (const auto& [degrees, radius, lines] :
+         {Case{10, 0, {{0, 0.5}, {1, 0.5}, {2, 0.5}, {3, 0.5}}}, Case{25, 0, {{0, 0.3}, {2, 0.6}}},
+          Case{25, 0, {{0, 0.5}, {1, 0.2}, {3, 0.7}}}, Case{25, 12, {{0, 0.3}, {1, 0.6}}}}) {
+        SCOPED_TRACE(::testing::Message()
+                     << degrees << " degrees, radius " << radius << ", " << lines.size());
+        const Outline hood{60, 40, radius};
+        const double tilt = degrees * M_PI / 180;
+        const auto tilted = [&](const Point& its) {
+            return Point(20 + its[0] * std::cos(tilt), its[1], kHeight + its[0] * std::sin(tilt));
+        };
+        Curves curves;
+        curves.emplace_back(circle({0, 0, 0}, kPipe, {0, 0, 1}));
+        for (int corner = 0; corner < 4; ++corner) {
+            const Point end = hood.at(corner, 1, 0, 0), next = hood.at((corner + 1) % 4, 0, 0, 0);
+            if (radius > 0)
+                curves.emplace_back(
+                    arc(tilted(hood.at(corner, 0, 0, 0)), tilted(hood.at(corner, 0.5, 0, 0)), tilted(end)));
+            curves.emplace_back(polyline({tilted(end), tilted(next)}));
+        }
+        for (const auto& [corner, share] : lines) {
+            const Point end = hood.at(corner, 1, 0, 0), next = hood.at((corner + 1) % 4, 0, 0, 0);
+            curves.emplace_back(polyline({pipe.at(corner, 1, 0, 0), tilted(end + share * (next - end))}));
+        }
+        std::vector<NetworkCurve> all;
+        for (const auto& curve : curves) all.push_back({curve.get()});
+        std::vector<NetworkEdge> edges;
+        const std::vector<NetworkFace> faces =
+            MS_curve_network(all, {.gap = 0.01, .mostSpans = 100}, nullptr, &edges);
+        for (const NetworkEdge& edge : edges)
+            if (edge.isJoint && !edge.isCrease) {
+                EXPECT_LT(edge.left.angle, 0.1 * M_PI / 180);
+            }
+        for (int corner = 0; corner < 4; ++corner)
+            for (const double quarters : {0.2, 0.5, 0.8}) {
+                const Point from = pipe.at(corner, quarters, 0, 0),
+                            to = tilted(hood.at(corner, quarters, 0, 0));
+                EXPECT_LT(distanceTo(faces, from + kHalf * (to - from)), kBow) << corner << ' ' << quarters;
+            }
+    }
+}
+
+/// Round the corners of an outline that no line marks, the walls on both sides of it are two.
+TEST(FunnelsOfCurves, DuctsAndTheirCollarsHaveAllWallsBetweenTwoLines) {
+    constexpr double kPipe = 30, kHeight = 150, kCollar = 30;
+    const Outline pipe{kPipe, kPipe, kPipe};
+    for (const auto& [first, second] : {std::pair(0, 1), {0, 2}, {0, 3}, {1, 2}}) {
+        SCOPED_TRACE(::testing::Message() << first << ' ' << second);
+        const Outline mouth{80, 30, 0};
+        Curves curves;
+        for (const double z : {-kCollar, 0.}) curves.emplace_back(circle({0, 0, z}, kPipe, {0, 0, 1}));
+        for (const double z : {kHeight, kHeight + kCollar})
+            for (int corner = 0; corner < 4; ++corner)
+                curves.emplace_back(
+                    polyline({mouth.at(corner, 0, 0, z), mouth.at((corner + 1) % 4, 0, 0, z)}));
+        for (const int side : {first, second}) {
+            const Point end = mouth.at(side, 0, 0, kHeight), next = mouth.at((side + 1) % 4, 0, 0, kHeight),
+                        low = pipe.at(side, 1, 0, 0), high = end + 0.3 * (next - end);
+            curves.emplace_back(polyline({low - qxLinear::Vector(0, 0, kCollar), low}));
+            curves.emplace_back(polyline({low, high}));
+            curves.emplace_back(polyline({high, high + qxLinear::Vector(0, 0, kCollar)}));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (int corner = 0; corner < 4; ++corner) {
+            const Point low = pipe.at(corner, 0.5, 0, 0), high = mouth.at(corner, 0, 0, kHeight);
+            EXPECT_LT(distanceTo(faces, low - qxLinear::Vector(0, 0, kCollar / 2)), 0.01) << corner;
+            EXPECT_LT(distanceTo(faces, low + 0.5 * (high - low)), 0.5) << corner;
+            EXPECT_LT(distanceTo(faces, high + qxLinear::Vector(0, 0, kCollar / 2)), 0.01) << corner;
+        }
+    }
+}
+
 }  // namespace

@@ -2,7 +2,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <limits>
 #include <map>
 #include <numbers>
 #include <optional>
@@ -11,7 +10,9 @@
 
 #include "base/groups.h"
 #include "nurbs/fitting/function_fit.h"
+#include "shapes/networks/field_ends.h"
 #include "shapes/networks/led_lines.h"
+#include "shapes/networks/levels.h"
 #include "shapes/networks/turning_outline.h"
 
 using qxLinear::Point;
@@ -19,6 +20,27 @@ using qxLinear::Vector;
 
 namespace curvenet {
 namespace {
+
+/// Turns one direction into another one, and all others as little as that takes.
+class Tilt {
+ public:
+    Tilt(const Vector& from, const Vector& to) : m_axis(cross(from, to)), m_cosine(dot(from, to)) {}
+    Vector there(const Vector& its) const { return turned(its, m_axis); }
+    Vector back(const Vector& its) const { return turned(its, -m_axis); }
+    bool isNone() const {
+        constexpr double kSame = 1e-6;
+        return m_axis.length() <= kSame;
+    }
+
+ private:
+    Vector turned(const Vector& its, const Vector& axis) const {
+        const Vector across = cross(axis, its);
+        return its + across + cross(axis, across) / (1 + m_cosine);
+    }
+
+    Vector m_axis;
+    double m_cosine;
+};
 
 /// Of a wall, between angles at which it begins and ends.
 struct Step {
@@ -39,21 +61,23 @@ struct Wall {
 /// and round a corner it is a cone.
 class WallMaker {
  public:
-    /// `firstLine`: the number that the first line between its parts will have among the graph's edges.
-    WallMaker(const Graph& graph, const Face& face, const std::array<int, 2>& lines, const Vector& up,
-              double gap, size_t firstLine)
+    /// `ups`: across the outline between the lines, and across the other one. `firstLine`: the number that the first line between its parts will have
+    /// among the graph's edges.
+    WallMaker(const Graph& graph, const Face& face, const std::array<int, 2>& lines,
+              const std::array<Vector, 2>& ups, double gap, size_t firstLine)
         : m_face(face),
           m_left(face.sides[lines[0]].turned()),
           m_right(face.sides[lines[1]]),
-          m_low(graph, sidesBelow(face, lines), startOf(graph, m_left), up),
-          m_high(graph, sidesAbove(face, lines), startOf(graph, face.sides[lines[0]]), up),
-          m_up(up),
+          m_low(graph, sidesBelow(face, lines), startOf(graph, m_left), ups[0]),
+          m_high(graph, sidesAbove(face, lines), startOf(graph, face.sides[lines[0]]), ups[1]),
+          m_up(ups[0]),
+          m_tilt(ups[0], ups[1]),
           m_gap(gap),
           m_firstLine(firstLine) {}
     /// Nothing where an outline turns to the right, or lines don't rise alike.
     std::optional<Wall> made(const Graph& graph) {
         if (!m_low.isUsable() || !m_high.isUsable() || !findLines(graph)) return std::nullopt;
-        const Vector start = m_low.startWay(), other = m_high.startWay();
+        const Vector start = m_low.startWay(), other = m_tilt.back(m_high.startWay());
         if (!m_low.isPoint() && !m_high.isPoint())
             m_high.turnBy(std::atan2(dot(m_up, cross(start, other)), dot(start, other)));
         m_firstWay = m_low.isPoint() ? other : start;
@@ -73,7 +97,7 @@ class WallMaker {
         for (int i = lines[0] + count - 1; i > lines[1]; --i) sides.push_back(face.sides[i % count].turned());
         return sides;
     }
-    /// If both lines go alike, the one that leads further aside tells more.
+    /// If both lines go alike, the one that leads further aside tells more. Between tilted outlines only straight ones tell how others go.
     bool findLines(const Graph& graph) {
         const ZqOwned<zq_spline> left = graph.curveOf(m_left), right = graph.curveOf(m_right);
         const auto aside = [&](const zq_spline& line) {
@@ -83,6 +107,13 @@ class WallMaker {
             return m_lines->areSteady() && m_lines->leads(*left, 0, m_gap) &&
                    m_lines->leads(*right, 1, m_gap);
         };
+        if (!m_tilt.isNone()) {
+            const Vector start = derivativesAt(*left, 0)[0], end = derivativesAt(*left, 1)[0];
+            const ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1));
+            for (int k = 0; k <= 2; ++k) std::copy_n((start + k / 2. * (end - start)).data(), 3, line->cv(k));
+            m_lines.emplace(*line, *line, m_up);
+            return leadsBoth();
+        }
         const zq_spline& further = aside(*right) > aside(*left) ? *right : *left;
         m_lines.emplace(further, further, m_up);
         if (leadsBoth()) return true;
@@ -90,6 +121,11 @@ class WallMaker {
         if (!first) return false;
         m_lines.emplace(*first, *last, m_up);
         return leadsBoth();
+    }
+    /// Where outlines lie tilted, straight lines beside each other would meet in a kink wherever one outline goes on and the other one doesn't. These
+    /// bow beside such a place, so that the way across it is the same on both sides. Answers how soon, by how the outlines go on there.
+    Vector bowBeside(const Vector& low, const Vector& high) const {
+        return (m_tilt.there(low) - low + m_tilt.back(high) - high) / 2;
     }
     Stretch stretchOf(const TurningOutline& outline, const TurningOutline::Place& from,
                       const TurningOutline::Place& to) const {
@@ -179,14 +215,21 @@ class WallMaker {
         const bool areBothRound = !its.low.isPlace && !its.high.isPlace && its.isRound();
         const double last = areBothRound ? its.to : its.from;
         const EvenTurn below(m_low, its.low, its.from, last), above(m_high, its.high, its.from, last);
+        constexpr int kMiddle = 1;  // of straight lines that may bow
+        const auto bowAt = [&](bool atEnd) { return bowBeside(below.slope(atEnd), above.slope(atEnd)); };
+        const Vector bows[] = {bowAt(false), bowAt(true)};
         nurbs::FittedFunction all;  // control points of the line at each place
         all.size = 3 * m_lines->count(), all.degree = 5;
         all.value = [&](double t, double* out) {
             const Vector ends[] = {Vector(below.at(t)), Vector(above.at(t))};
             const double smooth = t * t * t * (10 - 15 * t + 6 * t * t),
                          weight = std::lerp(its.weights[0], its.weights[1], smooth);
-            for (int k = 0; k < m_lines->count(); ++k)
-                std::copy_n(m_lines->between(ends[0], ends[1], weight, k).data(), 3, out + 3 * k);
+            const Cubic cubic(t);
+            for (int k = 0; k < m_lines->count(); ++k) {
+                Vector place = m_lines->between(ends[0], ends[1], weight, k);
+                if (k == kMiddle) place += cubic.value[1] * bows[0] + cubic.value[3] * bows[1];
+                std::copy_n(place.data(), 3, out + 3 * k);
+            }
             return true;
         };
         // What lies beside it goes on that way.
@@ -194,7 +237,8 @@ class WallMaker {
             const Vector slopes[] = {below.slope(atEnd), above.slope(atEnd)};
             std::vector<double> slope;
             for (int k = 0; k < m_lines->count(); ++k) {
-                const Vector across = m_lines->between(slopes[0], slopes[1], its.weights[atEnd], k);
+                Vector across = m_lines->between(slopes[0], slopes[1], its.weights[atEnd], k);
+                if (k == kMiddle) across += bows[atEnd];
                 slope.insert(slope.end(), across.data(), across.data() + 3);
             }
             return slope;
@@ -217,6 +261,7 @@ class WallMaker {
     Side m_left, m_right;  ///< upwards
     TurningOutline m_low, m_high;
     Vector m_up;
+    Tilt m_tilt;
     double m_gap;
     size_t m_firstLine;
     std::optional<LedLines> m_lines;
@@ -224,83 +269,6 @@ class WallMaker {
     double m_lastAngle = 0;
     Wall m_wall;
 };
-
-/// Which sides lead from one outline to the other: the rest lies level. Nothing but for two of them.
-std::optional<std::array<int, 2>> linesOf(const Graph& graph, const Face& face, const Vector& up,
-                                          double gap) {
-    constexpr int kSteps = 8;
-    std::vector<int> lines;
-    const int count = static_cast<int>(face.sides.size());
-    for (int i = 0; i < count; ++i) {
-        const ZqOwned<zq_spline> curve = graph.curveOf(face.sides[i]);
-        if (!curve) return std::nullopt;
-        double low = HUGE_VAL, high = -HUGE_VAL;
-        for (int k = 0; k <= kSteps; ++k) {
-            const double height = dot(up, derivativesAt(*curve, double(k) / kSteps)[0]);
-            low = std::min(low, height), high = std::max(high, height);
-        }
-        if (high - low > gap) lines.push_back(i);
-    }
-    if (lines.size() != 2 || count == 2) return std::nullopt;
-    return std::array{lines[0], lines[1]};
-}
-
-/// Whether lines lead from one outline to another one, and don't meet.
-bool areBetweenOutlines(const Face& face, const std::array<int, 2>& lines) {
-    return lines[1] - lines[0] > 1 && lines[0] + static_cast<int>(face.sides.size()) - lines[1] > 1;
-}
-
-Vector middleWay(const Graph& graph, const Side& side) {
-    const ZqOwned<zq_spline> curve = graph.curveOf(side);
-    return curve ? unit(derivativesAt(*curve, 0.5)[1]) : Vector();
-}
-
-/// Across the planes of all outlines of a sheet. The wall round a box's corner alone doesn't tell which of its sides are outlines: lines stand
-/// between walls. Else they are those of which there are two.
-Vector upOf(const Graph& graph, const std::vector<int>& faces, double gap) {
-    constexpr double kInLine = 0.1, kSame = 1e-6;
-    const auto isUp = [&](const Vector& way) {
-        return std::ranges::all_of(
-            faces, [&](int f) { return linesOf(graph, graph.faces[f], way, gap).has_value(); });
-    };
-    const auto rimsAmongLines = [&](const Vector& way) {
-        std::ptrdiff_t count = 0;
-        for (const int f : faces)
-            count += std::ranges::count_if(*linesOf(graph, graph.faces[f], way, gap), [&](int line) {
-                return graph.edges[graph.faces[f].sides[line].parts[0].edge].isRim();
-            });
-        return count;
-    };
-    const auto hasBothOutlines = [&](const Vector& way) {
-        return std::ranges::any_of(faces, [&](int f) {
-            return areBetweenOutlines(graph.faces[f], *linesOf(graph, graph.faces[f], way, gap));
-        });
-    };
-    const std::ptrdiff_t lines = 2 * std::ssize(faces);
-    std::vector<Vector> tried;
-    const auto isNew = [&](const Vector& way) {
-        return std::ranges::none_of(tried,
-                                    [&](const Vector& its) { return cross(its, way).length() < kSame; });
-    };
-    Vector best;
-    std::ptrdiff_t fewest = std::numeric_limits<std::ptrdiff_t>::max();
-    for (const int f : faces) {
-        const std::vector<Side>& sides = graph.faces[f].sides;
-        if (graph.faces[f].endsInPoint()) return {};
-        for (size_t i = 0; i < sides.size(); ++i)
-            for (const Vector& before :
-                 {wayAt(graph, sides[i].parts.front(), false), middleWay(graph, sides[i]),
-                  wayAt(graph, sides[(i + 1) % sides.size()].parts.front(), false)}) {
-                Vector up = cross(wayAt(graph, sides[i].parts.back(), true), before);
-                if (!(up.length() > kInLine && up.normalize() && isNew(up))) continue;
-                tried.push_back(up);
-                if (!isUp(up)) continue;
-                const std::ptrdiff_t rims = rimsAmongLines(up);
-                if (rims < fewest && (rims < lines || hasBothOutlines(up))) fewest = rims, best = up;
-            }
-    }
-    return best;
-}
 
 /// A part of a ball or of a body's top, where lines meet level above an outline that turns: crossings know these, and leave them without a pole.
 bool isCap(const Graph& graph, const Face& face, std::array<int, 2> lines, const Vector& up) {
@@ -317,11 +285,11 @@ bool isCap(const Graph& graph, const Face& face, std::array<int, 2> lines, const
 }
 
 /// A whole ring of walls. What is woven there lies as its outlines do only where arcs are beside arcs.
-bool isUnsureRing(const Graph& graph, const std::vector<int>& faces, const Vector& up, double gap) {
+bool isUnsureRing(const Graph& graph, const std::vector<int>& faces, const Levels& levels, double gap) {
     const auto isInRing = [&](int f) {
         const std::vector<Side>& sides = graph.faces[f].sides;
         return sides.size() == 4 &&
-               std::ranges::none_of(*linesOf(graph, graph.faces[f], up, gap),
+               std::ranges::none_of(*linesOf(graph, graph.faces[f], levels, gap),
                                     [&](int line) { return graph.edges[sides[line].parts[0].edge].isRim(); });
     };
     const auto isSure = [&](int f) { return graph.faces[f].woven && !graph.faces[f].isMixed; };
@@ -330,7 +298,7 @@ bool isUnsureRing(const Graph& graph, const std::vector<int>& faces, const Vecto
 
 /// What crosses smooth outlines is better woven, but round a ring only where curves tell all of it. Others have corners, or lines that meet. From a
 /// corner up to a round outline a fold fades out: how soon, only a ring between them tells.
-bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Vector& up, double gap,
+bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Levels& levels, double gap,
                   double angle) {
     constexpr size_t kPlain = 4;
     bool isPlain = true, hasBothOutlines = false, hasRingBetween = false, foldFades = false;
@@ -342,9 +310,9 @@ bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Vecto
     for (const int f : faces) {
         const std::vector<Side>& sides = graph.faces[f].sides;
         const int count = static_cast<int>(sides.size());
-        const std::array<int, 2> lines = *linesOf(graph, graph.faces[f], up, gap);
+        const std::array<int, 2> lines = *linesOf(graph, graph.faces[f], levels, gap);
         hasBothOutlines |= areBetweenOutlines(graph.faces[f], lines);
-        if (isCap(graph, graph.faces[f], lines, up)) continue;
+        if (isCap(graph, graph.faces[f], lines, levels[0].up)) continue;
         isPlain &= sides.size() == kPlain;
         for (int side = 0; side < count; ++side)
             hasRingBetween |=
@@ -364,26 +332,27 @@ bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Vecto
         }
     }
     return hasBothOutlines &&
-           (!isPlain || (foldFades && hasRingBetween) || isUnsureRing(graph, faces, up, gap));
+           (!isPlain || (foldFades && hasRingBetween) || isUnsureRing(graph, faces, levels, gap));
 }
 
 /// Of all faces of a sheet, or none.
 std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, double gap, double angle) {
-    const Vector up = upOf(graph, faces, gap);
-    if (!(up.length2() > 0) || !needsLeading(graph, faces, up, gap, angle)) return {};
+    const Levels levels = levelsOf(graph, faces, gap);
+    if (levels.empty() || !needsLeading(graph, faces, levels, gap, angle)) return {};
     std::vector<Wall> walls;
     std::map<int, Vector> ways;
     size_t line = graph.edges.size();
     for (const int f : faces) {
         const Face& face = graph.faces[f];
-        const auto lines = linesOf(graph, face, up, gap);
-        if (!lines) return {};
-        std::optional<Wall> wall = WallMaker(graph, face, *lines, up, gap, line).made(graph);
-        if (!wall) wall = WallMaker(graph, face, *lines, -up, gap, line).made(graph);
+        const std::array<int, 2> lines = *linesOf(graph, face, levels, gap);
+        const std::array<Vector, 2> ups = *upsOf(graph, face, lines, levels, gap);
+        std::optional<Wall> wall = WallMaker(graph, face, lines, ups, gap, line).made(graph);
+        if (!wall) wall = WallMaker(graph, face, lines, {-ups[0], -ups[1]}, gap, line).made(graph);
         if (!wall) return {};
+        const Tilt toFirst(ups[0], levels[0].up);
         for (const auto& [edge, way] : wall->ways)
-            if (const auto [at, isNew] = ways.insert({edge, way});
-                !isNew && cross(at->second, way).length() > angle)
+            if (const auto [at, isNew] = ways.insert({edge, toFirst.there(way)});
+                !isNew && cross(at->second, toFirst.there(way)).length() > angle)
                 return {};
         line += wall->lines.size();
         walls.push_back(std::move(*wall));

@@ -237,6 +237,30 @@ void partRims(Graph& graph) {
     }
 }
 
+/// No face passes an edge twice the same way. Where a loop does, as round an outline without lines at its corners, it is two walls, one on each
+/// side of that.
+std::vector<Face> partedAlong(Face loop) {
+    std::vector<Face> parts;
+    std::map<std::pair<int, bool>, size_t> passed;
+    for (size_t i = 0; i < loop.sides.size(); ++i) {
+        const Part& side = loop.sides[i].parts[0];
+        const auto [at, isNew] = passed.insert({{side.edge, side.isReversed}, i});
+        if (isNew) continue;
+        const auto cut = [&]<class T>(std::vector<T>& its) {
+            const auto from = its.begin() + at->second, to = its.begin() + i;
+            std::vector<T> part(from, to);
+            its.erase(from, to);
+            return part;
+        };
+        Face part = loop;
+        part.sides = cut(loop.sides), part.turns = cut(loop.turns);
+        parts.push_back(std::move(part));
+        passed.clear(), i = size_t(-1);
+    }
+    parts.push_back(std::move(loop));
+    return parts;
+}
+
 /// One whose own outline tells how it turns.
 void addSeenFromAbove(Graph& graph, Face face) {
     const Vector up = aboveOf(placesRound(graph, face));
@@ -433,7 +457,7 @@ void findFaces(Graph& graph) {
                         continue;
                     }
                 }
-                takeFace(graph, std::move(face));
+                for (Face& part : partedAlong(std::move(face))) takeFace(graph, std::move(part));
             }
     partRims(graph);
     mendSolids(graph, rims, lone);
