@@ -159,34 +159,69 @@ TEST(BentFrames, KeepStripsRoundTheirCorners) {
 
 /// A section that ends level leads on into a lid, which bends as the panel does, however sharply the section bends away from it.
 TEST(BentFrames, HaveCalmLids) {
-    constexpr double kHigh = 12, kWide = 12;
+    struct Section {
+        double wide, high;
+        bool hasBottom;                       ///< as it also ends upright
+        std::array<double, 2> (*at)(double);  ///< shares of these
+    };
+    const auto swing = [](double t) { return std::array{t, (1 - t) * (1 - t) * (1 + 2 * t)}; };
+    const auto quarter = [](double t) { return std::array{std::sin(M_PI / 2 * t), std::cos(M_PI / 2 * t)}; };
+    const Section sections[] = {{12, 12, false, swing}, {15, 4, true, quarter}};
     const auto round = [](int side, double along, double outside, double height) {
         const double angle = (side + along / 2) * M_PI / 2, far = 75 + outside;
         return onBall(far * std::cos(angle), far * std::sin(angle), height);
     };
-    for (const auto at : {+placeAt, +round}) {
-        Curves curves;
-        for (int side = 0; side < 4; ++side) {
-            curves.push_back(drawn([&](double t) { return at(side, 2 * t - 1, 0, kHigh); }));
-            curves.push_back(drawn([&](double t) { return at(side, 2 * t - 1, kWide, 0); }));
-            curves.push_back(drawn(
-                [&](double t) { return at(side, 0, kWide * t, kHigh * (1 - t) * (1 - t) * (1 + 2 * t)); }));
+    for (const auto at : {+placeAt, +round})
+        for (const auto& [wide, high, hasBottom, section] : sections) {
+            Curves curves;
+            for (int side = 0; side < 4; ++side) {
+                curves.push_back(drawn([&](double t) { return at(side, 2 * t - 1, 0, high); }));
+                curves.push_back(drawn([&](double t) { return at(side, 2 * t - 1, wide, 0); }));
+                curves.push_back(drawn([&](double t) {
+                    const auto [outside, height] = section(t);
+                    return at(side, 0, wide * outside, high * height);
+                }));
+            }
+            double most = 0;
+            checkAll(facesBetween(curves), [&](const Point& place) {
+                const double x = place[0], y = place[1], z = place[2],
+                             height = at == placeAt ? std::hypot(x, z + kCylinder) - kCylinder
+                                                    : std::hypot(x, y, z + kBall) - kBall;
+                const double fromLid = std::abs(height - high),
+                             off = hasBottom ? std::min(fromLid, std::abs(height)) : fromLid;
+                most = std::max(most, std::hypot(x, y) < kDepth ? off : height - high);
+            });
+            EXPECT_LT(most, 0.5) << (at == placeAt) << " " << high;
         }
-        double most = 0;
-        checkAll(facesBetween(curves), [&](const Point& place) {
-            const double x = place[0], y = place[1], z = place[2],
-                         height = at == placeAt ? std::hypot(x, z + kCylinder) - kCylinder
-                                                : std::hypot(x, y, z + kBall) - kBall;
-            const bool isOnLid = std::hypot(x, y) < kDepth;
-            most = std::max(most, isOnLid ? std::abs(height - kHigh) : height - kHigh);
-        });
-        EXPECT_LT(most, 0.5) << (at == placeAt);
+}
+
+/// No smooth surface holds a straight mitre and both outlines on a bent panel. So the top of a frame folds there, as on a slope.
+TEST(BentFrames, FoldAlongStraightMitres) {
+    const std::array<double, 2> section[] = {{0, 0}, {0, 8}, {14, 8}, {14, 0}};  // outside, height
+    Curves curves;
+    for (int side = 0; side < 4; ++side)
+        for (size_t k = 0; k < std::size(section); ++k) {
+            const auto [outside, height] = section[k];
+            curves.push_back(drawn([&](double t) { return placeAt(side, 2 * t - 1, outside, height); }));
+            if (k > 0)
+                curves.emplace_back(polyline({placeAt(side, 1, section[k - 1][0], section[k - 1][1]),
+                                              placeAt(side, 1, outside, height)}));
+        }
+    std::vector<NetworkCurve> all;
+    for (const auto& curve : curves) all.push_back({curve.get()});
+    std::vector<NetworkEdge> edges;
+    constexpr double kAngle = 0.1 * M_PI / 180;
+    EXPECT_EQ(MS_curve_network(all, {.gap = 0.01, .angle = kAngle, .mostSpans = 100}, nullptr, &edges).size(),
+              12);
+    for (const NetworkEdge& edge : edges) {
+        const bool isSmooth = edge.left.angle < kAngle;
+        EXPECT_TRUE(!edge.isJoint || edge.isCrease || isSmooth) << edge.from[0] << " " << edge.left.angle;
     }
 }
 
 /// Both rims lie on the panel: no lid spans these, whether the crest between them is drawn or not.
 TEST(BentFrames, LieOnceOnTheirPanel) {
-    for (const double bend : {0., 1. / 600})
+    for (const double bend : {0., 1. / 600, 1. / 250})
         for (const bool hasCrest : {false, true})
             for (const double radius : {0., 50.}) {
                 const double width = kWidth - radius, depth = kDepth - radius;

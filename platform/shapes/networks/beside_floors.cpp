@@ -103,8 +103,8 @@ void meetCalmFaces(Graph& graph) {
             if (!face.woven || !(calm.isFloor || (calm.woven && other == edge.calmFace))) continue;
             const Vector up = calm.sheet || calm.woven ? Vector() : planeOf(graph, calm);
             const auto normalAt = [&](const Point& at, const Vector& along) {
-                if (calm.sheet) return calm.sheet->groundAt(at, along, JointOrder::Tangent).normal;
-                if (!calm.woven) return up;
+                if (!calm.woven)
+                    return calm.sheet ? calm.sheet->groundAt(at, along, JointOrder::Tangent).normal : up;
                 double uv[2];
                 zq_cls_pt_srf(calm.woven.get(), at.data(), uv);
                 const auto ground = groundOn(*calm.woven, uv, JointOrder::Tangent);

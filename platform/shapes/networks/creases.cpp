@@ -115,11 +115,25 @@ class Creases {
         its.angle = haveCorners && isFolded && turnsBack(uses, its.corners)
                         ? std::numbers::pi
                         : angleBetween(a.normal, b.normal);
-        if (!its.isApart() && a.isStiff && b.isStiff && its.angle > m_stiffAngle) its.most = m_stiffAngle;
+        const bool isStiff = (a.isStiff && b.isStiff) || isMitre(edge);
+        if (!its.isApart() && isStiff && its.angle > m_stiffAngle) its.most = m_stiffAngle;
         // Round the top of a cone, faces have no planes: whether they fold shows where they are wide.
         its.isKnown = std::min(a.normal.length(), b.normal.length()) > kNoPlane &&
                       !isTip(m_graph, m_graph.vertices[m_graph.edges[edge].vertices[end]]);
         return its;
+    }
+    /// A straight line between the corners of two outlines that lie in each other. Where these bend, as on a panel, no smooth surface holds all
+    /// three.
+    bool isMitre(int edge) const {
+        constexpr double kAslant = 0.1;
+        const auto isWithinCorner = [&](bool end, double sign) {
+            const int vertex = m_graph.edges[edge].vertices[end];
+            return std::ranges::all_of(m_uses[edge], [&](const Use& use) {
+                return sign * dot(wayFrom(edge, vertex), wayFrom(nextEdge(use, end), vertex)) > kAslant;
+            });
+        };
+        return m_isLine[edge] && ((isWithinCorner(false, 1) && isWithinCorner(true, -1)) ||
+                                  (isWithinCorner(false, -1) && isWithinCorner(true, 1)));
     }
     /// How a face leaves an edge at both ends, if it does so the same way. The other sides of a triangle meet.
     std::optional<std::array<Vector, 2>> sweptAlong(const Use& use) const {
@@ -190,12 +204,12 @@ class Creases {
     bool isBetweenLines(const Use& use) const {
         return m_isLine[nextEdge(use, false)] && m_isLine[nextEdge(use, true)];
     }
+    Vector wayFrom(int edge, int vertex) const {
+        return m_graph.wayFrom({edge, m_graph.edges[edge].vertices[1] == vertex});
+    }
     bool runsOn(int edge, int next, int vertex) const {
         constexpr double kSmooth = 0.99;
-        const auto wayFrom = [&](int its) {
-            return m_graph.wayFrom({its, m_graph.edges[its].vertices[1] == vertex});
-        };
-        return dot(wayFrom(edge), wayFrom(next)) < -kSmooth;
+        return dot(wayFrom(edge, vertex), wayFrom(next, vertex)) < -kSmooth;
     }
     bool isBare(int vertex) const { return m_graph.vertices[vertex].ends.size() == 2; }
 
@@ -296,12 +310,16 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
 
 namespace {
 
-/// Whether its sides run on behind its corners: there crossings know how it lies.
-bool isInGrid(const Graph& graph, const Face& face) {
-    constexpr double kRunsOn = 0.95;
-    std::set<int> own;
+std::set<int> edgesOf(const Face& face) {
+    std::set<int> edges;
     for (const Side& side : face.sides)
-        for (const Part& part : side.parts) own.insert(part.edge);
+        for (const Part& part : side.parts) edges.insert(part.edge);
+    return edges;
+}
+
+/// Whether its sides run on behind its corners: there crossings know how it lies.
+bool isInGrid(const Graph& graph, const Face& face, const std::set<int>& own) {
+    constexpr double kRunsOn = 0.95;
     return std::ranges::any_of(face.sides, [&](const Side& side) {
         const Part& last = side.parts.back();
         const Vector way = wayAt(graph, last, true);
@@ -312,17 +330,23 @@ bool isInGrid(const Graph& graph, const Face& face) {
     });
 }
 
-/// A bowed top in which nothing is drawn. All lines beside it bend so sharply that they can't go on like that.
+/// A bowed top in which nothing is drawn. All lines beside it bend so sharply that they can't go on like that: they would be far past the
+/// highest place long before the middle.
 bool isTopBesideBends(const Graph& graph, const Face& face) {
-    constexpr double kMost = 3, kLevel = 0.5;
-    if (isInGrid(graph, face)) return false;
-    Vector up = areaOf(outlineOf(graph, face));
-    const double size = std::sqrt(up.length());
+    constexpr double kPast = 0.5, kLevel = 0.5;  // radians, and a slope
+    const std::set<int> own = edgesOf(face);
+    if (isInGrid(graph, face, own)) return false;
+    const std::vector<qxLinear::Point> outline = outlineOf(graph, face);
+    Vector up = areaOf(outline), middle;
     if (!up.normalize()) return false;
+    for (const auto& place : outline) middle += Vector(place.data()) / static_cast<double>(outline.size());
     const auto bendsAway = [&](const std::pair<int, bool>& end) {
+        if (own.contains(end.first)) return false;
         const auto d = derivativesAt(*graph.edges[end.first].curve, end.second);
         const Vector bend = cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
-        return std::abs(dot(bend, up)) * size > kMost && std::abs(dot(graph.wayFrom(end), up)) < kLevel;
+        const double bends = dot(bend, up), leans = dot(graph.wayFrom(end), up);
+        return std::abs(bends) * (d[0] - middle).length() - std::copysign(1, bends) * leans > kPast &&
+               std::abs(leans) < kLevel;
     };
     return std::ranges::all_of(face.sides, [&](const Side& side) {
         return std::ranges::all_of(side.parts, [&](const Part& part) {

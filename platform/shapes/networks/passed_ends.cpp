@@ -84,16 +84,23 @@ class Panel {
             }
         m_bend = sums.ldlt().solve(heights);
     }
-    /// An evenly bent surface leads through any two rings that lie in each other, also through those beside the round foot of a basin.
+    /// An evenly bent surface leads through any two rings that lie in each other, also through those beside the round foot of a basin. But a
+    /// panel isn't much steeper than an outline on it climbs.
     bool isSteepAt(const std::vector<Point>& places) const {
         constexpr double kSteepest = 0.5;
-        const double size = std::sqrt(m_plan.area());
-        return std::ranges::any_of(places, [&](const Point& place) {
+        double steepest = 0, climb = 0;
+        for (size_t i = 0; i < places.size(); ++i) {
+            const Point &place = places[i], &next = places[(i + 1) % places.size()];
             const auto [x, y] = m_plan.flat(place);
-            const double u = x / size, v = y / size;
-            return std::hypot(m_bend[1] + 2 * m_bend[3] * u + m_bend[4] * v,
-                              m_bend[2] + m_bend[4] * u + 2 * m_bend[5] * v) > kSteepest * size;
-        });
+            const auto [nextX, nextY] = m_plan.flat(next);
+            const double size = std::sqrt(m_plan.area()), u = x / size, v = y / size;
+            steepest = std::max(steepest, std::hypot(m_bend[1] + 2 * m_bend[3] * u + m_bend[4] * v,
+                                                     m_bend[2] + m_bend[4] * u + 2 * m_bend[5] * v) /
+                                              size);
+            if (const double way = std::hypot(nextX - x, nextY - y); way > 0)
+                climb = std::max(climb, std::abs(m_plan.heightOf(next) - m_plan.heightOf(place)) / way);
+        }
+        return steepest > kSteepest + climb;
     }
     double heightOver(const Point& place) const {
         return m_plan.heightOf(place) - termsAt(place).dot(m_bend);
