@@ -29,6 +29,16 @@ std::optional<double> turnRound(const Graph& graph, const End& first, const End&
         Vector plane;
         double turnBefore;  ///< of the edge that leads there
     };
+    /// Above 0 where an edge leaves the plane on the side on which the last one does.
+    const auto sideOfLast = [&](const End& end) {
+        constexpr double kLevel = 0.02;
+        const double its = dot(graph.wayFrom(last), normal);
+        return std::abs(its) > kLevel ? its * dot(graph.wayFrom(end), normal) : 0;
+    };
+    const auto isAbove = [&](const End& end, const End& other) {
+        const Vector way = graph.wayFrom(end), its = graph.wayFrom(other);
+        return dot(way, its) > 0 && std::abs(dot(normal, cross(way, its))) < kSameSheet;
+    };
     constexpr int kMostSides = 100;
     const Vector corner = normal;
     End leaving = first;
@@ -66,12 +76,19 @@ std::optional<double> turnRound(const Graph& graph, const End& first, const End&
             if (lean < least[turn > 0]) least[turn > 0] = lean, sheets[turn > 0] = ways.back().plane;
         }
         // How the plane comes there depends on what goes on, so edges in one plane may lean unlike.
-        std::erase_if(ways, [&](const Way& way) {
-            return way.lean > least[way.turn > 0] + kSameSheet &&
-                   cross(way.plane, sheets[way.turn > 0]).length() > kSameSheet;
+        const auto others = std::ranges::stable_partition(ways, [&](const Way& way) {
+            return way.lean <= least[way.turn > 0] + kSameSheet ||
+                   cross(way.plane, sheets[way.turn > 0]).length() <= kSameSheet;
         });
-        const auto next = std::ranges::max_element(ways, {}, &Way::turn);
-        if (next == ways.end() || next->end == first) return std::nullopt;
+        auto next = std::ranges::max_element(ways.begin(), others.begin(), {}, &Way::turn);
+        if (next == others.begin()) return std::nullopt;
+        // Corners of a flat rim tell its plane, but not whether the face rises from it or falls: its last edge does.
+        if (sideOfLast(next->end) < 0) {
+            const auto above = std::ranges::find_if(
+                ways, [&](const Way& way) { return sideOfLast(way.end) > 0 && isAbove(way.end, next->end); });
+            if (above != ways.end()) next = above;
+        }
+        if (next->end == first) return std::nullopt;
         turn += next->turnBefore + next->turn;
         before = part, leaving = next->end, normal = next->plane;
     }

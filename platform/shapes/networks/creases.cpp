@@ -105,12 +105,23 @@ class Creases {
         return dot(upside(0), upside(1)) > 0;
     }
 
+    /// Where nothing else is drawn, only one of two faces that go on from each other turns inwards.
+    bool lieOverEachOther(const std::vector<Use>& uses, const int (&corners)[2]) const {
+        constexpr double kCorner = 0.1;
+        const auto turnAt = [&](int k) {
+            return m_graph.faces[uses[k].face].turns[corners[k] - m_first[uses[k].face]];
+        };
+        return std::min(turnAt(0), turnAt(1)) > kCorner;
+    }
+
     End endOf(int edge, bool end) const {
         const std::vector<Use>& uses = m_uses[edge];
         End its{{cornerAt(uses[0], end), cornerAt(uses[1], end)}, 0, m_angle, false};
         const Vector &one = m_normals[its.corners[0]], &other = m_normals[its.corners[1]];
         const bool haveCorners = std::min(one.length(), other.length()) > kNoPlane;
-        const bool isFolded = m_graph.vertices[m_graph.edges[edge].vertices[end]].isFolded;
+        const int vertex = m_graph.edges[edge].vertices[end];
+        const bool isFolded =
+            m_graph.vertices[vertex].isFolded || (isBare(vertex) && lieOverEachOther(uses, its.corners));
         const CornerPlane a = planeAt(uses[0], end), b = planeAt(uses[1], end);
         its.angle = haveCorners && isFolded && turnsBack(uses, its.corners)
                         ? std::numbers::pi

@@ -429,14 +429,14 @@ void findFaces(Graph& graph) {
                 const bool isFolded =
                     std::ranges::any_of(face.sides, [&](const Side& its) { return startOf(its).isFolded; });
                 if (isFolded) {
+                    constexpr double kTurns = 0.5;
+                    const auto sharpCorners = std::ranges::count_if(
+                        face.turns, [](double turn) { return std::abs(turn) > kTurns; });
                     // The end of a wing has one corner, at its tail, and stays as open as that of a tube.
-                    const auto hasOneCorner = [&] {
-                        constexpr double kTurns = 0.5;
-                        return !isAlone && std::ranges::count_if(face.turns, [](double turn) {
-                                               return std::abs(turn) > kTurns;
-                                           }) == 1;
-                    };
-                    const double turning = isSmooth ? 0 : turnInOwnPlane(graph, face);
+                    const auto hasOneCorner = [&] { return !isAlone && sharpCorners == 1; };
+                    // Beside corners in which nothing else is drawn, the ends of a cushion are seen from below: these only seem to turn back.
+                    const bool turnsBack = corners > -kCorner && sharpCorners > 0;
+                    const double turning = isSmooth && !turnsBack ? 0 : turnInOwnPlane(graph, face);
                     if (turning < (isBetweenCorners() ? kPi / 2 : kPi) || hasOneCorner() ||
                         climbsLine(graph, face)) {
                         graph.leftOpen.push_back(std::move(face));

@@ -310,16 +310,27 @@ void findSigns(Graph& graph) {
         for (const std::pair<int, bool>& end : vertex.ends) {
             const Stretch stretch = vertex.ends.size() > 2 ? stretchFrom(graph, end) : Stretch();
             if (stretch.size() < 2) continue;
+            const auto flip = [&](double its, int least) {
+                for (const auto& [edge, isEnd] : stretch) its *= graph.edges[edge].sign;
+                if (its < 0) graph.edges[least].sign *= -1;
+            };
+            // From the corner of a flat rim, what leaves the next crossing above it looks as what does so below: only both ends tell.
+            constexpr double kNothing = 1e-6;
+            const auto blind = std::ranges::find_if(
+                stretch, [&](const auto& its) { return std::abs(certainty[its.first]) < kNothing; });
+            if (blind != stretch.end()) {
+                if (const double its = sameUpside(graph, stretch); std::abs(its) > kNothing)
+                    flip(its, blind->first);
+                continue;
+            }
             constexpr double kSure = 0.5;
             const int across = std::ranges::min(stretch, {}, [&](const auto& its) {
                                    return agreementAlong(its.first);
                                }).first;
             const int known = upsideBetweenLines(graph, stretch);
             if (known == 0 && (agreementAlong(across) >= kSure || !leadsToWalls(across))) continue;
-            double its = known != 0 ? known : sameUpside(graph, stretch);
-            if (std::abs(its) < kSure) continue;
-            for (const auto& [edge, isEnd] : stretch) its *= graph.edges[edge].sign;
-            if (its < 0) graph.edges[across].sign *= -1;
+            if (const double its = known != 0 ? known : sameUpside(graph, stretch); std::abs(its) >= kSure)
+                flip(its, across);
         }
     std::vector<char> isDone(graph.edges.size());
     for (const Vertex& vertex : graph.vertices) {
