@@ -311,6 +311,29 @@ TEST_F(DraggedBodies, HaveTheWallBackThatStoodAtTheirSide) {
     }
 }
 
+/// Another box takes the place of the one that users have cut. Its top, or its sole, meets nothing, and goes with what lies there.
+TEST_F(DraggedBodies, AreCutAsBeforeWithAnotherBody) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{20, 20, 25}, {40, 40, 50}},
+        next{{50, 10, 10}, {70, 45, 60}};
+    for (const bool isBoss : {true, false}) {
+        SCOPED_TRACE(isBoss ? "boss" : "pocket");
+        Dag_node *const drawn = draw(block), *const first = draw(box);
+        meet(first, drawn);
+        cut(drawn, box), cut(first, block, isBoss);
+        faces.resize(6);  // the first one stays where it is
+        Dag_node* const other = draw(next);
+        edit([&] {
+            EXPECT_TRUE(MO_cmd_replace(MO_cmd_find(first, NodeUse::Read, Intersect::kNumber), first, other));
+            MSG_send_update();
+        });
+        const double common = block.common(next), own = next.common(next);
+        EXPECT_NEAR(volumes(), 240000 - common + (isBoss ? own : 0), 0.1);
+        EXPECT_TRUE(DAG_is_trimmed_away(childrenOf(other)[isBoss ? 4 : 5]));
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// However little both had in common by then.
 TEST_F(DraggedBodies, KeepTheFaceThatUsersHaveChosen) {
     const Box block{{-10, 0, 0}, {20, 20, 20}}, box{{19.5, 5, -5}, {39.5, 15, 20}};
