@@ -106,7 +106,13 @@ TEST_F(BodiesOnAGrid, AreWhatUsersMeanWhereverFacesLieInEachOther) {
                                  Op::Unite,
                                  {{5, 30, 5}, {20, 40, 35}},
                                  {{5, 30, -5}, {45, 70, 15}},
-                                 {{Second, {-30, 10, 15}}, {Second, {0, 0, 0}}, {First, {0, 0, -10}}}}})
+                                 {{Second, {-30, 10, 15}}, {Second, {0, 0, 0}}, {First, {0, 0, -10}}}},
+                            Case{"a boss of two, one of which parts a wall of the other",
+                                 Op::Unite,
+                                 Op::Unite,
+                                 {{50, 5, 20}, {85, 15, 50}},
+                                 {{80, -5, 25}, {105, 40, 45}},
+                                 {{Second, {0, 25, 0}}, {Second, {0, 0, 0}}}}})
         for (const bool isBlockFirst : {false, true}) {
             SCOPED_TRACE(std::string(its.name) + (isBlockFirst ? ", block first" : ""));
             const Shape first = in(its.first), second = in(its.second), block = in(kBlock),

@@ -47,6 +47,10 @@ TEST_F(BodiesSideBySide, TellWhereTheyComeIntoEachOther) {
             EXPECT_EQ(statusOf(second), 0);
         };
         const Point aside{-50, 0, 0};
+        const Point back{-its.into[0], -its.into[1], -its.into[2]};
+        edit([&] { moveTo(second, back); });  // the first command hasn't run since users have cut
+        EXPECT_NE(statusOf(second), 0);
+        undo(), expect({}, {});
         edit([&] { moveTo(first, {5, 0, 0}); }), expect({5, 0, 0}, {});
         edit([&] { moveTo(first, its.into); });
         EXPECT_EQ(statusOf(first), Intersect::kLeftOpen);

@@ -287,6 +287,53 @@ TEST_F(DraggedBodies, MayBeginFlush) {
     }
 }
 
+/// Users have hidden a wall of the frame's window, which stood at the block's side. It comes to lie in the block, and nothing meets it there.
+TEST_F(DraggedBodies, HaveTheWallBackThatStoodAtTheirSide) {
+    const Box block{{0, 0, 0}, {75, 50, 40}}, frame{{-5, 10, 25}, {20, 45, 55}},
+        window{{0, 15, 25}, {15, 40, 55}};
+    Dag_node *const drawn = draw(block), *const other = make("frame");
+    const Outline outline = rectangle(-5, 10, 20, 45, 25), hole = rectangle(0, 15, 15, 40, 25);
+    constexpr double kHigh = 30;
+    face({outline, hole}), face({lifted(outline, kHigh), lifted(hole, kHigh)});
+    walls(outline, kHigh), walls(hole, kHigh);
+    const std::vector<Dag_node*> parts(faces.begin() + 6, faces.end());
+    for (Dag_node* const part : parts) DAG_group_general(other, part, true, true);
+    meet(other, drawn);
+    cutAtOnce(drawn, [&](const Point& at) { return std::max(frame(at), -window(at)); });
+    DAG_set_disp_invisible(parts.back(), true);
+    for (Dag_node* const part : parts)
+        if (!DAG_get_disp_invisible(part)) cutAtOnce(part, block, false);
+    MSG_send_update();
+    for (const Point& by : {Point(5, 0, -20), {0, 0, 0}, {60, 0, -20}}) {
+        edit([&] { moveTo(other, by); });
+        EXPECT_NEAR(volume(), 150000 - block.common(frame.moved(by)) + block.common(window.moved(by)), 0.1)
+            << by[0] << " " << by[1];
+    }
+}
+
+/// Another box takes the place of the one that users have cut. Its top, or its sole, meets nothing, and goes with what lies there.
+TEST_F(DraggedBodies, AreCutAsBeforeWithAnotherBody) {
+    const Box block{{0, 0, 0}, {100, 60, 40}}, box{{20, 20, 25}, {40, 40, 50}},
+        next{{50, 10, 10}, {70, 45, 60}};
+    for (const bool isBoss : {true, false}) {
+        SCOPED_TRACE(isBoss ? "boss" : "pocket");
+        Dag_node *const drawn = draw(block), *const first = draw(box);
+        meet(first, drawn);
+        cut(drawn, box), cut(first, block, isBoss);
+        faces.resize(6);  // the first one stays where it is
+        Dag_node* const other = draw(next);
+        edit([&] {
+            EXPECT_TRUE(MO_cmd_replace(MO_cmd_find(first, NodeUse::Read, Intersect::kNumber), first, other));
+            MSG_send_update();
+        });
+        const double common = block.common(next), own = next.common(next);
+        EXPECT_NEAR(volumes(), 240000 - common + (isBoss ? own : 0), 0.1);
+        EXPECT_TRUE(DAG_is_trimmed_away(childrenOf(other)[isBoss ? 4 : 5]));
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// However little both had in common by then.
 TEST_F(DraggedBodies, KeepTheFaceThatUsersHaveChosen) {
     const Box block{{-10, 0, 0}, {20, 20, 20}}, box{{19.5, 5, -5}, {39.5, 15, 20}};

@@ -19,6 +19,13 @@ static bool isForUsers(const MetSurface& face, const UncutFaces& uncut) {
            std::ranges::find(uncut.spared, face.its.node) != uncut.spared.end();
 }
 
+/// Users have hidden it where the others were cut off. From now on it is cut like these.
+static bool comesOut(Dag_node* face, UncutFaces& uncut) {
+    if (!DAG_get_disp_invisible(face) || std::erase(uncut.hiddenAsCut, face) == 0) return false;
+    DAG_set_disp_invisible(face, false);
+    return true;
+}
+
 /// The stage that the lines bound, or a further one. 0 where it was cut along others as well, that go another way.
 static int stageAlong(const Lines& own, bool hasOthers) {
     Dag_node* const face = own[0]->surfaceNode;
@@ -50,15 +57,13 @@ bool MO_cut_as_meant(const std::vector<MetSurface>& faces, const std::vector<Met
             if (own.empty() || !others.empty()) continue;
             const std::optional<bool> isInside = amongCutters(face).isBehind;
             areAllCut = areAllCut && isInside;  // earlier cuts may have left whole pieces on either side
-            std::erase_if(own, std::not_fn(MO_cos_is_trim_boundary));
+            if (isInside.value_or(isInsideGone) == isInsideGone || !comesOut(node, uncut))
+                std::erase_if(own, std::not_fn(MO_cos_is_trim_boundary));
             if (const int stage = isInside && !own.empty() ? stageAlong(own, true) : 0; stage > 0)
                 MO_cut_by_ground(node, stage, own, isInsideGone, *isInside);
             continue;
         }
-        if (DAG_get_disp_invisible(node)) {
-            if (std::erase(uncut.hiddenAsCut, node) == 0) continue;
-            DAG_set_disp_invisible(node, false);
-        }
+        if (DAG_get_disp_invisible(node) && !comesOut(node, uncut)) continue;
         const auto isInsideAt = [&](double u, double v) {
             return amongCutters.isBehind(face, nurbs::pointAt(*face.its.surface, u, v));
         };

@@ -170,15 +170,16 @@ void letReturn(const DrawnSources& now, DrawnSources& sources) {
 }
 
 /// They run where the face was cut off before it came into this body, or beyond. Once it is cut along others, all of them tell which of its
-/// pieces lie inside, also those that come to no line.
-void leaveOutLinesOnNothing(Side& side, bool isNew) {
+/// pieces lie inside, also those that come to no line. So do lines between two such pieces.
+void leaveOutLinesOnNothing(Side& side, bool isNew, AmongCutters& amongCutters) {
     for (MetSurface& surface : side.surfaces) {
         const auto left = surface.lines.empty() ? nullptr : MO_left_below(side.whole, surface.its.node);
         if (!left) continue;
         const auto isOnNothing = [&](const MetLine& line) {
             return !MO_runs_through(*line.curve.spline, left->ring.get());
         };
-        if (isNew || std::ranges::all_of(surface.lines, isOnNothing))
+        const bool areAll = std::ranges::all_of(surface.lines, isOnNothing);
+        if (areAll ? amongCutters(surface).isBehind.has_value() : isNew)
             std::erase_if(surface.lines, isOnNothing);
     }
 }
@@ -198,7 +199,9 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     std::vector<MetSurface>& surfaces = side.surfaces;
     if (areBodies)
         drawing.keepFirst(MO_take_flush_lines(surfaces, side.uncut, side.drawn, side.counts), side.drawn);
-    if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, isNew);
+    AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose(),
+                              together / kWide);
+    if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, isNew, amongCutters);
     UncutFaces::Former former = side.uncut.formerOf(side.drawn);
     if (!former.cutOff && side.uncut.isInsideGone)
         former.cutOff = CutPart{TrimSide::Discard, *side.uncut.isInsideGone};
@@ -220,8 +223,6 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         if (side.drawn.empty() && !isNew) bodies.elsewhere = MO_lines_elsewhere(other.whole, side.sources);
     }
 
-    AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose(),
-                              together / kWide);
     std::unordered_map<const Dag_node*, size_t> numbers;
     for (size_t i = 0; i < surfaces.size(); ++i) numbers.emplace(surfaces[i].its.node, i);
     ofCutters.isInside = [&](Dag_node* node) -> std::optional<bool> {

@@ -166,8 +166,11 @@ void MO_look_at_what_is_left(const Intersect& command) {
     const auto isGoingToRun = [](const Intersect* its) { return its->command()->isStale(); };
     if (std::ranges::any_of(meetings, isGoingToRun)) return;
     // While users are still cutting, all of it is open.
-    const auto isCut = [](const Intersect* its) {
-        return its->uncutFirst.isInsideGone && its->uncutTarget.isInsideGone;
+    const auto isCutAllAlong = [](const UncutFaces& body, const auto& drawn) {
+        return body.isInsideGone || body.formerOf(drawn).cutOff;
+    };
+    const auto isCut = [&](const Intersect* its) {
+        return isCutAllAlong(its->uncutFirst, its->onFirst) && isCutAllAlong(its->uncutTarget, its->onTarget);
     };
     const bool isDone = meetings.size() > 1 && std::ranges::all_of(meetings, isCut);
     std::unique_ptr<WhatIsLeft> left;

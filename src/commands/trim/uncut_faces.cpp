@@ -342,6 +342,13 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
             return false;
         return !isCut(face.node);
     };
+    // All of them have come with another body, which took the place of the one that users had cut.
+    const auto isKnown = [&](const FaceOfBody& face) { return wereInside.contains(face.node); };
+    const bool isHeir = isInsideGone && !wereInside.empty() && std::ranges::none_of(faces, isKnown);
+    const auto isOfHeir = [&](const FaceOfBody& face) {
+        return isHeir && face.isInside && !face.isForUsers && !face.isCopy && !linesOn.contains(face.node) &&
+               !DAG_get_disp_invisible(face.node);
+    };
     std::vector<size_t> moved;
     for (size_t i = 0; i < faces.size(); ++i) {
         const FaceOfBody& face = faces[i];
@@ -351,7 +358,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         if (face.isForUsers && DAG_get_disp_invisible(face.node)) continue;
         const auto before = wereInside.find(face.node);
         if (before == wereInside.end()
-                ? isFurther(face)
+                ? isFurther(face) || isOfHeir(face)
                 : isMet || (wereFlush.contains(face.node) && face.isInside && !face.isForUsers) ||
                       face.isInside.value_or(before->second) != before->second)
             moved.push_back(i);
