@@ -338,6 +338,29 @@ TEST_F(Flanges, AreSmoothWherePanelsTwistOrTell) {
     }
 }
 
+/// Round corners over which they lean there may be room for a fillet alone. A side between two corners may be shorter than a step of its
+/// ball.
+TEST_F(Flanges, LeanRoundCornersAsFarAsThereIsRoom) {
+    const struct {
+        double corner, lean, radius, length;
+        int status;
+    } cases[] = {{6, -45, 2, 3, 0}, {6, -45, 2, 6, FilletFlange::HasNoFlange}, {19, 30, 1, 3, 0}};
+    for (const auto& [corner, lean, radius, length, status] : cases) {
+        SCOPED_TRACE(testing::Message() << corner << " " << length);
+        const double corners[][3] = {{-50, -50, 0}, {50, -50, 0}, {-50, 50, 0}};
+        auto made = std::make_unique<FilletFlange>();
+        made->edges = {ringOn(zq_srf_pln(corners[0], corners[1], corners[2]), corner)};
+        made->settings.radius = radius, made->angle = lean, made->length.add(0, length);
+        const FilletFlange& flange = install(std::move(made), status);
+        ASSERT_TRUE(flange.fillet);
+        EXPECT_EQ(bool(flange.flange), status == 0);
+        for (int i = 0; flange.flange && i <= 100; ++i) {
+            const Vector up = at(flange.flange, 1, i / 100.) - at(flange.flange, 0, i / 100.);
+            EXPECT_NEAR(up[2], length * std::cos(lean * M_PI / 180), 1e-3) << i;
+        }
+    }
+}
+
 /// Straight walls whose height changes stay simple in a corner, on a ship as on a screw, and far from the origin.
 TEST_F(Flanges, RisingWallsMeetSimply) {
     for (const auto& [size, away] : {std::pair(1., 0.), {1000., 0.}, {0.01, 0.}, {1., 1e6}}) {

@@ -290,8 +290,8 @@ int PanelGap::makeFirst(const Plan& plan, KnownStages& known) const {
     // The height goes in steps: a slightly larger second radius finds the wall as it is.
     WallTask task = plan.taskOf(wall, picked);
     task.isTurned = isTurned && !task.pull;
-    const double least = MS_room_for_fillet(plan.line, task,
-                                            std::max(fillets.radius, secondFillets(plan).radius)) +
+    const double least = MS_room_for_fillet(plan.line, task, plan.options.side, fillets.radius,
+                                            secondFillets(plan).radius) +
                          std::max(firstLength, secondLength),
                  height = std::exp2(std::ceil(4 * std::log2(least)) / 4);
     task.length = MS_even_law(height);
