@@ -469,7 +469,12 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
         return distance(ends[0], ends[1]) < kLeast * options.radius;
     });
     if (fillets.empty()) return std::nullopt;
-    FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
+    // Where both searches have found the same way, the fillet counts that ends as its law does.
+    const auto rankOf = [&](const SurfaceFillet& fillet) {
+        constexpr double kAsLong = 1.01;
+        return sizeOf(fillet) * (fillet.isWhole ? kAsLong : 1);
+    };
+    FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, rankOf)), nullptr};
     if (made.fillet.contacts[1].empty()) return made;
     if (!options.law)  // which may leave nothing in a part of the way
         made.fillet.isWhole &= followsAll(made.fillet, wall, gap + std::max(options.radius, options.width));

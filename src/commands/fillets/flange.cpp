@@ -223,7 +223,8 @@ int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
     all.lacksFlange |= !made->flange && flangeLength(0) > 0;
     all.isWhole &= made->fillet.isWhole;
     all.areAsAsked &= !upright.isRough && !made->fillet.isRough;
-    all.isSmooth &= !made->flange || MS_creases(*made->flange, true, settings.tolerances.angle).empty();
+    for (const zq_surface* surface : {made->fillet.surface.get(), made->flange.get()})
+        all.isSmooth &= !surface || MS_creases(*surface, true, settings.tolerances.angle).empty();
     along.clip(made->fillet, &side.faces());
     if (made->flange) made->flange = along.clipped(std::move(made->flange));
     MO_add_ends(all.ends, MO_panel_ends(side, made->fillet, settings.tolerances, all.isCut));
