@@ -338,6 +338,54 @@ TEST_F(Flanges, AreSmoothWherePanelsTwistOrTell) {
     }
 }
 
+/// Round corners over which they lean there may be room for a fillet alone. A side between two corners may be shorter than a step of its
+/// ball.
+TEST_F(Flanges, LeanRoundCornersAsFarAsThereIsRoom) {
+    const struct {
+        double corner, lean, radius, length;
+        int status;
+    } cases[] = {{6, -45, 2, 3, 0}, {6, -45, 2, 6, FilletFlange::HasNoFlange}, {19, 30, 1, 3, 0}};
+    for (const auto& [corner, lean, radius, length, status] : cases) {
+        SCOPED_TRACE(testing::Message() << corner << " " << length);
+        const double corners[][3] = {{-50, -50, 0}, {50, -50, 0}, {-50, 50, 0}};
+        auto made = std::make_unique<FilletFlange>();
+        made->edges = {ringOn(zq_srf_pln(corners[0], corners[1], corners[2]), corner)};
+        made->settings.radius = radius, made->angle = lean, made->length.add(0, length);
+        const FilletFlange& flange = install(std::move(made), status);
+        ASSERT_TRUE(flange.fillet);
+        EXPECT_EQ(bool(flange.flange), status == 0);
+        for (int i = 0; flange.flange && i <= 100; ++i) {
+            const Vector up = at(flange.flange, 1, i / 100.) - at(flange.flange, 0, i / 100.);
+            EXPECT_NEAR(up[2], length * std::cos(lean * M_PI / 180), 1e-3) << i;
+        }
+    }
+}
+
+/// They run from border to border of a bowed panel. In a round corner that is nearly as narrow as they are, they have a slight crease.
+TEST_F(Flanges, TellHowFilletsThatGrowAre) {
+    const auto flangeAlong = [](const MoContact& edge, double radius, double lean, int status) {
+        auto made = std::make_unique<FilletFlange>();
+        made->edges = {edge}, made->angle = lean, made->length.add(0, 3);
+        for (const auto& [share, size] : {std::pair(0., 1.), {0.5, 1.6}, {1., 1.}})
+            made->radius.add(share, size * radius);
+        install(std::move(made), status);
+    };
+    zq_surface* const bowed = zq_bld_srf_Bez(3, 2, 2, 0);
+    for (const int i : {0, 1, 2})
+        for (const int j : {0, 1, 2}) {
+            const double place[] = {120. * i, 110. * j, 40. * (i == 1) - 30. * (j == 1)};
+            std::copy_n(place, 3, bowed->cv(i, j));
+        }
+    Dag_node* const panel = DAG_new_surface_node(bowed, "panel");
+    DAG_insert_below(VO_getWorld(), panel);
+    for (const double lean : {-39., 23.})
+        flangeAlong({DagNodeInstance(panel), MO_CmdContact::AtU, 1}, 4, lean, 0);
+
+    const double corners[][3] = {{-50, -50, 0}, {50, -50, 0}, {-50, 50, 0}};
+    flangeAlong(ringOn(zq_srf_pln(corners[0], corners[1], corners[2]), 18), 5, -20,
+                FilletFlange::IsNotSmooth);
+}
+
 /// Straight walls whose height changes stay simple in a corner, on a ship as on a screw, and far from the origin.
 TEST_F(Flanges, RisingWallsMeetSimply) {
     for (const auto& [size, away] : {std::pair(1., 0.), {1000., 0.}, {0.01, 0.}, {1., 1e6}}) {

@@ -229,7 +229,7 @@ class Roll {
         for (int i = 0; i < m_task.sides(); ++i) passed += next.faces[i] != here.faces[i];
         if (passed > 1) return true;
         BallContact there = next;
-        if (!settleAfter(here, border, there)) return false;
+        if (!settleAfter(here, border, there)) return true;  // the next face is too far away
         double away = 0;
         for (int i = 0; i < m_task.sides(); ++i) away = std::max(away, m_task.beyond(there, i));
         return away > m_task.reach;

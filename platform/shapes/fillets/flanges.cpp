@@ -189,20 +189,27 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
     return rolled;
 }
 
-double MS_room_for_fillet(const Joint& line, const WallTask& wall, double radius) {
+double MS_room_for_fillet(const Joint& line, const WallTask& wall, int side, double radius, double behind) {
+    const FramedLine rail(line, side);
+    constexpr double kRoom = 0.25, kUnknown = 5, kSharpest = 1.48;  // the latter is 85 degrees
+    constexpr int kLooks = 16;
     double most = 0;
-    for (const double t : {0., 0.25, 0.5, 0.75, 1.}) {
-        const auto its = MS_wall_line(line, wall, t);
-        const auto ground = its ? line.at(t, JointOrder::Tangent) : std::nullopt;
+    for (int i = 0; i <= kLooks; ++i) {
+        const double t = double(i) / kLooks;
+        const auto its = MS_wall_line(line, wall, t, side);
+        const auto ground = its ? rail.atParameter(t) : std::nullopt;
         if (!ground) continue;
         Vector up = (*its)[1] - (*its)[0];
         if (!up.normalize()) continue;
-        constexpr double kSharpest = 1.48;  // 85 degrees
-        const double lean = std::min(std::acos(std::min(1., std::abs(dot(up, ground->normal)))), kSharpest);
-        most = std::max(most, std::tan(std::numbers::pi / 4 + lean / 2));
+        const double lean = std::min(std::acos(std::min(1., std::abs(dot(up, ground->normal)))), kSharpest),
+                     over = dot(up, ground->outwards) < 0 ? lean : -lean;  // the panel
+        const auto roomFor = [](double ball, double over) {
+            const double reach = std::tan(std::numbers::pi / 4 + over / 2);
+            return ball * (reach + kRoom * std::max(1., reach));
+        };
+        most = std::max({most, roomFor(radius, over), roomFor(behind, -over)});
     }
-    constexpr double kRoom = 1.25, kUnknown = 4;
-    return kRoom * (most > 0 ? most : kUnknown) * radius;
+    return most > 0 ? most : kUnknown * std::max(radius, behind);
 }
 
 bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side) {
@@ -462,7 +469,12 @@ std::optional<FilletedWall> MS_fillet_wall(const FaceSide& panel, const zq_surfa
         return distance(ends[0], ends[1]) < kLeast * options.radius;
     });
     if (fillets.empty()) return std::nullopt;
-    FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, sizeOf)), nullptr};
+    // Where both searches have found the same way, the fillet counts that ends as its law does.
+    const auto rankOf = [&](const SurfaceFillet& fillet) {
+        constexpr double kAsLong = 1.01;
+        return sizeOf(fillet) * (fillet.isWhole ? kAsLong : 1);
+    };
+    FilletedWall made{std::move(*std::ranges::max_element(fillets, {}, rankOf)), nullptr};
     if (made.fillet.contacts[1].empty()) return made;
     if (!options.law)  // which may leave nothing in a part of the way
         made.fillet.isWhole &= followsAll(made.fillet, wall, gap + std::max(options.radius, options.width));

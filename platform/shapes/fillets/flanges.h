@@ -29,8 +29,10 @@ RolledEdge MS_roll_edge(const Joint& line, const FlangeLaw& radius, const Flange
 /// The surface that the line lies on is on the other side of the wall than its normals. `side`: see FlangeOptions.
 bool MS_lies_behind(const Joint& line, const zq_surface& wall, int side);
 
-/// So far up the wall a fillet reaches, with a little room. Walls shouldn't be much higher: their lines may meet in the panel's bend.
-double MS_room_for_fillet(const Joint& line, const WallTask& wall, double radius);
+/// So far up the wall a fillet reaches, with a little room: less where the wall leans away from the panel. Walls shouldn't be much higher,
+/// as their lines may meet in the line's bends. `behind`: the radius of another one on the wall's other side. `side`: see FlangeOptions.
+double MS_room_for_fillet(const Joint& line, const WallTask& wall, int side, double radius,
+                          double behind = 0);
 
 /// A fillet between a panel and a wall, and what stands of the wall behind it.
 struct FilletedWall {

@@ -174,15 +174,26 @@ int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
     WallTask task;
     task.angle = MS_even_law(angle * kDegrees), task.isTurned = isTurned;
     if (!standsOnSurface) task.pull = pull.law(picked), task.lean = WallTask::Lean::Draft;
-    const double room = MS_room_for_fillet(line, task, 1);
-    task.length = [&](double share) { return room * radii(share) + flangeLength(share); };
     FlangeOptions wallOptions = lines.options(settings.tolerances, {}, {&radius, &length});
     if (wallOptions.side == 0) wallOptions.side = isFlipped ? -1 : 1;
-    SheetAlong upright = MS_wall(line, task, wallOptions);
+    const double room = MS_room_for_fillet(line, task, wallOptions.side, 1);
+    // The flange only goes by the wall's lines: where these meet above the fillet, it may still have room.
+    const auto wallAlong = [&] {
+        SheetAlong made;
+        for (const double flanges : {1., 0.}) {
+            task.length = [&, flanges](double share) {
+                return room * radii(share) + flanges * flangeLength(share);
+            };
+            made = MS_wall(line, task, wallOptions);
+            if (made.surface) break;
+        }
+        return made;
+    };
+    SheetAlong upright = wallAlong();
     const bool isSteeper = !upright.surface && task.lean == WallTask::Lean::Draft;  // the edge than the wall
     if (isSteeper) {
         task.lean = WallTask::Lean::Across;
-        upright = MS_wall(line, task, wallOptions);
+        upright = wallAlong();
     }
     const auto middle = MS_wall_line(line, task, 0.5, wallOptions.side);
     const auto ground = line ? line.at(0.5, JointOrder::Tangent) : std::nullopt;
@@ -212,7 +223,8 @@ int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
     all.lacksFlange |= !made->flange && flangeLength(0) > 0;
     all.isWhole &= made->fillet.isWhole;
     all.areAsAsked &= !upright.isRough && !made->fillet.isRough;
-    all.isSmooth &= !made->flange || MS_creases(*made->flange, true, settings.tolerances.angle).empty();
+    for (const zq_surface* surface : {made->fillet.surface.get(), made->flange.get()})
+        all.isSmooth &= !surface || MS_creases(*surface, true, settings.tolerances.angle).empty();
     along.clip(made->fillet, &side.faces());
     if (made->flange) made->flange = along.clipped(std::move(made->flange));
     MO_add_ends(all.ends, MO_panel_ends(side, made->fillet, settings.tolerances, all.isCut));

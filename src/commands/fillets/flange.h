@@ -75,7 +75,7 @@ struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlan
     enum Status : int {
         IsIncomplete = 1,  ///< there is no line to go along, or the fillet has room on a part of it alone
         IsNotSmooth =
-            7,  ///< the flange has a crease, as one that leans where a line goes on into an arc on a panel that twists there
+            7,  ///< it has a crease, as a flange that leans where a line goes on into an arc on a panel that twists there
         HasTooManySpans = 8,
         IsNotTrimmed = 11,
         HasNoWall = 20,  ///< none has that angle to the pull direction; one may stand across the edge instead

@@ -290,8 +290,8 @@ int PanelGap::makeFirst(const Plan& plan, KnownStages& known) const {
     // The height goes in steps: a slightly larger second radius finds the wall as it is.
     WallTask task = plan.taskOf(wall, picked);
     task.isTurned = isTurned && !task.pull;
-    const double least = MS_room_for_fillet(plan.line, task,
-                                            std::max(fillets.radius, secondFillets(plan).radius)) +
+    const double least = MS_room_for_fillet(plan.line, task, plan.options.side, fillets.radius,
+                                            secondFillets(plan).radius) +
                          std::max(firstLength, secondLength),
                  height = std::exp2(std::ceil(4 * std::log2(least)) / 4);
     task.length = MS_even_law(height);
@@ -424,8 +424,10 @@ int PanelGap::makeAlong(const std::vector<Input<MoContact>>& its, KnownStages& s
     all.areWhole &= made.near.fillet.isWhole && (!made.far || made.far->fillet.isWhole);
     all.areAsAsked &=
         !stages->isRough && !made.near.fillet.isRough && !(made.far && made.far->fillet.isRough);
-    for (const zq_surface* flange : {made.near.flange.get(), made.far ? made.far->flange.get() : nullptr})
-        all.areSmooth &= !flange || MS_creases(*flange, true, settings.tolerances.angle).empty();
+    for (const FilletedWall* side : {&made.near, made.far ? &*made.far : nullptr})
+        for (const zq_surface* surface :
+             {side ? side->fillet.surface.get() : nullptr, side ? side->flange.get() : nullptr})
+            all.areSmooth &= !surface || MS_creases(*surface, true, settings.tolerances.angle).empty();
     if (made.far && made.near.flange && made.far->flange) {
         std::ranges::copy(measured(*stages->wall, *made.near.flange, *made.far->flange, plan.asked),
                           std::back_inserter(checked));

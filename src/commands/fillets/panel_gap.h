@@ -104,7 +104,7 @@ struct PanelGap final : WithHand<DirectedCommand<PanelGap>> {
         HasTooManySpans = 13,
         HasNoFlange = 14,   ///< one of them has no room; the fillets are there
         IsIncomplete = 15,  ///< a fillet has room on a part of its way alone
-        IsNotSmooth = 16    ///< a flange has a crease, as `FilletFlange`'s
+        IsNotSmooth = 16    ///< there is a crease, as with `FilletFlange`
     };
     int validate() const override;
     bool isSameAnywhere() const override {
