@@ -178,14 +178,6 @@ Point furthestOf(const std::vector<Point>& outline, double angle) {
     return *std::ranges::max_element(
         outline, {}, [=](const Point& its) { return its[0] * std::cos(angle) + its[1] * std::sin(angle); });
 }
-double distanceTo(const std::vector<NetworkFace>& faces, const Point& place) {
-    double least = HUGE_VAL;
-    for (const NetworkFace& face : faces)
-        if (nurbs::SurfacePoint found;
-            nurbs::SurfaceSearch(face.surface.get()).closest(place.data(), found, least))
-            least = found.distance;
-    return least;
-}
 
 /// Round a corner without a line it is a cone, as sheet metal would be, and what lies between two of them is flat.
 TEST(FunnelsOfCurves, FunnelsAreSmoothRoundCornersWithoutLines) {

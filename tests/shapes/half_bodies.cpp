@@ -2,21 +2,11 @@
 #include <algorithm>
 #include <array>
 
-#include "nurbs/closest/closest.h"
 #include "profiled_networks.h"
 
 using namespace shapes_test;
 
 namespace {
-
-double distanceTo(const std::vector<NetworkFace>& faces, const Point& place) {
-    double least = HUGE_VAL;
-    for (const NetworkFace& face : faces)
-        if (nurbs::SurfacePoint found;
-            nurbs::SurfaceSearch(face.surface.get()).closest(place.data(), found, least))
-            least = found.distance;
-    return least;
-}
 
 /// Outlines are half circles, and only their ends have a profile.
 TEST(HalfBodies, HalfDiscsHaveAllOfTheirWall) {

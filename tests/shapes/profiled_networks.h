@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "drawn_curves.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "shapes/networks/curve_network.h"
 
@@ -83,6 +84,16 @@ inline void checkAll(const std::vector<NetworkFace>& faces, const std::function<
                 check(nurbs::pointAt(s, std::lerp(s.u.start(), s.u.end(), double(i) / kSteps),
                                      std::lerp(s.v.start(), s.v.end(), double(j) / kSteps)));
             }
+}
+
+/// The nearest place of any of them.
+inline double distanceTo(const std::vector<NetworkFace>& faces, const Point& place) {
+    double least = HUGE_VAL;
+    for (const NetworkFace& face : faces)
+        if (nurbs::SurfacePoint found;
+            nurbs::SurfaceSearch(face.surface.get()).closest(place.data(), found, least))
+            least = found.distance;
+    return least;
 }
 
 }  // namespace shapes_test

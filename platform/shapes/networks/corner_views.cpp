@@ -20,8 +20,8 @@ constexpr double kInLine = 0.1;
 /// how far it turns on the way. Where a rim turns down steeply, its face and the wall below it both lie nearly in that plane: the one that
 /// lies in it best goes on.
 std::optional<double> turnRound(const Graph& graph, const End& first, const End& last, Vector normal) {
-    // From a square corner up to a round outline a wall turns by 45 degrees, and by more where it leans.
-    constexpr double kSamePlane = 0.5, kSameSheet = 0.02;
+    // From a square corner up to a round outline a wall turns by 45 degrees.
+    constexpr double kSamePlane = 0.7, kSameSheet = 0.02;
     constexpr double kTouch = 0.02;  // edges that lean together have a plane, unlike those that run on
     struct Way {
         End end;
