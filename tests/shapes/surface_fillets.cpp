@@ -10,6 +10,7 @@
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ball_paths.h"
@@ -486,6 +487,69 @@ TEST(SurfaceFillets, EndAlongTheirSidesEdges) {
             [](bool isFirst) { return isFirst ? Vector(0, 0, 1) : Vector(0, 1, 0); });
         EXPECT_LT(measured.off, 2e-3);
         EXPECT_LT(measured.angle, 0.01);
+    }
+}
+
+/// The wall goes on in an arc that was drawn as a piece of its own.
+TEST(SurfaceFillets, AreNotWholeBeforeABendThatIsNarrower) {
+    const double foot[] = {0, 0, 0}, corner[] = {40, 0, 0}, centre[] = {40, 10, 0}, up[] = {0, 0, 1};
+    const ZqOwned<zq_spline> line(zq_bs_line_2pt(foot, corner)),
+        arc(zq_bs_carc_ang(centre, up, 10, corner, 0, M_PI / 2));
+    const Surface floor = sheet({0, 0, 0}, {60, 0, 0}, {0, 50, 0}),
+                  flat(zq_srf_extr_bs(line.get(), up, 50, 0, 1)),
+                  round(zq_srf_extr_bs(arc.get(), up, 50, 0, 1));
+    const SideFace a{floor.get()}, walls[] = {{flat.get(), nullptr, true}, {round.get(), nullptr, true}};
+    const FaceSide first({&a, 1}), second(walls);
+    for (const auto& [radius, isWhole] : {std::pair(5., true), {12., false}, {30., false}}) {
+        SCOPED_TRACE(radius);
+        FilletOptions options;
+        options.radius = radius;
+        const auto made = MS_fillet_sides(first, second, options);
+        ASSERT_EQ(made.size(), 1u);
+        EXPECT_EQ(made[0].isWhole, isWhole);
+        EXPECT_NEAR(zq_box(made[0].surface.get())->max[0], isWhole ? 50 : 40, 2 * options.reach);
+    }
+}
+
+/// The floor rises to both sides of the only place where the ball touches the wall below its top.
+TEST(SurfaceFillets, AreMoreThanOnePlace) {
+    const Surface floor(zq_bld_srf_Bez(3, 2, 1, 0)), wall = sheet({0, 0, -20}, {0, 0, 50}, {100, 0, 0});
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j < 2; ++j) {
+            const double place[] = {50. * i, 80. * j, i == 1 ? -4. : 4.};
+            std::copy_n(place, 3, floor->cv(i, j));
+        }
+    const SideFace a{floor.get()}, b{wall.get()};
+    for (const auto& [radius, count] : {std::pair(29., 1u), {30., 0u}}) {
+        FilletOptions options;
+        options.radius = radius, options.near = {50, 0, 0};
+        EXPECT_EQ(MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options).size(), count) << radius;
+    }
+}
+
+/// Where a wall bends towards the floor, feet move apart faster than the ball grows.
+TEST(SurfaceFillets, KeepTheirWidthAtFlatAngles) {
+    const Surface floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    for (const double bend : {0., 10., 20., -10.}) {
+        const Surface wall(zq_bld_srf_Bez(3, 1, 2, 0));
+        for (int i = 0; i < 2; ++i)
+            for (int j = 0; j < 3; ++j) {
+                const double place[] = {100. * (1 - i), -50. * j, 18. * j + (j == 2 ? bend : 0)};
+                std::copy_n(place, 3, wall->cv(i, j));
+            }
+        const SideFace a{floor.get()}, b{wall.get()};
+        for (const double width : {10., 40., 80.}) {
+            SCOPED_TRACE(testing::Message() << bend << ' ' << width);
+            FilletOptions options;
+            options.radius = width / 2, options.width = width;
+            const auto made = MS_fillet_sides(FaceSide({&a, 1}), FaceSide({&b, 1}), options);
+            ASSERT_EQ(made.size(), 1u);
+            const zq_surface& s = *made[0].surface;
+            EXPECT_TRUE(made[0].isWhole);
+            EXPECT_NEAR(distance(nurbs::pointAt(s, s.u.start(), s.v.start()),
+                                 nurbs::pointAt(s, s.u.end(), s.v.start())),
+                        width, 1e-3);
+        }
     }
 }
 

@@ -81,6 +81,27 @@ bool touch(const BallTask& task, const CrossPlane& plane, double radius, BallCon
     return false;
 }
 
+/// With whatever radius lets its feet lie so far apart.
+bool touchApart(const BallTask& task, const CrossPlane& plane, double width, BallContact& contact) {
+    double radius = contact.radius > 0 ? contact.radius : task.radius, power = 1, last = 0, lastFound = 0;
+    constexpr int kMostTries = 30;  // a width takes a few radii
+    for (int i = 0; i < kMostTries; ++i) {
+        if (!touch(task, plane, radius, contact)) return false;
+        const double found = contact.width();
+        // The flatter the sides meet, the less exactly a ball tells where its feet are.
+        if (std::abs(found - width) < 1e-9 * std::max(width, 2 * radius * radius / width)) return true;
+        if (!(found > 0)) return false;
+        // Between sides that bend towards each other widths grow faster than radii.
+        constexpr double kApart = 1e-6;
+        if (last > 0 && std::abs(radius - last) > kApart * radius)
+            power = std::max(1., std::log(found / lastFound) / std::log(radius / last));
+        last = radius, lastFound = found;
+        radius = std::max(task.leastRadius, radius * std::clamp(std::pow(width / found, 1 / power), 0.5, 2.));
+        if (radius == last) return true;
+    }
+    return false;
+}
+
 /// P + r n is the same centre for all feet, and that lies in the plane: ten equations for as many numbers.
 bool touchAll(const BallTask& task, const CrossPlane& plane, BallContact& contact) {
     using Matrix = Eigen::Matrix<double, 10, 10>;
@@ -184,26 +205,15 @@ bool BallTask::settle(const CrossPlane& plane, double share, BallContact& contac
     if (third) return touchAll(*this, plane, contact);
     const double factor = sizeAt(share);
     if (!(factor > 0)) return false;
-    if (!(width > 0)) return touch(*this, plane, factor * radius, contact);
-    const double wanted = factor * width;
-    double tried = contact.radius > 0 ? contact.radius : radius;
-    constexpr int kMostTries = 30;  // a width takes a few radii
-    for (int i = 0; i < kMostTries; ++i) {
-        if (!touch(*this, plane, tried, contact)) return false;
-        const double found = contact.width();
-        if (std::abs(found - wanted) < 1e-9 * wanted) return true;
-        if (!(found > 0)) return false;
-        const double next = std::max(leastRadius, tried * std::clamp(wanted / found, 0.5, 2.));
-        if (next == tried) return true;
-        tried = next;
-    }
-    return false;
+    return width > 0 ? touchApart(*this, plane, factor * width, contact)
+                     : touch(*this, plane, factor * radius, contact);
 }
 
 BallStep BallTask::place(const CrossPlane& plane, double share, BallContact& contact) const {
     const BallContact from = contact;
     if (!settle(plane, share, contact) || !hasRoom(contact)) return BallStep::End;
     bool isOver = false;
+    const auto over = [&] { return hasRoom(contact) ? BallStep::Over : BallStep::End; };
     bool hasEnded[3] = {};         // a side without further faces, beyond which it runs on
     constexpr int kMostFaces = 6;  // on one step
     for (int tried = 0; tried < kMostFaces; ++tried) {
@@ -214,7 +224,7 @@ BallStep BallTask::place(const CrossPlane& plane, double share, BallContact& con
                 !hasEnded[k] && its > away &&
                 !(its < reach && contact.faces[k] == from.faces[k] && its < beyond(from, k)))
                 away = its, i = k;  // who is on the way out of a crack doesn't turn back
-        if (away < kInside) return isOver ? BallStep::Over : BallStep::On;
+        if (away < kInside) return isOver ? over() : BallStep::On;
         const auto next = side(i).neighbour(contact.faces[i], contact.feet[i].onFace, reach + 0.2 * away);
         if (!next) {
             if (!(away < runsOn)) return BallStep::End;
@@ -226,7 +236,8 @@ BallStep BallTask::place(const CrossPlane& plane, double share, BallContact& con
         if (!settle(plane, share, there)) return BallStep::End;
         contact = there, isOver = true;
         const double now = beyond(contact, i);
-        if (now > kInside && now < reach) return BallStep::Over;  // in the crack between both
+        if (now > kInside && now < reach) return over();  // in the crack between both
     }
-    return isOver ? BallStep::Over : BallStep::End;
+    // Before a bend that is narrower than the ball each of both faces leads back to the other.
+    return BallStep::End;
 }

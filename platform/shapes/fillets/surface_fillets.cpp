@@ -321,17 +321,27 @@ std::array<double, 2> stretchOn(const BallTask& task, const BallPath& path, int 
             last == stops.rbegin() ? last->way : border(last->way, (last - 1)->way)};
 }
 
+/// The side has another face there, into which this one runs on.
+bool goesOnAhead(const FaceSide& side, int face, const Foot& foot, const Vector& ahead, double reach) {
+    const double step = 4 * reach;  // farther than faces of one side lie apart
+    const Vector along = ahead - dot(ahead, foot.normal) * foot.normal;
+    return side.neighbour(face, foot.onFace + step / along.length() * along, step / 2).has_value();
+}
+
 /// Ahead of its end a foot leaves its side. Else the ball has stopped for want of room, as where one bends more narrowly.
 bool endsWithSide(const BallTask& task, const BallPath& path, bool atEnd) {
     const BallContact& contact = (atEnd ? path.stops.back() : path.stops.front()).contact;
     constexpr double kStep = 1e-3, kNothing = 1e-3;  // of the radius
     if (contact.width() < kNothing * contact.radius) return true;
-    const Vector step = (atEnd ? kStep : -kStep) * contact.radius * contact.ahead;
+    const Vector ahead = (atEnd ? 1 : -1) * contact.ahead, step = kStep * contact.radius * ahead;
     for (const int i : {0, 1}) {
         const Foot& foot = contact.feet[i];
+        const int face = contact.faces[i];
         const auto by = foot.along(step - dot(step, foot.normal) * foot.normal);
         const double uv[] = {contact.uv[i][0] + by[0], contact.uv[i][1] + by[1]};
-        if (task.side(i).beyond(contact.faces[i], uv, foot, contact.ahead) > 0) return true;
+        if (task.side(i).beyond(face, uv, foot, contact.ahead) > 0 &&
+            !goesOnAhead(task.side(i), face, foot, ahead, task.reach))
+            return true;
     }
     return false;
 }
@@ -489,6 +499,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
     const BallTask wanted = taskOf(first, second, options);
     const ZqOwned<zq_spline> section = MS_empty_section(MS_section_degree(options.order));
     for (const BallPath& path : pathsOf(wanted, options)) {
+        if (path.to() - path.from() < wanted.reach) continue;  // the ball touches both sides in one place
         const SizeEase ease = easeOf(wanted, options, path);
         BallTask task = wanted;
         if (ease.isNeeded()) task.law = ease.law();
