@@ -137,6 +137,67 @@ TEST(BentFrames, KeepTheirCrestRoundAGable) {
     }
 }
 
+/// Whatever the outline, and however it is turned on the panel. Where the section ends on a lid, that bends as the panel does.
+TEST(BentFrames, StandEvenlyOnTheirPanel) {
+    using Corners = std::vector<std::array<double, 2>>;
+    const Corners hexagon{{97, 0}, {48, 42}, {-48, 42}, {-97, 0}, {-48, -42}, {48, -42}},
+        rectangle{{63, 28}, {-63, 28}, {-63, -28}, {63, -28}},
+        bracket{{75, -45}, {75, 0}, {0, 0}, {0, 45}, {-75, 45}, {-75, -45}};
+    using Section = std::array<double, 2> (*)(double);  // outside, height
+    const Section ogee =
+                      [](double t) {
+                          return std::array{16 * t, 6 * (1 - t) * (1 - t) * (1 + 2 * t)};
+                      },
+                  bead = [](double t) {
+                      return std::array{4.5 * (1 - std::cos(M_PI * t)), 12 * std::sin(M_PI * t)};
+                  };
+    const struct {
+        const char* name;
+        const Corners& corners;
+        double radius, turned;
+        Section section;
+        bool isInMitres;
+    } cases[] = {{"slight folds", hexagon, 600, 78, ogee, true},
+                 {"a side that twists on its way", rectangle, 300, 52, bead, false},
+                 {"mitres that run alike", bracket, 300, 45, ogee, true},
+                 {"a lid with an inner corner", bracket, 800, 0, ogee, true}};
+    for (const auto& [name, corners, radius, turned, section, isInMitres] : cases) {
+        const size_t count = corners.size();
+        const double cosine = std::cos(turned * M_PI / 180), sine = std::sin(turned * M_PI / 180);
+        const auto onPanel = [&](double x, double y, double height) {
+            const double angle = (cosine * x - sine * y) / radius, far = radius + height;
+            return Point(far * std::sin(angle), sine * x + cosine * y, far * std::cos(angle) - radius);
+        };
+        const auto awayFrom = [&](size_t side) {
+            const auto &a = corners[side % count], &b = corners[(side + 1) % count];
+            return Vector(b[1] - a[1], a[0] - b[0], 0) / std::hypot(b[0] - a[0], b[1] - a[1]);
+        };
+        const auto cornerAt = [&](size_t i, double outside) {
+            const Vector a = awayFrom(i + count - 1), b = awayFrom(i);
+            return Vector(corners[i % count][0], corners[i % count][1], 0) +
+                   outside / (1 + dot(a, b)) * (a + b);
+        };
+        const auto at = [&](size_t side, double along, double t) {
+            const auto [outside, height] = section(t);
+            const Vector place = (1 - along) * cornerAt(side, outside) + along * cornerAt(side + 1, outside);
+            return onPanel(place[0], place[1], height);
+        };
+        Curves curves;
+        for (size_t side = 0; side < count; ++side) {
+            for (const double rim : {0., 1.})
+                curves.push_back(drawn([&](double t) { return at(side, t, rim); }));
+            curves.push_back(drawn([&](double t) { return at(side, isInMitres ? 0 : 0.5, t); }));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        double most = section == ogee ? distanceTo(faces, onPanel(-25, -15, 6)) : 0;
+        for (size_t side = 0; side < count; ++side)
+            for (const double along : {0.02, 0.3, 0.5, 0.9})
+                for (const double t : {0.25, 0.5, 0.75})
+                    most = std::max(most, distanceTo(faces, at(side, along, t)));
+        EXPECT_LT(most, 0.1) << name;
+    }
+}
+
 /// Even if it lies nearly in a plane.
 TEST(BentFrames, KeepStripsRoundTheirCorners) {
     const Outline outline{62, 56, 15};

@@ -24,6 +24,13 @@ using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 constexpr double kAlike = 0.95;
 constexpr double kInLine = 0.1;
 
+/// The same way back.
+std::vector<Part> turned(const std::vector<Part>& side) {
+    std::vector<Part> back(side.rbegin(), side.rend());
+    for (Part& part : back) part.isReversed = !part.isReversed;
+    return back;
+}
+
 /// Where an outline comes to, and how it leaves that.
 struct Stop {
     int vertex;
@@ -306,10 +313,7 @@ class WallFolds {
             std::vector<Part> parts;
             for (size_t i = (from + 1) % count; i != to; i = (i + 1) % count)
                 parts.push_back(loop.sides[i].parts[0]);
-            if (isBackwards) {
-                std::ranges::reverse(parts);
-                for (Part& part : parts) part.isReversed = !part.isReversed;
-            }
+            if (isBackwards) parts = turned(parts);
             Outline its{{parts[0].edge, parts[0].isReversed}, {}, wayAt(m_graph, parts.back(), true)};
             for (size_t i = 1; i < parts.size(); ++i) {
                 const End arriving{parts[i - 1].edge, !parts[i - 1].isReversed},
@@ -406,23 +410,13 @@ class WallFolds {
             feet[i].in = wayBetween(feet[i].in, tops[i].in);
             feet[i].out = wayBetween(feet[i].out, tops[i].out);
         }
-        const auto carriedBack = [&](Vector its, const std::vector<Part>& side) {
-            for (const Part& part : side | std::views::reverse)
-                its = carried(*m_graph.edges[part.edge].curve, its, !part.isReversed);
-            return its;
-        };
-        const auto carriedOn = [&](Vector its, const std::vector<Part>& side) {
-            for (const Part& part : side)
-                its = carried(*m_graph.edges[part.edge].curve, its, part.isReversed);
-            return its;
-        };
         const Profile before(m_graph, first,
                              wayBetween(m_graph.wayFrom(below.first), m_graph.wayFrom(above.first)),
-                             {carriedBack(upsides.front().below, wall.below.front()),
-                              carriedBack(upsides.front().above, wall.above.front())}),
+                             {upAfter(turned(wall.below.front()), upsides.front().below),
+                              upAfter(turned(wall.above.front()), upsides.front().above)}),
             behind(m_graph, last, wayBetween(below.lastWay, above.lastWay),
-                   {carriedOn(upsides.back().below, wall.below.back()),
-                    carriedOn(upsides.back().above, wall.above.back())});
+                   {upAfter(wall.below.back(), upsides.back().below),
+                    upAfter(wall.above.back(), upsides.back().above)});
         std::vector<Edge> folds;
         for (size_t i = 0; i < feet.size(); ++i) {
             m_known.insert(std::minmax(feet[i].vertex, tops[i].vertex));
@@ -443,6 +437,33 @@ class WallFolds {
     static Vector upAt(const Stop& corner, const Vector& upside) {
         const Vector up = unit(cross(corner.in, corner.out));
         return dot(up, upside) < 0 ? -up : up;
+    }
+    Vector carriedAlong(const std::vector<Part>& side, Vector up) const {
+        for (const Part& part : side) up = carried(*m_graph.edges[part.edge].curve, up, part.isReversed);
+        return up;
+    }
+    double lengthOf(const std::vector<Part>& side) const {
+        double length = 0;
+        for (const Part& part : side) length += m_graph.edges[part.edge].length;
+        return length;
+    }
+    /// Where a line stands on a side that comes from a corner. On a bent panel it twists on its way to the next one, which tells by how much.
+    Vector upAfter(const std::vector<Part>& side, const Vector& upside) const {
+        const Vector up = carriedAlong(side, upside);
+        const End arriving{side.back().edge, !side.back().isReversed};
+        const std::vector<End>& ends = m_graph.vertices[vertexAt(arriving)].ends;
+        const auto leaving = std::ranges::find_if(ends, [&](const End& end) {
+            return dot(m_graph.wayFrom(end), m_graph.wayFrom(arriving)) < -kAlike;
+        });
+        if (leaving == ends.end()) return up;
+        const std::vector<Stop> stops = outlineFrom(*leaving);
+        const auto corner = std::ranges::find_if(stops, &Stop::isCorner);
+        if (corner == stops.end()) return up;
+        std::vector<Part> rest;
+        for (auto stop = stops.begin(); stop <= corner; ++stop)
+            rest.push_back({stop->arriving.first, !stop->arriving.second});
+        const Vector other = carriedAlong(turned(rest), upAt(*corner, carriedAlong(rest, up)));
+        return unit(lengthOf(rest) * up + lengthOf(side) * other);
     }
     /// As far from both sides as these lie at each height. Sides without a line lie like those beside them: `shares` tell how much like the last.
     ZqOwned<zq_spline> foldAt(const Stop& foot, const Stop& top, const Upside& upside, const Profile& before,
