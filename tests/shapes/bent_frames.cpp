@@ -159,6 +159,7 @@ TEST(BentFrames, StandEvenlyOnTheirPanel) {
         bool isInMitres;
     } cases[] = {{"slight folds", hexagon, 600, 78, ogee, true},
                  {"a side that twists on its way", rectangle, 300, 52, bead, false},
+                 {"a section that turns more sharply than its mitres", rectangle, 300, 20, bead, true},
                  {"mitres that run alike", bracket, 300, 45, ogee, true},
                  {"a lid with an inner corner", bracket, 800, 0, ogee, true}};
     for (const auto& [name, corners, radius, turned, section, isInMitres] : cases) {
@@ -195,6 +196,7 @@ TEST(BentFrames, StandEvenlyOnTheirPanel) {
                 for (const double t : {0.25, 0.5, 0.75})
                     most = std::max(most, distanceTo(faces, at(side, along, t)));
         EXPECT_LT(most, 0.1) << name;
+        EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::hasKink)) << name;
     }
 }
 

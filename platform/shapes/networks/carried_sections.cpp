@@ -242,9 +242,8 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     const std::optional<std::vector<double>> leans = leansOf(lines, ribs);
     if (!leans || !ribs.fitWithNormals(tolerance, *leans)) return false;
     const Width width(ribs);
-    if (isMoulding(lines, ribs) &&
-        !(width.isEven() &&
-          (isMitred(lines, ribs, isBetweenCreases(graph, grid)) || width.isSlender(ribs.shortest()))))
+    const bool isCutAslant = isMitred(lines, ribs, isBetweenCreases(graph, grid));
+    if (isMoulding(lines, ribs) && !(width.isEven() && (isCutAslant || width.isSlender(ribs.shortest()))))
         return false;
     const std::optional<Stand> stand = standOf(lines, ribs, width, size);
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;
@@ -253,6 +252,8 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     std::vector<Web::Woven> surfaces = web.surfacesBetween(lead);
     if (surfaces.empty()) return false;
     giveWoven(graph, grid, std::move(surfaces), !ribs.pairArcs() && !web.isTold(graph, grid, lead, size));
+    for (const std::vector<Cell>& row : grid.rows)
+        for (const Cell& cell : row) graph.faces[cell.face].isDrawnOut = isCutAslant;
     return true;
 }
 
