@@ -80,14 +80,15 @@ Point onBall(double x, double y, double height) {
 }
 
 /// Between sections in mitres each of their lines has its walls, whatever the angles at which these meet. Where the section ends on a lid, the
-/// inner outline has a face with a part for each side, and the outer one none.
+/// inner outline has a face with a part for each side if these are more than four, and the outer one none.
 TEST(BentFrames, HaveAllWallsBetweenMitres) {
     using Places = std::vector<std::array<double, 2>>;
     const Places hexagon{{-80, 0}, {-40, -70}, {40, -70}, {80, 0}, {40, 70}, {-40, 70}},
-        gable{{-100, -70}, {100, -70}, {100, 35}, {0, 115}, {-100, 35}};
+        gable{{-100, -70}, {100, -70}, {100, 35}, {0, 115}, {-100, 35}},
+        askew{{11, 79}, {-76, -25}, {-11, -79}, {76, 25}};
     const Places square{{1, 0}, {1, 11}, {1.2, 11}, {1.2, 0}}, flange{{1, 0}, {1, 11}, {1.2, 11}};
     for (const auto onPanel : {onCylinder, onBall})
-        for (const Places& inner : {hexagon, gable})
+        for (const Places& inner : {hexagon, gable, askew})
             for (const Places& section : {square, flange}) {  // share, height
                 Curves curves;
                 const auto draw = [&](size_t corner, size_t on, size_t from, size_t to) {
@@ -103,7 +104,8 @@ TEST(BentFrames, HaveAllWallsBetweenMitres) {
                         draw(corner, 1, k, k);
                         if (k > 0) draw(corner, 0, k - 1, k);
                     }
-                EXPECT_EQ(facesBetween(curves).size(), 3 * inner.size())
+                const size_t sides = inner.size(), lid = sides == 4 ? 1 : sides;
+                EXPECT_EQ(facesBetween(curves).size(), section.size() == 4 ? 3 * sides : 2 * sides + lid)
                     << (onPanel == onBall) << " " << section.size();
             }
 }
