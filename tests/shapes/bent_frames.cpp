@@ -150,21 +150,26 @@ TEST(BentFrames, StandEvenlyOnTheirPanel) {
                       [](double t) {
                           return std::array{16 * t, 6 * (1 - t) * (1 - t) * (1 + 2 * t)};
                       },
-                  bead = [](double t) {
-                      return std::array{4.5 * (1 - std::cos(M_PI * t)), 12 * std::sin(M_PI * t)};
+                  bead =
+                      [](double t) {
+                          return std::array{4.5 * (1 - std::cos(M_PI * t)), 12 * std::sin(M_PI * t)};
+                      },
+                  swell = [](double t) {
+                      return std::array{16 * t, 3 - 3 * std::cos(2 * M_PI * t)};
                   };
     const struct {
         const char* name;
         const Corners& corners;
         double radius, turned;
         Section section;
-        bool isInMitres;
+        bool isInMitres, hasCrest = false;
     } cases[] = {{"slight folds", hexagon, 600, 78, ogee, true},
                  {"a side that twists on its way", rectangle, 300, 52, bead, false},
                  {"a section that turns more sharply than its mitres", rectangle, 300, 20, bead, true},
                  {"mitres that run alike", bracket, 300, 45, ogee, true},
-                 {"a lid with an inner corner", bracket, 800, 0, ogee, true}};
-    for (const auto& [name, corners, radius, turned, section, isInMitres] : cases) {
+                 {"a lid with an inner corner", bracket, 800, 0, ogee, true},
+                 {"lines that are cut at a crest", rectangle, 400, 35, swell, false, true}};
+    for (const auto& [name, corners, radius, turned, section, isInMitres, hasCrest] : cases) {
         const size_t count = corners.size();
         const double cosine = std::cos(turned * M_PI / 180), sine = std::sin(turned * M_PI / 180);
         const auto onPanel = [&](double x, double y, double height) {
@@ -187,9 +192,12 @@ TEST(BentFrames, StandEvenlyOnTheirPanel) {
         };
         Curves curves;
         for (size_t side = 0; side < count; ++side) {
-            for (const double rim : {0., 1.})
-                curves.push_back(drawn([&](double t) { return at(side, t, rim); }));
-            curves.push_back(drawn([&](double t) { return at(side, isInMitres ? 0 : 0.5, t); }));
+            for (const double line : {0., 0.5, 1.})
+                if (hasCrest || line != 0.5)
+                    curves.push_back(drawn([&](double t) { return at(side, t, line); }));
+            const double station = isInMitres ? 0 : 0.5, piece = hasCrest ? 0.5 : 1;
+            for (double from = 0; from < 1; from += piece)
+                curves.push_back(drawn([&](double t) { return at(side, station, from + piece * t); }));
         }
         const std::vector<NetworkFace> faces = facesBetween(curves);
         double most = section == ogee ? distanceTo(faces, onPanel(-25, -15, 6)) : 0;

@@ -10,6 +10,7 @@
 
 #include "nurbs/curves/conics.h"
 #include "nurbs/fitting/function_fit.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Point;
@@ -92,12 +93,14 @@ class Profile {
  public:
     Profile(const Graph& graph, const End& line, const Vector& side, const Upside& upside)
         : m_curve(graph.curveOf({{{line.first, line.second}}})),
+          m_passage(*m_curve),
           m_start(derivativesAt(*m_curve, 0)[0]),
           m_up(axisAlong(upside.mean())),
           m_across(axisAlong(unit(cross(m_up.way, side)))),
           m_bow(upside.bowOver(wayTo(1))) {}
 
     bool isStraight() const { return curvenet::isStraight(*m_curve); }
+    double parameterAt(double share) const { return m_passage.parameterAt(share * m_passage.length()); }
     /// On a side whose outlines are that far apart.
     double riseAt(double t, double whole) const { return along(m_up, t, whole); }
     double asideAt(double t, double whole) const { return along(m_across, t, whole); }
@@ -166,6 +169,7 @@ class Profile {
     }
 
     ZqOwned<zq_spline> m_curve;
+    EvenSpeed m_passage;
     Vector m_start;
     Axis m_up, m_across;
     double m_bow;
@@ -501,25 +505,33 @@ class WallFolds {
                    std::lerp(before.riseAt(t, height, bow), behind.riseAt(there, height, bow), shareBehind) *
                        up;
         };
-        const auto fitted = [&](const auto& there) {
+        /// By the parameters of both lines.
+        const auto fitted = [&](const auto& parameters) {
             nurbs::FittedFunction fold;
             fold.degree = 5;
             fold.value = [&](double t, double* place) {
-                const std::optional<double> its = there(t);
-                if (its) std::copy_n(placeAt(t, *its).data(), 3, place);
+                const std::optional<std::array<double, 2>> its = parameters(t);
+                if (its) std::copy_n(placeAt((*its)[0], (*its)[1]).data(), 3, place);
                 return its.has_value();
             };
             constexpr int kMostSpans = 100;
             std::optional<nurbs::Polygon> made = nurbs::fitFunction(fold, m_gap / 100, kMostSpans);
             return ZqOwned<zq_spline>(made ? nurbs::asSpline(std::move(*made)) : nullptr);
         };
+        using Both = std::optional<std::array<double, 2>>;
+        if (before.climbsLike(behind, height, bow, m_gap))
+            return fitted([](double t) { return Both({t, t}); });
         constexpr double kLevel = 0.1;
-        if (std::abs(height) > kLevel * way.length() && before.keepsClimbing() && behind.keepsClimbing() &&
-            !before.climbsLike(behind, height, bow, m_gap))
-            if (ZqOwned<zq_spline> fold =
-                    fitted([&](double t) { return behind.whereAs(before, t, height, bow, m_gap / 100); }))
+        if (std::abs(height) > kLevel * way.length() && before.keepsClimbing() && behind.keepsClimbing())
+            if (ZqOwned<zq_spline> fold = fitted([&](double t) {
+                    const auto there = behind.whereAs(before, t, height, bow, m_gap / 100);
+                    return there ? Both({t, *there}) : std::nullopt;
+                }))
                 return fold;
-        return fitted([](double t) { return std::optional(t); });
+        // Lines of one section have other parameters where some of them went on into others before they were cut.
+        return fitted([&](double share) {
+            return Both({before.parameterAt(share), behind.parameterAt(share)});
+        });
     }
 
     Graph& m_graph;
