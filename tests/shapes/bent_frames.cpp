@@ -80,14 +80,15 @@ Point onBall(double x, double y, double height) {
 }
 
 /// Between sections in mitres each of their lines has its walls, whatever the angles at which these meet. Where the section ends on a lid, the
-/// inner outline has a face with a part for each side, and the outer one none.
+/// inner outline has a face with a part for each side if these are more than four, and the outer one none.
 TEST(BentFrames, HaveAllWallsBetweenMitres) {
     using Places = std::vector<std::array<double, 2>>;
     const Places hexagon{{-80, 0}, {-40, -70}, {40, -70}, {80, 0}, {40, 70}, {-40, 70}},
-        gable{{-100, -70}, {100, -70}, {100, 35}, {0, 115}, {-100, 35}};
+        gable{{-100, -70}, {100, -70}, {100, 35}, {0, 115}, {-100, 35}},
+        askew{{11, 79}, {-76, -25}, {-11, -79}, {76, 25}};
     const Places square{{1, 0}, {1, 11}, {1.2, 11}, {1.2, 0}}, flange{{1, 0}, {1, 11}, {1.2, 11}};
     for (const auto onPanel : {onCylinder, onBall})
-        for (const Places& inner : {hexagon, gable})
+        for (const Places& inner : {hexagon, gable, askew})
             for (const Places& section : {square, flange}) {  // share, height
                 Curves curves;
                 const auto draw = [&](size_t corner, size_t on, size_t from, size_t to) {
@@ -103,7 +104,8 @@ TEST(BentFrames, HaveAllWallsBetweenMitres) {
                         draw(corner, 1, k, k);
                         if (k > 0) draw(corner, 0, k - 1, k);
                     }
-                EXPECT_EQ(facesBetween(curves).size(), 3 * inner.size())
+                const size_t sides = inner.size(), lid = sides == 4 ? 1 : sides;
+                EXPECT_EQ(facesBetween(curves).size(), section.size() == 4 ? 3 * sides : 2 * sides + lid)
                     << (onPanel == onBall) << " " << section.size();
             }
 }
@@ -134,6 +136,77 @@ TEST(BentFrames, KeepTheirCrestRoundAGable) {
             if (nurbs::SurfaceSearch(face.surface.get()).closest(crest.data(), found, nearest))
                 nearest = found.distance;
         EXPECT_LT(nearest, 0.5) << x << ", " << y;
+    }
+}
+
+/// Whatever the outline, and however it is turned on the panel. Where the section ends on a lid, that bends as the panel does.
+TEST(BentFrames, StandEvenlyOnTheirPanel) {
+    using Corners = std::vector<std::array<double, 2>>;
+    const Corners hexagon{{97, 0}, {48, 42}, {-48, 42}, {-97, 0}, {-48, -42}, {48, -42}},
+        rectangle{{63, 28}, {-63, 28}, {-63, -28}, {63, -28}},
+        bracket{{75, -45}, {75, 0}, {0, 0}, {0, 45}, {-75, 45}, {-75, -45}};
+    using Section = std::array<double, 2> (*)(double);  // outside, height
+    const Section ogee =
+                      [](double t) {
+                          return std::array{16 * t, 6 * (1 - t) * (1 - t) * (1 + 2 * t)};
+                      },
+                  bead =
+                      [](double t) {
+                          return std::array{4.5 * (1 - std::cos(M_PI * t)), 12 * std::sin(M_PI * t)};
+                      },
+                  swell = [](double t) {
+                      return std::array{16 * t, 3 - 3 * std::cos(2 * M_PI * t)};
+                  };
+    const struct {
+        const char* name;
+        const Corners& corners;
+        double radius, turned;
+        Section section;
+        bool isInMitres, hasCrest = false;
+    } cases[] = {{"slight folds", hexagon, 600, 78, ogee, true},
+                 {"a side that twists on its way", rectangle, 300, 52, bead, false},
+                 {"a section that turns more sharply than its mitres", rectangle, 300, 20, bead, true},
+                 {"mitres that run alike", bracket, 300, 45, ogee, true},
+                 {"a lid with an inner corner", bracket, 800, 0, ogee, true},
+                 {"lines that are cut at a crest", rectangle, 400, 35, swell, false, true}};
+    for (const auto& [name, corners, radius, turned, section, isInMitres, hasCrest] : cases) {
+        const size_t count = corners.size();
+        const double cosine = std::cos(turned * M_PI / 180), sine = std::sin(turned * M_PI / 180);
+        const auto onPanel = [&](double x, double y, double height) {
+            const double angle = (cosine * x - sine * y) / radius, far = radius + height;
+            return Point(far * std::sin(angle), sine * x + cosine * y, far * std::cos(angle) - radius);
+        };
+        const auto awayFrom = [&](size_t side) {
+            const auto &a = corners[side % count], &b = corners[(side + 1) % count];
+            return Vector(b[1] - a[1], a[0] - b[0], 0) / std::hypot(b[0] - a[0], b[1] - a[1]);
+        };
+        const auto cornerAt = [&](size_t i, double outside) {
+            const Vector a = awayFrom(i + count - 1), b = awayFrom(i);
+            return Vector(corners[i % count][0], corners[i % count][1], 0) +
+                   outside / (1 + dot(a, b)) * (a + b);
+        };
+        const auto at = [&](size_t side, double along, double t) {
+            const auto [outside, height] = section(t);
+            const Vector place = (1 - along) * cornerAt(side, outside) + along * cornerAt(side + 1, outside);
+            return onPanel(place[0], place[1], height);
+        };
+        Curves curves;
+        for (size_t side = 0; side < count; ++side) {
+            for (const double line : {0., 0.5, 1.})
+                if (hasCrest || line != 0.5)
+                    curves.push_back(drawn([&](double t) { return at(side, t, line); }));
+            const double station = isInMitres ? 0 : 0.5, piece = hasCrest ? 0.5 : 1;
+            for (double from = 0; from < 1; from += piece)
+                curves.push_back(drawn([&](double t) { return at(side, station, from + piece * t); }));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        double most = section == ogee ? distanceTo(faces, onPanel(-25, -15, 6)) : 0;
+        for (size_t side = 0; side < count; ++side)
+            for (const double along : {0.02, 0.3, 0.5, 0.9})
+                for (const double t : {0.25, 0.5, 0.75})
+                    most = std::max(most, distanceTo(faces, at(side, along, t)));
+        EXPECT_LT(most, 0.1) << name;
+        EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::hasKink)) << name;
     }
 }
 

@@ -110,8 +110,8 @@ bool isBetweenCreases(const Graph& graph, const Grid& grid) {
     return areCreases(grid.rows.front(), Down) && areCreases(grid.rows.back(), Up);
 }
 
-/// Whether it ends in mitres that open towards the same outline, as the sides of a frame do: these cut it aslant. What has nothing behind its
-/// ends may also be a panel that gets narrower.
+/// Whether it ends in mitres, which cut it aslant: those of a frame's sides open towards the same outline, but for one of them at the inner
+/// corner of an L. What has nothing behind its ends may also be a panel that gets narrower, or a slanted one.
 bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) {
     const double aslant = isBetweenCreases ? 0.15 : 0.4;
     const auto leansAlong = [&](size_t line, double sign) {
@@ -125,8 +125,10 @@ bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) 
         });
     };
     const size_t last = lines.all().size() - 1;
+    const auto leans = [&](size_t line) { return leansAlong(line, 1) || leansAlong(line, -1); };
     return last > 0 &&
-           ((leansAlong(0, 1) && leansAlong(last, -1)) || (leansAlong(0, -1) && leansAlong(last, 1)));
+           ((leansAlong(0, 1) && leansAlong(last, -1)) || (leansAlong(0, -1) && leansAlong(last, 1)) ||
+            (isBetweenCreases && leans(0) && leans(last)));
 }
 
 /// How far the plane of each line leans along the ribs, away from the surface's normal: a mitre shows the section aslant. Nothing where
@@ -240,9 +242,8 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     const std::optional<std::vector<double>> leans = leansOf(lines, ribs);
     if (!leans || !ribs.fitWithNormals(tolerance, *leans)) return false;
     const Width width(ribs);
-    if (isMoulding(lines, ribs) &&
-        !(width.isEven() &&
-          (isMitred(lines, ribs, isBetweenCreases(graph, grid)) || width.isSlender(ribs.shortest()))))
+    const bool isCutAslant = isMitred(lines, ribs, isBetweenCreases(graph, grid));
+    if (isMoulding(lines, ribs) && !(width.isEven() && (isCutAslant || width.isSlender(ribs.shortest()))))
         return false;
     const std::optional<Stand> stand = standOf(lines, ribs, width, size);
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;
@@ -251,6 +252,8 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     std::vector<Web::Woven> surfaces = web.surfacesBetween(lead);
     if (surfaces.empty()) return false;
     giveWoven(graph, grid, std::move(surfaces), !ribs.pairArcs() && !web.isTold(graph, grid, lead, size));
+    for (const std::vector<Cell>& row : grid.rows)
+        for (const Cell& cell : row) graph.faces[cell.face].isDrawnOut = isCutAslant;
     return true;
 }
 

@@ -133,8 +133,8 @@ class Creases {
                       !isTip(m_graph, m_graph.vertices[m_graph.edges[edge].vertices[end]]);
         return its;
     }
-    /// A straight line between the corners of two outlines that lie in each other. Where these bend, as on a panel, no smooth surface holds all
-    /// three.
+    /// Between the corners of two outlines that lie in each other. A smooth surface would leave the section that is drawn there beside it, and
+    /// where a straight one stands on a bent panel, none holds all three.
     bool isMitre(int edge) const {
         constexpr double kAslant = 0.1;
         const auto isWithinCorner = [&](bool end, double sign) {
@@ -143,8 +143,8 @@ class Creases {
                 return sign * dot(wayFrom(edge, vertex), wayFrom(nextEdge(use, end), vertex)) > kAslant;
             });
         };
-        return m_isLine[edge] && ((isWithinCorner(false, 1) && isWithinCorner(true, -1)) ||
-                                  (isWithinCorner(false, -1) && isWithinCorner(true, 1)));
+        return (isWithinCorner(false, 1) && isWithinCorner(true, -1)) ||
+               (isWithinCorner(false, -1) && isWithinCorner(true, 1));
     }
     /// How a face leaves an edge at both ends, if it does so the same way. The other sides of a triangle meet.
     std::optional<std::array<Vector, 2>> sweptAlong(const Use& use) const {
@@ -166,9 +166,9 @@ class Creases {
         const std::vector<Use>& uses = m_uses[edge];
         const auto one = sweptAlong(uses[0]), other = sweptAlong(uses[1]);
         if (!one || !other) return false;
-        const double most = std::ranges::all_of(uses, [&](const Use& use) { return isBetweenLines(use); })
-                                ? std::min(m_angle, m_stiffAngle)
-                                : m_angle;
+        const bool isStiff =
+            isMitre(edge) || std::ranges::all_of(uses, [&](const Use& use) { return isBetweenLines(use); });
+        const double most = isStiff ? std::min(m_angle, m_stiffAngle) : m_angle;
         for (int k = 1; k < kSteps; ++k) {
             const double t = double(k) / kSteps;
             Vector way = derivativesAt(*m_graph.edges[edge].curve, t)[1];
@@ -341,6 +341,12 @@ bool isInGrid(const Graph& graph, const Face& face, const std::set<int>& own) {
     });
 }
 
+double lengthOf(const Graph& graph, const std::set<int>& edges) {
+    double length = 0;
+    for (const int edge : edges) length += graph.edges[edge].length;
+    return length;
+}
+
 /// A bowed top in which nothing is drawn. All lines beside it bend so sharply that they can't go on like that: they would be far past the
 /// highest place long before the middle.
 bool isTopBesideBends(const Graph& graph, const Face& face) {
@@ -349,6 +355,8 @@ bool isTopBesideBends(const Graph& graph, const Face& face) {
     if (isInGrid(graph, face, own)) return false;
     const std::vector<qxLinear::Point> outline = outlineOf(graph, face);
     Vector up = areaOf(outline), middle;
+    // The middle of an L may lie beside its inner corner. What bows outwards all round is nowhere nearer to it than that.
+    const double least = up.length() / lengthOf(graph, own);
     if (!up.normalize()) return false;
     for (const auto& place : outline) middle += Vector(place.data()) / static_cast<double>(outline.size());
     const auto bendsAway = [&](const std::pair<int, bool>& end) {
@@ -356,7 +364,8 @@ bool isTopBesideBends(const Graph& graph, const Face& face) {
         const auto d = derivativesAt(*graph.edges[end.first].curve, end.second);
         const Vector bend = cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
         const double bends = dot(bend, up), leans = dot(graph.wayFrom(end), up);
-        return std::abs(bends) * (d[0] - middle).length() - std::copysign(1, bends) * leans > kPast &&
+        return std::abs(bends) * std::max(least, (d[0] - middle).length()) - std::copysign(1, bends) * leans >
+                   kPast &&
                std::abs(leans) < kLevel;
     };
     return std::ranges::all_of(face.sides, [&](const Side& side) {

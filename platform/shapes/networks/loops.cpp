@@ -277,7 +277,7 @@ bool mayStayOpen(const Graph& graph, const Face& loop) {
 }
 
 /// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.
-/// Ends that were left open stay so, but no wall does.
+/// Ends that were left open stay so, but no wall does. Where loops enclose a solid already, as round a frame on a bent panel, they know better.
 void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) {
     std::set<std::set<int>> found, openEnds;
     for (const auto* loops : {&graph.faces, &graph.leftOpen, &graph.tangles, &lone})
@@ -292,6 +292,8 @@ void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) 
             continue;
         std::set<int> edges;
         for (const Face& face : solid) edges.merge(edgesRound(face));
+        const auto hasBothFaces = [&](int edge) { return graph.edges[edge].faces[1] >= 0; };
+        if (std::ranges::all_of(edges, hasBothFaces)) continue;
         const auto isOpenEnd = [&](const Face& loop) { return openEnds.contains(edgesRound(loop)); };
         const auto isOfSolid = [&](const Face& loop) {
             return edges.contains(loop.sides[0].parts[0].edge) && !isOpenEnd(loop);

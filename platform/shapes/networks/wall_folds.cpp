@@ -10,6 +10,7 @@
 
 #include "nurbs/curves/conics.h"
 #include "nurbs/fitting/function_fit.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Point;
@@ -23,6 +24,13 @@ using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 /// The cosine between ways of outlines that run along each other, though they bend.
 constexpr double kAlike = 0.95;
 constexpr double kInLine = 0.1;
+
+/// The same way back.
+std::vector<Part> turned(const std::vector<Part>& side) {
+    std::vector<Part> back(side.rbegin(), side.rend());
+    for (Part& part : back) part.isReversed = !part.isReversed;
+    return back;
+}
 
 /// Where an outline comes to, and how it leaves that.
 struct Stop {
@@ -85,12 +93,14 @@ class Profile {
  public:
     Profile(const Graph& graph, const End& line, const Vector& side, const Upside& upside)
         : m_curve(graph.curveOf({{{line.first, line.second}}})),
+          m_passage(*m_curve),
           m_start(derivativesAt(*m_curve, 0)[0]),
           m_up(axisAlong(upside.mean())),
           m_across(axisAlong(unit(cross(m_up.way, side)))),
           m_bow(upside.bowOver(wayTo(1))) {}
 
     bool isStraight() const { return curvenet::isStraight(*m_curve); }
+    double parameterAt(double share) const { return m_passage.parameterAt(share * m_passage.length()); }
     /// On a side whose outlines are that far apart.
     double riseAt(double t, double whole) const { return along(m_up, t, whole); }
     double asideAt(double t, double whole) const { return along(m_across, t, whole); }
@@ -159,6 +169,7 @@ class Profile {
     }
 
     ZqOwned<zq_spline> m_curve;
+    EvenSpeed m_passage;
     Vector m_start;
     Axis m_up, m_across;
     double m_bow;
@@ -306,10 +317,7 @@ class WallFolds {
             std::vector<Part> parts;
             for (size_t i = (from + 1) % count; i != to; i = (i + 1) % count)
                 parts.push_back(loop.sides[i].parts[0]);
-            if (isBackwards) {
-                std::ranges::reverse(parts);
-                for (Part& part : parts) part.isReversed = !part.isReversed;
-            }
+            if (isBackwards) parts = turned(parts);
             Outline its{{parts[0].edge, parts[0].isReversed}, {}, wayAt(m_graph, parts.back(), true)};
             for (size_t i = 1; i < parts.size(); ++i) {
                 const End arriving{parts[i - 1].edge, !parts[i - 1].isReversed},
@@ -406,23 +414,13 @@ class WallFolds {
             feet[i].in = wayBetween(feet[i].in, tops[i].in);
             feet[i].out = wayBetween(feet[i].out, tops[i].out);
         }
-        const auto carriedBack = [&](Vector its, const std::vector<Part>& side) {
-            for (const Part& part : side | std::views::reverse)
-                its = carried(*m_graph.edges[part.edge].curve, its, !part.isReversed);
-            return its;
-        };
-        const auto carriedOn = [&](Vector its, const std::vector<Part>& side) {
-            for (const Part& part : side)
-                its = carried(*m_graph.edges[part.edge].curve, its, part.isReversed);
-            return its;
-        };
         const Profile before(m_graph, first,
                              wayBetween(m_graph.wayFrom(below.first), m_graph.wayFrom(above.first)),
-                             {carriedBack(upsides.front().below, wall.below.front()),
-                              carriedBack(upsides.front().above, wall.above.front())}),
+                             {upAfter(turned(wall.below.front()), upsides.front().below),
+                              upAfter(turned(wall.above.front()), upsides.front().above)}),
             behind(m_graph, last, wayBetween(below.lastWay, above.lastWay),
-                   {carriedOn(upsides.back().below, wall.below.back()),
-                    carriedOn(upsides.back().above, wall.above.back())});
+                   {upAfter(wall.below.back(), upsides.back().below),
+                    upAfter(wall.above.back(), upsides.back().above)});
         std::vector<Edge> folds;
         for (size_t i = 0; i < feet.size(); ++i) {
             m_known.insert(std::minmax(feet[i].vertex, tops[i].vertex));
@@ -443,6 +441,33 @@ class WallFolds {
     static Vector upAt(const Stop& corner, const Vector& upside) {
         const Vector up = unit(cross(corner.in, corner.out));
         return dot(up, upside) < 0 ? -up : up;
+    }
+    Vector carriedAlong(const std::vector<Part>& side, Vector up) const {
+        for (const Part& part : side) up = carried(*m_graph.edges[part.edge].curve, up, part.isReversed);
+        return up;
+    }
+    double lengthOf(const std::vector<Part>& side) const {
+        double length = 0;
+        for (const Part& part : side) length += m_graph.edges[part.edge].length;
+        return length;
+    }
+    /// Where a line stands on a side that comes from a corner. On a bent panel it twists on its way to the next one, which tells by how much.
+    Vector upAfter(const std::vector<Part>& side, const Vector& upside) const {
+        const Vector up = carriedAlong(side, upside);
+        const End arriving{side.back().edge, !side.back().isReversed};
+        const std::vector<End>& ends = m_graph.vertices[vertexAt(arriving)].ends;
+        const auto leaving = std::ranges::find_if(ends, [&](const End& end) {
+            return dot(m_graph.wayFrom(end), m_graph.wayFrom(arriving)) < -kAlike;
+        });
+        if (leaving == ends.end()) return up;
+        const std::vector<Stop> stops = outlineFrom(*leaving);
+        const auto corner = std::ranges::find_if(stops, &Stop::isCorner);
+        if (corner == stops.end()) return up;
+        std::vector<Part> rest;
+        for (auto stop = stops.begin(); stop <= corner; ++stop)
+            rest.push_back({stop->arriving.first, !stop->arriving.second});
+        const Vector other = carriedAlong(turned(rest), upAt(*corner, carriedAlong(rest, up)));
+        return unit(lengthOf(rest) * up + lengthOf(side) * other);
     }
     /// As far from both sides as these lie at each height. Sides without a line lie like those beside them: `shares` tell how much like the last.
     ZqOwned<zq_spline> foldAt(const Stop& foot, const Stop& top, const Upside& upside, const Profile& before,
@@ -480,25 +505,33 @@ class WallFolds {
                    std::lerp(before.riseAt(t, height, bow), behind.riseAt(there, height, bow), shareBehind) *
                        up;
         };
-        const auto fitted = [&](const auto& there) {
+        /// By the parameters of both lines.
+        const auto fitted = [&](const auto& parameters) {
             nurbs::FittedFunction fold;
             fold.degree = 5;
             fold.value = [&](double t, double* place) {
-                const std::optional<double> its = there(t);
-                if (its) std::copy_n(placeAt(t, *its).data(), 3, place);
+                const std::optional<std::array<double, 2>> its = parameters(t);
+                if (its) std::copy_n(placeAt((*its)[0], (*its)[1]).data(), 3, place);
                 return its.has_value();
             };
             constexpr int kMostSpans = 100;
             std::optional<nurbs::Polygon> made = nurbs::fitFunction(fold, m_gap / 100, kMostSpans);
             return ZqOwned<zq_spline>(made ? nurbs::asSpline(std::move(*made)) : nullptr);
         };
+        using Both = std::optional<std::array<double, 2>>;
+        if (before.climbsLike(behind, height, bow, m_gap))
+            return fitted([](double t) { return Both({t, t}); });
         constexpr double kLevel = 0.1;
-        if (std::abs(height) > kLevel * way.length() && before.keepsClimbing() && behind.keepsClimbing() &&
-            !before.climbsLike(behind, height, bow, m_gap))
-            if (ZqOwned<zq_spline> fold =
-                    fitted([&](double t) { return behind.whereAs(before, t, height, bow, m_gap / 100); }))
+        if (std::abs(height) > kLevel * way.length() && before.keepsClimbing() && behind.keepsClimbing())
+            if (ZqOwned<zq_spline> fold = fitted([&](double t) {
+                    const auto there = behind.whereAs(before, t, height, bow, m_gap / 100);
+                    return there ? Both({t, *there}) : std::nullopt;
+                }))
                 return fold;
-        return fitted([](double t) { return std::optional(t); });
+        // Lines of one section have other parameters where some of them went on into others before they were cut.
+        return fitted([&](double share) {
+            return Both({before.parameterAt(share), behind.parameterAt(share)});
+        });
     }
 
     Graph& m_graph;
