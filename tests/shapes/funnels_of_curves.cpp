@@ -466,6 +466,70 @@ TEST(FunnelsOfCurves, TiltedHoodsAreNearlyConesRoundTheirCorners) {
     }
 }
 
+/// Walls go over evenly from one outline to the other, also where a fold fades out between a sharp corner and a round one.
+TEST(FunnelsOfCurves, IntakesFollowTheirLinesFromASharpOutlineToARoundOne) {
+    struct Case {
+        const char* name;
+        Outline low, high;
+        double height;
+        qxLinear::Vector aside;
+        bool atCorners, atMiddles, areArcs;
+    };
+    for (const auto& [name, low, high, height, aside, atCorners, atMiddles, areArcs] :
+         {Case{"small radius", {50, 60, 8}, {40, 40, 0}, 150, {80, 0, 0}, true, false, false},
+          {"tiny radius", {35, 45, 0}, {65, 60, 1}, 110, {70, 60, 0}, true, true, false},
+          {"sharp turn beside the fold", {35, 45, 0}, {65, 60, 5}, 110, {70, 60, 0}, true, true, false},
+          {"folds that lean as mitres do", {56, 68, 0}, {37, 37, 15}, 200, {60, 0, 0}, true, false, false},
+          {"unlike lines", {60, 69, 2}, {30, 30, 0}, 150, {40, 20, 0}, true, true, true},
+          {"corners above each other", {50, 50, 10}, {40, 40, 0}, 150, {0, 0, 0}, false, true, false},
+          {"the same with arcs", {50, 50, 10}, {40, 40, 0}, 150, {0, 0, 0}, false, true, true}}) {
+        SCOPED_TRACE(name);
+        const auto halfUp = [&](const Point& from, const Point& to) {
+            const double wide = std::hypot(to[0] - from[0], to[1] - from[1]),
+                         radius = (wide * wide + height * height) / (2 * wide),
+                         share = areArcs ? (radius - std::sqrt(radius * radius - height * height / 4)) / wide
+                                         : 0.5;
+            return Point(std::lerp(from[0], to[0], share), std::lerp(from[1], to[1], share), height / 2);
+        };
+        const auto onSide = [&](const Outline& its, int corner, double share, double z) {
+            const Point end = its.at(corner, 1, 0, z);
+            return end + share * (its.at((corner + 1) % 4, 0, 0, z) - end);
+        };
+        Curves curves;
+        std::vector<std::array<Point, 2>> places;
+        for (int corner = 0; corner < 4; ++corner) {
+            for (const bool isHigh : {false, true}) {
+                const Outline& its = isHigh ? high : low;
+                const double z = isHigh ? height : 0;
+                const qxLinear::Vector by = isHigh ? aside : qxLinear::Vector();
+                if (its.radius > 0)
+                    curves.emplace_back(arc(its.at(corner, 0, 0, z) + by, its.at(corner, 0.5, 0, z) + by,
+                                            its.at(corner, 1, 0, z) + by));
+                curves.emplace_back(
+                    polyline({onSide(its, corner, 0, z) + by, onSide(its, corner, 1, z) + by}));
+            }
+            const auto add = [&](const Point& from, const Point& to, bool isDrawn) {
+                places.push_back({from, to});
+                if (isDrawn)
+                    curves.push_back(areArcs ? ZqOwned<zq_spline>(arc(from, halfUp(from, to), to))
+                                             : risingLine(from, to));
+            };
+            add(low.at(corner, 0.5, 0, 0), high.at(corner, 0.5, 0, height) + aside, atCorners);
+            for (const double share : {0.25, 0.5, 0.75})
+                add(onSide(low, corner, share, 0), onSide(high, corner, share, height) + aside,
+                    atMiddles && share == 0.5);
+        }
+        int open = 0;
+        const std::vector<NetworkFace> faces = facesBetween(curves, nullptr, &open);
+        EXPECT_EQ(open, 0);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+        for (const auto& [from, to] : places) {
+            constexpr double kEven = 0.4;  // folds may fade out soon or late
+            EXPECT_LT(distanceTo(faces, halfUp(from, to)), kEven) << from[0] << ' ' << from[1];
+        }
+    }
+}
+
 /// Round the corners of an outline that no line marks, the walls on both sides of it are two.
 TEST(FunnelsOfCurves, DuctsAndTheirCollarsHaveAllWallsBetweenTwoLines) {
     constexpr double kPipe = 30, kHeight = 150, kCollar = 30;

@@ -97,21 +97,9 @@ bool isMoulding(const Strands& lines, const Strands& ribs) {
     return lines.all().size() == 1 || !ribs.isClosed();
 }
 
-/// Whether creases part it from what lies before and behind it.
-bool isBetweenCreases(const Graph& graph, const Grid& grid) {
-    const auto isCrease = [&](const Part& part) {
-        const auto& curve = graph.edges[part.edge].curve;
-        return std::ranges::count(graph.edges, curve, &Edge::curve) > 1;  // once cut, one is two edges
-    };
-    const auto areCreases = [&](const std::vector<Cell>& row, Way end) {
-        return std::ranges::all_of(
-            row, [&](const Cell& cell) { return std::ranges::all_of(cell.sides[end].parts, isCrease); });
-    };
-    return areCreases(grid.rows.front(), Down) && areCreases(grid.rows.back(), Up);
-}
-
 /// Whether it ends in mitres, which cut it aslant: those of a frame's sides open towards the same outline, but for one of them at the inner
-/// corner of an L. What has nothing behind its ends may also be a panel that gets narrower, or a slanted one.
+/// corner of an L. What has nothing behind its ends may also be a panel that gets narrower, or a slanted one. All outlines run alike there: else
+/// a fold fades out between them, as up a wall of a duct.
 bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) {
     const double aslant = isBetweenCreases ? 0.15 : 0.4;
     const auto leansAlong = [&](size_t line, double sign) {
@@ -124,9 +112,16 @@ bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) 
             return sign * dot(across, along) > aslant * across.length() * along.length();
         });
     };
+    const auto runAlike = [&](size_t line) {
+        constexpr double kAlike = 0.9;
+        const auto wayOf = [&](const Strand& rib) { return rib.directionOn(rib.ways[line]); };
+        const Vector first = wayOf(ribs.all()[0]);
+        return std::ranges::all_of(ribs.all(),
+                                   [&](const Strand& rib) { return dot(wayOf(rib), first) > kAlike; });
+    };
     const size_t last = lines.all().size() - 1;
     const auto leans = [&](size_t line) { return leansAlong(line, 1) || leansAlong(line, -1); };
-    return last > 0 &&
+    return last > 0 && runAlike(0) && runAlike(last) &&
            ((leansAlong(0, 1) && leansAlong(last, -1)) || (leansAlong(0, -1) && leansAlong(last, 1)) ||
             (isBetweenCreases && leans(0) && leans(last)));
 }
@@ -200,15 +195,6 @@ struct Width {
     }
 };
 
-/// All in parallel planes.
-bool areLevel(const Strands& ribs) {
-    constexpr double kLevel = 1e-5;
-    Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
-    for (const Strand& rib : ribs.all()) spread += rib.spread();
-    const Eigen::Vector3d wide = Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvalues();
-    return wide[0] <= kLevel * wide[1];
-}
-
 struct Stand {
     CarriedSections sections;
     Pairs pairs;
@@ -218,7 +204,7 @@ std::optional<Stand> standOf(const Strands& lines, const Strands& ribs, const Wi
     const bool isSure = isMoulding(lines, ribs);
     std::vector<StandsBy> ways{StandsBy::Ribs};
     if (width.isEven()) ways.push_back(StandsBy::Normals);
-    if (!isSure) ways.insert(areLevel(ribs) ? ways.begin() + 1 : ways.end(), StandsBy::Space);
+    if (!isSure) ways.insert(ribs.areLevel() ? ways.begin() + 1 : ways.end(), StandsBy::Space);
     const Matrix crossings = crossingsOf(ribs, lines.all().size());
     std::optional<Stand> best;
     for (const StandsBy by : ways) {
@@ -242,7 +228,7 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     const std::optional<std::vector<double>> leans = leansOf(lines, ribs);
     if (!leans || !ribs.fitWithNormals(tolerance, *leans)) return false;
     const Width width(ribs);
-    const bool isCutAslant = isMitred(lines, ribs, isBetweenCreases(graph, grid));
+    const bool isCutAslant = isMitred(lines, ribs, grid.isBetweenCreases(graph));
     if (isMoulding(lines, ribs) && !(width.isEven() && (isCutAslant || width.isSlender(ribs.shortest()))))
         return false;
     const std::optional<Stand> stand = standOf(lines, ribs, width, size);

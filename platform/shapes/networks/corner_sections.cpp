@@ -59,14 +59,17 @@ class CornerSections {
         constexpr double kSliver = 0.05;
         return distance(at(end) + way, at(otherEnd(end))) > kSliver * sectionLength;
     }
-    /// Whether it does so into a bend.
-    bool bendsBehind(const End& end, const Vector& way) const {
+    /// Whether it does so into a bend, and the section ends level above that: only there a ball can lie. Else the corner is a cone's top.
+    bool bendsBehind(const End& end, const Vector& way, const End& section) const {
         constexpr double kBehind = 0.05, kBends = 0.01;  // of the way left, radians
+        constexpr double kLevel = 0.1;
         const Point place = at(end) + way;
         double t = 0;
         qxZQ::closestPoint(&curveOf(end), place.data(), &t);
         const auto d = derivativesAt(curveOf(end), std::lerp(t, end.second ? 0. : 1., kBehind));
-        return cross(d[1], way).length() > kBends * d[1].length() * way.length();
+        const Vector up = cross(d[1], way);
+        return up.length() > kBends * d[1].length() * way.length() &&
+               std::abs(dot(m_graph.wayFrom(section), up)) < kLevel * up.length();
     }
 
     /// The section, seen from the side's end where a line leads from it to a corner, and how both sides beside it leave it.
@@ -74,7 +77,7 @@ class CornerSections {
         const Vector way = wayAcross(toCorner);
         if (isStraight(curveOf(section)) ||
             !goesOnBehind(opposite, way, m_graph.edges[section.first].length) || !runsAlong(toCorner, way) ||
-            isLine(section) || !runsAlong(opposite, way) || !bendsBehind(opposite, way))
+            isLine(section) || !runsAlong(opposite, way) || !bendsBehind(opposite, way, section))
             return;
         // Beyond the opposite side the profile may go on, as up a wall, until that has a corner there, too. Only the whole of it tells how
         // all faces beside it go on.

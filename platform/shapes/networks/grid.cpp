@@ -98,4 +98,16 @@ bool Grid::isInMirror(const Graph& graph, Way border) const {
         rows, [&](const std::vector<Cell>& row) { return isIt(border == Right ? row.back() : row.front()); });
 }
 
+bool Grid::isBetweenCreases(const Graph& graph) const {
+    const auto isCrease = [&](const Part& part) {
+        const auto& curve = graph.edges[part.edge].curve;
+        return std::ranges::count(graph.edges, curve, &Edge::curve) > 1;  // once cut, one is two edges
+    };
+    const auto areCreases = [&](const std::vector<Cell>& row, Way end) {
+        return std::ranges::all_of(
+            row, [&](const Cell& cell) { return std::ranges::all_of(cell.sides[end].parts, isCrease); });
+    };
+    return areCreases(rows.front(), Down) && areCreases(rows.back(), Up);
+}
+
 }  // namespace curvenet

@@ -29,6 +29,8 @@ class Grid {
     bool isLong() const { return isClosed[0] != isClosed[1] ? isClosed[0] : rows[0].size() >= rows.size(); }
     /// Whether a border will go on in another half.
     bool isInMirror(const Graph& graph, Way border) const;
+    /// Whether creases part it from what lies below and above it.
+    bool isBetweenCreases(const Graph& graph) const;
 };
 
 }  // namespace curvenet

@@ -15,7 +15,7 @@ namespace {
 /// The normal of the planes in which sections lie; 0 where they are straight.
 Vector3d acrossSections(const Matrix3d& spread) {
     const Eigen::SelfAdjointEigenSolver<Matrix3d> axes(spread);
-    constexpr double kStraight = 1e-3;
+    constexpr double kStraight = 1e-8;  // curves are hardly more exact
     if (axes.eigenvalues()[1] < kStraight * axes.eigenvalues()[2]) return Vector3d::Zero();
     return axes.eigenvectors().col(0);
 }

@@ -280,7 +280,7 @@ Eigen::Matrix3d Strand::spread() const {
 }
 
 Eigen::Matrix3Xd Strand::places() const {
-    constexpr int kPlaces = 64;
+    constexpr int kPlaces = 256;  // short arcs at its ends tell in which plane it lies
     Eigen::Matrix3Xd places(3, kPlaces);
     for (int k = 0; k < kPlaces; ++k) placeAt(ways.back() * (k + 0.5) / kPlaces, places.col(k).data());
     return places;
@@ -370,6 +370,14 @@ bool Strands::fitWithNormals(double tolerance, std::vector<double> leans) {
 double Strands::shortest() const {
     return std::ranges::min_element(m_strands, {}, [](const Strand& its) { return its.ways.back(); })
         ->ways.back();
+}
+
+bool Strands::areLevel() const {
+    constexpr double kLevel = 1e-5;
+    Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
+    for (const Strand& strand : m_strands) spread += strand.spread();
+    const Eigen::Vector3d wide = Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvalues();
+    return wide[0] <= kLevel * wide[1];
 }
 
 void Strands::placesAt(const std::vector<double>& ways, double* out) const {

@@ -71,6 +71,8 @@ class Strands {
     const std::vector<double>& crossings() const { return m_crossings; }
     bool isClosed() const { return m_isClosed; }
     double shortest() const;
+    /// Whether all lie in parallel planes.
+    bool areLevel() const;
 
     /// False where they are too different. Sections that they carry stay as flat as they are drawn.
     bool fit(double tolerance, const Strands* carried = nullptr);

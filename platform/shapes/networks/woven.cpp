@@ -120,14 +120,21 @@ struct Bearing {
     }
 };
 
+/// Whether it leads from one level outline to the other, with a crease at each end, as the side of a duct. Where these fade out towards a round
+/// corner, crossings know that corner alone.
+bool isWall(const Graph& graph, const Grid& grid, const Strands& ribs) {
+    return ribs.all().size() == 2 && grid.isBetweenCreases(graph) && ribs.areLevel();
+}
+
 /// Whether lines tell more of the ribs than crossings do, if they carry them that way.
-bool canCarry(Carried carried, const Strands& lines, const Strands& ribs, const Bearing& its) {
+bool canCarry(Carried carried, const Strands& lines, const Strands& ribs, const Bearing& its, bool isWall) {
     const size_t count = lines.all().size();
     if (carried == Carried::Alike || carried == Carried::Likewise) {
         // What lines differ by goes over smoothly from one to the next, but not from the straight parts of rings to their arcs.
         const bool isPair = ribs.all().size() == 2, areRings = ribs.isClosed();
         return !lines.isClosed() && count > 1 &&
-               (carried == Carried::Alike ? isPair && !areRings : areRings && (isPair || !ribs.haveArcs()));
+               (carried == Carried::Alike ? isPair && !areRings
+                                          : isWall || (areRings && (isPair || !ribs.haveArcs())));
     }
     if (its.isStraight != (carried == Carried::Straight)) return false;
     constexpr size_t kLeadsAny = 2;  // so few lines agree on any section
@@ -176,7 +183,7 @@ double bendingOf(const zq_surface& surface) {
 struct Weave {
     const Grid* grid;
     std::vector<Web::Woven> surfaces;
-    bool isMixed;
+    bool isMixed, isWall;
 
     double bending() const {
         return std::accumulate(surfaces.begin(), surfaces.end(), 0.,
@@ -191,7 +198,8 @@ std::optional<Weave> weaveOf(const Graph& graph, const Grid& grid, double gap, b
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return std::nullopt;
     const Bearing bearing(lines, isSharp);
-    if (!canCarry(carried, lines, ribs, bearing)) return std::nullopt;
+    const bool isWall = curvenet::isWall(graph, grid, ribs);
+    if (!canCarry(carried, lines, ribs, bearing, isWall)) return std::nullopt;
     const double size = std::min(lines.shortest(), ribs.shortest());
     const double tolerance = exactGap(gap, size) / 10;
     if (!lines.fit(tolerance, &ribs) || !ribs.fit(tolerance)) return std::nullopt;
@@ -212,7 +220,8 @@ std::optional<Weave> weaveOf(const Graph& graph, const Grid& grid, double gap, b
         if (!lead.agrees(mostApart(carried, sections, web.crossings(), little))) continue;
         std::vector<Web::Woven> surfaces = web.surfacesBetween(lead);
         if (surfaces.empty()) return std::nullopt;
-        return Weave{&grid, std::move(surfaces), !ribs.pairArcs() && !web.isTold(graph, grid, lead, size)};
+        const bool isMixed = !ribs.pairArcs() && !web.isTold(graph, grid, lead, size);
+        return Weave{&grid, std::move(surfaces), isMixed, isWall};
     }
     return std::nullopt;
 }
@@ -330,8 +339,10 @@ void weaveSheets(Graph& graph, double gap) {
             if (std::optional<Weave> other = !best || isEither ? weaveOn(!isTurned) : std::nullopt;
                 other && (!best || other->bending() < best->bending()))
                 best = std::move(other);
-            if (best) giveWoven(graph, *best->grid, std::move(best->surfaces), best->isMixed);
-            return best.has_value();
+            if (!best) return false;
+            giveWoven(graph, *best->grid, std::move(best->surfaces), best->isMixed);
+            for (const int f : faces) graph.faces[f].isDrawnOut |= best->isWall;
+            return true;
         };
         for (const Carried carried : {Carried::Alike, Carried::Straight, Carried::Round, Carried::Likewise})
             if (weaveAs(carried)) break;
