@@ -249,6 +249,46 @@ TEST(TraysOfCurves, LipsOfBrimsHaveNoLidBelow) {
     }
 }
 
+/// All ribs kink where a dish begins in its panel. Only where that is no more than fitted curves may do, the panel runs on into it.
+TEST(TraysOfCurves, ShallowDishesHaveASharpRim) {
+    constexpr double kDish = 40, kPanel = 56;
+    struct Case {
+        double depth, bow;
+        int ribs;
+        bool isSharp;
+    };
+    for (const Case& its : {Case{6, 0, 1, true}, {3, 0, 2, true}, {6, 0.001, 3, true}, {0.7, 0, 2, false}}) {
+        SCOPED_TRACE(testing::Message() << its.depth << " deep, ribs: " << its.ribs);
+        const auto heightAt = [&](double x, double y) {
+            const double inX = 1 - x * x / kDish / kDish, inY = 1 - y * y / kDish / kDish;
+            return -its.bow * (x * x + y * y) - (std::min(inX, inY) > 0 ? its.depth * inX * inY : 0);
+        };
+        Curves curves;
+        const auto add = [&](double aside, double from, double to) {
+            for (const bool isTurned : {false, true}) {
+                const auto at = [&](double way) {
+                    return isTurned ? Point(way, aside, heightAt(way, aside))
+                                    : Point(aside, way, heightAt(aside, way));
+                };
+                const Point start = at(from), end = at(to), middle = at((from + to) / 2);
+                curves.emplace_back(bezier({start, middle + ((middle - start) + (middle - end)) / 2, end}));
+            }
+        };
+        for (const double size : {-kPanel, -kDish, kDish, kPanel}) add(size, -std::abs(size), std::abs(size));
+        for (int i = 1; i <= its.ribs; ++i) {
+            const double aside = kDish * (2. * i / (its.ribs + 1) - 1);
+            add(aside, -kPanel, -kDish), add(aside, -kDish, kDish), add(aside, kDish, kPanel);
+        }
+        std::vector<NetworkCurve> all;
+        for (const auto& curve : curves) all.push_back({curve.get()});
+        std::vector<NetworkEdge> edges;
+        checkAll(MS_curve_network(all, {.gap = 0.01, .mostSpans = 100}, nullptr, &edges),
+                 [&](const Point& p) { EXPECT_NEAR(p[2], heightAt(p[0], p[1]), 0.15); });
+        const auto isFold = [](const NetworkEdge& edge) { return edge.isCrease && edge.curve >= 0; };
+        EXPECT_EQ(std::ranges::count_if(edges, isFold), its.isSharp ? 4 * (its.ribs + 1) : 0);
+    }
+}
+
 /// A tray that is shaped as an L, with all edges rounded alike. Between two lines on its sides its foot is whole, or users are told.
 TEST(TraysOfCurves, WallsAreNeverLostUntold) {
     constexpr double kRound = 5, kHollow = 25, kHeight = 15;
