@@ -249,6 +249,111 @@ TEST(TraysOfCurves, LipsOfBrimsHaveNoLidBelow) {
     }
 }
 
+/// All ribs kink where a dish begins in its panel. Only where that is no more than fitted curves may do, the panel runs on into it.
+TEST(TraysOfCurves, ShallowDishesHaveASharpRim) {
+    constexpr double kDish = 40, kPanel = 56;
+    struct Case {
+        double depth, bow;
+        int ribs;
+        bool isSharp;
+    };
+    for (const Case& its : {Case{6, 0, 1, true}, {3, 0, 2, true}, {6, 0.001, 3, true}, {0.7, 0, 2, false}}) {
+        SCOPED_TRACE(testing::Message() << its.depth << " deep, ribs: " << its.ribs);
+        const auto heightAt = [&](double x, double y) {
+            const double inX = 1 - x * x / kDish / kDish, inY = 1 - y * y / kDish / kDish;
+            return -its.bow * (x * x + y * y) - (std::min(inX, inY) > 0 ? its.depth * inX * inY : 0);
+        };
+        Curves curves;
+        const auto add = [&](double aside, double from, double to) {
+            for (const bool isTurned : {false, true}) {
+                const auto at = [&](double way) {
+                    return isTurned ? Point(way, aside, heightAt(way, aside))
+                                    : Point(aside, way, heightAt(aside, way));
+                };
+                const Point start = at(from), end = at(to), middle = at((from + to) / 2);
+                curves.emplace_back(bezier({start, middle + ((middle - start) + (middle - end)) / 2, end}));
+            }
+        };
+        for (const double size : {-kPanel, -kDish, kDish, kPanel}) add(size, -std::abs(size), std::abs(size));
+        for (int i = 1; i <= its.ribs; ++i) {
+            const double aside = kDish * (2. * i / (its.ribs + 1) - 1);
+            add(aside, -kPanel, -kDish), add(aside, -kDish, kDish), add(aside, kDish, kPanel);
+        }
+        std::vector<NetworkCurve> all;
+        for (const auto& curve : curves) all.push_back({curve.get()});
+        std::vector<NetworkEdge> edges;
+        checkAll(MS_curve_network(all, {.gap = 0.01, .mostSpans = 100}, nullptr, &edges),
+                 [&](const Point& p) { EXPECT_NEAR(p[2], heightAt(p[0], p[1]), 0.15); });
+        const auto isFold = [](const NetworkEdge& edge) { return edge.isCrease && edge.curve >= 0; };
+        EXPECT_EQ(std::ranges::count_if(edges, isFold), its.isSharp ? 4 * (its.ribs + 1) : 0);
+    }
+}
+
+/// A round leads from a bowed brim into the tray, whose walls have a fold at each corner. The brim has none there, nor has that of a half.
+TEST(TraysOfCurves, BowedBrimsLieCalmBesideSharpCorners) {
+    constexpr double kBrim = 40, kRound = 2, kBow = 0.001;
+    const auto at = [](double x, double y) {
+        const double inside = std::max(0., kBrim - std::max(std::abs(x), std::abs(y)));
+        const double deep = inside < kRound ? inside * inside / kRound / 2 : inside - kRound / 2;
+        return Point(x, y, -kBow * (x * x + 2 * y * y) - deep);
+    };
+    for (const bool isHalf : {false, true}) {
+        Curves curves;
+        const auto add = [&](double x, double y, double toX, double toY) {
+            if (isHalf && std::min(x, toX) < 0) {
+                if (std::max(x, toX) <= 0) return;
+                x = std::max(x, 0.), toX = std::max(toX, 0.);
+            }
+            const Point start = at(x, y), end = at(toX, toY), middle = at((x + toX) / 2, (y + toY) / 2);
+            curves.emplace_back(bezier({start, middle + ((middle - start) + (middle - end)) / 2, end}));
+        };
+        constexpr double kRings[] = {52, kBrim, kBrim - kRound, 30};
+        for (int i = 0; i < 4; ++i)
+            for (const double side : {-1., 1.}) {
+                const double size = side * kRings[i];
+                add(-size, size, size, size), add(size, -size, size, size);
+                if (i == 0) continue;
+                const double outer = side * kRings[i - 1];
+                add(outer, outer, size, size), add(outer, -outer, size, -size);
+                add(outer, 0, size, 0), add(0, outer, 0, size);
+            }
+        double most = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            const bool isOnBrim = std::max(std::abs(p[0]), std::abs(p[1])) > kBrim;
+            if (isOnBrim) most = std::max(most, std::abs(p[2] - at(p[0], p[1])[2]));
+        });
+        EXPECT_LT(most, 0.02) << isHalf;
+    }
+}
+
+/// Its round outline may be that of an opening, in a flat panel as in a bowed one.
+TEST(TraysOfCurves, FloorsThatStayOpenAreTold) {
+    for (const double bow : {0., 0.001}) {
+        const auto at = [=](double angle, double size, double z) {
+            const double x = size * std::cos(angle);
+            return Point(x, size * std::sin(angle), z - bow * x * x);
+        };
+        Curves curves;
+        const std::pair<double, double> section[] = {{52, 0}, {40, 0}, {32, -20}};
+        for (const auto& [size, z] : section) {
+            nurbs::FittedFunction ring;
+            ring.degree = 5;
+            ring.value = [&](double t, double* out) {
+                return std::copy_n(at(2 * M_PI * t, size, z).data(), 3, out), true;
+            };
+            curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(ring, 1e-5))));
+        }
+        for (int line = 0; line < 4; ++line) {
+            std::vector<Point> places;
+            for (const auto& [size, z] : section) places.push_back(at(line * M_PI / 2, size, z));
+            curves.emplace_back(polyline(places));
+        }
+        int openEnds = 0;
+        EXPECT_EQ(facesBetween(curves, &openEnds).size(), 8U) << bow;
+        EXPECT_EQ(openEnds, 1) << bow;
+    }
+}
+
 /// A tray that is shaped as an L, with all edges rounded alike. Between two lines on its sides its foot is whole, or users are told.
 TEST(TraysOfCurves, WallsAreNeverLostUntold) {
     constexpr double kRound = 5, kHollow = 25, kHeight = 15;

@@ -187,7 +187,34 @@ class Creases {
             m_ends.back().foldsBetween = foldsBetween(e);
             m_ends.back().both = {endOf(e, false), endOf(e, true)};
         }
+        foldWhereAllKink();
         foldOn();
+    }
+    /// Where every line that crosses an outline kinks there, it was drawn as a fold, as the rim of a shallow dish. Curves that were only fitted
+    /// to meet smoothly kink less.
+    void foldWhereAllKink() {
+        constexpr double kFitted = 0.04;  // radians
+        qx::Groups<int> outlines(m_ends.size());
+        for (int v = 0; v < std::ssize(m_graph.vertices); ++v)
+            for (const auto& [edge, isEnd] : m_graph.vertices[v].ends)
+                for (const auto& [next, isNextEnd] : m_graph.vertices[v].ends)
+                    if (edge < next && runsOn(edge, next, v)) outlines.join(edge, next);
+        std::map<int, std::vector<End*>> crossed;
+        for (int e = 0; e < std::ssize(m_ends); ++e)
+            for (const bool end : {false, true})
+                if (isCrossed(e, end)) crossed[outlines.of(e)].push_back(&m_ends[e].both[end]);
+        for (const auto& [name, ends] : crossed)
+            if (std::ranges::all_of(ends, [](const End* its) { return its->angle > kFitted; }))
+                for (End* its : ends) its->most = std::min(its->most, m_stiffAngle);
+    }
+    /// Whether lines leave it there to both sides.
+    bool isCrossed(int edge, bool end) const {
+        constexpr size_t kCrossing = 4;
+        if (m_ends[edge].both.empty() ||
+            m_graph.vertices[m_graph.edges[edge].vertices[end]].ends.size() < kCrossing)
+            return false;
+        const auto& corners = m_ends[edge].both[end].corners;
+        return std::min(m_normals[corners[0]].length(), m_normals[corners[1]].length()) > kNoPlane;
     }
     /// At a corner where nothing else is drawn both faces have the same two sides, and so the same plane, however they stand to each other. A
     /// fold that comes to it goes on behind it. So it does where straight lines run through a round outline, as on the upright side of a duct

@@ -238,7 +238,7 @@ struct Graph {
     std::vector<Face> faces;
     std::vector<int> partsLost;  ///< for which there was no surface: of each, the number of its face
     std::vector<Face> leftOpen;  ///< loops that are no faces, as the surface ends there
-    int openings = 0;            ///< flat ones in frames: a basin as deep as its lip has its floor there
+    int openings = 0;            ///< flat ones in frames, where basins may have their floors, and bent floors
     int loopsLost = 0;  ///< of few sides, with a curve that has no face at all: they turn too far to be one
     std::set<int> underDomes;   ///< numbers of faces between lines that only cross at the top of a smooth rim
     std::vector<Face> tangles;  ///< loops that would be faces if their curves didn't miss each other
@@ -336,7 +336,7 @@ std::vector<std::vector<Face>> solidsOf(const Graph& graph);
 /// The faces of a solid with these edges, if all are straight and leave no other choice.
 std::vector<Face> straightSolid(const Graph& graph, const std::vector<int>& edges);
 /// Outlines within which the rest of the same part leads on are no faces, as the lower edge of a sink's lip, nor is the opening of a frame.
-/// Only flat openings are told as open ends: a basin that is as deep as its lip is drawn like that, too.
+/// Flat openings are told as open ends, as a basin that is as deep as its lip is drawn like that, too. So are bent floors.
 void openPassedEnds(Graph& graph);
 /// Finds the loops that are faces. Rims aren't.
 void findFaces(Graph& graph);

@@ -141,17 +141,33 @@ class Laying {
         return false;
     }
 
+    /// Whether a crease of what lies beside the region ends in a corner of the face: then that crossing knows but the mean of all.
+    bool hasFadingCrease(const Region& region, const Face& face) const {
+        const auto isBesideCrease = [&](const std::pair<int, bool>& end) {
+            const Edge& edge = m_graph.edges[end.first];
+            return edge.isRim() &&
+                   !std::ranges::binary_search(region.faces, static_cast<size_t>(edge.faces[0]));
+        };
+        return std::ranges::any_of(face.sides, [&](const Side& side) {
+            return std::ranges::any_of(side.parts, [&](const Part& part) {
+                return std::ranges::any_of(m_graph.edges[part.edge].vertices, [&](int v) {
+                    return std::ranges::any_of(m_graph.vertices[v].ends, isBesideCrease);
+                });
+            });
+        });
+    }
+
     /// What has lines that go on into arcs, wherever it ends. Between four sides crossings know as much of it.
     bool isBentFloor(const Region& region) const {
         bool isBesideBends = false, isGrid = true;
         for (const size_t f : region.faces) {
             const Face& face = m_graph.faces[f];
             if (face.holeIn >= 0 || !m_holes[f].empty() || face.isFloor || face.woven) return false;
-            isGrid &= face.sides.size() == 4;
+            isGrid &= face.sides.size() == 4 && !hasFadingCrease(region, face);
             for (const Side& side : face.sides)
                 for (const Part& part : side.parts) {
                     const Edge& edge = m_graph.edges[part.edge];
-                    if (edge.neighbour || edge.isInMirror) return false;
+                    if (edge.neighbour) return false;
                     if (edge.calmFace < 0) continue;
                     if (edge.calmFace != static_cast<int>(f)) return false;
                     isBesideBends = true;
@@ -207,7 +223,7 @@ class Laying {
     }
     /// Only what a curve has on both sides tells how a surface leaves it.
     bool isFree(const Region& region, const Edge& edge) const {
-        return !edge.neighbour && !edge.isInMirror && (isFloor(region) || isWithin(region, edge));
+        return !edge.neighbour && (isFloor(region) || (!edge.isInMirror && isWithin(region, edge)));
     }
 
     template <class Do>

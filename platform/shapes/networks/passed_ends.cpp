@@ -136,6 +136,26 @@ class PassedEnds {
         return std::ranges::any_of(m_outlines[partOf(end)],
                                    [&](const Outline& other) { return isOpeningIn(other, outline, end); });
     }
+    /// Walls lead to it from an outline around it, as to the floor of a tray in a bowed panel, and nothing is drawn within.
+    bool isBentFloor(const Face& end) const {
+        if (planeOf(m_graph, end).length() > 0 || holds(end)) return false;
+        const Outline outline(m_graph, end);
+        bool isWithin = false;
+        for (const Outline& other : m_outlines[partOf(end)]) {
+            if (outline.surrounds(other)) return false;
+            if (!other.surrounds(outline)) continue;
+            isWithin = true;
+            const Panel panel(other, outline);
+            const auto leavesPanel = [&](const Side& side) {
+                const Edge& edge = m_graph.edges[side.parts[0].edge];
+                return !edge.neighbour && std::ranges::any_of(edge.faces, [&](int face) {
+                    return face >= 0 && !panel.leadsThrough(outlineOf(m_graph, m_graph.faces[face]));
+                });
+            };
+            if (!std::ranges::all_of(end.sides, leavesPanel)) return false;
+        }
+        return isWithin;
+    }
 
  private:
     int partOf(const Face& face) const {
@@ -206,6 +226,8 @@ void openPassedEnds(Graph& graph) {
     for (const auto* loops : {&graph.faces, &graph.leftOpen})
         graph.openings += static_cast<int>(
             std::ranges::count_if(*loops, [&](const Face& loop) { return passed.isFlatOpening(loop); }));
+    graph.openings += static_cast<int>(
+        std::ranges::count_if(graph.leftOpen, [&](const Face& loop) { return passed.isBentFloor(loop); }));
     replaceLoops(graph, [&](const Face& loop) { return passed.holds(loop); }, {});
 }
 

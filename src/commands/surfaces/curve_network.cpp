@@ -244,7 +244,7 @@ int CurveNet::run() {
                          its.left.curvature});
     }
     if (openEnds > 0)
-        api_prompt_printf("Flat ends of the network stay open. A network of their own curves closes them.");
+        api_prompt_printf("Ends of the network stay open. A network of their own curves closes them.");
     const bool isFolded = std::ranges::any_of(faces, &NetworkFace::foldsBack);
     if (isFolded) api_prompt_printf("Between some of the curves a surface folds back over itself.");
     if (open > 0) api_prompt_printf("Some of the curves leave no room for a surface between them.");
