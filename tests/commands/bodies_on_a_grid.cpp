@@ -1,5 +1,6 @@
 // Two boxes are united, or one is cut out of the other, and that is grouped and does the same with a block. All are drawn on a grid, so that
 // faces of several come to lie in each other.
+#include "commands/history.h"
 #include "nurbs/build.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "united_bodies.h"
@@ -141,6 +142,55 @@ TEST_F(BodiesOnAGrid, AreWhatUsersMeanWhereverFacesLieInEachOther) {
                             secondNow = in(its.second.moved(places[Second]).moved(places[Both]));
                 expectShape(made(block, its.withBlock, made(firstNow, its.together, secondNow)));
             }
+            TearDown(), SetUp();
+            faces.clear();
+        }
+}
+
+/// Another one takes the place of the body that users have cut, and that comes back. Of a ball every face was cut, and the frame has walls
+/// in the block's.
+TEST_F(BodiesOnAGrid, AreCutAsBeforeWhicheverBodyIsThere) {
+    const Box itsBlock{{0, 0, 0}, {45, 70, 30}}, box{{0, 25, 10}, {30, 55, 40}},
+        outer{{30, 40, 25}, {50, 70, 45}}, window{{35, 45, 20}, {45, 65, 50}};
+    const Point middle(20, 40, 30);
+    const Shape block = in(itsBlock), next = in(box),
+                ball = [=](const Point&at) { return distance(at, middle) < 15; },
+                frame = [=](const Point&at) { return outer(at) < 0 && window(at) > 0; };
+    for (const Op op : {Op::Unite, Op::CutOut, Op::Common})
+        for (const bool isBall : {true, false}) {
+            SCOPED_TRACE(testing::Message() << (isBall ? "ball " : "frame ") << int(op));
+            Dag_node *const theBlock = draw(itsBlock), *const theNext = draw(box);
+            const std::vector<Dag_node*> withNext = faces;
+            faces.resize(6);
+            Dag_node* first = nullptr;
+            if (isBall) {
+                first = draw(zq_srf_sph(middle.data(), 15));
+            } else {
+                const Outline outline = rectangle(30, 40, 50, 70, 25), hole = rectangle(35, 45, 45, 65, 25);
+                face({outline, hole}), face({lifted(outline, 20), lifted(hole, 20)});
+                walls(outline, 20), walls(hole, 20);
+                first = make("frame");
+                for (size_t i = 6; i < faces.size(); ++i) DAG_group_general(first, faces[i], true, true);
+            }
+            const std::vector<Dag_node*> withFirst = faces;
+            meet(first, theBlock);
+            const Shape& its = isBall ? ball : frame;
+            cutTo(made(block, op, its), block, childrenOf(theBlock));
+            cutTo(made(block, op, its), its, {withFirst.begin() + 6, withFirst.end()}, block);
+            MSG_send_update();
+            const double area = shownArea(), volume = volumes();
+            const auto replace = [&](Dag_node* former, Dag_node* now) {
+                MO_Command* const command = MO_cmd_find(theBlock, NodeUse::Read, Intersect::kNumber);
+                edit([&] {
+                    EXPECT_TRUE(MO_cmd_replace(command, former, now));
+                    MSG_send_update();
+                });
+            };
+            replace(first, theNext), faces = withNext;
+            expectShape(made(block, op, next));
+            replace(theNext, first), faces = withFirst;
+            EXPECT_NEAR(volumes(), volume, 0.1);
+            EXPECT_NEAR(shownArea(), area, 0.1);
             TearDown(), SetUp();
             faces.clear();
         }

@@ -1,6 +1,7 @@
 // Bodies with round lids, as pins and pipes. Users unite them or cut them out of each other, and drag them about: they stay closed.
 #include <cmath>
 
+#include "commands/history.h"
 #include "nurbs/curves/conics.h"
 #include "united_bodies.h"
 
@@ -116,6 +117,30 @@ TEST_F(RoundBodies, HaveTheirBoreWhereverItLeavesThePipe) {
         const double left = 48000 + 40 * (144 * M_PI - common(12, 8, std::hypot(by[0], by[1]))) - 640 * M_PI;
         EXPECT_NEAR(volume(), left, 25) << by[0] << " " << by[1];
     }
+}
+
+/// The pin's bore has come to lie elsewhere, and left the ball. Then another ball takes its place: neither of these is a group.
+TEST_F(RoundBodies, AreCutAsBeforeWithABall) {
+    constexpr double kRadius = 30, kNext = 10;
+    const Point origin, middle(20, 0, 25);
+    const double far = distance(origin, middle), both = kRadius + kNext - far, apart = kRadius - kNext,
+                 common = M_PI * both * both * (far * far + 2 * far * (kRadius + kNext) - 3 * apart * apart) /
+                          (12 * far);
+    Dag_node* const ball = draw(zq_srf_sph(origin.data(), kRadius));
+    const Pin pin = drawPin({0, 0, -30}, {0, 0, 0}, 10);
+    meet(pin.group, ball);
+    cut(ball, [](const Point& at) { return std::max(round({}, 10)(at), at[2]); });
+    cut(
+        pin.wall, [&](const Point& at) { return distance(at, origin) - kRadius; }, false),
+        hide({pin.foot});
+    for (const Point& by : {Point(-20, 20, 35), {300, 0, 0}}) edit([&] { moveTo(pin.group, by); });
+    faces.resize(1);
+    Dag_node* const next = draw(zq_srf_sph(middle.data(), kNext));
+    edit([&] {
+        EXPECT_TRUE(MO_cmd_replace(MO_cmd_find(ball, NodeUse::Read, Intersect::kNumber), pin.group, next));
+        MSG_send_update();
+    });
+    EXPECT_NEAR(volume(), 4 * M_PI / 3 * std::pow(kRadius, 3) - common, 50);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include "commands/surfaces/other_meetings.h"
 #include "commands/trim/cut_by_place.h"
 #include "geometry/trims/replay.h"
+#include "geometry/trims/selectors.h"
 #include "nurbs/evaluate/places.h"
 #include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
@@ -26,10 +27,17 @@ static bool comesOut(Dag_node* face, UncutFaces& uncut) {
     return true;
 }
 
+/// Those along which it was cut, also where that was taken back while another body stood in the place of its own.
+static void leaveCuts(Lines& own) {
+    const bool isCut = std::ranges::any_of(own, MO_cos_is_trim_boundary);
+    std::erase_if(own, std::not_fn(isCut ? MO_cos_is_trim_boundary : MO_has_left_trim));
+}
+
 /// The stage that the lines bound, or a further one. 0 where it was cut along others as well, that go another way.
 static int stageAlong(const Lines& own, bool hasOthers) {
     Dag_node* const face = own[0]->surfaceNode;
-    const auto bound = std::ranges::find_if(own, MO_cos_is_trim_boundary);
+    auto bound = std::ranges::find_if(own, MO_cos_is_trim_boundary);
+    if (bound == own.end()) bound = std::ranges::find_if(own, MO_has_left_trim);
     if (bound == own.end()) return DAG_get_trim_face_list(face) + 1;
     const int stage = int((*bound)->trimStage) + 1;
     const auto mayBeCut = [&](const MO_Curve_on_Surface* line) {
@@ -57,8 +65,7 @@ bool MO_cut_as_meant(const std::vector<MetSurface>& faces, const std::vector<Met
             if (own.empty() || !others.empty()) continue;
             const std::optional<bool> isInside = amongCutters(face).isBehind;
             areAllCut = areAllCut && isInside;  // earlier cuts may have left whole pieces on either side
-            if (isInside.value_or(isInsideGone) == isInsideGone || !comesOut(node, uncut))
-                std::erase_if(own, std::not_fn(MO_cos_is_trim_boundary));
+            if (isInside.value_or(isInsideGone) == isInsideGone || !comesOut(node, uncut)) leaveCuts(own);
             if (const int stage = isInside && !own.empty() ? stageAlong(own, true) : 0; stage > 0)
                 MO_cut_by_ground(node, stage, own, isInsideGone, *isInside);
             continue;

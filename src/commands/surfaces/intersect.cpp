@@ -66,6 +66,7 @@ struct Side {
     std::vector<BodyCuts::Other> others = {};  ///< what other commands have drawn on it
     std::vector<MetSurface> surfaces = {};
     std::optional<CutPart> meant = {};  ///< to go, where nothing was cut off it
+    bool hasCome = false;               ///< it has taken another one's place since the last run
     bool hasGone = false;               ///< two bodies don't meet any more, and it is what they had in common
 
     MeetingBody meeting() { return {whole, drawn, uncut, meant}; }
@@ -158,6 +159,17 @@ CurvesByNode takeLines(std::vector<MetSurface>& surfaces, std::vector<std::vecto
     return all;
 }
 
+/// None of its surfaces was there when the command last ran: another body has taken the place of that one.
+bool hasComeSince(const Side& side, const Side& other) {
+    if (other.sources.empty()) return other.drawn.empty();  // older scenes don't know them
+    const auto isOf = [&](const DrawnSource& source) {
+        return source.isListed && std::ranges::any_of(side.surfaces, [&](const MetSurface& its) {
+                   return DrawnSource(DagNodeInstance(its.its.node)).isSame(source);
+               });
+    };
+    return std::ranges::none_of(other.sources, isOf);
+}
+
 /// All copies of an array had gone, and there are some again, under other names. The first ones go on as the first.
 void letReturn(const DrawnSources& now, DrawnSources& sources) {
     const auto isThere = [&](const DrawnSource& its) {
@@ -203,6 +215,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
                               together / kWide);
     if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, isNew, amongCutters);
     UncutFaces::Former former = side.uncut.formerOf(side.drawn);
+    former.isOther = side.hasCome;
     if (!former.cutOff && side.uncut.isInsideGone)
         former.cutOff = CutPart{TrimSide::Discard, *side.uncut.isInsideGone};
     if (surfaces.size() > 1) MO_leave_out_touched(surfaces, side.uncut, side.drawn);
@@ -438,13 +451,17 @@ int Intersect::run() {
     const auto cuts = !isOnBoth && !plane && below.isGroup() ? MO_cuts_by_other_meetings(target)
                                                              : std::vector<const MO_Curve_on_Surface*>();
     const bool areCopies = MO_tell_cut_copies(cuts, above.surfaces);
+    above.hasCome = hasComeSince(above, below), below.hasCome = hasComeSince(below, above);
     const double together = kWide * tolerance;
-    if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !onTarget.empty(), together);
+    if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !above.hasCome, together);
     if ((isOnBoth || areCopies) && below.isGroup())
-        targetSheets.turnTogether(below.surfaces, !onFirst.empty(), together);
-    const bool areBodies = isOnBoth && !plane &&
-                           (above.isGroup() || below.isGroup() || above.hasGone || below.hasGone) &&
-                           above.doesEnclose() && below.doesEnclose();
+        targetSheets.turnTogether(below.surfaces, !below.hasCome, together);
+    // Once users have cut one, that is known for good: also where two balls are left.
+    const auto isBody = [](const Side& its) {
+        return its.isGroup() || its.hasGone || its.uncut.isInsideGone;
+    };
+    const bool areBodies =
+        isOnBoth && !plane && (isBody(above) || isBody(below)) && above.doesEnclose() && below.doesEnclose();
 
     const bool haveWalls = isOnBoth ? areBodies : above.isGroup() && above.doesEnclose();
     FlushPairs flush;

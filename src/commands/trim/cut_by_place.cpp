@@ -47,7 +47,8 @@ void MO_cut_by_ground(Dag_node* face, int stage, const Lines& waiting, bool isIn
             return MO_trim_lies_inside(edge) == isInsideGone;
         });
     };
-    if (!its || (its->side == TrimSide::Discard && !std::ranges::all_of(its->picks, isAsMeant)))
+    if (!its || !std::ranges::all_of(waiting, MO_cos_is_trim_boundary) ||
+        (its->side == TrimSide::Discard && !std::ranges::all_of(its->picks, isAsMeant)))
         cutWhole(face, stage, waiting, {}, isInside, isInsideGone);
 }
 

@@ -342,12 +342,9 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
             return false;
         return !isCut(face.node);
     };
-    // All of them have come with another body, which took the place of the one that users had cut.
-    const auto isKnown = [&](const FaceOfBody& face) { return wereInside.contains(face.node); };
-    const bool isHeir = isInsideGone && !wereInside.empty() && std::ranges::none_of(faces, isKnown);
     const auto isOfHeir = [&](const FaceOfBody& face) {
-        return isHeir && face.isInside && !face.isForUsers && !face.isCopy && !linesOn.contains(face.node) &&
-               !DAG_get_disp_invisible(face.node);
+        return isInsideGone && former.isOther && face.isInside && !face.isForUsers && !face.isCopy &&
+               !linesOn.contains(face.node) && !DAG_get_disp_invisible(face.node);
     };
     std::vector<size_t> moved;
     for (size_t i = 0; i < faces.size(); ++i) {

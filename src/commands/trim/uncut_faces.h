@@ -72,6 +72,7 @@ struct UncutFaces {
     struct Former {
         std::unordered_set<const Dag_node*> leftWhole;  ///< though others were cut along their lines
         std::optional<CutPart> cutOff;                  ///< one side of the other body, all along
+        bool isOther = false;                           ///< another one has taken its place
     };
     Former formerOf(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
     /// After that. Those that go get a line that waits there. `bodies`: for each face the first of those that it hangs together with.
