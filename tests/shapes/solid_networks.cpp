@@ -376,11 +376,12 @@ TEST(SolidNetworks, HaveAllWallsOfDuctsThatLeanOver) {
         EXPECT_TRUE(edge.isJoint || std::max(edge.from[2], edge.to[2]) > kHigh + 1) << edge.from[2];
 }
 
-/// Lines between corners were taken out of a duct with a collar or a flange: each wall goes on round the corner that has none now. A gutter
-/// has as many corners without lines, and stays open.
-TEST(SolidNetworks, HaveAllWallsWhereLinesOfDuctsAreMissing) {
+/// Corners of a duct don't tell its walls where these turn on their way from a round end to a sharp one. Where lines between corners were taken
+/// out, each wall goes on round the corner that has none now. A gutter has as many corners without lines, and stays open.
+TEST(SolidNetworks, HaveAllWallsOfDuctsWithCollarsAndFlanges) {
     struct Ring {
-        double radius, z, lean = 0;
+        double radius, z, lean = 0, flat = 1;
+        bool isRound = false;
     };
     const struct {
         const char* name;
@@ -393,27 +394,48 @@ TEST(SolidNetworks, HaveAllWallsWhereLinesOfDuctsAreMissing) {
         {"two of the collar, side by side", 4, {{40, 0}, {25, 70}, {25, 82}}, {{1, 0}, {1, 1}}},
         {"one between two collars that are as wide", 4, {{40, -12}, {40, 0}, {40, 70}, {40, 82}}, {{1, 0}}},
         {"one below a flange, as wide as its opening", 4, {{56, 0}, {56, 70}, {73, 70}}, {{0, 1}}},
-        {"one below a flange that leans", 6, {{40, 0}, {25, 70, 0.3}, {39, 70, 0.3}}, {{0, 0}}}};
+        {"one below a flange that leans", 6, {{40, 0}, {25, 70, 0.3}, {39, 70, 0.3}}, {{0, 0}}},
+        {"none, from a round collar to a wide one",
+         4,
+         {{60, -30, 0, 1, true}, {60, 0, 0, 1, true}, {71, 120, 0, 0.6}, {71, 145, 0, 0.6}},
+         {}},
+        {"none, from a small square up to a wide pipe",
+         4,
+         {{56, 0}, {28, 0}, {40, 110, 0, 1, true}, {52, 110, 0, 1, true}},
+         {}},
+        {"none, from a round flange to a triangular one",
+         3,
+         {{41, 0, 0, 1, true}, {30, 0, 0, 1, true}, {45, 60}, {91, 60}},
+         {}},
+        {"one of a round collar below a triangle",
+         3,
+         {{60, -8, 0, 1, true}, {60, 0, 0, 1, true}, {45, 140}, {71, 140}},
+         {{0, 1}}},
+        {"one of a triangular collar", 3, {{40, -28}, {40, 0}, {40, 100}}, {{0, 1}}},
+        {"one above it", 3, {{40, -28}, {40, 0}, {40, 100}}, {{1, 1}}}};
     for (const auto& [name, corners, rings, missing] : ducts) {
         SCOPED_TRACE(name);
-        const auto at = [&](int ring, int corner) {
-            const auto& [radius, z, lean] = rings[ring];
+        const auto at = [&](int ring, double corner) {
+            const auto& [radius, z, lean, flat, isRound] = rings[ring];
             const double angle = 2 * M_PI * (corner - 0.5) / corners, x = radius * std::cos(angle);
-            return Point(x * std::cos(lean), radius * std::sin(angle), z + x * std::sin(lean));
+            return Point(x * std::cos(lean), flat * radius * std::sin(angle), z + x * std::sin(lean));
+        };
+        const auto halfway = [&](int ring, int side) {
+            const Point from = at(ring, side), to = at(ring, side + 1);
+            return rings[ring].isRound ? at(ring, side + 0.5) : from + (to - from) / 2;
         };
         std::vector<ZqOwned<zq_spline>> drawn;
         std::vector<Point> middles;
         for (int ring = 0; ring < std::ssize(rings); ++ring)
             for (int i = 0; i < corners; ++i) {
-                drawn.emplace_back(polyline({at(ring, i), at(ring, i + 1)}));
+                const Point from = at(ring, i), to = at(ring, i + 1);
+                drawn.emplace_back(rings[ring].isRound ? arc(from, halfway(ring, i), to)
+                                                       : polyline({from, to}));
                 if (ring == 0) continue;
                 if (!missing.contains({ring - 1, i}))
                     drawn.emplace_back(polyline({at(ring - 1, i), at(ring, i)}));
-                Vector sum;
-                for (const Point& corner :
-                     {at(ring - 1, i), at(ring - 1, i + 1), at(ring, i), at(ring, i + 1)})
-                    sum += Vector(corner) / 4;
-                middles.emplace_back(sum);
+                const Point below = halfway(ring - 1, i);
+                middles.push_back(below + (halfway(ring, i) - below) / 2);
             }
         std::vector<NetworkCurve> curves;
         for (const auto& curve : drawn) curves.push_back({curve.get()});

@@ -331,10 +331,11 @@ std::vector<ZqOwned<zq_spline>> missingRings(const Graph& graph, double gap);
 std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
 /// Folds walls between the corners of two outlines, where lines only lead up from their sides.
 void foldWalls(Graph& graph, double gap);
-/// The faces of each solid that is drawn by its edges alone, where the order of these round a corner isn't sure.
-std::vector<std::vector<Face>> solidsOf(const Graph& graph);
-/// The faces of a solid with these edges, if all are straight and leave no other choice.
-std::vector<Face> straightSolid(const Graph& graph, const std::vector<int>& edges);
+/// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.
+/// Ends that were left open stay so, but no wall does. Where loops enclose a solid already, as round a frame on a bent panel, they know better.
+void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone);
+/// The faces of a solid with these edges, if the way in which they hang together leaves no other choice. It may lack one line.
+std::vector<Face> linkedSolid(const Graph& graph, const std::vector<int>& edges);
 /// Outlines within which the rest of the same part leads on are no faces, as the lower edge of a sink's lip, nor is the opening of a frame.
 /// Flat openings are told as open ends, as a basin that is as deep as its lip is drawn like that, too. So are bent floors.
 void openPassedEnds(Graph& graph);
@@ -342,6 +343,8 @@ void openPassedEnds(Graph& graph);
 void findFaces(Graph& graph);
 /// Faces that are known to be there come in the place of such loops, whether these were faces or not.
 void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplaced, std::vector<Face> faces);
+/// Those of a loop, as loops are found: each side is one.
+std::set<int> edgesRound(const Face& face);
 /// It is one, and its edges know it.
 void takeFace(Graph& graph, Face face);
 /// What was left open between two lines that lead across is a face, however it seems to turn, and so is what has few sides.

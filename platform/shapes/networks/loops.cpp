@@ -21,6 +21,12 @@ Vector wayAt(const Graph& graph, const Part& part, bool atEnd) {
     return part.isReversed ? -way : way;
 }
 
+std::set<int> edgesRound(const Face& face) {
+    std::set<int> edges;
+    for (const Side& side : face.sides) edges.insert(side.parts[0].edge);
+    return edges;
+}
+
 constexpr double kInLine = 0.3;  ///< the sine of an angle: below it two ways tell no plane
 
 EndOfSide carriedAlong(const Graph& graph, const Part& before, const Part& part, const Part& next,
@@ -183,12 +189,6 @@ double turnFromAbove(const Graph& graph, const Face& face) {
     return std::abs(turn);
 }
 
-std::set<int> edgesRound(const Face& face) {
-    std::set<int> edges;
-    for (const Side& side : face.sides) edges.insert(side.parts[0].edge);
-    return edges;
-}
-
 /// What a rim goes round between two visits to the same corner, if that has so many edges, and what is left of it.
 std::vector<Face> partedAt(const Graph& graph, const Face& rim, size_t leastEdges) {
     std::vector<Face> parts(1);
@@ -269,39 +269,6 @@ void addSeenFromAbove(Graph& graph, Face face) {
         face.turns[i] = turnFrom(up, wayAt(graph, face.sides[i].parts[0], true),
                                  wayAt(graph, face.sides[(i + 1) % count].parts[0], false));
     takeFace(graph, std::move(face));
-}
-
-/// A flat outline, or one that turns outwards: then it is the rim of what lies beside it, however that bends.
-bool mayStayOpen(const Graph& graph, const Face& loop) {
-    return std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) < 0 || planeOf(graph, loop).length() > 0;
-}
-
-/// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.
-/// Ends that were left open stay so, but no wall does. Where loops enclose a solid already, as round a frame on a bent panel, they know better.
-void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) {
-    std::set<std::set<int>> found, openEnds;
-    for (const auto* loops : {&graph.faces, &graph.leftOpen, &graph.tangles, &lone})
-        for (const Face& loop : *loops) found.insert(edgesRound(loop));
-    for (const Face& loop : graph.leftOpen)
-        if (mayStayOpen(graph, loop))
-            openEnds.insert(edgesRound(loop));
-        else
-            found.erase(edgesRound(loop));
-    for (std::vector<Face>& solid : solidsOf(graph)) {
-        if (std::ranges::all_of(solid, [&](const Face& face) { return found.contains(edgesRound(face)); }))
-            continue;
-        std::set<int> edges;
-        for (const Face& face : solid) edges.merge(edgesRound(face));
-        const auto hasBothFaces = [&](int edge) { return graph.edges[edge].faces[1] >= 0; };
-        if (std::ranges::all_of(edges, hasBothFaces)) continue;
-        const auto isOpenEnd = [&](const Face& loop) { return openEnds.contains(edgesRound(loop)); };
-        const auto isOfSolid = [&](const Face& loop) {
-            return edges.contains(loop.sides[0].parts[0].edge) && !isOpenEnd(loop);
-        };
-        std::erase_if(solid, isOpenEnd);
-        for (std::vector<Face>* loops : {&rims, &lone}) std::erase_if(*loops, isOfSolid);
-        replaceLoops(graph, isOfSolid, std::move(solid));
-    }
 }
 
 }  // namespace

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <iterator>
 #include <map>
+#include <numeric>
 #include <set>
 
 #include "base/groups.h"
@@ -131,8 +133,7 @@ class Solid {
     std::map<int, std::set<int>> m_beside;  ///< of each edge, the loops that may be its faces
 };
 
-}  // namespace
-
+/// The faces of each solid that is drawn by its edges alone.
 std::vector<std::vector<Face>> solidsOf(const Graph& graph) {
     qx::Groups<int> groups(graph.vertices.size());
     for (const Edge& edge : graph.edges) groups.join(edge.vertices[0], edge.vertices[1]);
@@ -149,11 +150,71 @@ std::vector<std::vector<Face>> solidsOf(const Graph& graph) {
         edgesOf[groups.of(graph.edges[e].vertices[0])].push_back(e);
     std::vector<std::vector<Face>> solids;
     for (const auto& [group, edges] : edgesOf) {
-        std::vector<Face> faces = straightSolid(graph, edges);
+        std::vector<Face> faces = linkedSolid(graph, edges);
         if (faces.empty() && unsure.contains(group)) faces = Solid(graph, edges).faces();
         if (!faces.empty()) solids.push_back(std::move(faces));
     }
     return solids;
+}
+
+/// The crossings at which it has corners.
+std::vector<int> cornersOf(const Graph& graph, const Face& loop) {
+    constexpr double kSmooth = 0.95;
+    std::vector<int> corners;
+    for (size_t i = 0; i < loop.sides.size(); ++i) {
+        const Part &side = loop.sides[i].parts[0], &next = loop.sides[(i + 1) % loop.sides.size()].parts[0];
+        if (dot(wayAt(graph, side, true), wayAt(graph, next, false)) < kSmooth)
+            corners.push_back(graph.edges[next.edge].vertices[next.isReversed]);
+    }
+    return corners;
+}
+
+/// It would be two faces if the edge between two of its corners were drawn.
+bool lacksEdge(const Graph& graph, const Face& loop) {
+    const auto isBare = [&](int corner) { return graph.vertices[corner].ends.size() == 2; };
+    return std::ranges::count_if(cornersOf(graph, loop), isBare) > 1 && !(planeOf(graph, loop).length() > 0);
+}
+
+/// A flat outline, a smooth one, or one that turns outwards: then it is the rim of what lies beside it, however that bends.
+bool mayStayOpen(const Graph& graph, const Face& loop) {
+    return std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) < 0 || cornersOf(graph, loop).empty() ||
+           lacksEdge(graph, loop) || planeOf(graph, loop).length() > 0;
+}
+
+}  // namespace
+
+void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) {
+    std::set<std::set<int>> closed, found, openEnds;
+    for (const Face& face : graph.faces) closed.insert(edgesRound(face));
+    for (const auto* loops : {&graph.faces, &graph.leftOpen, &graph.tangles, &lone})
+        for (const Face& loop : *loops) found.insert(edgesRound(loop));
+    for (const Face& loop : graph.leftOpen)
+        if (mayStayOpen(graph, loop))
+            openEnds.insert(edgesRound(loop));
+        else
+            found.erase(edgesRound(loop));
+    for (std::vector<Face>& solid : solidsOf(graph)) {
+        if (std::ranges::all_of(solid, [&](const Face& face) { return found.contains(edgesRound(face)); }))
+            continue;
+        std::set<int> edges;
+        for (const Face& face : solid) edges.merge(edgesRound(face));
+        const auto hasBothFaces = [&](int edge) { return graph.edges[edge].faces[1] >= 0; };
+        if (std::ranges::all_of(edges, hasBothFaces)) continue;
+        const auto isOpenEnd = [&](const Face& loop) { return openEnds.contains(edgesRound(loop)); };
+        const auto isOfSolid = [&](const Face& loop) {
+            return edges.contains(loop.sides[0].parts[0].edge) && !isOpenEnd(loop);
+        };
+        std::erase_if(solid, isOpenEnd);
+        for (std::vector<Face>* loops : {&rims, &lone}) std::erase_if(*loops, isOfSolid);
+        const auto isClosed = [&](const Face& face) {
+            return closed.contains(edgesRound(face)) || !lacksEdge(graph, face);
+        };
+        const auto open = std::ranges::partition(solid, isClosed);
+        std::vector<Face> others(std::make_move_iterator(open.begin()), std::make_move_iterator(open.end()));
+        solid.erase(open.begin(), open.end());
+        replaceLoops(graph, isOfSolid, std::move(solid));
+        std::ranges::move(others, std::back_inserter(graph.leftOpen));
+    }
 }
 
 }  // namespace curvenet
