@@ -79,12 +79,15 @@ TEST(SmoothSweeps, FollowFittedPieces) {
     const Spline inner = onPanel(0), outer = onPanel(10), round(arc({0, 0, 0}, {1, -5, 7}, {0, -10, 5}));
     const std::vector<const zq_spline*> cases[] = {
         {inner.get()}, {inner.get(), outer.get()}, {outer.get(), inner.get()}};
-    for (const auto& rails : cases) {
-        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = rails}, {.twist = 30});
-        ASSERT_TRUE(made.surface);
-        constexpr double kSeen = 0.002;  // radians
-        EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 1U) << rails.size();
-    }
+    // Where sections stand upright they lean to what was drawn across a panel.
+    for (const SweepOptions& options :
+         {SweepOptions{.twist = 30}, {.mode = SweepMode::Direction, .direction = {0, 0, 1}}})
+        for (const auto& rails : cases) {
+            const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = rails}, options);
+            ASSERT_TRUE(made.surface);
+            constexpr double kSeen = 0.002;  // radians
+            EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 1U) << rails.size();
+        }
 }
 
 /// Sections that stand upright, or across a spine, turn evenly where round corners begin.

@@ -369,6 +369,7 @@ class AlongTwo final : SweepSteps {
 
     /// The first rail ends where the second one does.
     void takeStretch(const RailPairs& partners) {
+        if (partners.mode() == SweepMode::Spine) checkSpine();
         const auto stretch = partners.stretch();
         if (!stretch) refuse(RailsNotAligned);
         if (stretch->from > 0 || stretch->to < 1) {
@@ -377,10 +378,10 @@ class AlongTwo final : SweepSteps {
             if (!part) refuse(RailsNotAligned);
             zq_bs_transfer(&part, m_rails[0].get());
         }
-        if (m_options.mode == SweepMode::Spine)
+        if (partners.mode() == SweepMode::Spine)
             tellOfRests(*m_rails[1], partners.secondAt(stretch->from), partners.secondAt(stretch->to));
         takeCorners(partners);
-        const bool areLed = m_options.mode == SweepMode::Direction || m_options.mode == SweepMode::Spine;
+        const bool areLed = partners.mode() == SweepMode::Direction || partners.mode() == SweepMode::Spine;
         if (foldsBetween(*m_rails[0], *m_rails[1], partners, areLed)) warn(MayFold);
     }
     /// The surface has the knots of the first rail: it can only follow a corner of the second one, or where a line becomes an arc, with
