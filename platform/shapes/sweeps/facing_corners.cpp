@@ -149,6 +149,9 @@ void addFacingCorners(const zq_spline& first, const zq_spline& second, const Rai
 }
 
 bool haveSameCorners(const zq_spline& first, const zq_spline& second) {
-    const std::vector<Corner> corners = cornersOf(first);
-    return !corners.empty() && std::ranges::equal(corners, cornersOf(second), turnsAlike);
+    const std::vector<Corner> corners = cornersOf(first), others = cornersOf(second);
+    const auto isOnBoth = [&](const Corner& corner) {
+        return std::ranges::any_of(others, [&](const Corner& its) { return turnsAlike(corner, its); });
+    };
+    return !corners.empty() && corners.size() == others.size() && std::ranges::all_of(corners, isOnBoth);
 }

@@ -16,5 +16,5 @@ struct RailPair {
 void addFacingCorners(const zq_spline& first, const zq_spline& second, const RailWays (&ways)[2],
                       std::vector<RailPair>& pairs, bool takesUnlike);
 
-/// Both have some, and turn alike at each.
+/// Both have some, and turn alike there, wherever each begins and whichever way it runs.
 bool haveSameCorners(const zq_spline& first, const zq_spline& second);

@@ -7,6 +7,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/polygon.h"
@@ -398,8 +399,9 @@ class AlongTwo final : SweepSteps {
         zq_spline& rail = *m_rails[0];
         const auto first = partners.firstAt(second);
         if (!first) return;
-        constexpr double kSame = 1e-7;
-        const double at = nurbs::snapToKnot(rail.knots, *first, kSame);
+        // Sections would turn over in a span that is shorter than what they may be off by.
+        const double same = m_curves.tolerance / zq_len_bs(&rail, m_curves.tolerance);
+        const double at = nurbs::snapToKnot(rail.knots, *first, same);
         if (copies == 0) m_bends.push_back(at);
         const int there = static_cast<int>(std::ranges::count(rail.knots, at));
         if (there < copies) zq_bs_add_kn(at, copies - there, &rail);
