@@ -79,12 +79,53 @@ TEST(SmoothSweeps, FollowFittedPieces) {
     const Spline inner = onPanel(0), outer = onPanel(10), round(arc({0, 0, 0}, {1, -5, 7}, {0, -10, 5}));
     const std::vector<const zq_spline*> cases[] = {
         {inner.get()}, {inner.get(), outer.get()}, {outer.get(), inner.get()}};
-    for (const auto& rails : cases) {
-        const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = rails}, {.twist = 30});
-        ASSERT_TRUE(made.surface);
-        constexpr double kSeen = 0.002;  // radians
-        EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 1U) << rails.size();
+    // Where sections stand upright they lean to what was drawn across a panel.
+    for (const SweepOptions& options :
+         {SweepOptions{.twist = 30}, {.mode = SweepMode::Direction, .direction = {0, 0, 1}}})
+        for (const auto& rails : cases) {
+            const Swept made = MO_sweep({.profiles = {{round.get()}}, .rails = rails}, options);
+            ASSERT_TRUE(made.surface);
+            constexpr double kSeen = 0.002;  // radians
+            EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 1U) << rails.size();
+        }
+}
+
+/// On a panel, two rings that were joined of quarters have their joints side by side, but for what these were fitted to. In a span between
+/// both, sections would turn over.
+TEST(SmoothSweeps, PassJointsThatLieNextToEachOther) {
+    const auto place = [](double radius, double angle) {
+        const double x = radius * std::cos(angle), y = radius * std::sin(angle);
+        return Point(x, y, 0.2 * x + y * y / 1000);
+    };
+    const auto ring = [&](double radius) {
+        zq_spline* whole = nullptr;
+        for (int quarter = 0; quarter < 4; ++quarter) {
+            nurbs::FittedFunction arc;
+            arc.value = [&](double t, double* at) {
+                std::copy_n(place(radius, (quarter + t) * M_PI / 2).data(), 3, at);
+                return true;
+            };
+            zq_spline* const fitted = nurbs::asSpline(std::move(*nurbs::fitFunction(arc, 1e-4)), false);
+            whole = whole ? shapes_test::joined({whole, fitted}) : fitted;
+        }
+        return Spline(whole);
+    };
+    const Spline inner = ring(50), outer = ring(62);
+    std::vector<Spline> roofs;
+    SweepCurves curves{.rails = {inner.get(), outer.get()}};
+    for (const int third : {0, 1, 2, 0}) {
+        const double angle = (third * 4 - 3) * M_PI / 6;
+        const Point from = place(50, angle);
+        roofs.emplace_back(polyline({from, from + Vector(0, 0, 4 + 3 * third), place(62, angle)}));
+        curves.profiles.push_back({roofs.back().get()});
     }
+    const Swept made = MO_sweep(curves, {.mode = SweepMode::Direction, .direction = {0, 0, 1}});
+    ASSERT_TRUE(made.surface);
+    const std::vector<double>& knots = made.surface->u.knots;
+    for (size_t i = 1; i < knots.size(); ++i)
+        if (knots[i] > knots[i - 1]) {
+            EXPECT_GT(knots[i] - knots[i - 1], 1e-4) << knots[i];
+        }
 }
 
 /// Sections that stand upright, or across a spine, turn evenly where round corners begin.

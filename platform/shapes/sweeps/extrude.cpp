@@ -52,8 +52,7 @@ Extruded MO_extrude_surface(const zq_spline& shape, const zq_spline& way, Extrud
         points.push_back(inFrame(nurbs::controlPoint(profile, i) - centre));
     double reach = 0;
     for (const Vector& point : points) reach = std::max(reach, point.length());
-    const RailCorners corners(
-        path, [&](double t, nurbs::Side side) { return frames.at(t, side); }, reach);
+    const RailCorners corners(path, [&](double t, nurbs::Side side) { return frames.at(t, side); }, {reach});
     const CornerSections along(
         corners, profile, [&](double) { return points; }, tolerance);
     const auto section = [&](double t, double* out) {

@@ -22,6 +22,19 @@ struct Corner {
 };
 using Corners = std::array<std::vector<Corner>, 2>;
 
+std::vector<Corner> cornersOf(const zq_spline& rail) {
+    std::vector<Corner> corners;
+    for (const double t : nurbs::kinks(&rail, std::cos(qxLinear::toRadians(1)))) {
+        const Vector in = MC_way_beside(rail, t, nurbs::Side::Left),
+                     out = MC_way_beside(rail, t, nurbs::Side::Right);
+        corners.push_back({t, in + out, out - in});
+    }
+    return corners;
+}
+bool turnsAlike(const Corner& a, const Corner& b) {
+    return dot(a.turn, b.turn) > 0;
+}
+
 /// Where one rail has others, or more of them.
 struct UnlikeCorners {
     const zq_spline &first, &second;
@@ -115,23 +128,12 @@ std::optional<double> UnlikeCorners::partnerOf(const Corner& corner, int rail,
 
 void addFacingCorners(const zq_spline& first, const zq_spline& second, const RailWays (&ways)[2],
                       std::vector<RailPair>& pairs, bool takesUnlike) {
-    const double cosine = std::cos(qxLinear::toRadians(1));
-    const auto cornersOf = [&](const zq_spline& rail) {
-        std::vector<Corner> corners;
-        for (const double t : nurbs::kinks(&rail, cosine)) {
-            const Vector in = MC_way_beside(rail, t, nurbs::Side::Left),
-                         out = MC_way_beside(rail, t, nurbs::Side::Right);
-            corners.push_back({t, in + out, out - in});
-        }
-        return corners;
-    };
     const std::vector<Corner> all[] = {cornersOf(first), cornersOf(second)};
     const UnlikeCorners unlike{first, second, ways};
     const auto between = [](const std::vector<Corner>& corners, double from, double to) {
         return std::vector<Corner>(std::ranges::upper_bound(corners, from, {}, &Corner::t),
                                    std::ranges::lower_bound(corners, to, {}, &Corner::t));
     };
-    const auto turnsAlike = [](const Corner& a, const Corner& b) { return dot(a.turn, b.turn) > 0; };
     for (size_t i = pairs.size() - 1; i > 0; --i) {
         const Corners corners{between(all[0], pairs[i - 1].first, pairs[i].first),
                               between(all[1], pairs[i - 1].second, pairs[i].second)};
@@ -144,4 +146,12 @@ void addFacingCorners(const zq_spline& first, const zq_spline& second, const Rai
         }
         pairs.insert(pairs.begin() + static_cast<ptrdiff_t>(i), found.begin(), found.end());
     }
+}
+
+bool haveSameCorners(const zq_spline& first, const zq_spline& second) {
+    const std::vector<Corner> corners = cornersOf(first), others = cornersOf(second);
+    const auto isOnBoth = [&](const Corner& corner) {
+        return std::ranges::any_of(others, [&](const Corner& its) { return turnsAlike(corner, its); });
+    };
+    return !corners.empty() && corners.size() == others.size() && std::ranges::all_of(corners, isOnBoth);
 }

@@ -15,3 +15,6 @@ struct RailPair {
 /// would lie in folds. `takesUnlike`: so do others and a place of a rail that has fewer, or none.
 void addFacingCorners(const zq_spline& first, const zq_spline& second, const RailWays (&ways)[2],
                       std::vector<RailPair>& pairs, bool takesUnlike);
+
+/// Both have some, and turn alike there, wherever each begins and whichever way it runs.
+bool haveSameCorners(const zq_spline& first, const zq_spline& second);

@@ -19,6 +19,7 @@
 #include "shapes/sweeps/held_profile.h"
 #include "shapes/sweeps/profile_target.h"
 #include "shapes/sweeps/profile_weights.h"
+#include "shapes/sweeps/room_on_side.h"
 #include "shapes/sweeps/sweep_steps.h"
 
 using nurbs::Side;
@@ -276,6 +277,7 @@ class AlongOne final : SweepSteps {
     Swept run() {
         if (m_options.scale < 0) refuse(NoSurface);
         if (m_options.mode == SweepMode::Ground && m_curves.ground.empty()) refuse(NothingGiven);
+        if (m_options.mode == SweepMode::Spine) checkSpine();
         zq_spline& rail = *m_rails[0];
         std::vector<Curve> profiles;
         std::vector<double> places;
@@ -307,17 +309,18 @@ class AlongOne final : SweepSteps {
         if (!ascends(places)) refuse(OutOfOrder);
         RailWay::Turns turns = RailWay::AsDrawn;
         RailCorners::Frames frames = framesOf(rail, m_curves, m_options, places[0], turns);
-        const RailCorners drawn(rail, frames, reach, places);
+        const RailCorners drawn(rail, frames, {reach}, places);
         runAlike(profiles, places, drawn, reach);
         putOnCommonKnots(profiles);
-        if (!staysAcross(see(profiles, places, contacts, drawn), frames)) {
+        const SeenProfiles before = see(profiles, places, contacts, drawn);
+        if (!staysAcross(before, frames)) {
             turns = RailWay::Evenly;
             frames = framesOf(rail, m_curves, m_options, places[0], turns);
             const bool turnsWithRail =
                 m_options.mode != SweepMode::Spine && m_options.mode != SweepMode::Parallel;
             if (turnsWithRail) m_bends = RailWay(rail, RailWay::Evenly).easingEnds();
         }
-        const RailCorners corners(rail, frames, reach, places, turns);
+        const RailCorners corners(rail, frames, {reach, outlineOf(before)}, places, turns);
 
         // A section that has to be where something else is can't follow a bend beside a corner.
         bool isHeld = m_curves.target.isGiven();
@@ -348,20 +351,47 @@ class AlongOne final : SweepSteps {
         fit(along.section(), section, along.rail(),
             corners.isEndless() && comesBack(section, along.section(), rail));
         finish();
+        if (!areAlike(before) && hasLostProfile(places, corners.crowded(), reach)) warn(LeavesMode);
         return std::move(m_made);
     }
 
  private:
+    /// Nothing but profiles tells how large sections are, and how they are turned.
+    bool keepsProfiles() const {
+        return m_options.scale == 1 && m_options.twist == 0 && m_curves.stations.empty() &&
+               !m_curves.target.isGiven();
+    }
+    /// What sections reach over, where that is known.
+    std::vector<Vector> outlineOf(const SeenProfiles& seen) const {
+        std::vector<Vector> outline;
+        if (keepsProfiles())
+            for (const std::vector<Vector>& points : seen.points)
+                std::ranges::copy(points, std::back_inserter(outline));
+        return outline;
+    }
+    bool areAlike(const SeenProfiles& seen) const {
+        return std::ranges::all_of(seen.points, [&](const std::vector<Vector>& points) {
+            return std::ranges::equal(points, seen.points[0], [&](const Vector& a, const Vector& b) {
+                return (a - b).length() <= m_curves.tolerance;
+            });
+        });
+    }
+    /// One of them reaches beyond what a corner leaves of its side. Where all are alike, that part is cut off as a bar's is.
+    bool hasLostProfile(const std::vector<double>& places, const std::vector<double>& crowded,
+                        double reach) const {
+        constexpr double kSeen = 0.01;  // of its size
+        const double most = std::max(2 * m_curves.tolerance, kSeen * reach);
+        for (size_t i = 0; i < places.size(); ++i)
+            if (std::ranges::count(crowded, places[i]) > 0 &&
+                !liesOn(*m_curves.profiles[i].curve, *m_made.surface, most))
+                return true;
+        return false;
+    }
     /// All along, the same section stands across the rail. Others would have a crease where they turn at another speed all at once.
     bool staysAcross(const SeenProfiles& seen, const RailCorners::Frames& frames) const {
-        if (m_options.scale != 1 || m_options.twist != 0 || !m_curves.stations.empty() ||
-            m_curves.target.isGiven())
-            return false;
-        const auto isFlatAndLikeFirst = [&](const std::vector<Vector>& points) {
-            return std::ranges::equal(points, seen.points[0], [&](const Vector& a, const Vector& b) {
-                return (a - b).length() <= m_curves.tolerance && std::abs(a.z()) <= m_curves.tolerance;
-            });
-        };
+        if (!keepsProfiles()) return false;
+        const auto isFlat = [&](const Vector& point) { return std::abs(point.z()) <= m_curves.tolerance; };
+        if (!areAlike(seen) || !std::ranges::all_of(seen.points[0], isFlat)) return false;
         const auto isAcross = [&](double t) {
             constexpr double kAcross = 1e-3;  // radians
             return angle(frames(t, Side::Right).along, directionAt(*m_rails[0], t)) <= kAcross;
@@ -370,7 +400,7 @@ class AlongOne final : SweepSteps {
         const int looks = kInSpan * m_rails[0]->spans;
         for (int i = 0; i < looks; ++i)
             if (!isAcross((i + 0.5) / looks)) return false;
-        return std::ranges::all_of(seen.points, isFlatAndLikeFirst);
+        return true;
     }
     /// A profile that doesn't touch the rail is joined to it where it was picked.
     NearestPair picked(const SweepCurves::Profile& profile, const zq_spline& rail, NearestPair pair) const {

@@ -20,7 +20,7 @@ constexpr double kHidden =
 /// Into the plane through a corner, from the side that the frame is on. What lies ahead of its section slides back as well, unless nobody
 /// sees the corner, as where a fitted ring closes: profiles that lean are to stay as they were drawn there.
 Vector slidesInto(const Vector& plane, const RailFrame& frame) {
-    constexpr double kSeen = 1e-4;  // radians, on this side
+    constexpr double kSeen = 1e-3;  // radians, on this side: half of what `MC_corners_along` sees
     const double steep = dot(frame.along, plane);
     const bool isSeen = cross(frame.along, plane).length() > kSeen;
     return {-dot(frame.x, plane) / steep, -dot(frame.y, plane) / steep, isSeen ? -1. : 0.};
@@ -28,7 +28,15 @@ Vector slidesInto(const Vector& plane, const RailFrame& frame) {
 
 }  // namespace
 
-RailCorners::RailCorners(const zq_spline& rail, Frames frames, double reach,
+double SectionReach::ahead(const Vector& slides) const {
+    if (outline.empty()) return most * std::hypot(slides.x(), slides.y());
+    double ahead = 0;
+    for (const Vector& point : outline)
+        ahead = std::max(ahead, point.x() * slides.x() + point.y() * slides.y());
+    return ahead;
+}
+
+RailCorners::RailCorners(const zq_spline& rail, Frames frames, const SectionReach& reach,
                          const std::vector<double>& upright, RailWay::Turns turns)
     : m_rail(zq_bs_copy(&rail)), m_frames(std::move(frames)) {
     std::vector<double> ends = nurbs::kinks(m_rail.get(), ZQ_tol_parall);
@@ -58,7 +66,8 @@ RailCorners::RailCorners(const zq_spline& rail, Frames frames, double reach,
     }
     if (isClosed) slideOverSeam(reach);
     standUprightAtJoints(reach);
-    for (const double place : upright) standUpright(place, reach);
+    for (const double place : upright)
+        if (!standUpright(place, reach)) m_crowded.push_back(place);
     if (turns == RailWay::Evenly) slideEvenly(reach);
     for (Stretch& stretch : m_stretches)
         if (!stretch.isSmooth() && isStraight(stretch))
@@ -83,7 +92,7 @@ bool RailCorners::isStraight(const Stretch& stretch) const {
 }
 
 /// Beside a straight part that is long enough, the rest of the rail can keep its sections upright.
-void RailCorners::standUprightAtJoints(double reach) {
+void RailCorners::standUprightAtJoints(const SectionReach& reach) {
     std::vector<double> joints;
     for (const Stretch& stretch : m_stretches) {
         if (stretch.isSmooth() || isStraight(stretch)) continue;
@@ -96,16 +105,20 @@ void RailCorners::standUprightAtJoints(double reach) {
 }
 
 /// The corners at both ends of the stretch leave enough of it on either side of the place.
-bool RailCorners::hasRoom(const Point& at, const Stretch& before, const Stretch& behind, double reach) const {
+bool RailCorners::hasRoom(const Point& at, const Stretch& before, const Stretch& behind,
+                          const SectionReach& reach) const {
+    // Outside of a corner, where there is always room, spans would become too short to be smooth.
+    constexpr double kLeast = 0.1;
     const auto isFar = [&](const RailFrame& corner, const Vector& slides) {
-        return distance(at, corner.origin) >= reach * std::hypot(slides.x(), slides.y());
+        const double least = kLeast * reach.most * std::hypot(slides.x(), slides.y());
+        return distance(at, corner.origin) >= std::max(least, reach.ahead(slides));
     };
     return isFar(m_frames(before.from, Side::Right), before.atStart) &&
-           isFar(m_frames(behind.to, Side::Left), behind.atEnd);
+           isFar(m_frames(behind.to, Side::Left), behind.atEnd * -1);
 }
 
 /// A ring may begin close to a corner, and its sections slide there as they would anywhere else.
-void RailCorners::slideOverSeam(double reach) {
+void RailCorners::slideOverSeam(const SectionReach& reach) {
     Stretch &first = m_stretches.front(), &last = m_stretches.back();
     const Point seam = m_frames(first.from, Side::Right).origin;
     if (first.atStart.length2() > 0 || hasRoom(seam, last, first, reach)) return;
@@ -115,29 +128,31 @@ void RailCorners::slideOverSeam(double reach) {
     first.atStart = last.atEnd = {slides.x(), slides.y(), 0};  // nothing has to lie in a plane there
 }
 
-/// Where sections stand upright at one end. They slide faster before the corner then, and need room for that.
-void RailCorners::slideEvenly(double reach) {
+/// Where sections stand upright at one end. They slide faster before the corner then: halfway to what its inside has room for.
+void RailCorners::slideEvenly(const SectionReach& reach) {
     for (Stretch& stretch : m_stretches) {
         if (Stretch::isSeen(stretch.atStart) == Stretch::isSeen(stretch.atEnd)) continue;
-        const Vector slides = stretch.atStart + stretch.atEnd;
-        const Point ends[] = {m_frames(stretch.from, Side::Right).origin,
-                              m_frames(stretch.to, Side::Left).origin};
-        stretch.isEven = distance(ends[0], ends[1]) > 2 * reach * std::hypot(slides.x(), slides.y());
+        const double length = distance(m_frames(stretch.from, Side::Right).origin,
+                                       m_frames(stretch.to, Side::Left).origin),
+                     ahead = reach.ahead(stretch.atStart - stretch.atEnd);
+        if (length > ahead) stretch.easing = std::min(1., 2 * (length - ahead) / (length + ahead));
     }
 }
 
-void RailCorners::standUpright(double place, double reach) {
+/// False where corners leave no room for that.
+bool RailCorners::standUpright(double place, const SectionReach& reach) {
     const auto stretch = std::ranges::find_if(m_stretches, [&](const Stretch& its) {
         const double beside = 1e-9 * (m_rail->end() - m_rail->start());
         return its.from + beside < place && place < its.to - beside;
     });
-    if (stretch == m_stretches.end() || stretch->isSmooth()) return;
-    if (!hasRoom(m_frames(place, Side::Right).origin, *stretch, *stretch, reach)) return;
+    if (stretch == m_stretches.end() || stretch->isSmooth()) return true;
+    if (!hasRoom(m_frames(place, Side::Right).origin, *stretch, *stretch, reach)) return false;
     // There it slides otherwise all at once.
     zq_bs_add_kn(place, m_rail->degree, m_rail.get());
     const Stretch behind{.from = place, .to = stretch->to, .atStart = {}, .atEnd = stretch->atEnd};
     stretch->to = place, stretch->atEnd = {};
     m_stretches.insert(stretch + 1, behind);
+    return true;
 }
 
 const RailCorners::Stretch& RailCorners::stretchAt(double t) const {

@@ -19,6 +19,16 @@ struct SectionFrame {
     }
 };
 
+/// How far sections reach from their rail.
+struct SectionReach {
+    double most = 0;  ///< in any direction
+    std::vector<qxLinear::Vector> outline =
+        {};  ///< what they are made of in the rail's frames, where that is known
+
+    /// How far any of it comes ahead where sections slide by so much for each of their coordinates.
+    double ahead(const qxLinear::Vector& slides) const;
+};
+
 /// At a corner, points slide along the rail into the plane that halves its angle. That changes nothing where the rail is straight,
 /// and they slide back little by little up to the next corner, or to where the straight part ends: at once, the inner side would lie in
 /// folds. Where the rail is bent beside a corner, `CornerSections` takes them along the bend.
@@ -26,16 +36,17 @@ class RailCorners {
  public:
     /// Which way a section faces at t; at corners there is one on each side.
     using Frames = std::function<RailFrame(double t, nurbs::Side side)>;
-    /// `reach`: so far sections reach from the rail. `upright`: places where they don't slide, as that would take a profile from where it
-    /// was drawn on a bent rail. Only where the corners beside leave enough room for that reach. `turns`: how frames pass bends. What turns
-    /// evenly there also begins to slide so.
-    RailCorners(const zq_spline& rail, Frames frames, double reach, const std::vector<double>& upright = {},
-                RailWay::Turns turns = RailWay::AsDrawn);
+    /// `upright`: places where sections don't slide, as that would take a profile from where it was drawn. Only where the corners beside
+    /// leave enough room for their reach. `turns`: how frames pass bends. What turns evenly there also begins to slide so.
+    RailCorners(const zq_spline& rail, Frames frames, const SectionReach& reach,
+                const std::vector<double>& upright = {}, RailWay::Turns turns = RailWay::AsDrawn);
 
     /// The same curve, with knots that let a surface have its corners.
     const zq_spline& rail() const { return *m_rail; }
     /// It runs smoothly on into its own start.
     bool isEndless() const { return m_isEndless; }
+    /// Those that were to be upright, but are too close to a corner.
+    const std::vector<double>& crowded() const { return m_crowded; }
 
     SectionFrame at(double t) const;
     /// Points of a profile that was drawn there, seen from its contact, in the coordinates of that frame. At a corner it may stand across
@@ -50,14 +61,16 @@ class RailCorners {
         qxLinear::Vector atStart = {}, atEnd = {};
         qxLinear::Point start = {};  ///< where it is straight, with the way to its end
         qxLinear::Vector way = {};
-        bool isEven = false;  ///< sections begin to slide little by little
+        double easing = 0;  ///< on this share of the way sections begin to slide little by little
         static bool isSeen(const qxLinear::Vector& slides) { return slides.length2() > 1e-6; }
         /// At a share of its way, how much of what slides at its start, and at its end, does so there.
-        std::array<double, 2> slidAt(double share) const {
-            const double rest = 1 - share;
-            return isEven ? std::array{rest * rest, share * share} : std::array{rest, share};
-        }
+        std::array<double, 2> slidAt(double share) const { return {eased(1 - share), eased(share)}; }
         bool isSmooth() const { return !isSeen(atStart) && !isSeen(atEnd); }  ///< but for what nobody sees
+
+     private:
+        double eased(double share) const {
+            return (share < easing ? share * share / easing : 2 * share - easing) / (2 - easing);
+        }
     };
     const std::vector<Stretch>& stretches() const { return m_stretches; }
     bool isStraight(const Stretch& stretch) const;
@@ -68,14 +81,16 @@ class RailCorners {
     double shareAt(const Stretch& stretch, double t, const qxLinear::Point& at) const;
     static double depthOf(const RailFrame& frame, const std::vector<qxLinear::Vector>& points);
     std::optional<RailFrame> frameInCorner(double t, const std::vector<qxLinear::Vector>& points) const;
-    bool hasRoom(const qxLinear::Point& at, const Stretch& before, const Stretch& behind, double reach) const;
-    void slideOverSeam(double reach);
-    void standUpright(double place, double reach);
-    void standUprightAtJoints(double reach);
-    void slideEvenly(double reach);
+    bool hasRoom(const qxLinear::Point& at, const Stretch& before, const Stretch& behind,
+                 const SectionReach& reach) const;
+    void slideOverSeam(const SectionReach& reach);
+    bool standUpright(double place, const SectionReach& reach);
+    void standUprightAtJoints(const SectionReach& reach);
+    void slideEvenly(const SectionReach& reach);
 
     ZqOwned<zq_spline> m_rail;
     Frames m_frames;
     bool m_isEndless = false;
     std::vector<Stretch> m_stretches;
+    std::vector<double> m_crowded;
 };

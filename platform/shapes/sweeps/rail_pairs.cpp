@@ -62,12 +62,31 @@ bool hasLeapingParameters(const zq_spline& rail) {
         });
 }
 
+/// Sections across the spine lead from end to end.
+bool endTogether(const zq_spline& first, const zq_spline& second, const zq_spline& spine) {
+    constexpr double kAcross = 0.05;  // a cosine
+    const auto isAcross = [&](const Point& from, const Point& to) {
+        double foot = 0;
+        if (zq_cls_pt_bs(&spine, from.data(), &foot) != 1) return false;
+        Vector way = nurbs::wayAt(spine, foot), across = to - from;
+        return way.normalize() && across.normalize() && std::abs(dot(way, across)) <= kAcross;
+    };
+    return isAcross(nurbs::pointAt(first, first.start()), nurbs::pointAt(second, second.start())) &&
+           isAcross(nurbs::pointAt(first, first.end()), nurbs::pointAt(second, second.end()));
+}
+
 /// By parameters that leap, sections would as well, and the surface be creased. Such parameters come from how a rail was put together:
-/// then the ways tell what belongs together.
-SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode asked) {
-    const bool leaps =
-        asked == SweepMode::Parameters && (hasLeapingParameters(first) || hasLeapingParameters(second));
-    return leaps ? SweepMode::Lengths : asked;
+/// then the ways tell what belongs together. So they do where rails turn sharp corners together: what leads sections there would have to
+/// take them from one to the other at once.
+SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode asked, const zq_spline* spine) {
+    const auto turns = [&] {
+        return haveSameCorners(first, second) &&
+               (asked != SweepMode::Spine ||
+                (haveSameCorners(first, *spine) && endTogether(first, second, *spine)));
+    };
+    const auto leaps = [&] { return hasLeapingParameters(first) || hasLeapingParameters(second); };
+    const bool isLed = asked == SweepMode::Direction || asked == SweepMode::Spine;
+    return (asked == SweepMode::Parameters && leaps()) || (isLed && turns()) ? SweepMode::Lengths : asked;
 }
 
 }  // namespace
@@ -76,7 +95,7 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
                      const SweepOptions& options, const zq_spline* spine)
     : m_first(first),
       m_second(second),
-      m_mode(modeFor(first, second, options.mode)),
+      m_mode(modeFor(first, second, options.mode, spine)),
       m_ways{RailWays(first), RailWays(second)},
       m_direction([&] {
           Vector direction = options.direction;

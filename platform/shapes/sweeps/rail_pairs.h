@@ -21,6 +21,8 @@ class RailPairs {
               const SweepOptions& options, const zq_spline* spine);
     RailPairs(const RailPairs&) = delete;
 
+    /// What tells in the end which places belong together.
+    SweepMode mode() const { return m_mode; }
     /// The second rail's parameter for one of the first.
     double secondAt(double t) const;
     /// The other way round. Nothing for places without a partner.

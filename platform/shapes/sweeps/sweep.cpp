@@ -56,7 +56,6 @@ SweepSteps::SweepSteps(const SweepCurves& curves, const SweepOptions& options)
     : m_curves(curves), m_options(options) {
     check();
     for (size_t i = 0; i < m_curves.rails.size(); ++i) m_rails.push_back(rail(i));
-    if (m_options.mode == SweepMode::Spine) checkSpine();
 }
 
 void SweepSteps::checkSpine() {

@@ -134,6 +134,8 @@ class SweepSteps {
     uint32_t ofProfile(Text text, size_t number) const {
         return text + (m_curves.profiles.size() == 2 ? static_cast<uint32_t>(number) + 1 : 0);
     }
+    /// Tells where no section can stand across the spine.
+    void checkSpine();
     /// Turns a rail round, with the places on it.
     static void turnRound(zq_spline& rail, std::vector<double>& places);
     /// So that it runs from the first place to the last.
@@ -163,8 +165,6 @@ class SweepSteps {
 
  private:
     void check() const;
-    /// Tells where no section can stand across the spine.
-    void checkSpine();
     int mostSpans(const zq_spline& rail);
     std::vector<double> sharesOfProfiles(const zq_spline& rail) const;
     /// Makes it anew with as few spans as it takes. Answers an AM_RebuildStatus.

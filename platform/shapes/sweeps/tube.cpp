@@ -54,8 +54,7 @@ SectionFit MO_tube_surface(const zq_spline& rail, const std::function<double(dou
     double reach = 0;
     for (const double t : rail.knots)
         reach = std::max(reach, radius(std::clamp(t, rail.start(), rail.end())));
-    const RailCorners corners(
-        rail, [&](double t, nurbs::Side side) { return frames.at(t, side); }, reach);
+    const RailCorners corners(rail, [&](double t, nurbs::Side side) { return frames.at(t, side); }, {reach});
     const auto pointsAt = [&](double t) {
         const Ball ball = ballAt(rail, radius, t);
         const double around = ball.radius * std::sqrt(std::max(0.0, 1 - ball.growth * ball.growth));

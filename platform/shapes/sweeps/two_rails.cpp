@@ -7,6 +7,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/measure.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/polygon.h"
@@ -369,6 +370,7 @@ class AlongTwo final : SweepSteps {
 
     /// The first rail ends where the second one does.
     void takeStretch(const RailPairs& partners) {
+        if (partners.mode() == SweepMode::Spine) checkSpine();
         const auto stretch = partners.stretch();
         if (!stretch) refuse(RailsNotAligned);
         if (stretch->from > 0 || stretch->to < 1) {
@@ -377,10 +379,10 @@ class AlongTwo final : SweepSteps {
             if (!part) refuse(RailsNotAligned);
             zq_bs_transfer(&part, m_rails[0].get());
         }
-        if (m_options.mode == SweepMode::Spine)
+        if (partners.mode() == SweepMode::Spine)
             tellOfRests(*m_rails[1], partners.secondAt(stretch->from), partners.secondAt(stretch->to));
         takeCorners(partners);
-        const bool areLed = m_options.mode == SweepMode::Direction || m_options.mode == SweepMode::Spine;
+        const bool areLed = partners.mode() == SweepMode::Direction || partners.mode() == SweepMode::Spine;
         if (foldsBetween(*m_rails[0], *m_rails[1], partners, areLed)) warn(MayFold);
     }
     /// The surface has the knots of the first rail: it can only follow a corner of the second one, or where a line becomes an arc, with
@@ -397,8 +399,9 @@ class AlongTwo final : SweepSteps {
         zq_spline& rail = *m_rails[0];
         const auto first = partners.firstAt(second);
         if (!first) return;
-        constexpr double kSame = 1e-7;
-        const double at = nurbs::snapToKnot(rail.knots, *first, kSame);
+        // Sections would turn over in a span that is shorter than what they may be off by.
+        const double same = m_curves.tolerance / zq_len_bs(&rail, m_curves.tolerance);
+        const double at = nurbs::snapToKnot(rail.knots, *first, same);
         if (copies == 0) m_bends.push_back(at);
         const int there = static_cast<int>(std::ranges::count(rail.knots, at));
         if (there < copies) zq_bs_add_kn(at, copies - there, &rail);

@@ -1,0 +1,90 @@
+// Sections beside sharp corners of their rails: they come there as a bar is cut, wherever profiles were drawn and whatever leads them.
+#include <gtest/gtest.h>
+
+#include <array>
+#include <utility>
+#include <vector>
+
+#include "drawn_curves.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
+#include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/sweep.h"
+
+using qxLinear::Point, qxLinear::Vector;
+using shapes_test::arc, shapes_test::polyline;
+using Spline = ZqOwned<zq_spline>;
+
+namespace {
+
+constexpr double kSeen = 0.002;  // radians
+constexpr uint32_t kLeavesMode = 41;
+
+double farFrom(const zq_spline& curve, const zq_surface& surface) {
+    const nurbs::SurfaceSearch search(&surface);
+    double most = 0;
+    for (int i = 0; i <= 40; ++i) {
+        nurbs::SurfacePoint nearest;
+        const Point at = nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), i / 40.));
+        most = std::max(most, search.closest(at.data(), nearest) ? nearest.distance : HUGE_VAL);
+    }
+    return most;
+}
+
+}  // namespace
+
+/// Outside of a corner there is always room for a profile, inside as far as the other side of the corner leaves it.
+TEST(SweepsRoundCorners, HoldUnlikeProfilesThatStandCloseToThem) {
+    struct Case {
+        double aside, behind;
+        bool hasRoom;
+    };
+    const Spline rail(polyline({{0, 0, 0}, {100, 0, 0}, {100, 100, 0}}));
+    for (const auto& [aside, behind, hasRoom] :
+         {Case{10, 15, true}, {10, 5, true}, {-10, 15, true}, {-10, 11, true}, {-10, 5, false}}) {
+        SCOPED_TRACE(std::to_string(aside) + " aside, " + std::to_string(behind) + " behind the corner");
+        const Spline flat(arc({0, 0, 0}, {0, -aside / 2, 1}, {0, -aside, 0})),
+            high(arc({100, behind, 0}, {100 + 0.4 * aside, behind, 5}, {100 + 0.8 * aside, behind, 0})),
+            last(arc({100, 100, 0}, {100 + aside / 2, 100, 1}, {100 + aside, 100, 0}));
+        const Swept made =
+            MO_sweep({.profiles = {{flat.get()}, {high.get()}, {last.get()}}, .rails = {rail.get()}}, {});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, hasRoom ? 0 : kLeavesMode);
+        EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 1U);
+        if (hasRoom) {
+            EXPECT_LT(farFrom(*high, *made.surface), 2e-3);
+        }
+    }
+}
+
+/// Nothing but their corners tells there which places of two rails belong together.
+TEST(SweepsRoundCorners, TurnBothRailsTogetherWhateverLeadsThem) {
+    const auto frame = [](double out, double slope) {
+        zq_spline* const made = shapes_test::joined(
+            {polyline({{0, -out, 0}, {40 + out, -out, 0}, {40 + out, 60 + out, 0}, {0, 60 + out, 0}}),
+             arc({0, 60 + out, 0}, {-30 - out, 30, 0}, {0, -out, 0})});
+        for (int i = 0; i < made->cvCount(); ++i) made->cv(i)[2] = slope * made->cv(i)[0];
+        return Spline(made);
+    };
+    for (const double slope : {0., 0.3}) {
+        const Spline inner = frame(0, slope), outer = frame(12, slope);
+        for (const double x : {5., 30.}) {
+            const double z = slope * x;
+            const Spline round(arc({x, 0, z}, {x, -6, z + 4}, {x, -12, z}));
+            for (const SweepMode mode : {SweepMode::Direction, SweepMode::Spine})
+                for (const auto& [first, second] :
+                     {std::pair(&*inner, &*outer), std::pair(&*outer, &*inner)}) {
+                    SCOPED_TRACE(std::to_string(slope) + " at " + std::to_string(x) + ", mode " +
+                                 std::to_string(int(mode)));
+                    const Swept made = MO_sweep(
+                        {.profiles = {{round.get()}}, .rails = {first, second}, .spine = inner.get()},
+                        {.mode = mode, .direction = {0, 0, 1}});
+                    ASSERT_TRUE(made.surface);
+                    EXPECT_EQ(made.message.number, 0U);
+                    EXPECT_EQ(MS_creases(*made.surface, false, kSeen).size(), 2U);
+                    for (const zq_spline* rail : {first, second})
+                        EXPECT_LT(farFrom(*rail, *made.surface), 2e-3);
+                }
+        }
+    }
+}
