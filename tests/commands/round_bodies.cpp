@@ -143,4 +143,57 @@ TEST_F(RoundBodies, AreCutAsBeforeWithABall) {
     EXPECT_NEAR(volume(), 4 * M_PI / 3 * std::pow(kRadius, 3) - common, 50);
 }
 
+/// The second box ends in the seam, over which the first one has left the wall whole.
+TEST_F(RoundBodies, AreCutAlongTheirSeamsAgain) {
+    constexpr double kPin = 100 * M_PI * 60, kBall = 4 * M_PI / 3 * 15 * 15 * 15,
+                     kRing = 2 * M_PI * M_PI * 20 * 25;
+    const Solid ball = [](const Point& at) { return std::hypot(at[0], at[1], at[2]) - 15; };
+    const Solid ring = [](const Point& at) { return std::hypot(std::hypot(at[0], at[1]) - 20, at[2]) - 5; };
+    const Solid pin = [](const Point& at) {
+        return std::max({-at[2], at[2] - 60, std::hypot(at[0], at[1]) - 10});
+    };
+    const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
+    struct Case {
+        const char* name;
+        std::function<Dag_node*()> draw;
+        Solid solid;
+        Box first, second;
+        double left;
+    };
+    for (const Case& its : {Case{"pin",
+                                 [&] {
+                                     return drawPin({0, 0, 0}, {0, 0, 60}, 10).group;
+                                 },
+                                 pin,
+                                 {{-20, -20, 50}, {20, 20, 70}},
+                                 {{-20, 0, 25}, {20, 20, 45}},
+                                 kPin * (1 - 1. / 6 - 1. / 6)},
+                            Case{"ball",
+                                 [&] { return draw(zq_srf_sph(middle, 15)); },
+                                 ball,
+                                 {{-20, -20, 10}, {20, 20, 20}},
+                                 {{-20, 0, -5}, {20, 20, 5}},
+                                 kBall - M_PI * 25 * (15 - 5. / 3) - M_PI / 2 * (2250 - 250. / 3)},
+                            Case{"ring",
+                                 [&] { return draw(zq_srf_tor(middle, up, 20, 5)); },
+                                 ring,
+                                 {{-30, -30, -10}, {0, 0, 10}},
+                                 {{0, 0, 0}, {30, 30, 10}},
+                                 kRing * (1 - 1. / 4 - 1. / 8)}}) {
+        SCOPED_TRACE(its.name);
+        Dag_node* body = its.draw();
+        for (const Box& tool : {its.first, its.second}) {
+            const std::vector<Dag_node*> before = faces;
+            Dag_node* const box = draw(tool);
+            meet(box, body);
+            for (Dag_node* const face : before) cutAtOnce(face, tool);
+            cut(box, its.solid, false);
+            body = group({body, box});
+        }
+        EXPECT_NEAR(volume(), its.left, 0.002 * its.left);
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 }  // namespace

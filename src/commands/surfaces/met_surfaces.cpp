@@ -51,7 +51,28 @@ std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& ground) {
     return faces;
 }
 
+/// On a seam, where trims have left both sides of it.
+static bool isWithinOverSeam(const zq_face* faces, const nurbs::UvDomain& domain, const Point& uv) {
+    constexpr double kNear = 1e-4;  // of the domain
+    const auto isWithin = [&](const Point& place) {
+        bool isAny = false;
+        zq_for_ring(faces, [&](const zq_face* face) {
+            isAny = isAny || nurbs::Region(face).contains(place[0], place[1], 0);
+        });
+        return isAny;
+    };
+    return std::ranges::any_of(std::array{0, 1}, [&](int d) {
+        const double near = kNear * domain.size(d);
+        if (!domain.closes(d) || (uv[d] > domain.start(d) + near && uv[d] < domain.end(d) - near))
+            return false;
+        Point before = uv, behind = uv;
+        before[d] = domain.end(d) - near, behind[d] = domain.start(d) + near;
+        return isWithin(before) && isWithin(behind);
+    });
+}
+
 bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance) {
+    const nurbs::UvDomain domain(*ground.its.surface);
     std::vector<std::pair<const zq_spline*, nurbs::CurveSearch>> edges;
     zq_for_ring_edges(ground.faces.get(), [&](const zq_tedge* edge) {
         zq_for_ring(edge->pedge ? edge->pedge->first : nullptr,
@@ -70,7 +91,8 @@ bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double
             return edge.second.closest(uv.data(), next) &&
                    distance(place, placeAt(*edge.first, next.t)) < tolerance;
         };
-        if (std::ranges::none_of(edges, isNear)) return false;
+        if (std::ranges::none_of(edges, isNear) || isWithinOverSeam(ground.faces.get(), domain, uv))
+            return false;
     }
     return true;
 }
