@@ -332,7 +332,7 @@ std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
 /// Folds walls between the corners of two outlines, where lines only lead up from their sides.
 void foldWalls(Graph& graph, double gap);
 /// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.
-/// Ends that were left open stay so, but no wall does. Where loops enclose a solid already, as round a frame on a bent panel, they know better.
+/// Ends that were left open stay so, but no wall does.
 void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone);
 /// The faces of a solid with these edges, if the way in which they hang together leaves no other choice. It may lack one line.
 std::vector<Face> linkedSolid(const Graph& graph, const std::vector<int>& edges);

@@ -148,10 +148,13 @@ std::vector<std::vector<Face>> solidsOf(const Graph& graph) {
     std::map<int, std::vector<int>> edgesOf;
     for (int e = 0; e < std::ssize(graph.edges); ++e)
         edgesOf[groups.of(graph.edges[e].vertices[0])].push_back(e);
+    // Where loops enclose it already, as round a frame on a bent panel, they know better than a choice of others.
+    const auto hasBothFaces = [&](int edge) { return graph.edges[edge].faces[1] >= 0; };
     std::vector<std::vector<Face>> solids;
     for (const auto& [group, edges] : edgesOf) {
         std::vector<Face> faces = linkedSolid(graph, edges);
-        if (faces.empty() && unsure.contains(group)) faces = Solid(graph, edges).faces();
+        if (faces.empty() && unsure.contains(group) && !std::ranges::all_of(edges, hasBothFaces))
+            faces = Solid(graph, edges).faces();
         if (!faces.empty()) solids.push_back(std::move(faces));
     }
     return solids;
@@ -198,8 +201,6 @@ void mendSolids(Graph& graph, std::vector<Face>& rims, std::vector<Face>& lone) 
             continue;
         std::set<int> edges;
         for (const Face& face : solid) edges.merge(edgesRound(face));
-        const auto hasBothFaces = [&](int edge) { return graph.edges[edge].faces[1] >= 0; };
-        if (std::ranges::all_of(edges, hasBothFaces)) continue;
         const auto isOpenEnd = [&](const Face& loop) { return openEnds.contains(edgesRound(loop)); };
         const auto isOfSolid = [&](const Face& loop) {
             return edges.contains(loop.sides[0].parts[0].edge) && !isOpenEnd(loop);
