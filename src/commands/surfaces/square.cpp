@@ -374,12 +374,13 @@ int Square::run() {
     bool leavesCurves = false;
     for (int i = 0; i < 4; ++i) {
         left[i] = patch.joints[i];
-        constexpr double kMuch = 0.1;  // of the curve: more than its ends have turned
+        constexpr double kSeen = 0.01, kMuch = 0.1;  // of the curve: turned ends tell, but are no failure
         const double away = outline.leftBehind(i);
         left[i].gap = std::max(left[i].gap, away);
-        if (!(away > 0 && away > kMuch * MC_bs_length(outline[i], tolerances.gap))) continue;
-        api_prompt_printf("Square: The surface leaves curve %d to be smooth beside it", i + 1);
-        leavesCurves = true;
+        const double share = away > 0 ? away / MC_bs_length(outline[i], tolerances.gap) : 0;
+        if (share > kSeen)
+            api_prompt_printf("Square: The surface leaves curve %d to be smooth beside it", i + 1);
+        leavesCurves |= share > kMuch;
     }
     const bool isSmooth = patch.closed, isFolded = curvenet::foldsBack(*patch.surface, 0.001, true);
     if (isFolded) api_prompt_printf("Square: The surface folds back over itself");
