@@ -21,18 +21,23 @@ namespace {
 struct Place {
     double u, v;
     Vector normal{};
+    double slant = 1;  ///< the sine of the angle between the surface's lines
 };
 std::optional<Place> placeOn(const zq_surface& surface, double u, double v) {
     double P[4], alongU[4], alongV[4];
     if (zq_eval2_1(u, v, &surface, P, alongU, alongV) != 0) return std::nullopt;
-    return Place{u, v, cross(Vector(alongU), Vector(alongV))};
+    const Vector normal = cross(Vector(alongU), Vector(alongV));
+    const double most = Vector(alongU).length() * Vector(alongV).length();
+    return Place{u, v, normal, most > 0 ? normal.length() / most : 1};
 }
 
 bool foldsBetween(const zq_surface& surface, const Place& a, const Place& b, int halvings) {
     if (!(dot(a.normal, b.normal) < 0)) return false;
     if (halvings == 0) return true;
+    constexpr double kAlong = 0.02;
     const auto middle = placeOn(surface, (a.u + b.u) / 2, (a.v + b.v) / 2);
-    return !middle || foldsBetween(surface, a, *middle, halvings - 1) ||
+    // In a bent surface normals turn over a fold, too, but there its lines run along each other.
+    return !middle || middle->slant < kAlong || foldsBetween(surface, a, *middle, halvings - 1) ||
            foldsBetween(surface, *middle, b, halvings - 1);
 }
 
