@@ -265,13 +265,10 @@ bool hasCornerInwards(const zq_surface& s) {
 
 /// Where sides reach far into the face, what lies evenly between them may fold.
 CornerPatch unfolded(CornerPatch patch, const PatchTask& task) {
-    if (!patch.surface || hasCornerInwards(*patch.surface) ||
-        !curvenet::foldsBack(*patch.surface, 0.001, true))
-        return patch;
+    if (!patch.surface || hasCornerInwards(*patch.surface) || !MS_square_folds(*patch.surface)) return patch;
     const Surface spread = spreadOut(*patch.surface);
     CornerPatch other = MS_fit_corner_patch(spread.get(), task);
-    const bool isBetter =
-        other.surface && other.closed >= patch.closed && !curvenet::foldsBack(*other.surface, 0.001, true);
+    const bool isBetter = other.surface && other.closed >= patch.closed && !MS_square_folds(*other.surface);
     return isBetter ? std::move(other) : std::move(patch);
 }
 
@@ -296,6 +293,10 @@ CornerPatch noFarther(CornerPatch patch, const zq_surface& start, const PatchTas
 }
 
 }  // namespace
+
+bool MS_square_folds(const zq_surface& patch) {
+    return curvenet::foldsBack(patch, 0.001, true, 0.02);
+}
 
 CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& asked, const SquareShape& shape) {
     PatchTask task = asked;

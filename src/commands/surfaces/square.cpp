@@ -20,7 +20,6 @@
 #include "shapes/blends/align.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/seams.h"
-#include "shapes/networks/folds.h"
 #include "shapes/splines.h"
 #include "system/user_messages.h"
 
@@ -382,7 +381,7 @@ int Square::run() {
             api_prompt_printf("Square: The surface leaves curve %d to be smooth beside it", i + 1);
         leavesCurves |= share > kMuch;
     }
-    const bool isSmooth = patch.closed, isFolded = curvenet::foldsBack(*patch.surface, 0.001, true);
+    const bool isSmooth = patch.closed, isFolded = MS_square_folds(*patch.surface);
     if (isFolded) api_prompt_printf("Square: The surface folds back over itself");
     show(surface, patch.surface.release(), "square");
     return isFolded ? FoldsBack : !isSmooth ? IsNotSmooth : leavesCurves ? LeavesCurves : 0;
