@@ -207,6 +207,7 @@ TEST_F(DrawnSurfaces, SquaresTellWhereTheyFold) {
     };
     for (const auto& [corner, by, status] :
          {std::tuple(std::array{30., 25., 0.}, std::array{50., 0., 0.}, int(Square::FoldsBack)),
+          {std::array{35., 28., 5.}, std::array{50., 0., 10.}, int(Square::FoldsBack)},
           {std::array{100., 80., 0.}, std::array{90., 140., 0.}, 0}}) {
         const std::array<double, 3> a{0, 0, 0}, b{100, 0, 0}, d{0, 80, 0};
         auto made = std::make_unique<Square>();

@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "../messages.h"
 #include "application/change.h"
 #include "commands/commands.h"
 #include "commands/fillets/surface_fillet.h"
@@ -229,8 +230,10 @@ TEST_F(Networks, SquaresTellWhereTheyRunFarFromCurves) {
         auto made = std::make_unique<Square>();
         made->sides = {slope(-100, 0, drop), line({100, 0, 0}, {100, 100, 0}), slope(200, 100, drop),
                        line({0, 100, 0}, {0, 0, 0})};
+        const Messages messages;
         const Square& square = install(std::move(made), status);
         for (const int side : {1, 3}) EXPECT_EQ(square.left[side].gap > 10, status != 0) << drop;
+        EXPECT_TRUE(messages.have("leaves curve 2")) << drop;
     }
 }
 

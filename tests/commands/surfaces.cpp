@@ -160,6 +160,22 @@ TEST_F(SurfaceCommands, WhatIsMovedAlongItselfIsNoSurface) {
     auto twice = std::make_unique<Skin>();
     twice->sections = {on(edge), on(edge)};
     EXPECT_FALSE(install(std::move(twice), 1).surface);
+    for (const int sections : {0, 12}) {
+        auto round = std::make_unique<Revolve>();
+        round->profiles = {on(circle(5, 3))}, round->sections = sections;
+        install(std::move(round), 1);
+    }
+}
+
+/// Whichever ends they were drawn from.
+TEST_F(SurfaceCommands, NewSkinsArentTwisted) {
+    for (const bool isTurned : {false, true}) {
+        auto made = std::make_unique<Skin>();
+        made->sections = {on(line({{0, 0, 0}, {10, 0, 0}})),
+                          on(isTurned ? line({{10, 5, 0}, {0, 5, 0}}) : line({{0, 5, 0}, {10, 5, 0}})),
+                          on(line({{10, 9, 0}, {0, 9, 0}}))};
+        EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(install(std::move(made)).surface), 1e-6), 90, 1e-6);
+    }
 }
 
 TEST_F(SurfaceCommands, SkinsOfUnlikeCurves) {

@@ -78,6 +78,21 @@ TEST(Knots, AreInsertedWhereAClampedCurveClaimsToBePeriodic) {
         }
 }
 
+/// One knot lies near two of the other spline's, which aren't near each other.
+TEST(Compatible, WithKnotsInARow) {
+    const Spline pair(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 3, 0, ZQ_FORM_OPEN, true)),
+        single(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 2, 0, ZQ_FORM_OPEN, true));
+    pair->knots = {0, 0, 0, 0.5, 0.5 + 17e-9, 1, 1, 1};
+    single->knots = {0, 0, 0, 0.5 + 8e-9, 1, 1, 1};
+    for (const bool isPairFirst : {true, false}) {
+        const Spline a(zq_bs_copy(isPairFirst ? pair.get() : single.get())),
+            b(zq_bs_copy(isPairFirst ? single.get() : pair.get()));
+        ASSERT_EQ(zq_bs_compat(a.get(), b.get()), 0) << isPairFirst;
+        EXPECT_EQ(a->knots, b->knots);
+        EXPECT_TRUE(nurbs::isSound(a.get()) && nurbs::isSound(b.get()));
+    }
+}
+
 TEST(Compatible, OrUnchanged) {
     // One with a gap in it can't be raised to the other one's degree.
     const Spline a = makeSpline({3, 3, false, Kind::Loose}), b = makeSpline({2, 3, true, Kind::Clamped});

@@ -5,11 +5,13 @@
 #include <cmath>
 #include <vector>
 
+#include "drawn_curves.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/offsets/offset_surface.h"
 
 using qxLinear::Point;
 using Spline = ZqOwned<zq_spline>;
@@ -161,4 +163,26 @@ TEST_F(Squares, LeadFromArcToArc) {
             const double off = at[1] < half ? at[2] - 20 : at[2] < 16 ? at[1] - (half + 4) : 0;
             EXPECT_NEAR(off, 0, 2e-3) << at[0] << ' ' << at[1] << ' ' << at[2];
         }
+}
+
+/// A side that was joined from pieces, each with its own speed or weights, is smooth. So is the surface.
+TEST_F(Squares, HaveNoEdgesWhereSidesWereJoined) {
+    const double A[] = {0, 0, 0}, B[] = {-100, 0, 0}, C[] = {0, 100, 0};
+    const ZqOwned<zq_surface> plate(zq_srf_pln(A, B, C));
+    const struct {
+        const char* name;
+        zq_spline* side;
+    } table[] = {{"a line and an arc", shapes_test::rounded({{0, 0, 0}, {60, 0, 0}, {100, -30, 0}}, 50)},
+                 {"a short curve and a long one",
+                  shapes_test::joined({shapes_test::bezier({{0, 0, 0}, {10, 0, 0}, {20, 0, 0}}),
+                                       shapes_test::bezier({{20, 0, 0}, {70, 0, 0}, {100, -30, 0}})})}};
+    for (const auto& [name, side] : table) {
+        m_curves[0].reset(side), m_curves[1] = line({100, -30, 0}, {100, 100, 30});
+        m_curves[2].reset(shapes_test::bezier({{100, 100, 30}, {50, 100, 0}, {0, 100, 0}}));
+        for (const Joint& beside : {Joint(), jointOnEdge(*plate, {false, false})}) {
+            const CornerPatch patch = make({}, beside);
+            EXPECT_TRUE(MS_creases(*patch.surface, false, 1e-3).empty())
+                << name << (beside ? ", smooth" : "");
+        }
+    }
 }

@@ -324,6 +324,13 @@ int zq_bs_knmlt_compat_eps(zq_spline* a, zq_spline* b, double tolerance) {
 
 namespace {
 
+/// Those that the other one has as well, but for the tolerance, are the same to the last digit from then on.
+void takeKnots(zq_spline& s, const zq_spline& other, double tolerance) {
+    for (int i = s.degree; i < s.degree + s.spans - 1; ++i)
+        s.knots[i] = snapToKnot(other.knots, s.knots[i], tolerance);
+    zq_bsp_end_kn(&s);
+}
+
 bool makeAlike(zq_spline* a, zq_spline* b, double tolerance) {
     const bool bothPeriodic =
         a->form == ZQ_FORM_PERIODIC && b->form == ZQ_FORM_PERIODIC && a->degree == b->degree;
@@ -333,6 +340,11 @@ bool makeAlike(zq_spline* a, zq_spline* b, double tolerance) {
     if (a->rational || b->rational) zq_bs_make_rat(a), zq_bs_make_rat(b);
     if (zq_bs_chv_ln(a, b->start(), b->end()) != 0 || zq_bs_knmlt_compat_eps(a, b, tolerance) != 0)
         return false;
+    // Of knots in a row, each may be the same as the next, but not the first as the last.
+    if (a->spans != b->spans) {
+        takeKnots(*a, *b, tolerance);
+        if (zq_bs_knmlt_compat_eps(a, b, 0) != 0) return false;
+    }
     if (a->spans == b->spans) a->knots = b->knots;  // they differ by less than the tolerance
     return a->spans == b->spans;
 }

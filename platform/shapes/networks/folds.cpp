@@ -21,19 +21,22 @@ namespace {
 struct Place {
     double u, v;
     Vector normal{};
+    double slant = 1;  ///< the sine of the angle between the surface's lines
 };
 std::optional<Place> placeOn(const zq_surface& surface, double u, double v) {
     double P[4], alongU[4], alongV[4];
     if (zq_eval2_1(u, v, &surface, P, alongU, alongV) != 0) return std::nullopt;
-    return Place{u, v, cross(Vector(alongU), Vector(alongV))};
+    const Vector normal = cross(Vector(alongU), Vector(alongV));
+    const double most = Vector(alongU).length() * Vector(alongV).length();
+    return Place{u, v, normal, most > 0 ? normal.length() / most : 1};
 }
 
-bool foldsBetween(const zq_surface& surface, const Place& a, const Place& b, int halvings) {
+bool foldsBetween(const zq_surface& surface, const Place& a, const Place& b, int halvings, double along) {
     if (!(dot(a.normal, b.normal) < 0)) return false;
     if (halvings == 0) return true;
     const auto middle = placeOn(surface, (a.u + b.u) / 2, (a.v + b.v) / 2);
-    return !middle || foldsBetween(surface, a, *middle, halvings - 1) ||
-           foldsBetween(surface, *middle, b, halvings - 1);
+    return !middle || middle->slant < along || foldsBetween(surface, a, *middle, halvings - 1, along) ||
+           foldsBetween(surface, *middle, b, halvings - 1, along);
 }
 
 /// Even steps, and both sides of lines on which the surface may have a kink: folds begin there.
@@ -213,7 +216,7 @@ bool hasDent(const Graph& graph, int loop, std::span<const zq_surface* const> su
     return outwards > deep && inwards < kHardly * deep && (isTowards ? across.away : across.towards) > deep;
 }
 
-bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
+bool foldsBack(const zq_surface& surface, double beside, bool hasNose, double along) {
     const int halvings = hasNose ? 6 : 0;
     const std::vector<double> us = placesAlong(surface.u, beside), vs = placesAlong(surface.v, beside);
     std::vector<Place> before(vs.size());
@@ -221,8 +224,8 @@ bool foldsBack(const zq_surface& surface, double beside, bool hasNose) {
         for (size_t j = 0; j < vs.size(); ++j) {
             const auto place = placeOn(surface, us[i], vs[j]);
             if (!place) continue;
-            if ((i > 0 && foldsBetween(surface, before[j], *place, halvings)) ||
-                (j > 0 && foldsBetween(surface, before[j - 1], *place, halvings)))
+            if ((i > 0 && foldsBetween(surface, before[j], *place, halvings, along)) ||
+                (j > 0 && foldsBetween(surface, before[j - 1], *place, halvings, along)))
                 return true;
             before[j] = *place;
         }

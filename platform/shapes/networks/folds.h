@@ -7,7 +7,8 @@
 namespace curvenet {
 
 /// Round a tight nose normals turn fast, too, but over a fold they leap: with `hasNose` that counts alone.
-bool foldsBack(const zq_surface& surface, double beside = 0.01, bool hasNose = false);
+/// In a bent surface they turn over a fold, too, but there its lines run along each other: within an angle of this sine. So they may in tips.
+bool foldsBack(const zq_surface& surface, double beside = 0.01, bool hasNose = false, double along = 0);
 /// Whether it turns sharply though no curve round its face does, whose number is `loop`: a joint may be smooth at its edge, and sharp just
 /// behind it. Looks along so many lines each way: narrow kinks take more of them.
 bool hasKink(const Graph& graph, int loop, const zq_surface& surface, int lines = 8);

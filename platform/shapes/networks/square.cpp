@@ -15,10 +15,14 @@
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/chains/paired_corners.h"
+#include "shapes/curves/bends.h"
+#include "shapes/curves/smooth_joints.h"
 #include "shapes/joints/boolean_sum.h"
 #include "shapes/joints/joint_shares.h"
 #include "shapes/networks/folds.h"
+#include "shapes/offsets/offset_surface.h"
 #include "shapes/rebuild/common_knots.h"
+#include "shapes/rebuild/unweighted.h"
 #include "shapes/sweeps/profile_weights.h"
 
 namespace {
@@ -100,12 +104,60 @@ void pairBends(const zq_spline* sides[4], std::vector<Spline>& made, PatchTask& 
     }
 }
 
+/// The surface has an edge though none of its sides has a corner there. Sides may have joints, from which they run on at another speed or with
+/// other weights.
+bool hasUndrawnEdge(const zq_surface& patch, const zq_spline* const sides[4]) {
+    constexpr double kSeen = 2e-3, kSame = 1e-6;  // radians, and shares
+    for (const bool inV : {false, true}) {
+        std::vector<double> corners;
+        for (const int i : {int(inV), inV + 2})
+            if (sides[i])
+                for (const double t : MC_corners_along(*sides[i])) {
+                    const double share = (t - sides[i]->start()) / (sides[i]->end() - sides[i]->start());
+                    corners.push_back(i < 2 ? share : 1 - share);  // they go round
+                }
+        const auto& way = inV ? patch.v : patch.u;
+        for (const double t : MS_creases(patch, inV, kSeen)) {
+            const double share = (t - way.start()) / (way.end() - way.start());
+            if (std::ranges::none_of(corners, [=](double at) { return std::abs(at - share) < kSame; }))
+                return true;
+        }
+    }
+    return false;
+}
+
+/// False where all sides do so already.
+bool passSmoothly(const zq_spline* sides[4], std::vector<Spline>& made, PatchTask& task) {
+    const double tolerance = 0.1 * task.tolerances.gap;
+    bool isNew = false;
+    for (int i = 0; i < 4; ++i) {
+        Spline its(sides[i] ? zq_bs_copy(sides[i]) : nullptr);
+        if (!its || !MC_pass_joints_smoothly(*its, tolerance)) continue;
+        leadNeighbour(task.neighbours[i].joint, *sides[i], *its);
+        if (its->rational > 0) MO_make_curve_nonrational(its.get(), tolerance);
+        sides[i] = made.emplace_back(std::move(its)).get();
+        isNew = true;
+    }
+    return isNew;
+}
+
 Spline blendFor(double halfway) {
     Spline blend(zq_bld_bs(1, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN));
     const double slope = MO_ratio_slope(halfway);
     blend->knots = {0, 0, 0, 1, 1, 1};
     blend->cvs = {0, slope / 3, 1 - 1 / (3 * slope), 1};
     return blend;
+}
+
+Surface between(const zq_spline* const sides[4], const SquareShape& shape) {
+    Surface even(zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]));
+    if (!even || shape.halfway == SquareShape().halfway) return even;
+    Spline edges[4];
+    for (int i = 0; i < 4; ++i) edges[i].reset(zq_bs_srf_e(even.get(), i));
+    Surface uneven(MS_boolean_sum_from_curves(edges[3].get(), edges[1].get(), edges[0].get(), edges[2].get(),
+                                              blendFor(shape.halfway[0]).get(),
+                                              blendFor(shape.halfway[1]).get()));
+    return uneven ? std::move(uneven) : std::move(even);
 }
 
 /// Where each control point counts.
@@ -213,13 +265,10 @@ bool hasCornerInwards(const zq_surface& s) {
 
 /// Where sides reach far into the face, what lies evenly between them may fold.
 CornerPatch unfolded(CornerPatch patch, const PatchTask& task) {
-    if (!patch.surface || hasCornerInwards(*patch.surface) ||
-        !curvenet::foldsBack(*patch.surface, 0.001, true))
-        return patch;
+    if (!patch.surface || hasCornerInwards(*patch.surface) || !MS_square_folds(*patch.surface)) return patch;
     const Surface spread = spreadOut(*patch.surface);
     CornerPatch other = MS_fit_corner_patch(spread.get(), task);
-    const bool isBetter =
-        other.surface && other.closed >= patch.closed && !curvenet::foldsBack(*other.surface, 0.001, true);
+    const bool isBetter = other.surface && other.closed >= patch.closed && !MS_square_folds(*other.surface);
     return isBetter ? std::move(other) : std::move(patch);
 }
 
@@ -245,6 +294,10 @@ CornerPatch noFarther(CornerPatch patch, const zq_surface& start, const PatchTas
 
 }  // namespace
 
+bool MS_square_folds(const zq_surface& patch) {
+    return curvenet::foldsBack(patch, 0.001, true, 0.02);
+}
+
 CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& asked, const SquareShape& shape) {
     PatchTask task = asked;
     const zq_spline* curves[4];
@@ -252,16 +305,10 @@ CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& asked, c
     std::vector<Spline> made;
     pairBends(curves, made, task);
     makeAlike(curves, made, task, shape);
-    Surface start(zq_srf_4bs(curves[0], curves[1], curves[2], curves[3]));
-    if (start && shape.halfway != SquareShape().halfway) {
-        Spline edges[4];
-        for (int i = 0; i < 4; ++i) edges[i].reset(zq_bs_srf_e(start.get(), i));
-        Surface uneven(MS_boolean_sum_from_curves(edges[3].get(), edges[1].get(), edges[0].get(),
-                                                  edges[2].get(), blendFor(shape.halfway[0]).get(),
-                                                  blendFor(shape.halfway[1]).get()));
-        if (uneven) start = std::move(uneven);
-    }
+    Surface start = between(curves, shape);
     CornerPatch patch = MS_fit_corner_patch(start.get(), task);
+    if (patch.surface && hasUndrawnEdge(*patch.surface, curves) && passSmoothly(curves, made, task))
+        start = between(curves, shape), patch = MS_fit_corner_patch(start.get(), task);
     if (!patch.surface) return patch;
     const Surface inside = shape.isFromSides ? fromSides(*patch.surface, task, shape) : nullptr;
     // Nothing of that moves the joints much, but corners may need it.

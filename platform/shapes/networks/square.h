@@ -18,3 +18,4 @@ struct SquareShape {
 
 /// Sides have the numbers of a patch's edges. Each runs in any direction; one may be null, for a point.
 CornerPatch MS_square(const zq_spline* const sides[4], const PatchTask& task, const SquareShape& shape = {});
+bool MS_square_folds(const zq_surface& patch);

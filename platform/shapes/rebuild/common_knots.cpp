@@ -72,7 +72,8 @@ struct Runner {
 class Together {
  public:
     /// Its own corners tell where those of the others go, if there is a leader.
-    Together(std::span<const zq_spline* const> curves, bool pairsCorners, const zq_spline* leader = nullptr) {
+    Together(std::span<const zq_spline* const> curves, const CommonKnots& how,
+             const zq_spline* leader = nullptr) {
         m_runners.reserve(curves.size());
         for (const zq_spline* curve : curves) {
             if (!nurbs::isSound(curve) || curve->dim != curves[0]->dim) continue;
@@ -83,7 +84,7 @@ class Together {
         if (!m_isSound) return;
         m_dim = curves[0]->dim;
         m_stops.assign(curves.size(), m_common);
-        if (pairsCorners) pairCorners(curves, leader);
+        if (how.pairsCorners) pairCorners(curves, leader, how.keepsPlaces);
         for (size_t i = 0; i < curves.size(); ++i)
             for (const double share : m_runners[i].corners(*curves[i], ZQ_tol_parall))
                 m_corners.push_back(shareBetween(share, m_stops[i], m_common));
@@ -120,7 +121,7 @@ class Together {
 
  private:
     /// In their order, where all have as many.
-    void pairCorners(std::span<const zq_spline* const> curves, const zq_spline* leader) {
+    void pairCorners(std::span<const zq_spline* const> curves, const zq_spline* leader, bool keepsPlaces) {
         std::vector<Stops> stops;
         for (size_t i = 0; i < curves.size(); ++i) stops.push_back(m_runners[i].stops(*curves[i]));
         Stops common = leader ? Runner(*leader).stops(*leader) : Stops(stops[0].size());
@@ -130,7 +131,8 @@ class Together {
         };
         if (!leader &&
             !(std::ranges::all_of(stops, hasAsMany) && std::ranges::all_of(curves, beginsLikeFirst))) {
-            stopAtAll(curves, stops);
+            const auto isRing = [](const zq_spline* curve) { return zq_q_bs_clsd(curve) != 0; };
+            if (keepsPlaces || std::ranges::all_of(curves, isRing)) stopAtAll(curves, stops);
             common.resize(stops[0].size());
         }
         if (!std::ranges::all_of(stops, hasAsMany)) return;
@@ -140,10 +142,8 @@ class Together {
         m_common = std::move(common), m_stops = std::move(stops);
     }
 
-    /// Rings with other corners than their neighbours: places that belong together were given the same parameters.
+    /// With other corners than their neighbours: places that belong together were given the same parameters.
     static void stopAtAll(std::span<const zq_spline* const> curves, std::vector<Stops>& stops) {
-        if (!std::ranges::all_of(curves, [](const zq_spline* curve) { return zq_q_bs_clsd(curve) != 0; }))
-            return;
         constexpr double kSame = 1e-6;
         std::vector<std::vector<double>> corners;
         std::vector<double> all;
@@ -301,7 +301,7 @@ double deviationOf(std::span<const zq_spline* const> curves, const std::vector<Z
 }  // namespace
 
 CurvesOnKnots MC_on_common_knots(std::span<const zq_spline* const> curves, const CommonKnots& how) {
-    const Together together(curves, how.pairsCorners);
+    const Together together(curves, how);
     CurvesOnKnots made;
     if (!together.isSound() || how.degree < 1) return made;
     nurbs::FittedFunction f;
@@ -351,7 +351,7 @@ CurvesOnKnots MC_on_knots_of(const zq_spline& kept, std::span<const zq_spline* c
     CurvesOnKnots made;
     ZqOwned<zq_spline> base(nurbs::isSound(&kept) ? zq_bs_copy(&kept) : nullptr);
     if (!base) return made;
-    const Together together(others, how.pairsCorners, base.get());
+    const Together together(others, how, base.get());
     if (!together.isSound() || together.dim() != kept.dim) return made;
     zq_bs_mek(base.get(), 0), zq_bs_chv_ln01(base.get());
     if (base->degree < how.degree) zq_set_deg_bs(base.get(), how.degree);

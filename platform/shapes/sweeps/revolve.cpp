@@ -20,9 +20,17 @@ using qxLinear::Vector;
 
 namespace {
 
-bool isOnAxis(const zq_spline& curve, const Point& point, const Vector& direction) {
-    for (int i = 0; i < curve.cvCount(); ++i)
-        if (cross(nurbs::controlPoint(curve, i) - point, direction).length() > ZQ_tol_dist) return false;
+/// On the axis, or round it.
+bool movesAlongItself(const zq_spline& curve, const Point& point, const Vector& direction, double pitch) {
+    constexpr double kSame = 1e-7;  // radians
+    const int looks = 2 * curve.spans + 3;
+    for (int i = 0; i < looks; ++i) {
+        const double t = std::lerp(curve.start(), curve.end(), (i + 0.43) / looks);
+        const Vector way = nurbs::wayAt(curve, t), turn = cross(direction, nurbs::pointAt(curve, t) - point),
+                     move = turn + direction * (pitch / (2 * std::numbers::pi));
+        if (move.length() > ZQ_tol_dist && cross(way, move).length() > kSame * way.length() * move.length())
+            return false;
+    }
     return true;
 }
 
@@ -73,7 +81,8 @@ ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAx
                                        const RevolveSweep& sweep, double tolerance) {
     qxLinear::Vector direction = axis.direction;
     const bool isTurn = std::isfinite(sweep.from) && std::isfinite(sweep.to) && sweep.from != sweep.to;
-    if (!isTurn || !direction.normalize() || isOnAxis(profile, axis.point, direction)) return nullptr;
+    if (!isTurn || !direction.normalize() || movesAlongItself(profile, axis.point, direction, sweep.pitch))
+        return nullptr;
     const double* const point = axis.point.data();
     if (sweep.sections > 0) {
         const ZqOwned<zq_spline> arc = sectionedArc(sweep);

@@ -22,7 +22,7 @@ struct RevolveSweep {
 };
 
 /// u runs along the curve, v about the axis, by the angle. Whole turns in enough sections have no seam. Null for an axis without
-/// direction, for no turn at all, and for a curve on the axis.
+/// direction, for no turn at all, and for a curve on the axis or round it.
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
                                        const RevolveSweep& sweep, double tolerance);
 

@@ -153,6 +153,15 @@ bool hasCorneredLines(const zq_surface& tube) {
     });
 }
 
+/// Shares of the parameters.
+std::vector<double> cornersOf(std::span<const zq_spline* const> sections) {
+    std::vector<double> corners;
+    for (const zq_spline* section : sections)
+        for (const double t : nurbs::kinks(section, std::cos(kSeen)))
+            corners.push_back((t - section->start()) / (section->end() - section->start()));
+    return corners;
+}
+
 /// Sections are smooth where their pieces meet, each by its own weights and parameters. Between them a surface wouldn't be. Empty where that is
 /// no trouble.
 Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* const> sections) {
@@ -161,25 +170,18 @@ Sections smoothedLike(const zq_surface& surface, std::span<const zq_spline* cons
                          [](const zq_spline* section) { return !MO_is_point(*section); });
     const bool areRings =
         std::ranges::all_of(moving, [](const zq_spline* section) { return isSmoothRing(*section); });
-    const size_t creases = MS_creases(surface, false, kSeen).size();
-    if (creases == 0 && !(areRings && hasCorneredLines(surface))) return {};
-    const auto cornersOf = [](const zq_spline* section) {
-        return nurbs::kinks(section, std::cos(kSeen)).size();
+    const std::vector<double> creases = MS_creases(surface, false, kSeen), corners = cornersOf(moving);
+    const auto isDrawn = [&](double crease) {
+        const double share = (crease - surface.u.start()) / (surface.u.end() - surface.u.start());
+        return std::ranges::any_of(corners, [=](double at) { return std::abs(at - share) < ZQ_tol_knot; });
     };
-    const size_t corners = cornersOf(moving[0]);
-    if (corners > 0 && creases <= corners) return {};
-    // Corners go together one after the other, unless one of them is where a ring begins. Of a single one there nothing has to go with it.
-    const auto beginsAtOne = [](const zq_spline* section) {
-        return zq_q_bs_clsd(section) != 0 && MC_begins_at_corner(*section);
-    };
-    if (!std::ranges::all_of(moving, [&](const zq_spline* its) {
-            return cornersOf(its) == corners && (corners == 0 || beginsAtOne(its) == beginsAtOne(moving[0]));
-        }))
+    if (std::ranges::all_of(creases, isDrawn) && !(creases.empty() && areRings && hasCorneredLines(surface)))
         return {};
     constexpr double kShare = 0.1;
     Sections smooth = byLength(moving, {.degree = 5,
                                         .tolerance = kShare * get_crv_fit_tolerance(),
                                         .pairsCorners = true,
+                                        .keepsPlaces = true,
                                         .keepsLeaps = true,
                                         .isMeasured = false});
     if (smooth.empty()) return {};

@@ -22,6 +22,7 @@ int Skin::validate() const {
 }
 
 int Skin::run() {
+    if (!surface) align();  // later on they run as they did, wherever they have gone
     std::vector<const zq_spline*> curves;
     for (const Input<MoContact>& section : sections) curves.push_back(section->xyzCurve(true));
     std::vector<ZqOwned<zq_spline>> rings;

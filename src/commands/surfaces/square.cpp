@@ -20,7 +20,6 @@
 #include "shapes/blends/align.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/seams.h"
-#include "shapes/networks/folds.h"
 #include "shapes/splines.h"
 #include "system/user_messages.h"
 
@@ -374,14 +373,15 @@ int Square::run() {
     bool leavesCurves = false;
     for (int i = 0; i < 4; ++i) {
         left[i] = patch.joints[i];
-        constexpr double kMuch = 0.1;  // of the curve: more than its ends have turned
+        constexpr double kSeen = 0.01, kMuch = 0.1;  // of the curve: turned ends tell, but are no failure
         const double away = outline.leftBehind(i);
         left[i].gap = std::max(left[i].gap, away);
-        if (!(away > 0 && away > kMuch * MC_bs_length(outline[i], tolerances.gap))) continue;
-        api_prompt_printf("Square: The surface leaves curve %d to be smooth beside it", i + 1);
-        leavesCurves = true;
+        const double share = away > 0 ? away / MC_bs_length(outline[i], tolerances.gap) : 0;
+        if (share > kSeen)
+            api_prompt_printf("Square: The surface leaves curve %d to be smooth beside it", i + 1);
+        leavesCurves |= share > kMuch;
     }
-    const bool isSmooth = patch.closed, isFolded = curvenet::foldsBack(*patch.surface, 0.001, true);
+    const bool isSmooth = patch.closed, isFolded = MS_square_folds(*patch.surface);
     if (isFolded) api_prompt_printf("Square: The surface folds back over itself");
     show(surface, patch.surface.release(), "square");
     return isFolded ? FoldsBack : !isSmooth ? IsNotSmooth : leavesCurves ? LeavesCurves : 0;
