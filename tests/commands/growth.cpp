@@ -68,6 +68,20 @@ TEST_F(PatchworkTrims, AHoleMoreConcernsNoOther) {
     });
 }
 
+/// Programs sample what is to go, and each edit looks through all picks.
+TEST_F(PatchworkTrims, HoweverManyPointsMeanARegionItIsPickedOnce) {
+    Dag_node* const panel = sheet({0, 0, 0}, {1, 0, 0}, {0, 1, 0});
+    std::vector<std::pair<double, double>> points;
+    for (const double u : {0.25, 0.75}) {
+        const double centre[] = {u, 0.5, 0}, up[] = {0, 0, 1};
+        DAG_create_curve_on_surface(panel, zq_bs_cir_CrN(centre, 0.2, up));
+        for (int i = -10; i <= 10; ++i) points.emplace_back(u + 0.01 * i, 0.5);
+    }
+    ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, points));
+    EXPECT_EQ(MO_trim_record_stage_points(DAG_get_trim_face(panel), 1).size(), 2U);
+    EXPECT_NEAR(areaOf(panel), 1 - 0.08 * M_PI, 1e-3);
+}
+
 /// Each answer helps with the next one, and none outlives a move of a curve that it was cut along.
 TEST_F(PatchworkTrims, WhatTrimsWillLeaveIsKnownBetweenMoves) {
     Dag_node* const panel = sheet({0, 0, 0}, {1, 0, 0}, {0, 1, 0});

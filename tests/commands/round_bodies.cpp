@@ -3,6 +3,7 @@
 
 #include "commands/history.h"
 #include "nurbs/curves/conics.h"
+#include "scene/shapes/surface_curves.h"
 #include "united_bodies.h"
 
 namespace {
@@ -141,6 +142,49 @@ TEST_F(RoundBodies, AreCutAsBeforeWithABall) {
         MSG_send_update();
     });
     EXPECT_NEAR(volume(), 4 * M_PI / 3 * std::pow(kRadius, 3) - common, 50);
+}
+
+/// The pin's wall and foot come up to the barrel's wall from within. That one was never cut, though users have cut the lid.
+TEST_F(RoundBodies, AreCutWhereNothingButTheEdgeOfALidHasTouchedThem) {
+    const Pin barrel = drawPin({0, 0, 0}, {0, 0, 30}, 30), pin = drawPin({0, 20, 25}, {0, 20, 40}, 10);
+    meet(barrel.group, pin.group);
+    for (const Dag_node* const touched : {barrel.wall, pin.foot})
+        EXPECT_EQ(DAG_get_curves_on_surface(touched), nullptr);
+    cut(barrel.top, round({0, 20, 0}, 10)), cut(pin.wall, between(0, 30)), hide({pin.foot});
+    EXPECT_NEAR(volume(), 28000 * M_PI, 50);
+    Dag_node* shown = pin.group;
+    const auto replaceBy = [&](const std::function<Dag_node*()>& drawNext) {
+        std::erase_if(faces, [&](const Dag_node* face) { return DAG_get_parent(face) == shown; });
+        edit([&] {
+            Dag_node* const next = drawNext();
+            EXPECT_TRUE(MO_cmd_replace(MO_cmd_find(shown, NodeUse::Read, Intersect::kNumber), shown, next));
+            MSG_send_update();
+            shown = next;
+        });
+    };
+    replaceBy([&] { return draw(Box{{-10, -40, 5}, {10, 0, 25}}); });
+    const double within = 10 * std::sqrt(800) + 900 * std::asin(1. / 3);
+    EXPECT_NEAR(volume(), 27000 * M_PI + 20 * (800 - within), 50);
+    for (const double y : {10., 20.}) {  // all of it lies in the barrel, also where it touches that
+        replaceBy([&] { return drawPin({0, y, 5}, {0, y, 25}, 10).group; });
+        EXPECT_NEAR(volume(), 27000 * M_PI, 50) << y;
+    }
+}
+
+/// Whichever of the two was picked first, the faces that lie in each other are where they meet.
+TEST_F(RoundBodies, TellTheSameOfFlushFacesInBothOrders) {
+    for (const bool isBlockFirst : {false, true}) {
+        Dag_node *const block = draw(Box{{0, 0, 0}, {40, 80, 45}}), *const bar =
+                                                                        draw(Box{{20, 20, 10}, {40, 55, 35}});
+        isBlockFirst ? meet(block, bar) : meet(bar, block);
+        for (Dag_node* const face : childrenOf(bar)) DAG_set_disp_invisible(face, true);
+        MSG_send_update();
+        edit([&] { moveTo(bar, {-20, 0, 10}); });
+        EXPECT_EQ(MO_cmd_find(bar, NodeUse::Read, Intersect::kNumber)->status, 0) << isBlockFirst;
+        EXPECT_NEAR(volume(), 144000, 1);
+        TearDown(), SetUp();
+        faces.clear();
+    }
 }
 
 /// The second box ends in the seam, over which the first one has left the wall whole.

@@ -134,13 +134,19 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
             }
             for (size_t i = 0; i < onA.size(); ++i) {
                 const zq_spline &its = *onA[i].spline, &others = *onB[i].spline;
-                for (const CurveStretch& part :
-                     MO_meeting_within_faces(nullptr, its, b.faces.get(), others, beside))
-                    addPart(part, its, a, above, b, others);
+                const auto inB = MO_meeting_within_faces(nullptr, its, b.faces.get(), others, beside);
+                std::vector<CurveStretch> inA;
                 if ((options.isOnBoth || b.isCopy()) && b.its.node)
-                    for (const CurveStretch& part :
-                         MO_meeting_within_faces(a.faces.get(), its, nullptr, others, beside))
-                        addPart(part, others, b, below, a, its);
+                    inA = MO_meeting_within_faces(a.faces.get(), its, nullptr, others, beside);
+                const auto onlyTouches = [&](const auto& parts, const zq_spline& line, const MetSurface& on) {
+                    return options.areBodies && !parts.empty() &&
+                           std::ranges::all_of(parts, [&](const CurveStretch& part) {
+                               return MO_only_touches_edge(line, part, on, tolerance);
+                           });
+                };
+                if (onlyTouches(inA, its, a) || onlyTouches(inB, others, b)) continue;
+                for (const CurveStretch& part : inB) addPart(part, its, a, above, b, others);
+                for (const CurveStretch& part : inA) addPart(part, others, b, below, a, its);
             }
         }
     return areAllMet;
@@ -480,9 +486,9 @@ int Intersect::run() {
     const auto isMet = [](const Side& side) {
         return std::ranges::any_of(side.surfaces, [](const MetSurface& its) { return !its.lines.empty(); });
     };
+    const bool isOtherMet = areBodies && isMet(above), isAnyMet = isMet(below) || isOtherMet;
     // A pin with a round end as wide as itself has no line.
-    const bool isOnlyOtherMet = areBodies && onTarget.empty() && isMet(above),
-               isAnyMet = isMet(below) || isOnlyOtherMet;
+    const bool isOnlyOtherMet = isOtherMet && onTarget.empty();
     const bool doOverlap = areCopies && MO_do_copies_overlap(cuts, above.surfaces, below.surfaces, tolerance);
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        // What one alone has drawn is known by where it lies.

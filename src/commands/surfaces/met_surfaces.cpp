@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <numeric>
 #include <unordered_set>
 #include <utility>
 
@@ -14,9 +15,11 @@
 #include "commands/surfaces/other_meetings.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/surface_curves.h"
@@ -95,6 +98,26 @@ bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double
             return false;
     }
     return true;
+}
+
+bool MO_only_touches_edge(const zq_spline& line, const CurveStretch& stretch, const MetSurface& ground,
+                          double tolerance) {
+    const double length = stretch.to - stretch.from;
+    const CurveStretch around{std::max(line.start(), stretch.from - length),
+                              std::min(line.end(), stretch.to + length)};
+    if (!ground.faces || (around.from == stretch.from && around.to == stretch.to)) return false;
+    const zq_surface& surface = *ground.its.surface;
+    const auto placeAt = [&](double t) {
+        const Point uv = nurbs::pointAt(line, t);
+        return nurbs::pointAt(surface, uv[0], uv[1]);
+    };
+    // Round ones leave each other little by little.
+    const zq_mmbox& box = *zq_box(&surface);
+    const double most = 1.5 * std::sqrt(tolerance * zq_v_dist(box.min, box.max, 3));
+    if (distance(placeAt(stretch.from), placeAt(std::midpoint(stretch.from, stretch.to))) > most)
+        return false;
+    const ZqOwned<zq_spline> its(zq_bs_trim(around.from, around.to, &line));
+    return its && MO_runs_along_edges(*its, ground, 2 * tolerance);
 }
 
 /// Along a stretch on it. Those of a cone lie on a circle about its axis, as if it was a cylinder.

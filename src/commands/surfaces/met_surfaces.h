@@ -52,6 +52,10 @@ std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& s
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface);
 /// All of the line runs along edges that trims have left of it.
 bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance);
+/// Of a line on the ground this is all that comes into its faces, and only because what is fitted to a tolerance goes over an edge that it
+/// touches, as that of a round lid that comes up to a wall.
+bool MO_only_touches_edge(const zq_spline& line, const CurveStretch& stretch, const MetSurface& ground,
+                          double tolerance);
 
 /// Another one has met it there.
 void MO_note_normals(MetSurface& cutter, const zq_spline& line, const CurveStretch& stretch);

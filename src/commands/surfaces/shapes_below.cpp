@@ -223,7 +223,8 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
            (ofInputs.bodies->isPartMeant || !ofInputs.bodies->others.empty() ||
             std::ranges::any_of(drawn, isCut)) &&
            std::ranges::all_of(drawn, [&](const DrawnOnOne* its) {
-               return ofInputs.isInside(its->curves[0]->surfaceNode).has_value();
+               return MO_has_lost_ground(*MO_cmd_current(), its->curves[0]) ||
+                      ofInputs.isInside(its->curves[0]->surfaceNode).has_value();
            });
 }
 

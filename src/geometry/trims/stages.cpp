@@ -38,7 +38,7 @@ struct Picks {
         : isPicked(cut.regions.size(), false) {
         for (const auto& [u, v] : points) {
             if (const auto region = cut.regionAt(u, v)) {
-                all.push_back({{u, v, {}}, *region});
+                if (!isPicked[*region]) all.push_back({{u, v, {}}, *region});
                 isPicked[*region] = true;
             } else {
                 areSomeOnCut = areSomeOnCut || cut.isOnCut(u, v);
