@@ -607,4 +607,31 @@ TEST(FunnelsOfCurves, DuctsAreSmoothRoundTheirCornersBelowOvals) {
     }
 }
 
+/// In its mitre a square elbow's outline leans by 45 degrees.
+TEST(FunnelsOfCurves, ElbowsFoldBetweenLinesAtTheirMiddles) {
+    const Point corners[] = {{30, 20, 0}, {-30, 20, 0}, {-30, -20, 0}, {30, -20, 0}};
+    const auto at = [](int ring, const Point& p) {
+        return ring == 0 ? p : Point(ring == 1 ? p[0] : 80, p[1], 80 - p[0]);
+    };
+    Curves curves;
+    std::vector<Point> folds;
+    for (int ring = 0; ring < 3; ++ring)
+        for (int i = 0; i < 4; ++i) {
+            const Point &from = corners[i], &to = corners[(i + 1) % 4], middle = from + (to - from) / 2;
+            curves.emplace_back(polyline({at(ring, from), at(ring, to)}));
+            if (ring == 0) continue;
+            curves.emplace_back(polyline({at(ring - 1, middle), at(ring, middle)}));
+            folds.push_back(at(ring - 1, from) + (at(ring, from) - at(ring - 1, from)) / 2);
+        }
+    const std::vector<NetworkFace> faces = facesBetween(curves);
+    for (const Point& fold : folds) {
+        double least = HUGE_VAL;
+        for (const NetworkFace& face : faces)
+            if (nurbs::SurfacePoint found;
+                nurbs::SurfaceSearch(face.surface.get()).closest(fold.data(), found, least))
+                least = found.distance;
+        EXPECT_LT(least, 0.01) << fold[0] << ' ' << fold[2];
+    }
+}
+
 }  // namespace
