@@ -1,5 +1,6 @@
 // Networks between outlines one above the other, as people draw hoppers, ducts and funnels.
 #include "nurbs/closest/closest.h"
+#include "nurbs/transform.h"
 #include "profiled_networks.h"
 
 using namespace shapes_test;
@@ -557,6 +558,79 @@ TEST(FunnelsOfCurves, DuctsAndTheirCollarsHaveAllWallsBetweenTwoLines) {
             EXPECT_LT(distanceTo(faces, low + 0.5 * (high - low)), 0.5) << corner;
             EXPECT_LT(distanceTo(faces, high + qxLinear::Vector(0, 0, kCollar / 2)), 0.01) << corner;
         }
+    }
+}
+
+/// There the oval runs another way than the sides from which lines lead up to it.
+TEST(FunnelsOfCurves, DuctsAreSmoothRoundTheirCornersBelowOvals) {
+    struct Duct {
+        int corners;
+        double radius, width, depth, aside;
+    };
+    constexpr double kHeight = 60;
+    for (const auto& [corners, radius, width, depth, aside] :
+         {Duct{3, 35, 35, 15, 0}, {3, 40, 45, 25, 50}, {6, 35, 55, 40, 0}}) {
+        SCOPED_TRACE(::testing::Message() << corners << " corners, radius " << radius);
+        const auto low = [&](double corner) {
+            const double angle = 2 * M_PI * std::floor(corner) / corners + 0.3,
+                         next = angle + 2 * M_PI / corners, share = corner - std::floor(corner);
+            return Point(radius * std::lerp(std::cos(angle), std::cos(next), share),
+                         radius * std::lerp(std::sin(angle), std::sin(next), share), 0);
+        };
+        const auto high = [&](double corner) {
+            const Point below = low(corner);
+            const double angle = std::atan2(below[1] / depth, below[0] / width);
+            return Point(aside + width * std::cos(angle), depth * std::sin(angle), kHeight);
+        };
+        Curves curves;
+        std::vector<Point> outline, folds;
+        for (int i = 0; i <= corners; ++i) outline.push_back(low(i));
+        curves.emplace_back(polyline(outline));
+        const double oval[4][4] = {{width, 0, 0, 0}, {0, depth, 0, 0}, {0, 0, 1, 0}, {aside, 0, kHeight, 1}};
+        zq_transform_4x4(curves.emplace_back(circle({0, 0, 0}, 1, {0, 0, 1})).get(), oval);
+        for (int i = 0; i < corners; ++i) curves.emplace_back(polyline({low(i + 0.5), high(i + 0.5)}));
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+        for (int i = 0; i < corners; ++i) {
+            // The oval runs there as both sides do on the average.
+            const double angle = 2 * M_PI * i / corners + 0.3, x = width * std::cos(angle),
+                         y = depth * std::sin(angle), size = std::hypot(x, y);
+            const Point beside(aside + width * x / size, depth * y / size, kHeight),
+                place = low(i) + (beside - low(i)) / 2;
+            double least = HUGE_VAL;
+            for (const NetworkFace& face : faces)
+                if (nurbs::SurfacePoint found;
+                    nurbs::SurfaceSearch(face.surface.get()).closest(place.data(), found, least))
+                    least = found.distance;
+            EXPECT_LT(least, 0.1) << i;
+        }
+    }
+}
+
+/// In its mitre a square elbow's outline leans by 45 degrees.
+TEST(FunnelsOfCurves, ElbowsFoldBetweenLinesAtTheirMiddles) {
+    const Point corners[] = {{30, 20, 0}, {-30, 20, 0}, {-30, -20, 0}, {30, -20, 0}};
+    const auto at = [](int ring, const Point& p) {
+        return ring == 0 ? p : Point(ring == 1 ? p[0] : 80, p[1], 80 - p[0]);
+    };
+    Curves curves;
+    std::vector<Point> folds;
+    for (int ring = 0; ring < 3; ++ring)
+        for (int i = 0; i < 4; ++i) {
+            const Point &from = corners[i], &to = corners[(i + 1) % 4], middle = from + (to - from) / 2;
+            curves.emplace_back(polyline({at(ring, from), at(ring, to)}));
+            if (ring == 0) continue;
+            curves.emplace_back(polyline({at(ring - 1, middle), at(ring, middle)}));
+            folds.push_back(at(ring - 1, from) + (at(ring, from) - at(ring - 1, from)) / 2);
+        }
+    const std::vector<NetworkFace> faces = facesBetween(curves);
+    for (const Point& fold : folds) {
+        double least = HUGE_VAL;
+        for (const NetworkFace& face : faces)
+            if (nurbs::SurfacePoint found;
+                nurbs::SurfaceSearch(face.surface.get()).closest(fold.data(), found, least))
+                least = found.distance;
+        EXPECT_LT(least, 0.01) << fold[0] << ' ' << fold[2];
     }
 }
 

@@ -412,7 +412,8 @@ TEST(SolidNetworks, HaveAllWallsOfDuctsWithCollarsAndFlanges) {
          {{60, -8, 0, 1, true}, {60, 0, 0, 1, true}, {45, 140}, {71, 140}},
          {{0, 1}}},
         {"one of a triangular collar", 3, {{40, -28}, {40, 0}, {40, 100}}, {{0, 1}}},
-        {"one above it", 3, {{40, -28}, {40, 0}, {40, 100}}, {{1, 1}}}};
+        {"one above it", 3, {{40, -28}, {40, 0}, {40, 100}}, {{1, 1}}},
+        {"none, with upright ones up to a circle", 3, {{45, 0}, {45, 100, 0, 1, true}}, {}}};
     for (const auto& [name, corners, rings, missing] : ducts) {
         SCOPED_TRACE(name);
         const auto at = [&](int ring, double corner) {

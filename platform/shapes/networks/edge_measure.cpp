@@ -46,14 +46,15 @@ std::optional<Ground> groundBeside(const zq_surface& surface, const Use& use, do
         zq_cls_pt_bs(ZqOwned<zq_spline>(zq_bs_srf_u_v(alongU, uv[alongU], &surface)).get(), at.data(), &t);
     Vector d[2];
     constexpr int kSteps = 4;  // parameters hardly differ from those of the side
+    constexpr double kPoint = 1e-6;
     for (int step = 0; step <= kSteps; ++step) {
         if (zq_eval2_1(uv[0], uv[1], &surface, P, d[0].data(), d[1].data()) != 0) return std::nullopt;
         const Vector& way = d[!alongU];
-        if (step == kSteps || !(way.length2() > 0)) break;
+        if (step == kSteps || !(way.length() > kPoint * d[alongU].length())) break;
         t = std::clamp(t + dot(at - Point(P), way) / way.length2(), along.start(), along.end());
     }
     // Where a smooth side has a corner of a patch, or sides touch, that has no normal to speak of.
-    constexpr double kNoCorner = 0.05, kPoint = 1e-6;
+    constexpr double kNoCorner = 0.05;
     const auto [less, more] = std::minmax({d[0].length(), d[1].length()});
     if (less < kPoint * more || cross(d[0], d[1]).length() < kNoCorner * less * more) return std::nullopt;
     const std::optional<JointGround> ground = groundOn(surface, uv, JointOrder::Curvature);

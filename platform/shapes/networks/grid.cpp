@@ -86,16 +86,26 @@ std::optional<Grid> Grid::of(const Graph& graph, const std::vector<int>& faces, 
 }
 
 bool Grid::isInMirror(const Graph& graph, Way border) const {
-    const auto isIt = [&](const Cell& cell) {
-        const std::vector<Part>& parts = cell.sides[border].parts;
+    std::vector<const Cell*> cells;
+    for (const std::vector<Cell>& row : rows)
+        if (border == Left || border == Right) cells.push_back(border == Right ? &row.back() : &row.front());
+    if (cells.empty())
+        for (const Cell& cell : border == Up ? rows.back() : rows.front()) cells.push_back(&cell);
+    const auto isIt = [&](const Cell* cell) {
+        const std::vector<Part>& parts = cell->sides[border].parts;
         return !parts.empty() && std::ranges::all_of(parts, [&](const Part& part) {
             return graph.edges[part.edge].isInMirror;
         });
     };
-    if (border == Down || border == Up)
-        return std::ranges::all_of(border == Up ? rows.back() : rows.front(), isIt);
-    return std::ranges::all_of(
-        rows, [&](const std::vector<Cell>& row) { return isIt(border == Right ? row.back() : row.front()); });
+    // Straight lines may stand upright there by chance: from a slightly wider border they would lean.
+    const auto isStraightUp = [&](const Cell* cell) {
+        return std::ranges::all_of(std::array{(border + 1) % 4, (border + 3) % 4}, [&](int side) {
+            return std::ranges::all_of(cell->sides[side].parts, [&](const Part& part) {
+                return curvenet::isStraight(*graph.edges[part.edge].curve);
+            });
+        });
+    };
+    return std::ranges::all_of(cells, isIt) && !std::ranges::all_of(cells, isStraightUp);
 }
 
 bool Grid::isBetweenCreases(const Graph& graph) const {

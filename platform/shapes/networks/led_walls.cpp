@@ -42,13 +42,43 @@ class Tilt {
     double m_cosine;
 };
 
+/// Of both outlines, at the ends of a step.
+struct Speeds {
+    std::array<double, 2> low, high;
+};
+
 /// Of a wall, between angles at which it begins and ends.
 struct Step {
     Stretch low, high;
     double from, to;
     double weights[2] = {};  ///< by so much the line behind the wall counts there, and not the one before it
+    std::optional<Speeds> speeds{};  ///< where it doesn't go by angles
 
     bool isRound() const { return to > from; }
+};
+
+/// Goes along a stretch with given speeds at its ends.
+class Passage {
+ public:
+    Passage(const TurningOutline& outline, const Stretch& its, const std::array<double, 2>& speeds)
+        : m_outline(outline), m_side(its.from.side), m_ends{its.from.share, its.to.share} {
+        for (const int end : {0, 1}) m_slopes[end] = speeds[end] / wayAt(end).length();
+    }
+    Point at(double t) const {
+        const Cubic cubic(t);
+        return m_outline.at({m_side, cubic.value[0] * m_ends[0] + cubic.value[1] * m_slopes[0] +
+                                         cubic.value[2] * m_ends[1] + cubic.value[3] * m_slopes[1]});
+    }
+    Vector slope(bool atEnd) const { return m_slopes[atEnd] * wayAt(atEnd); }
+
+ private:
+    Vector wayAt(bool atEnd) const {
+        return m_outline.slopeAt({m_side, m_ends[atEnd]}, atEnd ? nurbs::Side::Left : nurbs::Side::Right);
+    }
+
+    const TurningOutline& m_outline;
+    int m_side;
+    std::array<double, 2> m_ends, m_slopes;
 };
 
 struct Wall {
@@ -74,14 +104,14 @@ class WallMaker {
           m_tilt(ups[0], ups[1]),
           m_gap(gap),
           m_firstLine(firstLine) {}
-    /// Nothing where an outline turns to the right, or lines don't rise alike.
-    std::optional<Wall> made(const Graph& graph) {
+    /// Nothing where an outline turns to the right, or lines don't rise alike. `isTwisted`: lines stand where the outlines run different ways.
+    std::optional<Wall> made(const Graph& graph, bool isTwisted) {
         if (!m_low.isUsable() || !m_high.isUsable() || !findLines(graph)) return std::nullopt;
         const Vector start = m_low.startWay(), other = m_tilt.back(m_high.startWay());
         if (!m_low.isPoint() && !m_high.isPoint())
             m_high.turnBy(std::atan2(dot(m_up, cross(start, other)), dot(start, other)));
         m_firstWay = m_low.isPoint() ? other : start;
-        return build() ? std::optional(std::move(m_wall)) : std::nullopt;
+        return (isTwisted ? buildTwisted() : build()) ? std::optional(std::move(m_wall)) : std::nullopt;
     }
 
  private:
@@ -159,13 +189,46 @@ class WallMaker {
         for (const Part& its : m_right.parts) m_wall.ways[its.edge] = wayAt(steps.back().to);
         return true;
     }
+    /// From line to line both outlines go on together. The sharp one slows down towards its corners, so that the wall stays smooth beside them.
+    bool buildTwisted() {
+        const bool isLowSharp = m_low.sides().size() > 1;
+        const TurningOutline &sharp = isLowSharp ? m_low : m_high, &smooth = isLowSharp ? m_high : m_low;
+        // Between two corners there would be a fold, and without any the wall is calmer if it is woven.
+        if (smooth.sides().size() != 1 || sharp.sides().size() < 2) return false;
+        std::vector<double> cuts{0};  // of the smooth one, beside corners
+        for (const double angle : sharp.corners()) cuts.push_back(smooth.before(angle).share);
+        cuts.push_back(1);
+        std::vector<Step> steps;
+        const int last = static_cast<int>(sharp.sides().size()) - 1;
+        for (int k = 0; k <= last; ++k) {
+            const Stretch side = stretchOf(sharp, {k, 0}, {k, 1}),
+                          beside = stretchOf(smooth, {0, cuts[k]}, {0, cuts[k + 1]});
+            if (side.isPlace || beside.isPlace) return false;
+            // At a line both go on equally fast, as they do in the next wall.
+            const double speed = std::min(lengthOf(sharp, side), lengthOf(smooth, beside));
+            const std::array<double, 2> even{speed, speed}, slow{k > 0 ? 0 : speed, k < last ? 0 : speed};
+            steps.push_back(isLowSharp ? Step{side, beside, 0, 0, {}, Speeds{slow, even}}
+                                       : Step{beside, side, 0, 0, {}, Speeds{even, slow}});
+        }
+        weigh(steps);
+        if (!std::ranges::all_of(steps, [&](const Step& its) { return add(its); })) return false;
+        const auto wayAcross = [&](const TurningOutline::Place& low, const TurningOutline::Place& high,
+                                   nurbs::Side side) {
+            return unit(unit(m_low.slopeAt(low, side)) + unit(m_tilt.back(m_high.slopeAt(high, side))));
+        };
+        for (const Part& its : m_left.parts)
+            m_wall.ways[its.edge] = wayAcross(steps[0].low.from, steps[0].high.from, nurbs::Side::Right);
+        for (const Part& its : m_right.parts)
+            m_wall.ways[its.edge] = wayAcross(steps[last].low.to, steps[last].high.to, nurbs::Side::Left);
+        return true;
+    }
+    static double lengthOf(const TurningOutline& outline, const Stretch& its) {
+        return distance(outline.at(its.from), outline.at(its.to));
+    }
     /// Lines go over into each other round corners: a flat side beside one has to end as it began, or it would fold there. Between folds they do
     /// so along the sides.
     void weigh(std::vector<Step>& steps) const {
         const bool isAnyRound = std::ranges::any_of(steps, &Step::isRound);
-        const auto lengthOf = [](const TurningOutline& outline, const Stretch& its) {
-            return distance(outline.at(its.from), outline.at(its.to));
-        };
         double sum = 0;
         for (Step& its : steps) {
             its.weights[0] = sum;
@@ -187,6 +250,7 @@ class WallMaker {
         part.loop = m_face.loop, part.sidesBefore = static_cast<int>(m_face.sides.size());
         part.turns.assign(4, std::numbers::pi / 2);
         part.woven = std::move(surface);
+        part.isDrawnOut = its.speeds.has_value();  // from a corner it turns as sharply as that does
         part.sides = {sideOf(m_low, its.low), m_right, sideOf(m_high, its.high).turned(), m_left.turned()};
         if (m_wall.parts.empty())
             for (const Part& line : m_left.parts) m_wall.ways[line.edge] = wayAt(its.from);
@@ -212,12 +276,19 @@ class WallMaker {
         return {{{number + isFold, true}}};
     }
     std::shared_ptr<const zq_surface> surfaceOn(const Step& its) const {
+        if (its.speeds)
+            return surfaceBetween(its, Passage(m_low, its.low, its.speeds->low),
+                                  Passage(m_high, its.high, its.speeds->high), {});
         const bool areBothRound = !its.low.isPlace && !its.high.isPlace && its.isRound();
         const double last = areBothRound ? its.to : its.from;
         const EvenTurn below(m_low, its.low, its.from, last), above(m_high, its.high, its.from, last);
-        constexpr int kMiddle = 1;  // of straight lines that may bow
         const auto bowAt = [&](bool atEnd) { return bowBeside(below.slope(atEnd), above.slope(atEnd)); };
-        const Vector bows[] = {bowAt(false), bowAt(true)};
+        return surfaceBetween(its, below, above, {bowAt(false), bowAt(true)});
+    }
+    template <class Way>
+    std::shared_ptr<const zq_surface> surfaceBetween(const Step& its, const Way& below, const Way& above,
+                                                     const std::array<Vector, 2>& bows) const {
+        constexpr int kMiddle = 1;  // of straight lines that may bow
         nurbs::FittedFunction all;  // control points of the line at each place
         all.size = 3 * m_lines->count(), all.degree = 5;
         all.value = [&](double t, double* out) {
@@ -336,9 +407,8 @@ bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Level
 }
 
 /// Of all faces of a sheet, or none.
-std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, double gap, double angle) {
-    const Levels levels = levelsOf(graph, faces, gap);
-    if (levels.empty() || !needsLeading(graph, faces, levels, gap, angle)) return {};
+std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, const Levels& levels, double gap,
+                          double angle, bool isTwisted) {
     std::vector<Wall> walls;
     std::map<int, Vector> ways;
     size_t line = graph.edges.size();
@@ -346,8 +416,8 @@ std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, dou
         const Face& face = graph.faces[f];
         const std::array<int, 2> lines = *linesOf(graph, face, levels, gap);
         const std::array<Vector, 2> ups = *upsOf(graph, face, lines, levels, gap);
-        std::optional<Wall> wall = WallMaker(graph, face, lines, ups, gap, line).made(graph);
-        if (!wall) wall = WallMaker(graph, face, lines, {-ups[0], -ups[1]}, gap, line).made(graph);
+        std::optional<Wall> wall = WallMaker(graph, face, lines, ups, gap, line).made(graph, isTwisted);
+        if (!wall) wall = WallMaker(graph, face, lines, {-ups[0], -ups[1]}, gap, line).made(graph, isTwisted);
         if (!wall) return {};
         const Tilt toFirst(ups[0], levels[0].up);
         for (const auto& [edge, way] : wall->ways)
@@ -358,6 +428,13 @@ std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, dou
         walls.push_back(std::move(*wall));
     }
     return walls;
+}
+
+std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, double gap, double angle) {
+    const Levels levels = levelsOf(graph, faces, gap);
+    if (levels.empty() || !needsLeading(graph, faces, levels, gap, angle)) return {};
+    std::vector<Wall> walls = wallsOf(graph, faces, levels, gap, angle, false);
+    return walls.empty() ? wallsOf(graph, faces, levels, gap, angle, true) : std::move(walls);
 }
 
 }  // namespace

@@ -34,6 +34,13 @@ void TurningOutline::turnBy(double angle) {
 void TurningOutline::addAngles(std::vector<double>& angles) const {
     for (const Piece& its : m_pieces) angles.insert(angles.end(), {its.first, its.last});
 }
+std::vector<double> TurningOutline::corners() const {
+    std::vector<double> corners;
+    for (size_t i = 1; i < m_pieces.size(); ++i)
+        if (m_pieces[i].side != m_pieces[i - 1].side)
+            corners.push_back((m_pieces[i - 1].last + m_pieces[i].first) / 2);
+    return corners;
+}
 Point TurningOutline::at(const Place& place) const {
     return isPoint() ? m_start : Point(derivativesAt(*m_curves[place.side], place.share)[0]);
 }

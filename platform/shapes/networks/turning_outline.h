@@ -27,6 +27,8 @@ class TurningOutline {
     qxLinear::Vector startWay() const;
     void turnBy(double angle);
     void addAngles(std::vector<double>& angles) const;
+    /// Halfway between the ways in which each of its sides ends and the next one begins.
+    std::vector<double> corners() const;
     qxLinear::Point at(const Place& place) const;
     /// By the share of its side; 0 for a point. At a corner it counts what follows, or else what comes before.
     qxLinear::Vector slopeAt(const Place& place, nurbs::Side side) const;

@@ -44,8 +44,8 @@ struct Stop {
     }
     Vector up() const { return unit(cross(in, out)); }
     bool runsLike(const Stop& other) const { return areMeant(in, other.in) && areMeant(out, other.out); }
-    /// On a round side corners move along when it is offset.
-    static bool areMeant(const Vector& one, const Vector& other) { return dot(one, other) > 0.8; }
+    /// On a round side corners move along when it is offset, and in an elbow's mitre outlines lean by half of its angle.
+    static bool areMeant(const Vector& one, const Vector& other) { return dot(one, other) > 0.65; }
 };
 
 Vector wayBetween(const Vector& one, const Vector& other) {
