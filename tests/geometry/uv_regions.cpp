@@ -97,6 +97,11 @@ std::vector<Case> cases() {
     add("discs that overlap", {lens, disc - lens, disc - lens, 16 - 2 * disc + lens}, circle(1.5, 2, 0.5),
         circle(2, 2, 0.5));
     add("a disc at a side", {disc / 2, 16 - disc / 2}, circle(0, 2, 0.5));
+    const double fitted = 5e-6;  // so far off what it was drawn on
+    add("a disc as wide as the face", {4 - pi, 4 - pi, 4 - pi, 4 - pi, 4 * pi}, circle(2, 2, 2 - fitted));
+    add("a window in a disc through its corners",
+        {2, pi / 4 - 0.5, pi / 4 - 0.5, pi / 4 - 0.5, pi / 4 - 0.5, 16 - pi},
+        polygon({{1, 2}, {2, 1}, {3, 2}, {2, 3}, {1, 2}}), circle(2, 2, 1 + fitted));
     add("a line through a disc", {disc / 2, disc / 2, 8 - disc / 2, 8 - disc / 2}, circle(2, 2, 0.5),
         line(2, 0, 2, 4));
     add("a line that ends at a disc", {disc, 16 - disc}, circle(2, 2, 0.5), line(2, 0, 2, 1.5));

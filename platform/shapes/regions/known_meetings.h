@@ -12,8 +12,9 @@
 namespace uvnet {
 
 struct Meetings {
-    std::vector<double> onFirst, onSecond;  ///< parameters
-    bool areSomeLong = false;               ///< the curves run along each other
+    std::vector<double> onFirst, onSecond;                ///< parameters
+    bool areSomeLong = false;                             ///< the curves run along each other
+    std::vector<std::pair<double, double>> touches = {};  ///< on both, where they all but meet
 };
 
 /// The latest ones. Threads may share it.

@@ -13,6 +13,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fingerprint.h"
 #include "shapes/regions/known_meetings.h"
@@ -40,6 +41,13 @@ void forNeighbours(const std::vector<UvCutter>& cutters, double margin, Visit vi
                 visit(i, j);
         open.push_back(i);
     }
+}
+
+/// Something at this parameter.
+bool meets(const UvCutter& cutter, double at, double tolerance) {
+    const Point place = pointAt(*cutter.curve, at);
+    return std::ranges::any_of(
+        cutter.meetings, [&](double t) { return distance(pointAt(*cutter.curve, t), place) <= tolerance; });
 }
 
 /// Where an end may go to.
@@ -123,7 +131,7 @@ Meetings withItself(const zq_spline& spline, double tolerance) {
     return all;
 }
 
-Meetings between(const zq_spline& a, const zq_spline& b, double tolerance) {
+Meetings between(const zq_spline& a, const zq_spline& b, double tolerance, double near) {
     Meetings all;
     const auto first = asCurve(a), second = asCurve(b);
     const auto found = zq_bld_ccxh_eps(first.get(), second.get(), tolerance);
@@ -139,12 +147,18 @@ Meetings between(const zq_spline& a, const zq_spline& b, double tolerance) {
         all.onFirst.push_back(place.end1);
         all.onSecond.push_back(place.end2);
     }
+    if (!found->hits.empty()) return all;
+    // What was drawn to touch another curve stays off it by as much as it was fitted.
+    const auto beside = zq_bld_ccxh_eps(first.get(), second.get(), near);
+    if (!beside || zq_x_crv_crv_eps(beside.get()) != 0) return all;
+    for (const zq_ccxd& place : beside->hits)
+        if (!place.overlap) all.touches.emplace_back(place.t1, place.t2);
     return all;
 }
 
 }  // namespace
 
-void findMeetings(std::vector<UvCutter>& cutters, double tolerance) {
+std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance, double near) {
     const auto add = [](UvCutter& cutter, const std::vector<double>& meetings) {
         cutter.meetings.insert(cutter.meetings.end(), meetings.begin(), meetings.end());
     };
@@ -163,14 +177,17 @@ void findMeetings(std::vector<UvCutter>& cutters, double tolerance) {
     std::ranges::move(stretches, std::back_inserter(cutters));
     std::vector<uint64_t> prints;
     for (const UvCutter& cutter : cutters) prints.push_back(Fingerprint::of(cutter.curve.get()));
-    forNeighbours(cutters, tolerance, [&](size_t i, size_t j) {
+    std::vector<Touch> touches;
+    forNeighbours(cutters, near, [&](size_t i, size_t j) {
         UvCutter &a = cutters[i], &b = cutters[j];
         if (a.isBoundary && b.isBoundary) return;  // they meet at their ends
-        const auto both = known.get(Fingerprint::of(prints[i], prints[j], tolerance),
-                                    [&] { return between(*a.curve, *b.curve, tolerance); });
+        const auto both = known.get(Fingerprint::of(prints[i], prints[j], tolerance, near),
+                                    [&] { return between(*a.curve, *b.curve, tolerance, near); });
         add(a, both->onFirst);
         add(b, both->onSecond);
+        for (const auto& [onFirst, onSecond] : both->touches) touches.push_back({i, j, onFirst, onSecond});
     });
+    return touches;
 }
 
 double reachAt(const Point& uv, const zq_surface* surface, double gap) {
@@ -189,12 +206,6 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
         zq_eval_srf_0(uv[0], uv[1], surface, place.data());
         return place;
     };
-    const auto meets = [&](const UvCutter& cutter, double end) {
-        const Point place = pointAt(*cutter.curve, end);
-        return std::ranges::any_of(cutter.meetings, [&](double t) {
-            return distance(pointAt(*cutter.curve, t), place) <= tolerance;
-        });
-    };
     std::vector<UvCutter> bridges;
     for (size_t i = 0; i < cutters.size(); ++i) {
         const zq_spline& curve = *cutters[i].curve;
@@ -202,7 +213,7 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
             distance(pointAt(curve, curve.start()), pointAt(curve, curve.end())) <= tolerance)
             continue;
         for (const double end : {curve.start(), curve.end()}) {
-            if (meets(cutters[i], end)) continue;
+            if (meets(cutters[i], end, tolerance)) continue;
             const Point from = pointAt(curve, end);
             const std::array<double, 3> place = inSpace(from);
             const double reach = reachAt(from, surface, gap);
@@ -242,6 +253,33 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
         }
     }
     std::ranges::move(bridges, std::back_inserter(cutters));
+}
+
+void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touches,
+                  const zq_surface* surface, double most, double near) {
+    const auto isLoose = [&](const UvCutter& cutter, const Point& place) {
+        const zq_spline& curve = *cutter.curve;
+        return !cutter.isBoundary &&
+               distance(pointAt(curve, curve.start()), pointAt(curve, curve.end())) > near &&
+               std::ranges::any_of(std::array{curve.start(), curve.end()}, [&](double end) {
+                   return distance(pointAt(curve, end), place) <= near && !meets(cutter, end, near);
+               });
+    };
+    std::vector<Point> closed;
+    for (const Touch& touch : touches) {
+        UvCutter &first = cutters[touch.first], &second = cutters[touch.second];
+        const Point from = pointAt(*first.curve, touch.onFirst), to = pointAt(*second.curve, touch.onSecond);
+        double places[2][3];
+        zq_eval_srf_0(from[0], from[1], surface, places[0]), zq_eval_srf_0(to[0], to[1], surface, places[1]);
+        // Where two curves follow each other, each of them touches.
+        const auto isThere = [&](const Point& place) { return distance(place, from) <= near; };
+        if (zq_v_dist(places[0], places[1], 3) > most || isLoose(first, from) || isLoose(second, to) ||
+            std::ranges::any_of(closed, isThere))
+            continue;
+        closed.push_back(from);
+        first.meetings.push_back(touch.onFirst), second.meetings.push_back(touch.onSecond);
+        cutters.push_back({ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data(), 2)), false, {}});
+    }
 }
 
 }  // namespace uvnet

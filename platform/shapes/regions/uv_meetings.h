@@ -6,11 +6,21 @@
 
 namespace uvnet {
 
-/// Notes on each curve where it meets others, and itself.
-void findMeetings(std::vector<UvCutter>& cutters, double tolerance);
+/// Two curves, by their numbers, pass each other so near that they were drawn to touch there.
+struct Touch {
+    size_t first, second;
+    double onFirst, onSecond;  ///< parameters
+};
+
+/// Notes on each curve where it meets others, and itself. Answers where they come no farther apart than `near` without that.
+std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance, double near);
 
 /// How far apart in the parameters places within the gap can lie here. Near a pole that says nothing.
 double reachAt(const Point& uv, const zq_surface* surface, double gap);
+
+/// Lines lead over those that are no wider than `most` in space. Ends that meet nothing wait for `closeGaps`.
+void closeTouches(std::vector<UvCutter>& cutters, const std::vector<Touch>& touches,
+                  const zq_surface* surface, double most, double near);
 
 /// Ends that meet nothing, but have a neighbour within the gap: a line leads there.
 void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double gap, double tolerance);

@@ -11,9 +11,9 @@
 using UvRegion = ZqOwnedFaces;
 
 /// What curves cut a ring of faces on one surface into. Those that stop short of a neighbour by no more than the gap, in space, run on to
-/// it; what leads nowhere doesn't cut. The marks of edges along a curve are its number, from 1 on, and negative where they run against
-/// it; they have its parameters. What there was before, where nothing cuts. Faces without a surface, or with boundaries that make no
-/// sense, count for nothing.
+/// it, and those that were fitted to touch one do so; what leads nowhere doesn't cut. The marks of edges along a curve are its number, from
+/// 1 on, and negative where they run against it; they have its parameters. What there was before, where nothing cuts. Faces without a
+/// surface, or with boundaries that make no sense, count for nothing.
 std::vector<UvRegion> MO_uv_regions(const zq_face* faces, std::span<const zq_spline* const> uvCurves,
                                     double gap);
 

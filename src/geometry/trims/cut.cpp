@@ -290,6 +290,7 @@ std::vector<size_t> TrimCut::regionsBeside(const Edges& edges) const {
     struct Sides {
         bool isWrong = false;  ///< on that of one of the curves
         bool isRight = false, isRightElsewhere = false;
+        bool isMostlyThere = false;  ///< or all that there was is mostly its
     };
     std::map<size_t, Sides> sidesOf;
     for (const trim_selector::Edge& edge : edges) {
@@ -315,16 +316,20 @@ std::vector<size_t> TrimCut::regionsBeside(const Edges& edges) const {
             const bool isElsewhere = isAnywhere && agreement.there == 0;
             sides.isWrong |= agreement.there < 0 || (isElsewhere && agreement.all < 0);
             sides.isRight |= agreement.there > 0;
+            const double least = std::min(std::abs(agreement.all), lengthOf(edge.ranges));
+            sides.isMostlyThere |= agreement.there > 0 && agreement.there >= least / 2;
             sides.isRightElsewhere |= isElsewhere && agreement.all > 0;
         }
     }
-    std::vector<size_t> found, elsewhere;
+    // Where a curve has moved along another one, its next stretch begins a bit sooner or later: that is still the neighbour's.
+    std::vector<size_t> mostly, found, elsewhere;
     for (const auto& [region, sides] : sidesOf) {
         if (sides.isWrong) continue;
+        if (sides.isMostlyThere) mostly.push_back(region);
         if (sides.isRight) found.push_back(region);
         if (sides.isRightElsewhere) elsewhere.push_back(region);
     }
-    return found.empty() ? elsewhere : found;
+    return !mostly.empty() ? mostly : !found.empty() ? found : elsewhere;
 }
 
 bool TrimCut::areEndless(const trim_selector& selector, const std::vector<size_t>& numbers) const {
