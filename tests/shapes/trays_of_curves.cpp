@@ -326,6 +326,59 @@ TEST(TraysOfCurves, BowedBrimsLieCalmBesideSharpCorners) {
     }
 }
 
+/// Half a tray with round edges, which will be reflected: its walls have a fold at each corner though no line stands there, and its floor
+/// bows as the panel does.
+TEST(TraysOfCurves, HalvesAreLikeTheWhole) {
+    constexpr double kBrim = 40, kRound = 2, kWall = 8, kBow = 0.001, kRings[] = {52, 40, 38, 32, 30};
+    for (const auto& [sides, hasMiddles] : {std::pair{4, false}, {4, true}, {6, false}, {6, true}}) {
+        SCOPED_TRACE(testing::Message() << sides << " " << hasMiddles);
+        const auto around = [sides = sides](double size, double side) {
+            const double angle = 2 * M_PI * side / sides - M_PI / 2;
+            return Point(size * std::cos(angle), size * std::sin(angle), 0);
+        };
+        const auto sizeAt = [&](double x, double y) {
+            double size = 0;
+            for (int side = 0; side <= sides / 2; ++side) {
+                const Point out = around(1, side);
+                size = std::max(size, x * out[0] + y * out[1]);
+            }
+            return size;
+        };
+        const auto at = [&](double x, double y) {
+            const double inside = std::clamp(kBrim - sizeAt(x, y), 0., kWall + kRound),
+                         last = std::max(0., inside - kWall);
+            const double deep = inside < kRound ? inside * inside / kRound / 2 : inside - kRound / 2;
+            return Point(x, y, -kBow * x * x - deep + last * last / kRound / 2);
+        };
+        Curves curves;
+        const auto add = [&](const Point& from, const Point& to) {
+            const Point start = at(from[0], from[1]), end = at(to[0], to[1]),
+                        middle = at((from[0] + to[0]) / 2, (from[1] + to[1]) / 2);
+            curves.emplace_back(bezier({start, middle + ((middle - start) + (middle - end)) / 2, end}));
+        };
+        double outer = 0;
+        for (const double size : kRings) {
+            Point last = around(size, 0);
+            for (int side = 0; side <= sides / 2; ++side) {
+                const bool isLast = side == sides / 2;
+                const Point next =
+                    isLast ? around(size, side) : around(size / std::cos(M_PI / sides), side + 0.5);
+                add(last, next), last = next;
+                if (outer > 0 && (hasMiddles || side == 0 || isLast))
+                    add(around(outer, side), around(size, side));
+            }
+            outer = size;
+        }
+        add(around(outer, 0), around(outer, sides / 2));
+        double most = 0, lowest = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            most = std::max(most, std::abs(p[2] - at(p[0], p[1])[2])), lowest = std::min(lowest, p[2]);
+        });
+        EXPECT_LT(most, 0.05);
+        EXPECT_LT(lowest, -kWall) << "there is a floor";
+    }
+}
+
 /// Its round outline may be that of an opening, in a flat panel as in a bowed one.
 TEST(TraysOfCurves, FloorsThatStayOpenAreTold) {
     for (const double bow : {0., 0.001}) {
