@@ -454,4 +454,49 @@ TEST(TraysOfCurves, WallsAreNeverLostUntold) {
     EXPECT_TRUE(open > 0 || nearest < 2) << nearest;
 }
 
+/// With round corners, also at the inner one, and a round foot: there the floor is parted, though nothing is drawn in it.
+TEST(TraysOfCurves, FloorsShapedAsAnLDontFold) {
+    constexpr double kRadius = 5, kHollow = 30, kFoot = 3;
+    const Point corners[] = {{-30, -30, 0}, {30, -30, 0}, {30, -10, 0},
+                             {-10, -10, 0}, {-10, 30, 0}, {-30, 30, 0}};
+    for (const double bow : {0., 0.001}) {
+        Curves curves;
+        const auto add = [&](const std::function<Point(double)>& at,
+                             const std::function<double(double)>& outside) {
+            nurbs::FittedFunction along;
+            along.degree = 5;
+            along.value = [&](double t, double* out) {
+                Point place = at(t);
+                place[2] = std::pow(outside(t), 2) / (2 * kFoot) - bow * place[0] * place[0];
+                return std::copy_n(place.data(), 3, out), true;
+            };
+            curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(along, 1e-6))));
+        };
+        for (int i = 0; i < 6; ++i) {
+            const auto cornerAt = [&](int corner, double angle, double outside) {
+                const Point& its = corners[corner % 6];
+                Vector in = its - corners[(corner + 5) % 6], out = corners[(corner + 1) % 6] - its;
+                in.normalize(), out.normalize();
+                const bool isHollow = cross(in, out)[2] < 0;
+                const double radius = isHollow ? kHollow : kRadius,
+                             own = radius + (isHollow ? -outside : outside);
+                return its + radius * (out - in) + own * (std::sin(angle) * in - std::cos(angle) * out);
+            };
+            const auto onSide = [&](double share, double outside) {
+                const Point from = cornerAt(i, M_PI / 2, outside);
+                return from + share * (cornerAt(i + 1, 0, outside) - from);
+            };
+            for (const double outside : {0., kFoot}) {
+                const auto same = [=](double) { return outside; };
+                add([&](double t) { return cornerAt(i, t * M_PI / 2, outside); }, same);
+                add([&](double t) { return onSide(t, outside); }, same);
+            }
+            add([&](double t) { return onSide(0.5, t * kFoot); }, [](double t) { return t * kFoot; });
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::foldsBack)) << bow;
+        EXPECT_LT(distanceTo(faces, {-20, -20, -400 * bow}), 0.05) << bow;
+    }
+}
+
 }  // namespace
