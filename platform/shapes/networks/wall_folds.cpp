@@ -256,12 +256,13 @@ class WallFolds {
     /// Where an outline ends upright on a mirror, as that of half a tray: all that is drawn lies on this side, and no face in its plane.
     bool isAtMirror(const End& outline) const {
         constexpr double kNear = 0.002;  // of the way from there
+        constexpr int kWithBrim = 4;     // lines: with fewer it may be a part of a box
         const int vertex = vertexAt(outline);
         const Vector across = m_graph.wayFrom(outline);
-        const auto leadsOn = [&](const End& its) {
+        const auto leavesPlane = [&](const End& its) {
             return its != outline && std::abs(dot(m_graph.wayFrom(its), across)) > kNear;
         };
-        if (std::ranges::any_of(m_graph.vertices[vertex].ends, leadsOn)) return false;
+        if (std::ranges::any_of(m_graph.vertices[vertex].ends, leavesPlane)) return false;
         const auto isAbove = [&](const Point& place, double sign) {
             const Vector way = place - m_graph.vertices[vertex].at;
             return sign * dot(way, across) > std::max(m_gap, kNear * way.length());
@@ -269,14 +270,15 @@ class WallFolds {
         if (std::ranges::any_of(m_graph.vertices, [&](const Vertex& its) { return isAbove(its.at, -1); }))
             return false;
         qx::Groups<int> joined(m_graph.vertices.size());
+        int count = 0;
         for (const Edge& edge : m_graph.edges) {
             const auto isAway = [&](double t) { return isAbove(Point(derivativesAt(*edge.curve, t)[0]), 1); };
             if (std::ranges::any_of(std::array{0., 0.5, 1.}, isAway)) continue;
             const auto [from, to] = edge.vertices;
             if (joined.of(from) == joined.of(to)) return false;
-            joined.join(from, to);
+            joined.join(from, to), ++count;
         }
-        return true;
+        return count >= kWithBrim;
     }
     /// Up to where it comes back, or ends.
     std::vector<Stop> outlineFrom(End leaving) const {
