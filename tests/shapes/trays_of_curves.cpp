@@ -326,6 +326,59 @@ TEST(TraysOfCurves, BowedBrimsLieCalmBesideSharpCorners) {
     }
 }
 
+/// Half a tray with round edges, which will be reflected: its walls have a fold at each corner though no line stands there, and its floor
+/// bows as the panel does.
+TEST(TraysOfCurves, HalvesAreLikeTheWhole) {
+    constexpr double kBrim = 40, kRound = 2, kWall = 8, kBow = 0.001, kRings[] = {52, 40, 38, 32, 30};
+    for (const auto& [sides, hasMiddles] : {std::pair{4, false}, {4, true}, {6, false}, {6, true}}) {
+        SCOPED_TRACE(testing::Message() << sides << " " << hasMiddles);
+        const auto around = [sides = sides](double size, double side) {
+            const double angle = 2 * M_PI * side / sides - M_PI / 2;
+            return Point(size * std::cos(angle), size * std::sin(angle), 0);
+        };
+        const auto sizeAt = [&](double x, double y) {
+            double size = 0;
+            for (int side = 0; side <= sides / 2; ++side) {
+                const Point out = around(1, side);
+                size = std::max(size, x * out[0] + y * out[1]);
+            }
+            return size;
+        };
+        const auto at = [&](double x, double y) {
+            const double inside = std::clamp(kBrim - sizeAt(x, y), 0., kWall + kRound),
+                         last = std::max(0., inside - kWall);
+            const double deep = inside < kRound ? inside * inside / kRound / 2 : inside - kRound / 2;
+            return Point(x, y, -kBow * x * x - deep + last * last / kRound / 2);
+        };
+        Curves curves;
+        const auto add = [&](const Point& from, const Point& to) {
+            const Point start = at(from[0], from[1]), end = at(to[0], to[1]),
+                        middle = at((from[0] + to[0]) / 2, (from[1] + to[1]) / 2);
+            curves.emplace_back(bezier({start, middle + ((middle - start) + (middle - end)) / 2, end}));
+        };
+        double outer = 0;
+        for (const double size : kRings) {
+            Point last = around(size, 0);
+            for (int side = 0; side <= sides / 2; ++side) {
+                const bool isLast = side == sides / 2;
+                const Point next =
+                    isLast ? around(size, side) : around(size / std::cos(M_PI / sides), side + 0.5);
+                add(last, next), last = next;
+                if (outer > 0 && (hasMiddles || side == 0 || isLast))
+                    add(around(outer, side), around(size, side));
+            }
+            outer = size;
+        }
+        add(around(outer, 0), around(outer, sides / 2));
+        double most = 0, lowest = 0;
+        checkAll(facesBetween(curves), [&](const Point& p) {
+            most = std::max(most, std::abs(p[2] - at(p[0], p[1])[2])), lowest = std::min(lowest, p[2]);
+        });
+        EXPECT_LT(most, 0.05);
+        EXPECT_LT(lowest, -kWall) << "there is a floor";
+    }
+}
+
 /// Its round outline may be that of an opening, in a flat panel as in a bowed one.
 TEST(TraysOfCurves, FloorsThatStayOpenAreTold) {
     for (const double bow : {0., 0.001}) {
@@ -399,6 +452,51 @@ TEST(TraysOfCurves, WallsAreNeverLostUntold) {
     checkAll(facesBetween(curves, nullptr, &open),
              [&](const Point& p) { nearest = std::min(nearest, distance(p, foot)); });
     EXPECT_TRUE(open > 0 || nearest < 2) << nearest;
+}
+
+/// With round corners, also at the inner one, and a round foot: there the floor is parted, though nothing is drawn in it.
+TEST(TraysOfCurves, FloorsShapedAsAnLDontFold) {
+    constexpr double kRadius = 5, kHollow = 30, kFoot = 3;
+    const Point corners[] = {{-30, -30, 0}, {30, -30, 0}, {30, -10, 0},
+                             {-10, -10, 0}, {-10, 30, 0}, {-30, 30, 0}};
+    for (const double bow : {0., 0.001}) {
+        Curves curves;
+        const auto add = [&](const std::function<Point(double)>& at,
+                             const std::function<double(double)>& outside) {
+            nurbs::FittedFunction along;
+            along.degree = 5;
+            along.value = [&](double t, double* out) {
+                Point place = at(t);
+                place[2] = std::pow(outside(t), 2) / (2 * kFoot) - bow * place[0] * place[0];
+                return std::copy_n(place.data(), 3, out), true;
+            };
+            curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(along, 1e-6))));
+        };
+        for (int i = 0; i < 6; ++i) {
+            const auto cornerAt = [&](int corner, double angle, double outside) {
+                const Point& its = corners[corner % 6];
+                Vector in = its - corners[(corner + 5) % 6], out = corners[(corner + 1) % 6] - its;
+                in.normalize(), out.normalize();
+                const bool isHollow = cross(in, out)[2] < 0;
+                const double radius = isHollow ? kHollow : kRadius,
+                             own = radius + (isHollow ? -outside : outside);
+                return its + radius * (out - in) + own * (std::sin(angle) * in - std::cos(angle) * out);
+            };
+            const auto onSide = [&](double share, double outside) {
+                const Point from = cornerAt(i, M_PI / 2, outside);
+                return from + share * (cornerAt(i + 1, 0, outside) - from);
+            };
+            for (const double outside : {0., kFoot}) {
+                const auto same = [=](double) { return outside; };
+                add([&](double t) { return cornerAt(i, t * M_PI / 2, outside); }, same);
+                add([&](double t) { return onSide(t, outside); }, same);
+            }
+            add([&](double t) { return onSide(0.5, t * kFoot); }, [](double t) { return t * kFoot; });
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::foldsBack)) << bow;
+        EXPECT_LT(distanceTo(faces, {-20, -20, -400 * bow}), 0.05) << bow;
+    }
 }
 
 }  // namespace

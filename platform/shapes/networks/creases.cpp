@@ -355,10 +355,28 @@ std::set<int> edgesOf(const Face& face) {
     return edges;
 }
 
+/// A side in the plane in which another half will go on: those beside it leave that upright, and so the face does.
+bool isInMirror(const Graph& graph, const Face& face, const Side& side) {
+    constexpr double kUpright = 0.01;
+    const size_t count = face.sides.size(), at = &side - face.sides.data();
+    const Part &before = face.sides[(at + count - 1) % count].parts.back(),
+               &after = face.sides[(at + 1) % count].parts.front();
+    const Vector across = wayAt(graph, after, false);
+    if ((across + wayAt(graph, before, true)).length() > kUpright) return false;
+    return std::ranges::all_of(side.parts, [&](const Part& part) {
+        const Edge& edge = graph.edges[part.edge];
+        return edge.isRim() && std::ranges::all_of(std::array{false, true}, [&](bool end) {
+                   return std::abs(dot(wayAt(graph, part, end), across)) < kUpright &&
+                          std::abs(dot(graph.vertices[edge.vertices[end]].normal, across)) < kUpright;
+               });
+    });
+}
+
 /// Whether its sides run on behind its corners: there crossings know how it lies.
 bool isInGrid(const Graph& graph, const Face& face, const std::set<int>& own) {
     constexpr double kRunsOn = 0.95;
     return std::ranges::any_of(face.sides, [&](const Side& side) {
+        if (isInMirror(graph, face, side)) return false;
         const Part& last = side.parts.back();
         const Vector way = wayAt(graph, last, true);
         return std::ranges::any_of(
@@ -395,14 +413,19 @@ bool isTopBesideBends(const Graph& graph, const Face& face) {
                    kPast &&
                std::abs(leans) < kLevel;
     };
-    return std::ranges::all_of(face.sides, [&](const Side& side) {
-        return std::ranges::all_of(side.parts, [&](const Part& part) {
-            const Edge& edge = graph.edges[part.edge];
-            return !edge.neighbour && !edge.isRim() && std::ranges::all_of(edge.vertices, [&](int v) {
-                return std::ranges::any_of(graph.vertices[v].ends, bendsAway);
-            });
+    const auto liesBesideBends = [&](const Part& part) {
+        const Edge& edge = graph.edges[part.edge];
+        return !edge.neighbour && !edge.isRim() && std::ranges::all_of(edge.vertices, [&](int v) {
+            return std::ranges::any_of(graph.vertices[v].ends, bendsAway);
         });
-    });
+    };
+    bool isBesideBends = false;
+    for (const Side& side : face.sides) {
+        if (isInMirror(graph, face, side)) continue;
+        if (!std::ranges::all_of(side.parts, liesBesideBends)) return false;
+        isBesideBends = true;
+    }
+    return isBesideBends;
 }
 
 enum class Floor { None, Level, BesideBends };

@@ -104,11 +104,12 @@ std::vector<Corner>::const_iterator least(const std::vector<Corner>& corners, do
                                 [=](const Corner& corner) { return !(corner.*turn > its + kAlike); });
 }
 
-/// Of the longest bend outwards of a flat face, as at the round inner corner of an L: its middle. Where a line from there already left half
-/// of the bend beside a corner, its other end: behind that the face goes straight on.
+/// Of the longest bend outwards of a flat face or a calm floor, as at the round inner corner of an L: its middle. Where a line from there
+/// already left half of the bend beside a corner, its other end: behind that the face goes straight on.
 std::optional<Place> hollowOf(const Graph& graph, const Face& face, const std::vector<Corner>& corners) {
     constexpr double kHollow = -1, kHalfHollow = -0.5, kStraight = -1e-3;
-    if (!(planeOf(graph, face).length2() > 0)) return std::nullopt;
+    const bool isCalm = planeOf(graph, face).length2() > 0 || (face.isFloor && face.sheet);
+    if (!isCalm) return std::nullopt;
     const int count = static_cast<int>(corners.size());
     const auto turnAt = [&](int k) { return corners[k / kSteps % count].steps[k % kSteps]; };
     const auto isCorner = [&](int k) {

@@ -8,6 +8,7 @@
 #include <set>
 #include <utility>
 
+#include "base/groups.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/curves/even_speed.h"
@@ -252,13 +253,45 @@ class WallFolds {
                 return Stop{vertex, -m_graph.wayFrom(arriving), m_graph.wayFrom(end), arriving, end};
         return std::nullopt;
     }
+    /// Where an outline ends upright on a mirror, as that of half a tray: all that is drawn lies on this side, and no face in its plane.
+    bool isAtMirror(const End& outline) const {
+        constexpr double kNear = 0.002;  // of the way from there
+        constexpr int kWithBrim = 4;     // lines: with fewer it may be a part of a box
+        const int vertex = vertexAt(outline);
+        const Vector across = m_graph.wayFrom(outline);
+        const auto leavesPlane = [&](const End& its) {
+            return its != outline && std::abs(dot(m_graph.wayFrom(its), across)) > kNear;
+        };
+        if (std::ranges::any_of(m_graph.vertices[vertex].ends, leavesPlane)) return false;
+        const auto isAbove = [&](const Point& place, double sign) {
+            const Vector way = place - m_graph.vertices[vertex].at;
+            return sign * dot(way, across) > std::max(m_gap, kNear * way.length());
+        };
+        if (std::ranges::any_of(m_graph.vertices, [&](const Vertex& its) { return isAbove(its.at, -1); }))
+            return false;
+        qx::Groups<int> joined(m_graph.vertices.size());
+        int count = 0;
+        for (const Edge& edge : m_graph.edges) {
+            const auto isAway = [&](double t) { return isAbove(Point(derivativesAt(*edge.curve, t)[0]), 1); };
+            if (std::ranges::any_of(std::array{0., 0.5, 1.}, isAway)) continue;
+            const auto [from, to] = edge.vertices;
+            if (joined.of(from) == joined.of(to)) return false;
+            joined.join(from, to), ++count;
+        }
+        return count >= kWithBrim;
+    }
     /// Up to where it comes back, or ends.
     std::vector<Stop> outlineFrom(End leaving) const {
         std::vector<Stop> stops;
         const int start = vertexAt(leaving);
         while (stops.size() < m_graph.edges.size()) {
             const std::optional<Stop> its = next(leaving);
-            if (!its) break;
+            if (!its) {
+                const End arriving{leaving.first, !leaving.second};
+                const Vector in = -m_graph.wayFrom(arriving);
+                if (isAtMirror(arriving)) stops.push_back({vertexAt(arriving), in, in, arriving, arriving});
+                break;
+            }
             stops.push_back(*its);
             if (its->vertex == start) break;
             leaving = its->leaving;
@@ -281,13 +314,13 @@ class WallFolds {
         const auto runsOn = [&](const End& end) {
             return dot(m_graph.wayFrom(end), m_graph.wayFrom(foot)) < -kAlike;
         };
-        if (std::ranges::none_of(m_graph.vertices[vertexAt(line)].ends, runsOn)) return;
+        if (std::ranges::none_of(m_graph.vertices[vertexAt(line)].ends, runsOn) && !isAtMirror(foot)) return;
         for (auto stop = below.begin(); stop != below.end(); ++stop)
             for (const End& end : m_graph.vertices[stop->vertex].ends) {
                 const int other = vertexAt({end.first, !end.second});
                 const auto there = std::ranges::find(above, other, &Stop::vertex);
                 if (there == above.end()) continue;
-                if (!stop->isCorner())
+                if (!stop->isCorner() || (stop->leaving == end && isAtMirror(stop->arriving)))
                     addBetween(line, end, {foot, {below.begin(), stop}, stop->in},
                                {top, {above.begin(), there}, there->in});
                 return;
@@ -459,7 +492,10 @@ class WallFolds {
         const auto leaving = std::ranges::find_if(ends, [&](const End& end) {
             return dot(m_graph.wayFrom(end), m_graph.wayFrom(arriving)) < -kAlike;
         });
-        if (leaving == ends.end()) return up;
+        if (leaving == ends.end()) {
+            const Vector across = m_graph.wayFrom(arriving);
+            return isAtMirror(arriving) ? unit(up - dot(up, across) * across) : up;
+        }
         const std::vector<Stop> stops = outlineFrom(*leaving);
         const auto corner = std::ranges::find_if(stops, &Stop::isCorner);
         if (corner == stops.end()) return up;
