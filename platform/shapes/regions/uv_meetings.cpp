@@ -25,19 +25,19 @@ const zq_mmbox& boxOf(const UvCutter& cutter) {
     return *zq_box(cutter.curve.get());
 }
 
-/// Calls for each two curves whose boxes are no further apart than the margin.
+/// Calls for each two curves whose boxes are no further apart than that in either direction.
 template <class Visit>
-void forNeighbours(const std::vector<UvCutter>& cutters, double margin, Visit visit) {
+void forNeighbours(const std::vector<UvCutter>& cutters, const Point& margin, Visit visit) {
     std::vector<size_t> order(cutters.size());
     std::iota(order.begin(), order.end(), size_t{0});
     std::ranges::sort(order, {}, [&](size_t i) { return boxOf(cutters[i]).min[0]; });
     std::vector<size_t> open;
     for (const size_t i : order) {
         const zq_mmbox& box = boxOf(cutters[i]);
-        std::erase_if(open, [&](size_t j) { return boxOf(cutters[j]).max[0] < box.min[0] - margin; });
+        std::erase_if(open, [&](size_t j) { return boxOf(cutters[j]).max[0] < box.min[0] - margin[0]; });
         for (const size_t j : open)
-            if (boxOf(cutters[j]).min[1] <= box.max[1] + margin &&
-                box.min[1] <= boxOf(cutters[j]).max[1] + margin)
+            if (boxOf(cutters[j]).min[1] <= box.max[1] + margin[1] &&
+                box.min[1] <= boxOf(cutters[j]).max[1] + margin[1])
                 visit(i, j);
         open.push_back(i);
     }
@@ -156,9 +156,27 @@ Meetings between(const zq_spline& a, const zq_spline& b, double tolerance, doubl
     return all;
 }
 
+/// How far apart in either parameter places within the gap can lie, wherever that is most.
+Point reachAmong(const std::vector<UvCutter>& cutters, const zq_surface* surface, double gap) {
+    zq_mmbox all;
+    zq_set_box_init(&all, 2);
+    for (const UvCutter& cutter : cutters) zq_box_box_join(&all, &boxOf(cutter), &all, 2);
+    constexpr int kLooks = 4;
+    Point reach{};
+    for (int i = 0; i < kLooks * kLooks; ++i) {
+        const double u = std::lerp(all.min[0], all.max[0], (i / kLooks + 0.5) / kLooks),
+                     v = std::lerp(all.min[1], all.max[1], (i % kLooks + 0.5) / kLooks);
+        double P[3], d[2][3];
+        if (zq_eval2_1(u, v, surface, P, d[0], d[1]) != 0) continue;
+        for (const int c : {0, 1}) reach[c] = std::max(reach[c], 2 * gap / zq_v_len(d[c], 3));
+    }
+    return reach;
+}
+
 }  // namespace
 
-std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance, double near) {
+std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance, const zq_surface* surface,
+                                double most, double near) {
     const auto add = [](UvCutter& cutter, const std::vector<double>& meetings) {
         cutter.meetings.insert(cutter.meetings.end(), meetings.begin(), meetings.end());
     };
@@ -178,7 +196,9 @@ std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance
     std::vector<uint64_t> prints;
     for (const UvCutter& cutter : cutters) prints.push_back(Fingerprint::of(cutter.curve.get()));
     std::vector<Touch> touches;
-    forNeighbours(cutters, near, [&](size_t i, size_t j) {
+    Point margin = reachAmong(cutters, surface, most);
+    for (double& its : margin) its = std::clamp(its, tolerance, near);
+    forNeighbours(cutters, margin, [&](size_t i, size_t j) {
         UvCutter &a = cutters[i], &b = cutters[j];
         if (a.isBoundary && b.isBoundary) return;  // they meet at their ends
         const auto both = known.get(Fingerprint::of(prints[i], prints[j], tolerance, near),

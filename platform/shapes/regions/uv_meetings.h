@@ -12,8 +12,10 @@ struct Touch {
     double onFirst, onSecond;  ///< parameters
 };
 
-/// Notes on each curve where it meets others, and itself. Answers where they come no farther apart than `near` without that.
-std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance, double near);
+/// Notes on each curve where it meets others, and itself. Answers where they come no farther apart than `near` without that, if it may be no
+/// more than `most` in space.
+std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance, const zq_surface* surface,
+                                double most, double near);
 
 /// How far apart in the parameters places within the gap can lie here. Near a pole that says nothing.
 double reachAt(const Point& uv, const zq_surface* surface, double gap);

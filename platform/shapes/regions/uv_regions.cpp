@@ -445,9 +445,10 @@ std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* c
     const double size = std::max(bounds.max[0] - bounds.min[0], bounds.max[1] - bounds.min[1]);
     const double its = 1e-8 * size;
     tolerance = std::max(tolerance, its);
-    const double near = 1e-4 * size;  // next to nothing on a narrow strip. How far it is in space decides
-    const std::vector<uvnet::Touch> touches = uvnet::findMeetings(cutters, its, near);
-    uvnet::closeTouches(cutters, touches, face->surface, 2 * get_trim_crv_fit_tolerance(), near);
+    // On a narrow strip `near` may be next to nothing. How far it is in space decides.
+    const double most = 2 * get_trim_crv_fit_tolerance(), near = 1e-4 * size;
+    const std::vector<uvnet::Touch> touches = uvnet::findMeetings(cutters, its, face->surface, most, near);
+    uvnet::closeTouches(cutters, touches, face->surface, most, near);
     uvnet::closeGaps(cutters, face->surface, gap, its);
     std::vector<zq_face*> parts = MO_uv_net_faces(*face, cutters, its);
     for (zq_face* part : parts) even.takeBack(*part, *given->surface);
