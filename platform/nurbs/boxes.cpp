@@ -136,6 +136,12 @@ void zq_box_set(zq_ob* object, const zq_mmbox* box) {
     if (object) delete object->box.exchange(box ? new zq_mmbox(*box) : nullptr);
 }
 
+zq_mmbox zq_box_of_pt(const double* point) {
+    zq_mmbox box{};
+    std::copy_n(point, 3, box.min), std::copy_n(point, 3, box.max);
+    return box;
+}
+
 zq_mmbox* zq_bld_mmbox(const double* min, const double* max, int dim) {
     auto* box = new zq_mmbox{};
     if (!min || !max) zq_set_box_init(box, dim);

@@ -5,6 +5,7 @@
 /// From two opposite corners; one that holds nothing from null.
 zq_mmbox* zq_bld_mmbox(const double* min, const double* max, int dim);
 void zq_db_mmbox(zq_mmbox** box);
+zq_mmbox zq_box_of_pt(const double* point);        ///< in three dimensions, around nothing but that
 int zq_q_box_valid(const zq_mmbox* box, int dim);  ///< 1 when it holds something
 
 int zq_box_Xin(const zq_mmbox* a, const zq_mmbox* b, int dim);                      ///< 1: a lies inside b

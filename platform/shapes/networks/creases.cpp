@@ -348,13 +348,6 @@ void cutCreases(Graph& graph, double angle, double stiffAngle) {
 
 namespace {
 
-std::set<int> edgesOf(const Face& face) {
-    std::set<int> edges;
-    for (const Side& side : face.sides)
-        for (const Part& part : side.parts) edges.insert(part.edge);
-    return edges;
-}
-
 /// A side in the plane in which another half will go on: those beside it leave that upright, and so the face does.
 bool isInMirror(const Graph& graph, const Face& face, const Side& side) {
     constexpr double kUpright = 0.01;
@@ -396,7 +389,7 @@ double lengthOf(const Graph& graph, const std::set<int>& edges) {
 /// highest place long before the middle.
 bool isTopBesideBends(const Graph& graph, const Face& face) {
     constexpr double kPast = 0.5, kLevel = 0.5;  // radians, and a slope
-    const std::set<int> own = edgesOf(face);
+    const std::set<int> own = edgesRound(face);
     if (isInGrid(graph, face, own)) return false;
     const std::vector<qxLinear::Point> outline = outlineOf(graph, face);
     Vector up = areaOf(outline), middle;

@@ -343,7 +343,6 @@ void openPassedEnds(Graph& graph);
 void findFaces(Graph& graph);
 /// Faces that are known to be there come in the place of such loops, whether these were faces or not.
 void replaceLoops(Graph& graph, const std::function<bool(const Face&)>& isReplaced, std::vector<Face> faces);
-/// Those of a loop, as loops are found: each side is one.
 std::set<int> edgesRound(const Face& face);
 /// It is one, and its edges know it.
 void takeFace(Graph& graph, Face face);

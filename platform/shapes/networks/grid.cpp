@@ -87,9 +87,10 @@ std::optional<Grid> Grid::of(const Graph& graph, const std::vector<int>& faces, 
 
 bool Grid::isInMirror(const Graph& graph, Way border) const {
     std::vector<const Cell*> cells;
-    for (const std::vector<Cell>& row : rows)
-        if (border == Left || border == Right) cells.push_back(border == Right ? &row.back() : &row.front());
-    if (cells.empty())
+    if (border == Left || border == Right)
+        for (const std::vector<Cell>& row : rows)
+            cells.push_back(border == Right ? &row.back() : &row.front());
+    else
         for (const Cell& cell : border == Up ? rows.back() : rows.front()) cells.push_back(&cell);
     const auto isIt = [&](const Cell* cell) {
         const std::vector<Part>& parts = cell->sides[border].parts;

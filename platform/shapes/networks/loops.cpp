@@ -23,7 +23,8 @@ Vector wayAt(const Graph& graph, const Part& part, bool atEnd) {
 
 std::set<int> edgesRound(const Face& face) {
     std::set<int> edges;
-    for (const Side& side : face.sides) edges.insert(side.parts[0].edge);
+    for (const Side& side : face.sides)
+        for (const Part& part : side.parts) edges.insert(part.edge);
     return edges;
 }
 

@@ -82,6 +82,7 @@ bool isHole(const Graph& graph, const Face& loop) {
                                [&](const Side& side) { return leadsAcross(graph, side.parts[0].edge); }) &&
            isRoundCorner(graph, loop);
 }
+
 }  // namespace
 
 void closeWalls(Graph& graph) {
@@ -98,6 +99,7 @@ void closeWalls(Graph& graph) {
         isFace ? takeFace(graph, std::move(loop)) : graph.leftOpen.push_back(std::move(loop));
     }
 }
+
 void findLost(Graph& graph) {
     graph.loopsLost = static_cast<int>(std::ranges::count_if(
         graph.leftOpen, [&](const Face& loop) { return isLost(graph, loop) || isHole(graph, loop); }));
@@ -106,4 +108,5 @@ void findLost(Graph& graph) {
                               return hasNoFace(graph, its);
                           });
 }
+
 }  // namespace curvenet

@@ -17,11 +17,6 @@ using qxLinear::Vector;
 
 namespace {
 
-void addTo(zq_mmbox& box, const Point& place) {
-    for (const int i : {0, 1, 2})
-        box.min[i] = std::min(box.min[i], place[i]), box.max[i] = std::max(box.max[i], place[i]);
-}
-
 /// A piece of an edge, in space.
 struct Way {
     size_t face;
@@ -34,9 +29,8 @@ struct Way {
         return sum;
     }
     bool runsBy(const Point& place, double near) const {
-        zq_mmbox there;
-        std::copy_n(place.data(), 3, there.min), std::copy_n(place.data(), 3, there.max);
-        if (zq_box_Xld2(&box, &there, 3) > near * near) return false;
+        const zq_mmbox around = zq_box_of_pt(place.data());
+        if (zq_box_Xld2(&box, &around, 3) > near * near) return false;
         for (size_t i = 1; i < places.size(); ++i) {
             const Vector along = places[i] - places[i - 1], there = place - places[i - 1];
             const double square = dot(along, along),
@@ -67,8 +61,11 @@ Way wayOf(const zq_spline& line, const zq_surface& surface, size_t face, double 
         finer.push_back(way.places.back());
         way.places = std::move(finer);
     }
-    std::copy_n(way.places[0].data(), 3, way.box.min), std::copy_n(way.places[0].data(), 3, way.box.max);
-    for (const Point& place : way.places) addTo(way.box, place);
+    zq_set_box_init(&way.box, 3);
+    for (const Point& place : way.places) {
+        const zq_mmbox its = zq_box_of_pt(place.data());
+        zq_box_box_join(&way.box, &its, &way.box, 3);
+    }
     return way;
 }
 
@@ -101,8 +98,7 @@ std::vector<OpenEdge> MS_open_edges(std::span<const zq_face* const> faces, const
         for (const size_t eighth : {1, 3, 5, 7}) {
             const Point& place = way.places[eighth * (way.places.size() - 1) / 8];
             const auto goesOn = [&](const Way& other) { return &other != &way && other.runsBy(place, near); };
-            zq_mmbox there;
-            std::copy_n(place.data(), 3, there.min), std::copy_n(place.data(), 3, there.max);
+            const zq_mmbox there = zq_box_of_pt(place.data());
             if (zq_box_box_meet(&there, &within, 3) && std::ranges::none_of(ways, goesOn))
                 open.push_back({way.face, place});
         }

@@ -56,12 +56,6 @@ bool isCutByMeetingsAlone(const Dag_node* face) {
     });
 }
 
-zq_mmbox boxAt(const Point& place) {
-    zq_mmbox box;
-    std::copy_n(place.data(), 3, box.min), std::copy_n(place.data(), 3, box.max);
-    return box;
-}
-
 class WhatIsLeft {
  public:
     explicit WhatIsLeft(const std::vector<Intersect*>& meetings) : m_meetings(meetings) {
@@ -118,7 +112,7 @@ class WhatIsLeft {
             return !both.empty();
         }
         bool goesThrough(const Point& place, double near) const {
-            const zq_mmbox there = boxAt(place);
+            const zq_mmbox there = zq_box_of_pt(place.data());
             double uv[2];
             return zq_box_Xld2(zq_box(surface.get()), &there, 3) < near * near &&
                    zq_cls_pt_srf(surface.get(), place.data(), uv) == 1 &&

@@ -226,8 +226,7 @@ std::optional<bool> AmongCutters::isBehind(const MetSurface& ground, const Point
 }
 
 double AmongCutters::alongCutterAt(const Point& place, const Vector& outwards, double near) {
-    zq_mmbox there;
-    std::copy_n(place.data(), 3, there.min), std::copy_n(place.data(), 3, there.max);
+    const zq_mmbox there = zq_box_of_pt(place.data());
     double along = 0;
     for (size_t number = 0; number < m_cutters.size(); ++number) {
         const MetSurface& cutter = m_cutters[number];
@@ -244,8 +243,7 @@ double AmongCutters::alongCutterAt(const Point& place, const Vector& outwards, d
 
 /// Above the next cutter, which is likely to be the same as last time.
 double AmongCutters::heightOf(const Point& place, size_t& next) {
-    zq_mmbox there;
-    std::copy_n(place.data(), 3, there.min), std::copy_n(place.data(), 3, there.max);
+    const zq_mmbox there = zq_box_of_pt(place.data());
     double least = HUGE_VAL, height = 0, front = 0;
     const auto look = [&](size_t number) {
         const MetSurface& cutter = m_cutters[number];
