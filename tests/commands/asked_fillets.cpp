@@ -685,18 +685,23 @@ TEST_F(AskedFillets, CornersCloseBetweenLeaningWalls) {
     struct Case {
         std::array<double, 2> leans;  // of the walls, in degrees
         std::array<double, 3> radii;
-        double plan = 90;  // between the walls
-        double rise = 0;   // of the floor, in 100 along each of them
+        double plan = 90;   // between the walls
+        double rise = 0;    // of the floor, in 100 along each of them
+        double from = -20;  // so far they go on behind the corner
+        double low = 0;     // the walls begin there
     };
-    constexpr double kDegree = std::numbers::pi / 180, kFrom = -20, kTo = 100, kSize = kTo - kFrom,
-                     kHigh = 60;
+    constexpr double kDegree = std::numbers::pi / 180, kTo = 100, kHigh = 60;
     for (const Case& its :
          {Case{{-1, 0}, {10, 10, 10}}, Case{{-5, -5}, {10, 10, 10}}, Case{{0, -5}, {15, 15, 10}},
           Case{{5, -5}, {10, 15, 10}}, Case{{3, 0}, {0.4, 0.8, 0.4}}, Case{{0, 0}, {20, 10, 20}},
           // On the floor, the last line comes to the middle of an earlier one.
           Case{{0, 0}, {5, 10, 10}, 135}, Case{{0, 0}, {5, 10, 10}, 105}, Case{{10, 10}, {5, 5, 10}, 60},
           // On a wall it bends on its way there.
-          Case{{0, 0}, {20, 20, 10}, 60, 10}})
+          Case{{0, 0}, {20, 20, 10}, 60, 10},
+          // Beside an earlier fillet's line, the one on which that turned off is longer.
+          Case{{0, -16}, {5, 10, 10}, 90, 0, -60, -40},
+          // The wide fillet ends past the other wall.
+          Case{{0, 0}, {5, 9, 8.5}, 135, 0, -60, -40}})
         for (const bool isBall : {false, true}) {
             double left[3];
             for (const int first : {0, 1, 2}) {
@@ -704,19 +709,22 @@ TEST_F(AskedFillets, CornersCloseBetweenLeaningWalls) {
                              << testing::PrintToString(its.leans) << ' ' << testing::PrintToString(its.radii)
                              << ' ' << its.plan << ' ' << isBall << ' ' << first);
                 const double x = std::cos(its.plan * kDegree), y = std::sin(its.plan * kDegree);
-                const auto off = [&](int wall) { return -kHigh * std::tan(its.leans[wall] * kDegree); };
-                Dag_node *const floor = sheet({kFrom * (1 + x), kFrom * y, 0}, {kSize, 0, 0},
-                                              {kSize * x, kSize * y, 0}),
-                                *const a = sheet({kFrom * x, kFrom * y, 0}, {kSize * x, kSize * y, 0},
-                                                 {off(0) * y, -off(0) * x, kHigh}),
-                                *const b = sheet({kFrom, 0, 0}, {0, off(1), kHigh}, {kSize, 0, 0});
+                const double from = its.from, size = kTo - from, low = its.low, high = kHigh - low;
+                const double offs[] = {-std::tan(its.leans[0] * kDegree), -std::tan(its.leans[1] * kDegree)};
+                Dag_node *const floor = sheet({from * (1 + x), from * y, 0}, {size, 0, 0},
+                                              {size * x, size * y, 0}),
+                                *const a = sheet(
+                                    {from * x + low * offs[0] * y, from * y - low * offs[0] * x, low},
+                                    {size * x, size * y, 0}, {high * offs[0] * y, -high * offs[0] * x, high}),
+                                *const b = sheet({from, low * offs[1], low}, {0, high * offs[1], high},
+                                                 {size, 0, 0});
                 if (its.rise != 0) {
                     zq_surface* const risen = zq_copy(DAG_get_zq_surface(floor));
                     zq_srf_up_mu_mv(risen, 2, 2);
-                    constexpr double kSquares[] = {kFrom * kFrom, kFrom * kTo, kTo * kTo};
+                    const double squares[] = {from * from, from * kTo, kTo * kTo};
                     for (const int i : {0, 1, 2})
                         for (const int j : {0, 1, 2})
-                            risen->cv(i, j)[2] = its.rise / (kTo * kTo) * (kSquares[i] + kSquares[j]);
+                            risen->cv(i, j)[2] = its.rise / (kTo * kTo) * (squares[i] + squares[j]);
                     DAG_replace_zq_surface(floor, risen);
                 }
                 const auto fillets = filletsRound(floor, a, b, its.radii, first);

@@ -128,6 +128,15 @@ bool isCutByFormer(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
     return drawer && drawer != MO_cmd_current() && curve->trimStage < ownStage(surface);
 }
 
+/// On it a fillet's line turns off to the border. Nothing takes over along that, as along the line itself.
+bool isWayOut(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
+    if (MO_cos_inside(curve) != CosInside::Unknown) return false;
+    const MO_Command* const drawer = MO_cos_drawer(curve);
+    for (const MO_Curve_on_Surface* other = DAG_get_curves_on_surface(surface); other; other = other->next)
+        if (MO_cos_inside(other) != CosInside::Unknown && MO_cos_drawer(other) == drawer) return true;
+    return false;
+}
+
 }  // namespace
 
 std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
@@ -146,9 +155,10 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
         return lines;
     };
     std::optional<CrossingLines> found;
-    double longest = 0;  // beside a fillet's line, the short one on which it turns off may end there
+    double longest = 0;
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
-        if (!MO_cos_is_trim_boundary(curve) || curve->flags & COS_USERS_TRIM) continue;
+        if (!MO_cos_is_trim_boundary(curve) || curve->flags & COS_USERS_TRIM || isWayOut(surface, curve))
+            continue;
         for (const bool end : {false, true}) {
             const auto former = endOf(*curve->spline, end, *face.surface);
             const auto crossing =
@@ -193,13 +203,13 @@ bool passes(const zq_spline& curve, const zq_surface& ground, const Point& place
     return distance(on, place) <= tolerance && cross(along, way).length() > kLeastSine * along.length();
 }
 
-/// Panels that lean may end a little before they meet. The line never goes on by more than is left to the surface.
-bool comesTo(const zq_surface& surface, const LineEnd& line, const zq_surface& ground) {
+/// Panels that lean may end a little before they meet. The line never goes on by more than is left to the surface. `way`: -1 looks back.
+bool comesTo(const zq_surface& surface, const LineEnd& line, const zq_surface& ground, int way) {
     constexpr int kSteps = 32;
     constexpr double kNear = 0.1;  // of what is left at the line's end
     double t = 0, before = HUGE_VAL;
     for (int i = 0; i < kSteps && t * line.speed <= before / kLeastSine; ++i) {
-        const Uv at = line.at(t);
+        const Uv at = line.at(way * t);
         double near[2];
         Point place;
         if (at[0] < ground.u.start() || at[0] > ground.u.end() || at[1] < ground.v.start() ||
@@ -225,7 +235,10 @@ bool MO_ends_in_corner(const Dag_node* surface, const zq_face& face, const zq_sp
         for (const MO_CmdReference* input = fillet.constructors; input; input = input->next) {
             if (!input->node || input->node == surface || input->node == other) continue;
             const ZqOwned<zq_surface> third = MO_copy_world_surface(input->node, input->path());
-            if (third && comesTo(*third, *end, *face.surface)) return true;
+            // Round an obtuse corner, a wide fillet ends past it.
+            if (third &&
+                (comesTo(*third, *end, *face.surface, 1) || comesTo(*third, *end, *face.surface, -1)))
+                return true;
         }
         return false;
     };
