@@ -700,6 +700,8 @@ TEST_F(AskedFillets, CornersCloseBetweenLeaningWalls) {
           Case{{0, 0}, {20, 20, 10}, 60, 10},
           // Beside an earlier fillet's line, the one on which that turned off is longer.
           Case{{0, -16}, {5, 10, 10}, 90, 0, -60, -40},
+          // An earlier line is crossed right beside a place that shows what stays.
+          Case{{-12, -12}, {8, 10, 6}, 90, 0, -60, -40},
           // The wide fillet ends past the other wall.
           Case{{0, 0}, {5, 9, 8.5}, 135, 0, -60, -40}})
         for (const bool isBall : {false, true}) {

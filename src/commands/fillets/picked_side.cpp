@@ -548,7 +548,9 @@ void FilletEnds::endAtFormer(Line& line, bool atEnd) {
                  now[] = {atEnd ? before[0] : *crossing->passedAt, atEnd ? *crossing->passedAt : before[1]};
     for (auto& [share, place] : line.behind)
         share = (std::lerp(before[0], before[1], share) - now[0]) / (now[1] - now[0]);
-    std::erase_if(line.behind, [](const auto& place) { return place.first < 0 || place.first > 1; });
+    constexpr double kBesideEnd = 0.05;  // behind the line, but maybe beyond the one that it crosses there
+    std::erase_if(line.behind,
+                  [](const auto& place) { return place.first < kBesideEnd || place.first > 1 - kBesideEnd; });
     line.curve.reset(zq_bs_trim(now[0], now[1], line.curve.get()));
 }
 
