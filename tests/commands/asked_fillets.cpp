@@ -178,6 +178,30 @@ TEST_F(AskedFillets, RunOnSmoothlyFromLinesToArcs) {
     EXPECT_EQ(fillet.command()->status, FilletSrf::IsNotSmooth);
 }
 
+/// A fillet that ends along the borders has the same radii there as one that ends with its sides, and there is none beyond them.
+TEST_F(AskedFillets, LawsRunFromEndToEndOfTheirSides) {
+    const struct {
+        double askew, from, to;
+        int status;
+    } cases[] = {{0, 5, 10, 0}, {15, 5, 10, 0}, {0, 70, 70, FilletSrf::HasNoRoom}};
+    for (const int flow : {FilletSettings::EndsWithSides, FilletSettings::AlongEdges})
+        for (const auto& [askew, from, to, status] : cases) {
+            SCOPED_TRACE(testing::Message() << flow << ' ' << askew << ' ' << from);
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {sheet({0, 0, 0}, {100, 0, 0}, {askew, 50, 0})};
+            made->second = {sheet({0, 0, 0}, {0, 0, 50}, {100, 0, 0})};
+            made->settings.startFlow = made->settings.endFlow = flow;
+            made->isVariable = true, made->law.add(0, from), made->law.add(1, to);
+            const FilletSrf& fillet = install(std::move(made), status);
+            ASSERT_EQ(fillet.surfaces.size(), status == 0 ? 1 : 0);
+            if (status != 0) continue;
+            const zq_surface& s = *DAG_get_zq_surface(fillet.surfaces[0]);
+            const double within = askew == 0 ? 0.01 : 0.2;  // one side ends a little before the other
+            EXPECT_NEAR(at(s, s.u.end(), s.v.start())[2], from, within);
+            EXPECT_NEAR(at(s, s.u.end(), s.v.end())[2], to, within);
+        }
+}
+
 /// Round a thin pin through a ring, a large ball comes through a bend that is narrower than itself. Its fillet folds there.
 TEST_F(AskedFillets, TellWhereTheyFold) {
     const double middle[] = {0, 0, 0}, up[] = {0, 0, 1}, from[] = {-10, 0, 0}, to[] = {60, 0, 0};

@@ -164,7 +164,11 @@ CrossPlane planeBetween(const CrossPlane& from, const CrossPlane& to, double way
 }
 
 double BallTask::sizeAt(double share) const {
-    return law ? law(std::clamp(share, 0., 1.)) : 1;
+    if (!law) return 1;
+    const double end = std::clamp(share, 0., 1.), size = law(end);
+    if (share == end) return size;
+    constexpr double kStep = 1e-4;  // beyond its ends it goes on as it is there
+    return size + std::abs(share - end) / kStep * (size - law(std::abs(end - kStep)));
 }
 
 BallTask BallTask::ofSize(double itsRadius, double itsWidth) const {

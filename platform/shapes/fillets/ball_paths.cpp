@@ -320,6 +320,22 @@ class Followed {
         return border - out * exact;  // so that it is on its sides there, whatever rounding does
     }
 
+    /// The same where the guide itself goes on beyond them.
+    double leavesWithin(bool atEnd) const {
+        const auto fits = [&](double way) {
+            BallContact ball;
+            return start(way, ball) && m_task.isInside(ball);
+        };
+        const double end = atEnd ? m_length : 0;
+        double out = end;
+        for (int i = 0; i <= kParts; ++i) {
+            const double way = std::lerp(end, m_length - end, double(i) / kParts);
+            if (fits(way)) return i == 0 ? end : lastGood(way, out, 1e-8 * m_length, fits);
+            out = way;
+        }
+        return end;
+    }
+
  private:
     static constexpr int kParts = 200;
     static constexpr double kMostLean = 1.25;  ///< of an end, along the way by across it
@@ -343,7 +359,7 @@ class Followed {
 
     /// From a ball of another size, in steps.
     bool reach(double way, BallContact& contact) const {
-        const double share = way / m_length, wanted = m_task.sizeAt(share), before = contact.radius;
+        const double wanted = m_task.sizeAt(m_guide->shareAt(way)), before = contact.radius;
         if (!(wanted > 0)) return false;
         const double goal = m_task.width > 0 ? before : wanted * m_task.radius;
         double done = 0, step = 1;
@@ -417,7 +433,7 @@ class Followed {
     void addChange(BallPath& path, const BallContact& last, const BallContact& next, double from,
                    double to) const {
         const auto at = [&](double way, BallContact& contact) {
-            return m_task.settle(m_guide->planeAt(way), way / m_length, contact);
+            return m_task.settle(m_guide->planeAt(way), m_guide->shareAt(way), contact);
         };
         const double way = lastGood(from, to, 1e-9 * m_length, [&](double middle) {
             BallContact there = last;
@@ -480,15 +496,25 @@ BallPath asGuide(BallPath path) {
 }
 
 /// Where sides bend or end askew, balls of another size leave them before the guide's does, or after it. So the guide ends with those that
-/// the law has there, and the law runs from end to end.
+/// the law has there, and the law runs from end to end. One that runs on beyond its sides stays as long, and knows where the law ends.
 BallPath endedByLaw(const BallTask& task, BallPath guide) {
-    if (guide.isClosed || task.runsOn > 0) return guide;
+    if (guide.isClosed) return guide;
     const auto whole = std::make_shared<BallPath>(std::move(guide));
-    BallPath::Stop ends[] = {whole->stops.front(), whole->stops.back()};
-    for (const int atEnd : {0, 1}) {
+    const auto taskAt = [&](int atEnd) {
         constexpr double kLeast = 1e-3;  // for one that fades out there
         const double size = std::max(kLeast, task.sizeAt(atEnd));
-        const BallTask last = task.ofSize(size * task.radius, size * task.width);
+        return task.ofSize(size * task.radius, size * task.width);
+    };
+    if (task.runsOn > 0) {
+        BallPath longer = *whole;
+        const std::array ends{Followed(taskAt(0), whole).leavesWithin(false),
+                              Followed(taskAt(1), whole).leavesWithin(true)};
+        if (ends[0] < ends[1]) longer.lawEnds = ends;
+        return longer;
+    }
+    BallPath::Stop ends[] = {whole->stops.front(), whole->stops.back()};
+    for (const int atEnd : {0, 1}) {
+        const BallTask last = taskAt(atEnd);
         ends[atEnd].way = Followed(last, whole).leavesAt(atEnd);
         const CrossPlane plane = whole->planeAt(ends[atEnd].way);
         ends[atEnd].contact.middle = plane.at, ends[atEnd].contact.ahead = plane.normal;
@@ -550,6 +576,16 @@ std::vector<BallPath> pathsFrom(const BallTask& task, bool isFound, const Starts
 }
 
 }  // namespace
+
+double BallPath::shareAt(double way) const {
+    if (guide) return guide->shareAt(way);
+    return lawEnds ? (way - (*lawEnds)[0]) / ((*lawEnds)[1] - (*lawEnds)[0]) : way / length();
+}
+
+double BallPath::wayAt(double share) const {
+    if (guide) return guide->wayAt(share);
+    return lawEnds ? std::lerp((*lawEnds)[0], (*lawEnds)[1], share) : share * length();
+}
 
 double BallPath::onPath(double way) const {
     if (!isClosed || (way >= from() && way <= to())) return way;
@@ -613,7 +649,7 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
         for (const bool isAnywhere : {false, true}) {  // the plane may cut the path in other places, too
             const auto settlesFrom = [&](const BallContact& start) {
                 contact = start;
-                return task.settle(planeAt(way), way / length(), contact) &&
+                return task.settle(planeAt(way), shareAt(way), contact) &&
                        (isAnywhere || std::all_of(around, around + count, isBeside));
             };
             // Beside a bend, a long step between short ones sends the cubic far off.
@@ -624,7 +660,7 @@ bool BallPath::contactAt(const BallTask& task, double way, BallContact& contact)
         }
         return false;
     }
-    return task.settle(planeAt(way), way / length(), contact);
+    return task.settle(planeAt(way), shareAt(way), contact);
 }
 
 std::vector<BallPath> MS_ball_paths(const BallTask& task) {

@@ -1,6 +1,8 @@
 // The lines along which balls roll on two sides: what fillets are laid through.
 #pragma once
+#include <array>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "shapes/fillets/ball_contacts.h"
@@ -25,9 +27,15 @@ class BallPath {
     bool isClosed = false;
     std::shared_ptr<const BallPath> guide;  ///< whose planes it keeps to, where radii vary
 
+    /// A law runs between these, where the path goes on beyond its sides; else from end to end.
+    std::optional<std::array<double, 2>> lawEnds;
+
     double length() const { return guide ? guide->length() : stops.back().way; }
     double from() const { return stops.front().way; }
     double to() const { return stops.back().way; }
+    /// Of the way that a law runs along, and back.
+    double shareAt(double way) const;
+    double wayAt(double share) const;
     /// The same place within it, for one beyond an end of a ring.
     double onPath(double way) const;
     /// Across the path.

@@ -34,7 +34,9 @@ bool speedsBeside(const BallTask& task, const BallPath& path, double way, double
 }  // namespace
 
 SizeEase::SizeEase(const BallTask& task, const BallPath& path, const std::vector<double>& joints, double most)
-    : m_law(task.law), m_length(path.length()), m_round(path.isClosed ? path.to() - path.from() : 0) {
+    : m_law(task.law),
+      m_ends{path.wayAt(0), path.wayAt(1)},
+      m_round(path.isClosed ? path.to() - path.from() : 0) {
     constexpr double kSame = 1e-2;  // of the radius: both sides may bend otherwise in one place
     for (const double way : joints)
         if (m_joints.empty() || way - m_joints.back().way > kSame * task.radius) m_joints.push_back({way});
@@ -86,10 +88,10 @@ double SizeEase::wayFrom(const Joint& joint, double way) const {
 
 std::function<double(double share)> SizeEase::law() const {
     return [ease = *this](double share) {
+        const double way = std::lerp(ease.m_ends[0], ease.m_ends[1], share);
         double size = ease.m_law ? ease.m_law(share) : 1;
         for (const Joint& joint : ease.m_joints) {
-            const double off = std::abs(ease.wayFrom(joint, share * ease.m_length)),
-                         near = 1 - off / joint.reach;
+            const double off = std::abs(ease.wayFrom(joint, way)), near = 1 - off / joint.reach;
             if (near > 0) size *= 1 - joint.slope * off * near * near * near;
         }
         return size;

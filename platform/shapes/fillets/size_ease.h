@@ -1,5 +1,6 @@
 // How a ball that grows or shrinks on its way passes over places where a side bends otherwise all at once.
 #pragma once
+#include <array>
 #include <functional>
 #include <vector>
 
@@ -34,7 +35,8 @@ class SizeEase {
 
     std::vector<Joint> m_joints;
     std::function<double(double share)> m_law;
-    double m_length = 0, m_round = 0;  ///< of the way; of a ring, else 0
+    std::array<double, 2> m_ends = {};  ///< of the law, on the way
+    double m_round = 0;                 ///< of a ring's way, else 0
 };
 
 /// The circle in which a ball that grows by so much along its centre's way touches what it leaves behind. False where there is none.

@@ -321,6 +321,19 @@ std::array<double, 2> stretchOn(const BallTask& task, const BallPath& path, int 
             last == stops.rbegin() ? last->way : border(last->way, (last - 1)->way)};
 }
 
+/// Fillets that run on, with other radii than their guide has, may lie beyond a side all along, or leave it and come back.
+enum class Touches { Never, InParts, Throughout };
+Touches touchesOf(const BallTask& task, const BallPath& path) {
+    const auto isOnSides = [&](const BallPath::Stop& stop) {
+        return std::max(task.beyond(stop.contact, 0), task.beyond(stop.contact, 1)) <= task.reach;
+    };
+    const auto& stops = path.stops;
+    const auto from = std::ranges::find_if(stops, isOnSides);
+    if (from == stops.end()) return Touches::Never;
+    const auto to = std::find_if(stops.rbegin(), stops.rend(), isOnSides).base();
+    return std::all_of(from, to, isOnSides) ? Touches::Throughout : Touches::InParts;
+}
+
 /// The side has another face there, into which this one runs on.
 bool goesOnAhead(const FaceSide& side, int face, const Foot& foot, const Vector& ahead, double reach) {
     const double step = 4 * reach;  // farther than faces of one side lie apart
@@ -500,6 +513,8 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
     const ZqOwned<zq_spline> section = MS_empty_section(MS_section_degree(options.order));
     for (const BallPath& path : pathsOf(wanted, options)) {
         if (path.to() - path.from() < wanted.reach) continue;  // the ball touches both sides in one place
+        const Touches touches = slants(options) ? touchesOf(wanted, path) : Touches::Throughout;
+        if (touches == Touches::Never) continue;
         const SizeEase ease = easeOf(wanted, options, path);
         BallTask task = wanted;
         if (ease.isNeeded()) task.law = ease.law();
@@ -556,12 +571,16 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
             if (path.guide) {
                 constexpr double kNothing = 1e-4;  // of the radius: it fades out there
                 const double way = atEnd ? path.to() : path.from();
-                if (task.sizeAt(way / path.length()) < kNothing) return true;
-                if (way != (atEnd ? path.length() : 0)) return false;
+                if (task.sizeAt(path.shareAt(way)) < kNothing) return true;
+                const BallContact& last = (atEnd ? path.stops.back() : path.stops.front()).contact;
+                const auto isPassed = [&](int side) { return task.beyond(last, side) > 0; };
+                const bool isCutThere = isCut(options) && isPassed(0) && isPassed(1);
+                if (way != (atEnd ? path.length() : 0) && !isCutThere) return false;
             }
             return isSought || fillet.isRing || endsWithSide(task, path, atEnd);
         };
-        fillet.isWhole = path.isClosed || (endsWhole(false) && endsWhole(true));
+        fillet.isWhole =
+            path.isClosed || (touches == Touches::Throughout && endsWhole(false) && endsWhole(true));
         for (const int side : {0, 1})
             for (FilletContact& contact : contacts[side])
                 (contact.line ? fillet.contacts : fillet.points)[side].push_back(std::move(contact));
