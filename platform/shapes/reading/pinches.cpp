@@ -1,8 +1,10 @@
 #include "shapes/reading/pinches.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -79,26 +81,45 @@ bool areWeighedAlike(const zq_surface& s, int spanU, int spanV) {
     return true;
 }
 
+/// Two directions between which all ways lie, seen along a normal of their sum. Nothing where one turns away from that.
+std::optional<std::array<Vector, 2>> spreadOf(const std::vector<Vector>& ways, const Vector& sum,
+                                              const Vector& normal) {
+    const Vector aside = cross(normal, sum);
+    double least = 0, most = 0;
+    for (const Vector& way : ways) {
+        const double on = dot(way, sum), off = dot(way, aside);
+        if (on == 0 && off == 0) continue;
+        if (!(on > 0)) return std::nullopt;
+        least = std::min(least, off / on), most = std::max(most, off / on);
+    }
+    const Vector step = aside / normal.length2();
+    return std::array{sum + step * least, sum + step * most};
+}
+
 /// Whether the control points alone tell that all normals of a patch lie on one side. Most need no closer look.
 bool keepsItsSide(const zq_surface& s, int spanU, int spanV) {
     if (s.rational < 0 || (s.rational > 0 && !areWeighedAlike(s, spanU, spanV))) return false;
-    const int lastU = spanU + s.u.degree, lastV = spanV + s.v.degree;
+    const int countU = s.u.degree + 1, countV = s.v.degree + 1;
+    std::vector<Point> points;
+    points.reserve(countU * countV);
+    for (int i = 0; i < countU; ++i)
+        for (int j = 0; j < countV; ++j) points.push_back(nurbs::controlPoint(s, spanU + i, spanV + j));
     std::vector<Vector> across, along;
-    across.reserve(s.u.degree * (s.v.degree + 1)), along.reserve((s.u.degree + 1) * s.v.degree);
+    across.reserve(points.size()), along.reserve(points.size());
     Vector allAcross, allAlong;
-    const auto step = [&](int i, int j, int nextI, int nextJ) {
-        return nurbs::controlPoint(s, nextI, nextJ) - nurbs::controlPoint(s, i, j);
-    };
-    for (int i = spanU; i <= lastU; ++i)
-        for (int j = spanV; j <= lastV; ++j) {
-            if (i < lastU) allAcross += across.emplace_back(step(i, j, i + 1, j));
-            if (j < lastV) allAlong += along.emplace_back(step(i, j, i, j + 1));
+    for (int i = 0; i < countU; ++i)
+        for (int j = 0; j < countV; ++j) {
+            const Point* const at = &points[i * countV + j];
+            if (i + 1 < countU) allAcross += across.emplace_back(at[countV] - at[0]);
+            if (j + 1 < countV) allAlong += along.emplace_back(at[1] - at[0]);
         }
     const Vector normal = cross(allAcross, allAlong);
-    return std::ranges::none_of(along, [&](const Vector& way) {
-        const Vector side = cross(way, normal);
-        return std::ranges::any_of(across, [&](const Vector& other) { return dot(other, side) < 0; });
-    });
+    if (!(normal.length2() > 0)) return false;
+    const auto ways = spreadOf(across, allAcross, normal), others = spreadOf(along, allAlong, normal);
+    return ways && others && std::ranges::all_of(*others, [&](const Vector& other) {
+               const Vector side = cross(other, normal);
+               return dot((*ways)[0], side) >= 0 && dot((*ways)[1], side) >= 0;
+           });
 }
 
 bool isPinchedIn(const zq_surface& surface, int spanU, int spanV) {
