@@ -11,9 +11,11 @@
 #include "clouds/clouds.h"
 #include "commands/construction/arrays.h"
 #include "commands/construction/corner_blend.h"
+#include "commands/construction/skin_tool.h"
 #include "commands/editors/align.h"
 #include "commands/editors/analyses.h"
 #include "commands/fillets/surface_blend.h"
+#include "commands/surfaces/skin.h"
 #include "commands/surfaces/square.h"
 #include "files/native/entry.h"
 #include "geometry/edits/node_transforms.h"
@@ -437,6 +439,8 @@ static bool isAlignment(const EditedInputs& kind) {
 bool isShownWith(const EditedInputs& kind, int status) {
     return status == 0 || (isAlignment(kind) && status == StaysOff) ||
            (kind.number == Square::kNumber && status == Square::FoldsBack) ||
+           (kind.number == Skin::kNumber && status == Skin::FoldsBack) ||
+           (kind.number == SkinTool::kNumber && status == SkinTool::IsNotSmooth) ||
            (kind.number == ProfileBlend::kNumber && status == ProfileBlend::MissesProfile);
 }
 

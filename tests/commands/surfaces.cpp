@@ -96,6 +96,19 @@ TEST_F(SurfaceCommands, ResultsStayTurnedAsUsersLeftThem) {
     EXPECT_EQ(where(), (std::array{origin, across, along}));
 }
 
+TEST_F(SurfaceCommands, SkinsTellWhereTheyFoldBack) {
+    Dag_node* const crossing = line({{{0, -3, 0}}, {{10, 9, 0}}});
+    auto made = std::make_unique<Skin>();
+    made->sections = {on(line({{{0, 0, 0}}, {{10, 0, 0}}})), on(crossing)};
+    MO_Command* const command = MO_cmd_add(Skin::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    EXPECT_EQ(MO_cmd_execute(command), Skin::FoldsBack);
+    EXPECT_TRUE(DAG_get_zq_surface(static_cast<Skin&>(*command->object).surface))
+        << "it is shown all the same";
+    lift(crossing, 20);
+    EXPECT_EQ(command->status, 0);
+}
+
 TEST_F(SurfaceCommands, SkinsOverRingsRunTheSameWayRoundWhereverTheseBegin) {
     constexpr double kUp[] = {0, 0, 1}, kDown[] = {0, 0, -1}, kLow[] = {0, 0, 0}, kHigh[] = {0, 0, 10};
     for (const double* axis : {kUp, kDown})

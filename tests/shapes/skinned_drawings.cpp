@@ -19,6 +19,7 @@
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/reading/pinches.h"
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/skin.h"
 #include "shapes/sweeps/sweep.h"
@@ -612,6 +613,55 @@ TEST(SkinnedDrawings, ComeApartAtAllTheirEdges) {
         EXPECT_EQ(parts.size(), 4u);
         for (const auto& part : parts)
             EXPECT_TRUE(MS_creases(*part, false, 1e-3).empty() && MS_creases(*part, true, 1e-3).empty());
+    }
+}
+
+/// Corners that were drawn are no folds. Where the plain skin turns over, a calmer one may not.
+TEST(SkinnedDrawings, TurnOverOnlyWhereTheirSectionsCross) {
+    const auto gutter = [](double width, double depth, double z) -> std::vector<Point> {
+        return {{-width / 2, 0, z}, {-width / 2, -depth, z}, {width / 2, -depth, z}, {width / 2, 0, z}};
+    };
+    const auto angle = [](double width, double depth, double z) {
+        return polyline(
+            {{-width / 2, depth / 2, z}, {-width / 2, -depth / 2, z}, {width / 2, -depth / 2, z}});
+    };
+    const auto point = [](double z) { return polyline({{0, 0, z}, {0, 0, z}}); };
+    const struct {
+        const char* name;
+        std::vector<zq_spline*> sections;
+        bool isPlainFolded, isFolded;
+    } cases[] = {
+        {"sharp and round gutter between points",
+         {point(0), polyline(gutter(49, 21, 36.5)), shapes_test::rounded(gutter(32, 22, 73), 8.5),
+          point(109.5)},
+         false,
+         false},
+        {"from a square to a round end", {square(10, 0), circle({0, 0, 30}, 10, {0, 0, 1})}, false, false},
+        {"wide gutter among narrow angles",
+         {angle(67.5, 12.5, 0),
+          shapes_test::rounded({{-41, 8, 40.5}, {-41, -8, 40.5}, {41, -8, 40.5}, {41, 8, 40.5}}, 4.24),
+          angle(47, 8.5, 81), angle(83, 13, 121.5)},
+         true,
+         false},
+        {"lines that cross",
+         {polyline({{0, 0, 0}, {40, 0, 0}}), polyline({{0, -10, 0}, {40, 30, 0}})},
+         true,
+         true},
+        {"rings that cross",
+         {circle({0, 0, 0}, 20, {0, 0, 1}), circle({0, 0, 0}, 20, {0, 0.6, 0.8})},
+         true,
+         true},
+    };
+    for (const auto& [name, sections, isPlainFolded, isFolded] : cases) {
+        const std::vector<Spline> owned(sections.begin(), sections.end());
+        MC_turn_alike(sections);
+        const std::vector<const zq_spline*> row(sections.begin(), sections.end());
+        const auto plain = MO_skin_surface(row, {});
+        const CalmSkin calm = MO_calm_skin(row, {});
+        ASSERT_TRUE(plain && calm.surface) << name;
+        EXPECT_EQ(MS_is_pinched(*plain), isPlainFolded) << name;
+        EXPECT_EQ(calm.turnsOver, isFolded) << name;
+        EXPECT_EQ(MS_is_pinched(*calm.surface), isFolded) << name;
     }
 }
 

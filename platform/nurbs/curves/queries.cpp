@@ -262,6 +262,11 @@ bool nurbs::standsStill(const zq_surface& s, bool v, double t) {
            zq_v_len(v ? Pv : Pu, 3) <= ZQ_tol_dist;
 }
 
+bool nurbs::isPoint(const zq_spline& spline) {
+    const zq_mmbox* box = zq_box(&spline);
+    return box && distance(Point(box->min), Point(box->max)) < ZQ_tol_dist;
+}
+
 int zq_q_G1_at_t(double t, const zq_spline* spline, double cosine) {
     if (!isSound(spline)) return 0;
     if (spline->form != ZQ_FORM_PERIODIC && zq_q_bs_endknot(t, spline)) return 1;

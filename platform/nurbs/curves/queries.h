@@ -11,6 +11,8 @@ int zq_q_crv_planar(const zq_curve* curve, double* normal);
 int zq_q_G1_at_t(double t, const zq_spline* spline, double cosine);
 int zq_q_node_G1(const zq_cnode* node, double cosine);
 namespace nurbs {
+/// It never leaves its place but for rounding.
+bool isPoint(const zq_spline& spline);
 /// All inner knots of a spline where it turns by more.
 std::vector<double> kinks(const zq_spline* spline, double cosine);
 /// All inner knots in u, or v, along which a surface has an edge somewhere: its normal turns by more than `ZQ_tol_parall` allows.

@@ -8,9 +8,11 @@
 
 #include "nurbs/build.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/fitting/pole_way.h"
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/span_search.h"
@@ -87,16 +89,29 @@ std::array<double, 4> slopeShares(const std::array<double, 4>& t, int count) {
     return shares;
 }
 
-/// How the surface leaves an end: as the cubic through the four sections there. Where they are spaced too unevenly for that, what makes it
-/// a cubic counts no more than what makes it a parabola. Empty for fewer sections.
-std::vector<double> wayFromEnd(const Rows& rows, std::span<const zq_spline* const> sections, bool atEnd) {
-    if (sections.size() < 4) return {};
-    const auto number = [&](int k) { return atEnd ? sections.size() - 1 - k : k; };
-    std::array<double, 4> t;
-    for (int k = 0; k < 4; ++k) t[k] = rows.places[number(k)];
-    const std::array chord = slopeShares(t, 2), parabola = slopeShares(t, 3), cubic = slopeShares(t, 4);
-    const std::array<SplineView, 4> views{SplineView(*sections[number(0)]), SplineView(*sections[number(1)]),
-                                          SplineView(*sections[number(2)]), SplineView(*sections[number(3)])};
+/// The sections at an end, from there on, and how far behind it they lie.
+struct EndSections {
+    std::vector<const zq_spline*> sections;
+    std::array<double, 4> t{};
+
+    EndSections(const Rows& rows, std::span<const zq_spline* const> all, bool atEnd) {
+        for (size_t k = 0; k < std::min(t.size(), all.size()); ++k) {
+            const size_t number = atEnd ? all.size() - 1 - k : k;
+            sections.push_back(all[number]);
+            t[k] = std::abs(rows.places[number] - rows.places[atEnd ? all.size() - 1 : 0]);
+        }
+    }
+};
+
+/// As the cubic through the four sections there. Where they are spaced too unevenly for that, what makes it a cubic counts no more than what
+/// makes it a parabola; three sections have nothing else.
+std::array<double, 4> sharesAtEnd(const EndSections& end) {
+    const auto& [sections, t] = end;
+    const std::array chord = slopeShares(t, 2), parabola = slopeShares(t, 3);
+    if (sections.size() < 4) return parabola;
+    const std::array cubic = slopeShares(t, 4);
+    const std::array<SplineView, 4> views{SplineView(*sections[0]), SplineView(*sections[1]),
+                                          SplineView(*sections[2]), SplineView(*sections[3])};
     double second = 0, third = 0;
     forPlacesBetween(spansOf(*sections[0]), [&](double at, double weight) {
         qxLinear::Vector bend, turn;
@@ -111,10 +126,31 @@ std::vector<double> wayFromEnd(const Rows& rows, std::span<const zq_spline* cons
         second += weight * speed * dot(bend, bend), third += weight * speed * dot(turn, turn);
     });
     const double share = third > second ? std::sqrt(second / third) : 1;
+    std::array<double, 4> shares{};
+    for (int k = 0; k < 4; ++k) shares[k] = std::lerp(parabola[k], cubic[k], share);
+    return shares;
+}
+
+/// How the surface leaves an end. Empty where there are too few sections to tell.
+std::vector<double> wayFromEnd(const Rows& rows, std::span<const zq_spline* const> all, bool atEnd) {
+    const EndSections end(rows, all, atEnd);
+    const auto& sections = end.sections;
+    const bool isPole = sections[0]->dim == 3 && isPoint(*sections[0]);
+    if (sections.size() < (isPole ? 3 : 4)) return {};
+    const std::array<double, 4> shares = sharesAtEnd(end);
     std::vector<double> way(rows.points.dim);
-    for (int k = 0; k < 4; ++k)
-        zq_V_ApbB(way.data(), std::lerp(parabola[k], cubic[k], share), rows.points.point(number(k)),
-                  way.data(), rows.points.dim);
+    if (isPole)
+        way = wayFromPole(*sections[1], [&](double t) {
+            qxLinear::Vector out;
+            for (size_t k = 0; k < sections.size(); ++k)
+                out += shares[k] * (pointAt(*sections[k], t) - qxLinear::Point());
+            return out;
+        });
+    else
+        for (size_t k = 0; k < sections.size(); ++k)
+            zq_V_ApbB(way.data(), shares[k], sections[k]->cvs.data(), way.data(), rows.points.dim);
+    if (atEnd)
+        for (double& number : way) number = -number;
     return way;
 }
 

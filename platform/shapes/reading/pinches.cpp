@@ -1,13 +1,16 @@
 #include "shapes/reading/pinches.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numeric>
+#include <optional>
 #include <utility>
 #include <vector>
 
 #include "base/linear/points.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/records.h"
 
 using qxLinear::Point;
@@ -54,63 +57,95 @@ bool turnsOver(const zq_surface& surface, const Place& a, const Place& b, const 
 }
 
 /// Where to look within a span.
-void addParts(const zq_surface::Direction& direction, int span, int count,
-              std::vector<std::pair<double, double>>& parts) {
+std::vector<double> placesIn(const zq_surface::Direction& direction, int span) {
+    constexpr int kLooks = 24;
     constexpr double kInside = 1e-4;  // of a span: there may be corners at its ends
+    constexpr double kAside = 0.01;  // of even places: where something symmetric turns over, it has no normal
+    const int count = std::clamp(kLooks / direction.spans, 3, kLooks);
     const double* const knots = direction.knots.data() + direction.degree - 1 + span;
-    const auto at = [&](int place) {
-        return std::lerp(knots[0], knots[1], std::clamp(double(place) / count, kInside, 1 - kInside));
-    };
-    for (int k = 0; k < count && knots[0] < knots[1]; ++k) parts.emplace_back(at(k), at(k + 1));
+    std::vector<double> places;
+    for (int k = 0; k <= count && knots[0] < knots[1]; ++k)
+        places.push_back(std::lerp(knots[0], knots[1],
+                                   std::clamp((k + (k > 0 ? kAside : 0)) / count, kInside, 1 - kInside)));
+    return places;
 }
 
-/// Whether the control points alone tell that all normals along a span of v lie on one side. Most surfaces need no closer look.
-bool keepsItsSide(const zq_surface& s, int span) {
-    if (s.rational) return false;
-    const int first = span, last = span + s.v.degree;
-    std::vector<Vector> across, along;
-    Vector allAcross, allAlong;
-    const auto step = [&](int i, int j, int nextI, int nextJ) {
-        return Point(s.cv(nextI, nextJ)) - Point(s.cv(i, j));
-    };
-    for (int spanU = 0; spanU < s.u.spans; ++spanU) {
-        across.clear(), along.clear(), allAcross = allAlong = Vector();
-        for (int i = spanU; i <= spanU + s.u.degree; ++i)
-            for (int j = first; j <= last; ++j) {
-                if (i < spanU + s.u.degree) allAcross += across.emplace_back(step(i, j, i + 1, j));
-                if (j < last) allAlong += along.emplace_back(step(i, j, i, j + 1));
-            }
-        const Vector normal = cross(allAcross, allAlong);
-        for (Vector& way : along) way = cross(way, normal);
-        for (const Vector& way : along)
-            if (std::ranges::any_of(across, [&](const Vector& other) { return dot(other, way) < 0; }))
-                return false;
-    }
+/// All rows of a patch have the same weights, but for a factor each: then lines along u lead on from control point to control point.
+bool areWeighedAlike(const zq_surface& s, int spanU, int spanV) {
+    constexpr double kSame = 1e-12;
+    for (int j = spanV + 1; j <= spanV + s.v.degree; ++j)
+        for (int i = spanU + 1; i <= spanU + s.u.degree; ++i) {
+            const double its = s.weight(i, j) * s.weight(spanU, spanV);
+            if (std::abs(its - s.weight(i, spanV) * s.weight(spanU, j)) > kSame * its) return false;
+        }
     return true;
+}
+
+/// Two directions between which all ways lie, seen along a normal of their sum. Nothing where one turns away from that.
+std::optional<std::array<Vector, 2>> spreadOf(const std::vector<Vector>& ways, const Vector& sum,
+                                              const Vector& normal) {
+    const Vector aside = cross(normal, sum);
+    double least = 0, most = 0;
+    for (const Vector& way : ways) {
+        const double on = dot(way, sum), off = dot(way, aside);
+        if (on == 0 && off == 0) continue;
+        if (!(on > 0)) return std::nullopt;
+        least = std::min(least, off / on), most = std::max(most, off / on);
+    }
+    const Vector step = aside / normal.length2();
+    return std::array{sum + step * least, sum + step * most};
+}
+
+/// Whether the control points alone tell that all normals of a patch lie on one side. Most need no closer look.
+bool keepsItsSide(const zq_surface& s, int spanU, int spanV) {
+    if (s.rational < 0 || (s.rational > 0 && !areWeighedAlike(s, spanU, spanV))) return false;
+    const int countU = s.u.degree + 1, countV = s.v.degree + 1;
+    std::vector<Point> points;
+    points.reserve(countU * countV);
+    for (int i = 0; i < countU; ++i)
+        for (int j = 0; j < countV; ++j) points.push_back(nurbs::controlPoint(s, spanU + i, spanV + j));
+    std::vector<Vector> across, along;
+    across.reserve(points.size()), along.reserve(points.size());
+    Vector allAcross, allAlong;
+    for (int i = 0; i < countU; ++i)
+        for (int j = 0; j < countV; ++j) {
+            const Point* const at = &points[i * countV + j];
+            if (i + 1 < countU) allAcross += across.emplace_back(at[countV] - at[0]);
+            if (j + 1 < countV) allAlong += along.emplace_back(at[1] - at[0]);
+        }
+    const Vector normal = cross(allAcross, allAlong);
+    if (!(normal.length2() > 0)) return false;
+    const auto ways = spreadOf(across, allAcross, normal), others = spreadOf(along, allAlong, normal);
+    return ways && others && std::ranges::all_of(*others, [&](const Vector& other) {
+               const Vector side = cross(other, normal);
+               return dot((*ways)[0], side) >= 0 && dot((*ways)[1], side) >= 0;
+           });
+}
+
+bool isPinchedIn(const zq_surface& surface, int spanU, int spanV) {
+    constexpr double kNear = 0.005;  // of its width
+    const std::vector<double> us = placesIn(surface.u, spanU);
+    std::vector<Place> before, row;
+    double widthBefore = 0;
+    for (const double v : placesIn(surface.v, spanV)) {
+        const double width =
+            distance(Place(surface, surface.u.start(), v).at, Place(surface, surface.u.end(), v).at);
+        row.clear();
+        for (const double u : us) row.emplace_back(surface, u, v);
+        for (size_t i = 1; i < row.size() && !before.empty(); ++i)
+            if (turnsOver(surface, before[i - 1], before[i], row[i - 1], row[i],
+                          kNear * std::min(width, widthBefore)))
+                return true;
+        std::swap(before, row), widthBefore = width;
+    }
+    return false;
 }
 
 }  // namespace
 
 bool MS_is_pinched(const zq_surface& surface) {
-    constexpr int kLooks = 24;
-    constexpr double kNear = 0.005;  // of its width
-    const auto countFor = [=](int spans) { return std::clamp(kLooks / std::max(1, spans), 3, kLooks); };
-    const auto widthAt = [&](double v) {
-        return distance(Place(surface, surface.u.start(), v).at, Place(surface, surface.u.end(), v).at);
-    };
-    std::vector<std::pair<double, double>> across, along;
-    for (int i = 0; i < surface.v.spans; ++i)
-        if (!keepsItsSide(surface, i)) addParts(surface.v, i, countFor(surface.v.spans), along);
-    if (along.empty()) return false;
-    for (int i = 0; i < surface.u.spans; ++i) addParts(surface.u, i, countFor(surface.u.spans), across);
-    for (const auto& [v, nextV] : along) {
-        const double near = kNear * std::min(widthAt(v), widthAt(nextV));
-        Place a(surface, across[0].first, v), c(surface, across[0].first, nextV);
-        for (const auto& [u, nextU] : across) {
-            const Place b(surface, nextU, v), d(surface, nextU, nextV);
-            if (turnsOver(surface, a, b, c, d, near)) return true;
-            a = b, c = d;
-        }
-    }
+    for (int spanV = 0; spanV < surface.v.spans; ++spanV)
+        for (int spanU = 0; spanU < surface.u.spans; ++spanU)
+            if (!keepsItsSide(surface, spanU, spanV) && isPinchedIn(surface, spanU, spanV)) return true;
     return false;
 }

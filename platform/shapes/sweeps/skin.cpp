@@ -20,6 +20,7 @@
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/segments.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/reading/pinches.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/rebuild/curve_rebuild.h"
 #include "shapes/surfaces.h"
@@ -205,8 +206,7 @@ void MO_subdivide_skin(zq_surface& skin, int parts) {
 }
 
 bool MO_is_point(const zq_spline& section) {
-    const zq_mmbox* box = zq_box(&section);
-    return box && distance(qxLinear::Point(box->min), qxLinear::Point(box->max)) < ZQ_tol_dist;
+    return nurbs::isPoint(section);
 }
 
 ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> given, const SkinOptions& options) {
@@ -248,4 +248,15 @@ ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> given, con
     if (surface && !MS_has_area(*surface)) return nullptr;
     if (surface) MO_subdivide_skin(*surface, options.subdivisions);
     return surface;
+}
+
+CalmSkin MO_calm_skin(std::span<const zq_spline* const> sections, const SkinOptions& options) {
+    CalmSkin made{MO_skin_surface(sections, options)};
+    made.turnsOver = made.surface && MS_is_pinched(*made.surface);
+    if (!made.turnsOver || (options.followsLength && options.isEven)) return made;
+    SkinOptions calm = options;
+    calm.followsLength = calm.isEven = true;
+    ZqOwned<zq_surface> other = MO_skin_surface(sections, calm);
+    if (other && !MS_is_pinched(*other)) return {std::move(other)};
+    return made;
 }

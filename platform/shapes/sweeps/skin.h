@@ -27,3 +27,11 @@ void MO_subdivide_skin(zq_surface& skin, int parts);
 /// between exact ones the surface would have edges. Null for fewer than two, and for sections that all lie in one
 /// place or on one line.
 ZqOwned<zq_surface> MO_skin_surface(std::span<const zq_spline* const> sections, const SkinOptions& options);
+
+struct CalmSkin {
+    ZqOwned<zq_surface> surface;
+    bool turnsOver = false;  ///< somewhere, as where sections cross
+};
+/// Places with the same parameters may lie far apart in sections that are unlike and near to each other, and cubics through them swing beyond
+/// the next section. Where the surface would turn over for that, sections go together by their lengths and are spaced evenly.
+CalmSkin MO_calm_skin(std::span<const zq_spline* const> sections, const SkinOptions& options);

@@ -171,12 +171,16 @@ int SkinTool::run() {
     std::ranges::copy(orders, options.orders), options.tolerances = tolerances.joint();
     if (!isFunnel || !take(funnelThrough(chains, options, isEven))) {
         MC_turn_alike(all);
-        made = MO_skin_surface({all.begin(), all.end()}, *this);
+        CalmSkin plain = MO_calm_skin({all.begin(), all.end()}, *this);
+        made = std::move(plain.surface), isFolded = plain.turnsOver;
         const bool isBridge = isBlend && chains.size() == 2;
         SurfaceBlend bridge = made && isBridge ? bridgeOver(*made, chains, options) : SurfaceBlend();
         const bool isClear = bridge.surface && !bridge.isPinched;
         // A gap may be too narrow for sections that lead aside.
-        if (made && !isFree && !isClear) meetEnds(*made, chains, all, orders);
+        if (made && !isFree && !isClear) {
+            meetEnds(*made, chains, all, orders);
+            isFolded = MS_is_pinched(*made);
+        }
         if (isClear || (bridge.surface && isPinchedAlong(*made))) take(std::move(bridge));
     }
     if (!made) return NoSurface;

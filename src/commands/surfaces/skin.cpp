@@ -5,6 +5,7 @@
 #include "commands/commands.h"
 #include "nurbs/curves/forms.h"
 #include "shapes/chains/turned_alike.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -17,7 +18,7 @@ template class CommandOf<Skin>;
 
 int Skin::validate() const {
     const bool isBetweenTwo = command() && command()->row.number == kBetweenTwo;
-    if (sections.size() < 2 || (isBetweenTwo && sections.size() > 2)) return -2;
+    if (sections.size() < 2 || (isBetweenTwo && sections.size() > 2)) return HasTooFewSections;
     return CommandOf::validate();
 }
 
@@ -34,7 +35,11 @@ int Skin::run() {
         MC_turn_alike(all);  // wherever they begin
     }
     const char* const name = command()->row.number == kBetweenTwo ? "patch" : "skin";
-    return show(surface, MO_skin_surface(curves, *this).release(), name) ? 0 : 1;
+    CalmSkin made = MO_calm_skin(curves, *this);
+    if (!show(surface, made.surface.release(), name)) return NoSurface;
+    if (!made.turnsOver) return 0;
+    api_prompt_printf("Skin: The surface folds back over itself");
+    return FoldsBack;
 }
 
 bool Skin::replace(const CommandThing& input, const CommandThing& replacement) {

@@ -25,6 +25,8 @@ struct Skin final : CommandOf<Skin>, SkinOptions {
         io("subdivisions", subdivisions, Range(1, 1000));
     }
 
+    /// What a run answers, beside 0. The surface is shown all the same where it turns over.
+    enum Status : int { HasTooFewSections = -2, NoSurface = 1, FoldsBack = 2 };
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
