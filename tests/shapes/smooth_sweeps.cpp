@@ -7,9 +7,13 @@
 #include <vector>
 
 #include "drawn_curves.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
+#include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/skin.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -157,6 +161,21 @@ TEST(SmoothSweeps, AreLedAlongOneRail) {
         EXPECT_EQ(made.message.number, 0U);
         constexpr double kSeen = 0.002;  // radians
         EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty()) << radius;
+    }
+}
+
+/// A ring may also begin where a line goes on into an arc, with less room on one side of that than on the other.
+TEST(SmoothSweeps, AreLedAlikeWhereverARingBegins) {
+    const Spline whole(shapes_test::roundSquare(50, 7, 0)), begun(zq_bs_copy(whole.get()));
+    double start = 0;
+    zq_cls_pt_bs(begun.get(), Point(43, -50, 0).data(), &start);
+    zq_set_form_bs_value(begun.get(), ZQ_FORM_CLOSED);
+    ASSERT_TRUE(MO_bs_open_at(begun.get(), start));
+    const RailWay ways[] = {RailWay(*whole, RailWay::Evenly), RailWay(*begun, RailWay::Evenly)};
+    for (int i = 0; i <= 40; ++i) {
+        const Point beside(40 + 0.15 * i, -58, 5);
+        const Vector way = ways[0].at(ways[0].footOf(beside));
+        EXPECT_LT(angle(way, ways[1].at(ways[1].footOf(beside))), 1e-6) << beside.x();
     }
 }
 
