@@ -191,6 +191,28 @@ TEST(SmoothSweeps, ChangeBetweenTwoRails) {
     EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
 }
 
+/// Where a slope widens a frame on two of its sides, both rails begin to bend next to each other, and not together.
+TEST(SmoothSweeps, ChangeBetweenFramesOnASlope) {
+    const auto onSlope = [](Spline curve) {
+        for (int i = 0; i < curve->cvCount(); ++i) curve->cv(i)[2] += 0.2 * curve->cv(i)[0];
+        return curve;
+    };
+    const Spline inner = onSlope(Spline(shapes_test::roundSquare(80, 17, 0))),
+                 outer = onSlope(Spline(shapes_test::roundSquare(92, 29, 0)));
+    std::vector<Spline> lines;
+    SweepCurves curves{.rails = {inner.get(), outer.get()}, .spine = inner.get(), .tolerance = 0.01};
+    for (const Vector& side : {Vector(0, -1, 0), {1, 0, 0}, {0, 1, 0}, {0, -1, 0}})
+        curves.profiles.push_back(
+            {lines.emplace_back(onSlope(line(Point() + side * 80, Point() + side * 92))).get()});
+    for (const SweepMode mode : {SweepMode::Direction, SweepMode::Spine}) {
+        const Swept made = MO_sweep(curves, {.mode = mode, .direction = {0, 0, 1}, .maxSpans = 100});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+    }
+}
+
 /// The same along one rail, where a section grows on its way, also where that leaves the plane of its first corner.
 TEST(SmoothSweeps, Grow) {
     const Spline rail = bend(0, 60, 10, 80);

@@ -41,8 +41,12 @@ TEST(SweepsRoundCorners, HoldUnlikeProfilesThatStandCloseToThem) {
         bool hasRoom;
     };
     const Spline rail(polyline({{0, 0, 0}, {100, 0, 0}, {100, 100, 0}}));
-    for (const auto& [aside, behind, hasRoom] :
-         {Case{10, 15, true}, {10, 5, true}, {-10, 15, true}, {-10, 11, true}, {-10, 5, false}}) {
+    for (const auto& [aside, behind, hasRoom] : {Case{10, 15, true},
+                                                 {10, 5, true},
+                                                 {-10, 15, true},
+                                                 {-10, 11, true},
+                                                 {-10, 5, false},
+                                                 {-10, 0, false}}) {
         SCOPED_TRACE(std::to_string(aside) + " aside, " + std::to_string(behind) + " behind the corner");
         const Spline flat(arc({0, 0, 0}, {0, -aside / 2, 1}, {0, -aside, 0})),
             high(arc({100, behind, 0}, {100 + 0.4 * aside, behind, 5}, {100 + 0.8 * aside, behind, 0})),
