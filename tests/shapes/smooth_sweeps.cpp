@@ -7,9 +7,13 @@
 #include <vector>
 
 #include "drawn_curves.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
+#include "shapes/curves/seams.h"
 #include "shapes/offsets/offset_surface.h"
+#include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/skin.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -160,6 +164,21 @@ TEST(SmoothSweeps, AreLedAlongOneRail) {
     }
 }
 
+/// A ring may also begin where a line goes on into an arc, with less room on one side of that than on the other.
+TEST(SmoothSweeps, AreLedAlikeWhereverARingBegins) {
+    const Spline whole(shapes_test::roundSquare(50, 7, 0)), begun(zq_bs_copy(whole.get()));
+    double start = 0;
+    zq_cls_pt_bs(begun.get(), Point(43, -50, 0).data(), &start);
+    zq_set_form_bs_value(begun.get(), ZQ_FORM_CLOSED);
+    ASSERT_TRUE(MO_bs_open_at(begun.get(), start));
+    const RailWay ways[] = {RailWay(*whole, RailWay::Evenly), RailWay(*begun, RailWay::Evenly)};
+    for (int i = 0; i <= 40; ++i) {
+        const Point beside(40 + 0.15 * i, -58, 5);
+        const Vector way = ways[0].at(ways[0].footOf(beside));
+        EXPECT_LT(angle(way, ways[1].at(ways[1].footOf(beside))), 1e-6) << beside.x();
+    }
+}
+
 /// An arc that becomes a line on its way passes the ends of round corners evenly.
 TEST(SmoothSweeps, ChangeBetweenTwoRails) {
     const Spline inner = bend(0, 60, 10, 80), outer = bend(-42, 102, 52, 80),
@@ -170,6 +189,28 @@ TEST(SmoothSweeps, ChangeBetweenTwoRails) {
     ASSERT_TRUE(made.surface);
     constexpr double kSeen = 0.002;  // radians
     EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+}
+
+/// Where a slope widens a frame on two of its sides, both rails begin to bend next to each other, and not together.
+TEST(SmoothSweeps, ChangeBetweenFramesOnASlope) {
+    const auto onSlope = [](Spline curve) {
+        for (int i = 0; i < curve->cvCount(); ++i) curve->cv(i)[2] += 0.2 * curve->cv(i)[0];
+        return curve;
+    };
+    const Spline inner = onSlope(Spline(shapes_test::roundSquare(80, 17, 0))),
+                 outer = onSlope(Spline(shapes_test::roundSquare(92, 29, 0)));
+    std::vector<Spline> lines;
+    SweepCurves curves{.rails = {inner.get(), outer.get()}, .spine = inner.get(), .tolerance = 0.01};
+    for (const Vector& side : {Vector(0, -1, 0), {1, 0, 0}, {0, 1, 0}, {0, -1, 0}})
+        curves.profiles.push_back(
+            {lines.emplace_back(onSlope(line(Point() + side * 80, Point() + side * 92))).get()});
+    for (const SweepMode mode : {SweepMode::Direction, SweepMode::Spine}) {
+        const Swept made = MO_sweep(curves, {.mode = mode, .direction = {0, 0, 1}, .maxSpans = 100});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+    }
 }
 
 /// The same along one rail, where a section grows on its way, also where that leaves the plane of its first corner.

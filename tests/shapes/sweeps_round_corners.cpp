@@ -8,6 +8,7 @@
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/sweep.h"
 
@@ -40,8 +41,12 @@ TEST(SweepsRoundCorners, HoldUnlikeProfilesThatStandCloseToThem) {
         bool hasRoom;
     };
     const Spline rail(polyline({{0, 0, 0}, {100, 0, 0}, {100, 100, 0}}));
-    for (const auto& [aside, behind, hasRoom] :
-         {Case{10, 15, true}, {10, 5, true}, {-10, 15, true}, {-10, 11, true}, {-10, 5, false}}) {
+    for (const auto& [aside, behind, hasRoom] : {Case{10, 15, true},
+                                                 {10, 5, true},
+                                                 {-10, 15, true},
+                                                 {-10, 11, true},
+                                                 {-10, 5, false},
+                                                 {-10, 0, false}}) {
         SCOPED_TRACE(std::to_string(aside) + " aside, " + std::to_string(behind) + " behind the corner");
         const Spline flat(arc({0, 0, 0}, {0, -aside / 2, 1}, {0, -aside, 0})),
             high(arc({100, behind, 0}, {100 + 0.4 * aside, behind, 5}, {100 + 0.8 * aside, behind, 0})),
@@ -85,6 +90,33 @@ TEST(SweepsRoundCorners, TurnBothRailsTogetherWhateverLeadsThem) {
                     for (const zq_spline* rail : {first, second})
                         EXPECT_LT(farFrom(*rail, *made.surface), 2e-3);
                 }
+        }
+    }
+}
+
+/// A spine that turns the same corners leaves the mitre that the rail alone would, on whichever side it lies and wherever it begins.
+TEST(SweepsRoundCorners, AreLedRoundThemByASpineOnEitherSide) {
+    const auto draw = [](double out, double height, bool isFrame) {
+        const double high = 40 + (isFrame ? out : 0);
+        std::vector<Point> corners{{60 + out, high, height}, {60 + out, -out, height}, {0, -out, height}};
+        if (isFrame)
+            corners = {corners[0], corners[1], {-out, -out, height}, {-out, high, height}, corners[0]};
+        return Spline(polyline(corners));
+    };
+    const Spline profile(polyline({{20, 0, 0}, {20, 0, 8}, {20, -5, 8}}));
+    for (const bool isFrame : {false, true}) {
+        const Spline rail = draw(0, 0, isFrame);
+        const Swept bar = MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}}, {});
+        ASSERT_TRUE(bar.surface);
+        for (const auto& [out, height] : {std::pair(0, 0), {10, 0}, {-10, 0}, {10, 30}, {-10, 30}}) {
+            SCOPED_TRACE(std::to_string(out) + " outside, " + std::to_string(height) + " above");
+            const Spline spine = draw(out, height, isFrame);
+            const Swept led =
+                MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}, .spine = spine.get()},
+                         {.mode = SweepMode::Spine});
+            ASSERT_TRUE(led.surface);
+            EXPECT_EQ(led.message.number, 0U);
+            EXPECT_NEAR(zq_area_srf(led.surface.get(), 1e-5), zq_area_srf(bar.surface.get(), 1e-5), 1e-3);
         }
     }
 }

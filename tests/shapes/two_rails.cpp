@@ -511,3 +511,26 @@ TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
     ASSERT_TRUE(made.surface);
     EXPECT_EQ(made.message.number, 41U);
 }
+
+/// Outside of a bend that is as round as the inner one, nothing that stands across the outer rail there reaches the other one.
+TEST(TwoRails, AreLedByADirectionRoundSharperBendsInEitherOrder) {
+    const Spline inner = bend(0, 100, 6, 80), outer = bend(-18, 118, 6, 80),
+                 profile(polyline({{0, 0, 0}, {0, 0, 5}, {0, -18, 0}}));
+    const SweepOptions upright{.mode = SweepMode::Direction, .direction = {0, 0, 1}};
+    std::vector<double> areas;
+    for (const bool isTurned : {false, true}) {
+        if (isTurned) zq_bs_dir_rev(outer.get());
+        for (const auto& [first, second] :
+             {std::pair(inner.get(), outer.get()), {outer.get(), inner.get()}}) {
+            const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {first, second}}, upright);
+            ASSERT_TRUE(made.surface);
+            EXPECT_EQ(made.message.number, 0U);
+            const double end = isTurned ? second->start() : second->end();
+            EXPECT_LT(distance(nurbs::pointAt(*made.surface, 1, 0), nurbs::pointAt(*first, first->end())),
+                      1e-6);
+            EXPECT_LT(distance(nurbs::pointAt(*made.surface, 1, 1), nurbs::pointAt(*second, end)), 1e-6);
+            areas.push_back(zq_area_srf(made.surface.get(), 1e-5));
+            EXPECT_NEAR(areas.back(), areas.front(), 0.01);
+        }
+    }
+}

@@ -20,20 +20,13 @@
 #include "shapes/sweeps/profile_target.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/room_on_side.h"
+#include "shapes/sweeps/spine_sides.h"
 #include "shapes/sweeps/sweep_steps.h"
 
 using nurbs::Side;
 
 namespace sweeping {
 namespace {
-
-/// Turned as little as it takes: what turned about its way as well would leave creases.
-RailFrame turnedBy(const Vector& easing, const RailFrame& frame) {
-    Vector along = frame.along + easing;
-    if (easing.length2() == 0 || !along.normalize()) return frame;
-    const Vector x = MC_turned_along(frame.x, frame.along, along);
-    return {frame.origin, along, x, cross(along, x)};
-}
 
 /// Upright on the surface that is nearest, as the rail lies on it.
 RailCorners::Frames framesOnGround(const zq_spline& rail, const std::vector<const zq_surface*>& ground,
@@ -55,7 +48,7 @@ RailCorners::Frames framesOnGround(const zq_spline& rail, const std::vector<cons
         zq_eval_srf_n(best.u, best.v, ground[on], up.data());
         up -= along * dot(along, up);
         if (!up.normalize()) refuse(RailsNotAligned);
-        return turnedBy(ways->easingAt(t), {Point(point), along, cross(up, along), up});
+        return ways->eased({Point(point), along, cross(up, along), up}, t);
     };
 }
 
@@ -108,22 +101,8 @@ RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, c
                 return RailFrame{Point(point), along, cross(up, along), up};
             };
         }
-        case SweepMode::Spine: {
-            const zq_spline& spine = *curves.spine;
-            const auto frames = std::make_shared<RailFrames>(spine);
-            // What winds about its spine keeps a side to it. Where both touch, there is no such side.
-            const bool hasSide = MC_nearest_pair(rail, spine).distance > 1e-3 * frames->length();
-            return [&rail, frames, hasSide, ways = std::make_shared<RailWay>(spine, turns)](double t, Side) {
-                const Point at = pointAt(rail, t);
-                const double foot = ways->footOf(at);
-                RailFrame frame = turnedBy(ways->easingAt(foot), frames->at(foot));
-                Vector aside = at - frame.origin;
-                aside -= frame.along * dot(aside, frame.along);
-                if (hasSide && aside.normalize()) frame.x = aside, frame.y = cross(frame.along, aside);
-                frame.origin = at;
-                return frame;
-            };
-        }
+        case SweepMode::Spine:
+            return framesAcrossSpine(rail, *curves.spine, turns);
         case SweepMode::Parallel: {
             // A twist, and other sizes, are seen along the rail there.
             const Vector along = directionAt(rail, drawnAt), x = along.orthogonalVector();
@@ -136,7 +115,7 @@ RailCorners::Frames framesOf(const zq_spline& rail, const SweepCurves& curves, c
         default: {
             const auto frames = std::make_shared<RailFrames>(rail);
             return [frames, ways = std::make_shared<RailWay>(rail, turns)](double t, Side side) {
-                return turnedBy(ways->easingAt(t), frames->at(t, side));
+                return ways->eased(frames->at(t, side), t);
             };
         }
     }

@@ -141,8 +141,13 @@ void RailCorners::slideEvenly(const SectionReach& reach) {
 
 /// False where corners leave no room for that.
 bool RailCorners::standUpright(double place, const SectionReach& reach) {
+    const double beside = 1e-9 * (m_rail->end() - m_rail->start());
+    const auto isInCorner = [&](const Stretch& its) {
+        return (place <= its.from + beside && place >= its.from - beside && Stretch::isSeen(its.atStart)) ||
+               (place <= its.to + beside && place >= its.to - beside && Stretch::isSeen(its.atEnd));
+    };
+    if (std::ranges::any_of(m_stretches, isInCorner)) return false;
     const auto stretch = std::ranges::find_if(m_stretches, [&](const Stretch& its) {
-        const double beside = 1e-9 * (m_rail->end() - m_rail->start());
         return its.from + beside < place && place < its.to - beside;
     });
     if (stretch == m_stretches.end() || stretch->isSmooth()) return true;

@@ -45,7 +45,7 @@ class RailCorners {
     const zq_spline& rail() const { return *m_rail; }
     /// It runs smoothly on into its own start.
     bool isEndless() const { return m_isEndless; }
-    /// Those that were to be upright, but are too close to a corner.
+    /// Those that were to be upright, but stand in a corner, or too close to one.
     const std::vector<double>& crowded() const { return m_crowded; }
 
     SectionFrame at(double t) const;

@@ -10,10 +10,13 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
+#include "shapes/chains/turned_alike.h"
 #include "shapes/curves/bends.h"
 
 using nurbs::Side;
 using qxLinear::Point, qxLinear::Vector;
+
+constexpr double kSeen = 1e-4;  ///< radians, where a ring begins
 
 Vector MC_way_beside(const zq_spline& curve, double t, Side side) {
     const int k = side == Side::Left ? -1 : 1;
@@ -34,7 +37,8 @@ Vector MC_turn_at_seam(const zq_spline& ring) {
     return MC_way_beside(ring, ring.start(), Side::Right) - MC_way_beside(ring, ring.end(), Side::Left);
 }
 
-RailWay::RailWay(const zq_spline& rail, Turns turns) : m_rail(&rail) {
+RailWay::RailWay(const zq_spline& rail, Turns turns)
+    : m_rail(&rail), m_goesRound(zq_q_bs_clsd(&rail) == 1 && MC_turn_at_seam(rail).length() <= kSeen) {
     joinCorners();
     if (turns == Evenly) easeBends();
 }
@@ -70,7 +74,6 @@ void RailWay::joinCorners() {
     if (!isRing) return;
     Stretch &first = m_stretches.front(), &last = m_stretches.back();
     join(last, first);
-    constexpr double kSeen = 1e-4;
     if (m_stretches.size() == 1 || first.atStart.length() > kSeen) return;
     // Without a corner at the seam, the last one goes on as the first one.
     first.lengths[0] = last.lengths[0] - m_lengths->length(), first.atStart = last.atStart;
@@ -98,25 +101,27 @@ void RailWay::easeBends() {
     for (const CurveBend& bend : bends) stops.push_back(bend.t);
     stops.push_back(rail.start()), stops.push_back(rail.end());
     std::ranges::sort(stops);
-    const auto ease = [&](const Vector& leap, double t, double from, double to) {
-        constexpr double kMost = 0.25;  // of the radius
-        const Point at = nurbs::pointAt(rail, t);
-        double room = kMost / leap.length();
-        for (const double stop : {from, to})
-            if (stop != t) room = std::min(room, distance(at, nurbs::pointAt(rail, stop)) / 2);
-        m_easings.push_back({from, to, at, leap, room});
+    const auto placeAt = [&](double t) { return nurbs::pointAt(rail, t); };
+    const auto ease = [&](const Vector& leap, double t, double from, double to, double room) {
+        m_easings.push_back({from, to, placeAt(t), leap, room});
         for (const double stop : {from, to})
             if (stop != t) m_easingEnds.push_back(placeBehind(rail, t, stop, room));
     };
+    const auto roomBetween = [&](const CurveBend& bend, double before, double behind) {
+        constexpr double kMost = 0.25;  // of the radius
+        const Point at = placeAt(bend.t);
+        return std::min({kMost / bend.leap.length(), distance(at, placeAt(before)) / 2,
+                         distance(at, placeAt(behind)) / 2});
+    };
     for (const CurveBend& bend : bends) {
         const auto here = std::ranges::lower_bound(stops, bend.t);
-        ease(bend.leap, bend.t, here[-1], here[1]);
+        ease(bend.leap, bend.t, here[-1], here[1], roomBetween(bend, here[-1], here[1]));
     }
-    constexpr double kSeen = 1e-4;
-    const bool isRing = zq_q_bs_clsd(&rail) == 1 && MC_turn_at_seam(rail).length() <= kSeen;
-    if (const std::optional<Vector> leap = isRing ? MC_bend_at_seam(rail) : std::nullopt) {
-        ease(*leap, rail.start(), rail.start(), stops[1]);
-        ease(*leap, rail.end(), stops[stops.size() - 2], rail.end());
+    if (const std::optional<Vector> leap = m_goesRound ? MC_bend_at_seam(rail) : std::nullopt) {
+        const double next = stops[1], last = stops[stops.size() - 2],
+                     room = roomBetween({rail.start(), *leap}, last, next);
+        ease(*leap, rail.start(), rail.start(), next, room);
+        ease(*leap, rail.end(), last, rail.end(), room);
     }
     // On a short side one turn ends where the next one begins.
     const double same = ZQ_tol_knot * (rail.end() - rail.start());
@@ -142,12 +147,24 @@ Vector RailWay::easingAt(double t) const {
     return sum;
 }
 
+RailFrame RailWay::eased(const RailFrame& frame, double t) const {
+    const Vector easing = easingAt(t);
+    Vector along = frame.along + easing;
+    if (easing.length2() == 0 || !along.normalize()) return frame;
+    const Vector x = MC_turned_along(frame.x, frame.along, along);
+    return {frame.origin, along, x, cross(along, x)};
+}
+
 double RailWay::footOf(const Point& place) const {
     double foot = 0;
     zq_cls_pt_bs(m_rail, place.data(), &foot);
     if (!(easingAt(foot).length() > 0)) return foot;
     const double low = m_rail->start(), high = m_rail->end(), range = high - low;
-    const auto ahead = [&](double t) {
+    const auto onRail = [&](double t) {
+        return m_goesRound ? t - std::floor((t - low) / range) * range : std::clamp(t, low, high);
+    };
+    const auto ahead = [&](double beyond) {
+        const double t = onRail(beyond);
         const Vector way = MC_way_beside(*m_rail, t, t >= high ? Side::Left : Side::Right) + easingAt(t);
         return dot(place - nurbs::pointAt(*m_rail, t), way);
     };
@@ -160,9 +177,10 @@ double RailWay::footOf(const Point& place) const {
         const double here = ahead(foot), slope = (here - lastAhead) / (foot - last);
         if (!(std::abs(slope) > 0)) break;
         last = foot, lastAhead = here;
-        foot = std::clamp(foot - here / slope, low, high);
+        foot -= here / slope;
+        if (!m_goesRound) foot = onRail(foot);
     }
-    return foot;
+    return onRail(foot);
 }
 
 Vector RailWay::plainAt(double t) const {

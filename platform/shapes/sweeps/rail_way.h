@@ -5,6 +5,7 @@
 
 #include "base/linear/points.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/curves/rail_frames.h"
 #include "shapes/curves/rail_ways.h"
 
 /// Of length 1, behind a place or before it. Where the curve stands still, as its first control points lie in one place, the way is the one
@@ -26,6 +27,8 @@ class RailWay {
     qxLinear::Vector at(double t) const;
     /// What even turns add to the rail's own direction, of length 1, at a place.
     qxLinear::Vector easingAt(double t) const;
+    /// A frame there that turns evenly with the rail, and about it as little as it takes: else it would leave creases.
+    RailFrame eased(const RailFrame& frame, double t) const;
     /// Where even turns begin and end beside the rail's bends: parameters, in ascending order.
     const std::vector<double>& easingEnds() const { return m_easingEnds; }
     /// Where the section through a place stands that is led by this rail: the nearest one, but where its way turns otherwise.
@@ -53,6 +56,7 @@ class RailWay {
     void easeBends();
 
     const zq_spline* m_rail;
+    bool m_goesRound;                   ///< a ring without a corner where it begins
     std::optional<RailWays> m_lengths;  ///< with stretches
     std::vector<Stretch> m_stretches;   ///< none without corners, but for rings
     std::vector<Stretch> m_pieces;      ///< between all joints where it turns, though nobody sees that

@@ -23,6 +23,7 @@
 #include "shapes/surfaces.h"
 #include "shapes/sweeps/plain_profiles.h"
 #include "shapes/sweeps/sections.h"
+#include "shapes/sweeps/spine_sides.h"
 #include "shapes/sweeps/sweep_steps.h"
 #include "shapes/weights.h"
 
@@ -59,17 +60,22 @@ SweepSteps::SweepSteps(const SweepCurves& curves, const SweepOptions& options)
 }
 
 void SweepSteps::checkSpine() {
-    const zq_spline &rail = *m_rails[0], &spine = *m_curves.spine;
+    const zq_spline& rail = *m_rails[0];
+    const SpineSides sides(rail, *m_curves.spine);
+    const zq_spline& whole = sides.spine();
+    const bool turnTogether = m_rails.size() == 1 && sides.turnTogether();
     const int looks = 8 * rail.spans;
     for (int i = 0; i <= looks; ++i) {
-        const Point at = pointAt(rail, std::lerp(rail.start(), rail.end(), double(i) / looks));
+        const double t = std::lerp(rail.start(), rail.end(), double(i) / looks);
+        const zq_spline& spine = turnTogether ? *sides.sides()[sides.sideAt(t, nurbs::Side::Right)] : whole;
+        const Point at = pointAt(rail, t);
         double foot = 0;
         if (zq_cls_pt_bs(&spine, at.data(), &foot) != 1) continue;
         const double off = std::abs(dot(at - pointAt(spine, foot), directionAt(spine, foot)));
         if (off <= m_curves.reach) continue;
-        const double range = ZQ_tol_knot * (spine.end() - spine.start());
-        const bool isEnd = foot <= spine.start() + range || foot >= spine.end() - range;
-        return warn(isEnd ? SpineExtended : SpineHasBreak);
+        const double range = ZQ_tol_knot * (whole.end() - whole.start());
+        const bool isEnd = !isRound(whole) && (foot <= whole.start() + range || foot >= whole.end() - range);
+        if (isEnd || !turnTogether) return warn(isEnd ? SpineExtended : SpineHasBreak);
     }
 }
 

@@ -13,6 +13,7 @@
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/bends.h"
@@ -391,8 +392,7 @@ class AlongTwo final : SweepSteps {
         const int degree = m_rails[0]->degree;
         for (const double corner : nurbs::kinks(m_rails[1].get(), ZQ_tol_parall))
             takeKnot(partners, corner, degree);
-        for (const CurveBend& bend : MC_bends_along(*m_rails[1]))
-            takeKnot(partners, bend.t, partners.goByBends() ? degree : degree - 1);
+        for (const CurveBend& bend : MC_bends_along(*m_rails[1])) takeKnot(partners, bend.t, degree);
     }
     /// Where the second rail has this parameter.
     void takeKnot(const RailPairs& partners, double second, int copies) {
@@ -517,12 +517,52 @@ class AlongTwo final : SweepSteps {
     std::vector<RailWay> m_ways;  ///< of the rails, as they are while sections are placed
 };
 
-}  // namespace
-
-Swept alongTwoRails(const SweepCurves& curves, const SweepOptions& options) {
+Swept sweptBetween(const SweepCurves& curves, const SweepOptions& options) {
     AlongTwo sweep(curves, options, true);
     Swept made = sweep.run();
     return sweep.hasLostProfile() ? AlongTwo(curves, options, false).run() : std::move(made);
+}
+
+/// With the second rail as the first one.
+Swept sweptFromOther(SweepCurves curves, const SweepOptions& options) {
+    std::swap(curves.rails[0], curves.rails[1]);
+    std::swap(curves.rebuildsRail[0], curves.rebuildsRail[1]);
+    std::swap(curves.pickedRail[0], curves.pickedRail[1]);
+    Swept made;
+    try {
+        made = sweptBetween(curves, options);
+    } catch (const Refusal&) {
+        return {};
+    }
+    zq_surface& surface = *made.surface;
+    zq_srf_rev_dir_v(&surface);
+    const auto way = [&] { return Curve(zq_bs_srf_v(surface.v.start(), &surface)); };
+    made.way = way();
+    // A lone profile has both rails run as the first one does.
+    const zq_spline& rail = *curves.rails[1];
+    const double middle = std::midpoint(made.way->start(), made.way->end());
+    double there = 0;
+    zq_cls_pt_bs(&rail, pointAt(*made.way, middle).data(), &there);
+    const bool runsBack = dot(directionAt(*made.way, middle), directionAt(rail, there)) < 0;
+    if (curves.profiles.size() == 1 && runsBack) zq_srf_rev_dir_u(&surface);
+    zq_srf_chv_lnu(&surface, 0, 1), zq_srf_chv_lnv(&surface, 0, 1);
+    made.way = way();
+    return made;
+}
+
+}  // namespace
+
+Swept alongTwoRails(const SweepCurves& curves, const SweepOptions& options) {
+    Swept made = sweptBetween(curves, options);
+    // What stands upright across one rail may miss the other one outside of a bend, or turn over there, though all that stands across that
+    // one is fine.
+    const bool isLedByRail = options.mode == SweepMode::Direction &&
+                             (options.fit == SweepFit::Scaled || options.fit == SweepFit::ScaledAcross);
+    const uint32_t told = made.message.number;
+    if (!isLedByRail || (told != LeavesMode && told != MayFold && told != SpansRanOut)) return made;
+    Swept other = sweptFromOther(curves, options);
+    return other.surface && other.message.kind == ConstructionMessage::None ? std::move(other)
+                                                                            : std::move(made);
 }
 
 }  // namespace sweeping
