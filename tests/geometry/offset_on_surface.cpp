@@ -285,6 +285,41 @@ TEST(OffsetOnSurface, RoundCornersKeepTheirDistance) {
     }
 }
 
+/// Both sides of a corner run straight on over the surface until they meet.
+TEST(OffsetOnSurface, SharpCornersKeepTheirDistanceOnBalls) {
+    constexpr double kRadius = 50;
+    const Surface ball(zq_srf_sph(O, kRadius));
+    const ZqOwned<zq_spline> window(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
+    std::ranges::copy(std::array{2., 0., 3., 0., 3., 0.6, 2., 0.6, 2., 0.}, window->cvs.begin());
+    const auto placesOf = [&](const zq_spline& curve) {
+        std::vector<qxLinear::Vector> places;
+        constexpr int kInSpan = 100;
+        for (int i = 0; i < kInSpan * curve.spans; ++i) {
+            const double* const knot = &curve.knots[curve.degree - 1 + i / kInSpan];
+            double uv[3], P[3];
+            zq_eval_bs_0(std::lerp(knot[0], knot[1], double(i % kInSpan) / kInSpan), &curve, uv);
+            zq_eval_srf_0(uv[0], uv[1], ball.get(), P);
+            places.emplace_back(P);
+        }
+        return places;
+    };
+    const std::vector<qxLinear::Vector> sides = placesOf(*window);
+    for (const double distance : {5, 15, 25}) {
+        const auto made =
+            MO_cos_offset_spline(window.get(), *ball, {.distance = -distance, .spanFactor = 50});
+        ASSERT_TRUE(made && made->pieces == 1) << distance;
+        double least = HUGE_VAL, most = 0;
+        for (const qxLinear::Vector& place : placesOf(*made->first)) {
+            double straight = HUGE_VAL;
+            for (const qxLinear::Vector& side : sides) straight = std::min(straight, (place - side).length());
+            const double along = 2 * kRadius * std::asin(straight / (2 * kRadius));
+            least = std::min(least, along), most = std::max(most, along);
+        }
+        EXPECT_NEAR(least, distance, 0.01);
+        EXPECT_NEAR(most, kRadius * std::asin(std::sqrt(2) * std::sin(distance / kRadius)), 0.01);
+    }
+}
+
 TEST(OffsetOnSurface, TellsHowNearItComesWhereItIsCut) {
     // It bends too sharply at its end. What is left there stands a bit longer than it should.
     const Surface sphere(zq_srf_sph(O, 10));

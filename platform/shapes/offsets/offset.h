@@ -25,6 +25,9 @@ struct MC_Offset {
     double cornerRadius = 0;  ///< of the corners that are left where loops were
 };
 
+/// So many times the distance may corners stand out.
+inline constexpr double MC_kCornerReach = 4;
+
 /// The offset in one piece where it hangs together. `deviation` (may be null) tells how far it is off at most, corners
 /// aside. Null for unusable curves, and for those that run along the normal.
 ///
@@ -38,7 +41,8 @@ ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset,
 /// they meet again.
 using MC_MoveSegment = std::function<ZqOwned<zq_spline>(const zq_spline& segment, double* deviation)>;
 using MC_MakeOffsetCheck = std::function<std::unique_ptr<const MC_OffsetCheck>(double deviation)>;
-/// Round the outside of a corner, from the end of what arrives there in one direction to the start of what leaves it in another.
+/// Round the outside of a corner, from the end of what arrives there in one direction to the start of what leaves it in another, and
+/// with a corner where the connection is straight. Null where it can't.
 using MC_GoRound = std::function<ZqOwned<zq_spline>(
     const qxLinear::Vector& corner, const qxLinear::Vector& arriving, const qxLinear::Vector& leaving)>;
 ZqOwned<zq_curve> MC_offset_bs(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,

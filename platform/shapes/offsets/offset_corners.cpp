@@ -24,9 +24,6 @@ using qxLinear::Vector;
 
 namespace {
 
-/// So many times the distance may corners stand out.
-constexpr double kReach = 4;
-
 /// Whether one piece ends where the next one starts, as nearly as was asked for.
 bool isMeeting(const zq_spline* piece, const zq_spline* next, const MC_Offset& offset) {
     double end[3], start[3];
@@ -38,7 +35,7 @@ bool isMeeting(const zq_spline* piece, const zq_spline* next, const MC_Offset& o
 /// How far both sides of a corner run on before it is cut off: to where they meet, unless that is beyond all reach. A sharp corner
 /// that comes too near to another part of the curve on the way is cut off as closely as can be.
 double reachOf(double turn, double distance, const std::function<bool(double)>& hasRoom) {
-    const double most = std::min(distance * std::tan(turn / 2), kReach * distance);
+    const double most = std::min(distance * std::tan(turn / 2), MC_kCornerReach * distance);
     // Nothing that is too near lasts for less than such a step.
     const double step = distance / 4;
     for (double by = distance; by < most;) {
@@ -87,13 +84,12 @@ void goRound(zq_spline* piece, const zq_spline* next, const zq_spline& before, c
     if (!(turn * offset.distance < 0)) return;
 
     const Vector end = corner + from * offset.distance, start = corner + to * offset.distance;
-    ZqOwned<zq_spline> flat;
-    if (offset.connection == CONNECT_ROUND && draw) {
-        flat = draw(corner, arriving, leaving);
-    } else if (offset.connection == CONNECT_ROUND) {
+    ZqOwned<zq_spline> flat = draw ? draw(corner, arriving, leaving) : nullptr;
+    if (!flat && offset.connection == CONNECT_ROUND) {
+        if (draw) return;
         const Vector axis = turn < 0 ? -normal : Vector(normal);
         flat.reset(zq_bs_carc_ang(corner.data(), axis.data(), distance, end.data(), 0, std::abs(turn)));
-    } else {
+    } else if (!flat) {
         const auto on = [&](double by) { return end + cross(from, normal) * by; };
         const auto back = [&](double by) { return start - cross(to, normal) * by; };
         const double reach = reachOf(std::abs(turn), distance, [&](double by) {
@@ -118,7 +114,7 @@ void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
         if (!meets && offset.connection == CONNECT_DIRECTLY) return false;
         zq_spline* next = b.release();
         const bool isJoined = MO_connect_curves(meets ? CONNECT_DIRECTLY : offset.connection, a.get(), &next,
-                                                kReach * offset.distance);
+                                                MC_kCornerReach * offset.distance);
         b.reset(next);
         return isJoined;
     });
@@ -127,7 +123,8 @@ void join(std::vector<ZqOwned<zq_spline>>& pieces, const MC_Offset& offset) {
 /// A single piece of a closed curve runs on to its own start.
 void close(zq_spline* piece, const MC_Offset& offset) {
     if (!isMeeting(piece, piece, offset)) {
-        zq_spline* bridge = MO_connect_piece(offset.connection, piece, piece, kReach * offset.distance);
+        zq_spline* bridge =
+            MO_connect_piece(offset.connection, piece, piece, MC_kCornerReach * offset.distance);
         if (!bridge) return;
         if (zq_bs_merge(piece, &bridge) != 0) zq_delete(&bridge);
     }

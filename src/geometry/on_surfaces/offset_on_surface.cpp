@@ -41,10 +41,10 @@ class Walk {
     double distance;
     int steps = 4;
 
-    /// Where the way ends that leaves a place to the left of a direction in the parameters.
-    std::optional<Uv> end(const Uv& from, const Uv& direction) const {
+    /// Where the way ends that leaves a place to the left of a direction in the parameters. It may first go straight ahead.
+    std::optional<Uv> end(const Uv& from, const Uv& direction, double ahead = 0) const {
         // Half the steps are off by four times as much, which tells where none of it would be left.
-        const auto fine = end(from, direction, steps), coarse = end(from, direction, steps / 2);
+        const auto fine = end(from, direction, ahead, steps), coarse = end(from, direction, ahead, steps / 2);
         if (!fine || !coarse) return std::nullopt;
         return Uv{(4 * (*fine)[0] - (*coarse)[0]) / 3, (4 * (*fine)[1] - (*coarse)[1]) / 3};
     }
@@ -61,11 +61,15 @@ class Walk {
     }
 
  private:
-    std::optional<Uv> end(const Uv& from, const Uv& direction, int steps) const {
+    std::optional<Uv> end(const Uv& from, const Uv& direction, double ahead, int steps) const {
         auto at = placeAt(from);
         if (!at) return std::nullopt;
         const Uv across{-direction[1], direction[0]};
-        Vector way = cross(at->normal, at->Pu * direction[0] + at->Pv * direction[1]);
+        Vector along = at->Pu * direction[0] + at->Pv * direction[1];
+        if (ahead != 0 && !along.normalize()) return std::nullopt;
+        for (int i = 0; i < steps && at && ahead != 0; ++i) at = straightOn(*at, along, ahead / steps);
+        if (!at) return std::nullopt;
+        Vector way = cross(at->normal, along);
         if (!way.normalize()) return std::nullopt;
         const double step = distance / steps;
         for (int i = 0; i < steps && at; ++i)
@@ -222,18 +226,24 @@ class OffsetOnSurface {
     ZqOwned<zq_spline> aroundCorner(const Uv& corner, const Uv& arriving, const Uv& leaving) const {
         const auto directions = m_walk.directionsAt(corner, arriving);
         if (!directions) return nullptr;
-        double P[3], Pu[3], Pv[3];
-        zq_eval2_1(corner[0], corner[1], &m_surface, P, Pu, Pv);
-        const auto inSpace = [&](const Uv& way) { return Vector(Pu) * way[0] + Vector(Pv) * way[1]; };
-        const Vector to = inSpace(leaving);
-        double turn =
-            std::atan2(dot(inSpace(directions(std::numbers::pi / 2)), to), dot(inSpace(directions(0)), to));
-        if (turn * m_offset.distance > 0) turn -= std::copysign(2 * std::numbers::pi, turn);
-        const nurbs::FittedFunction function =
-            inScaleOfSpace([&](double share) { return m_walk.end(corner, directions(share * turn)); });
-        constexpr int kMostSpans = 64;
-        auto polygon = nurbs::fitFunction(function, m_offset.tolerance, kMostSpans);
-        return polygon ? inParameters(std::move(*polygon), ZQ_FORM_OPEN) : nullptr;
+        const double turn = turnBetween(corner, directions, leaving);
+        return fitted([&](double share) { return m_walk.end(corner, directions(share * turn)); });
+    }
+
+    /// The same with a corner, where the offsets of both sides meet that run straight on. Null where that is nowhere near.
+    ZqOwned<zq_spline> toCorner(const Uv& corner, const Uv& arriving, const Uv& leaving) const {
+        const auto directions = m_walk.directionsAt(corner, arriving);
+        if (!directions || m_offset.way != MO_CosOffset::Straight) return nullptr;
+        const double stretch = std::tan(std::abs(turnBetween(corner, directions, leaving)) / 2);
+        if (!(stretch > 0 && stretch < MC_kCornerReach)) return nullptr;
+        const auto meeting = meet(corner, arriving, leaving, stretch * std::abs(m_offset.distance));
+        if (!meeting) return nullptr;
+        const auto& [ahead, behind] = *meeting;
+        ZqOwned<zq_spline> way =
+            fitted([&, by = ahead](double share) { return m_walk.end(corner, arriving, share * by); });
+        const ZqOwned<zq_spline> back =
+            fitted([&, by = behind](double share) { return m_walk.end(corner, leaving, (1 - share) * by); });
+        return way && back && zq_bs_tmerge(way.get(), back.get()) == 0 ? std::move(way) : nullptr;
     }
 
     /// Moves each corner to where its sides meet again.
@@ -312,12 +322,56 @@ class OffsetOnSurface {
         function.size = function.dim = 2;
         return function;
     }
+    /// Over shares from 0 to 1. Null where one of the places is missing.
+    template <class Place>
+    ZqOwned<zq_spline> fitted(Place place) const {
+        constexpr int kMostSpans = 64;
+        auto polygon = nurbs::fitFunction(inScaleOfSpace(place), m_offset.tolerance, kMostSpans);
+        return polygon ? inParameters(std::move(*polygon), ZQ_FORM_OPEN) : nullptr;
+    }
     ZqOwned<zq_spline> inParameters(nurbs::Polygon&& polygon, int form) const {
         for (int i = 0; i < polygon.cvCount(); ++i)
             for (const int c : {0, 1}) polygon.cv(i)[c] /= m_reach[c];
         ZqOwned<zq_spline> made(zq_bld_bs(2, nullptr, nullptr, 0, 3, polygon.spans, 0, form));
         nurbs::setPolygon(*made, std::move(polygon));
         return made;
+    }
+
+    /// The angle from the first of the directions at a corner to another one, round its outside.
+    double turnBetween(const Uv& corner, const std::function<Uv(double)>& directions, const Uv& to) const {
+        double P[3], Pu[3], Pv[3];
+        zq_eval2_1(corner[0], corner[1], &m_surface, P, Pu, Pv);
+        const auto inSpace = [&](const Uv& way) { return Vector(Pu) * way[0] + Vector(Pv) * way[1]; };
+        const double turn = std::atan2(dot(inSpace(directions(std::numbers::pi / 2)), inSpace(to)),
+                                       dot(inSpace(directions(0)), inSpace(to)));
+        return turn * m_offset.distance > 0 ? turn - std::copysign(2 * std::numbers::pi, turn) : turn;
+    }
+
+    /// How far along both sides of a corner their offsets meet. Nothing where that isn't near the guess.
+    std::optional<std::pair<double, double>> meet(const Uv& corner, const Uv& arriving, const Uv& leaving,
+                                                  double guess) const {
+        const auto at = [&](const Uv& side, double by, Vector& place) {
+            const auto uv = m_walk.end(corner, side, by);
+            return uv && zq_eval_srf_0((*uv)[0], (*uv)[1], &m_surface, place.data()) == 0;
+        };
+        const double step = 1e-4 * std::abs(m_offset.distance), most = 2 * guess;
+        double ahead = guess, behind = -guess;
+        constexpr int kSteps = 12;
+        for (int i = 0; i < kSteps && ahead >= 0 && ahead <= most && behind <= 0 && behind >= -most; ++i) {
+            Vector a, b, alongA, alongB;
+            if (!at(arriving, ahead, a) || !at(leaving, behind, b) || !at(arriving, ahead + step, alongA) ||
+                !at(leaving, behind + step, alongB))
+                return std::nullopt;
+            const Vector gap = b - a;
+            if (gap.length() < 1e-3 * m_offset.tolerance) return std::pair(ahead, behind);
+            alongA = (alongA - a) / step, alongB = (alongB - b) / step;
+            const Vector across = cross(alongA, alongB);
+            const double area2 = across.length2();
+            if (!(area2 > 0)) return std::nullopt;
+            ahead += dot(cross(gap, alongB), across) / area2;
+            behind += dot(cross(gap, alongA), across) / area2;
+        }
+        return std::nullopt;
     }
 
     /// The direction from a corner to the next one, as long as 1 in space.
@@ -484,8 +538,9 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
     };
     const auto goRound = [&](const Vector& corner, const Vector& arriving, const Vector& leaving) {
         const auto inParameters = [&](const Vector& its) { return Uv{its[0] * toUv[0], its[1] * toUv[1]}; };
-        const auto way =
-            whole.aroundCorner(inParameters(corner), inParameters(arriving), inParameters(leaving));
+        const Uv at = inParameters(corner), from = inParameters(arriving), to = inParameters(leaving);
+        const auto way = offset.connection == CONNECT_ROUND ? whole.aroundCorner(at, from, to)
+                                                            : whole.toCorner(at, from, to);
         return way ? stretched(*way, toSpace) : nullptr;
     };
     const auto check = [&](double off) -> std::unique_ptr<const MC_OffsetCheck> {
