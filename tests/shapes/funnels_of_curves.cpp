@@ -634,4 +634,50 @@ TEST(FunnelsOfCurves, ElbowsFoldBetweenLinesAtTheirMiddles) {
     }
 }
 
+/// Lines that lead aside go on straight there, as profiles of a body do behind their arcs.
+TEST(FunnelsOfCurves, CollarsLeaveTheWallsOfIntakesAsTheyAre) {
+    const struct {
+        Outline low, high;
+        double aside, height, collar;
+    } intakes[] = {{{40, 55, 34}, {40, 30, 3}, 30, 220, -20},
+                   {{35, 50, 24}, {50, 30, 10}, -20, 70, 18},
+                   {{25, 55, 5}, {40, 25, 18}, -50, 90, 30}};
+    for (const auto& [low, high, aside, height, collar] : intakes) {
+        SCOPED_TRACE(::testing::Message() << aside << " aside, " << height << " high");
+        const auto ringAt = [&](double z) {
+            ZqOwned<zq_spline> ring = (z > 0 ? high : low).wholeRing(0, z);
+            const double moved[4][4] = {
+                {1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {z > 0 ? aside : 0, 0, 0, 1}};
+            zq_transform_4x4(ring.get(), moved);
+            return ring;
+        };
+        Curves curves;
+        curves.push_back(ringAt(0)), curves.push_back(ringAt(height));
+        const double end = collar > 0 ? height : 0;
+        Curves collars;
+        collars.push_back(ringAt(end + collar));
+        for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}}) {
+            const Point from(x * low.width, y * low.depth, 0),
+                to(aside + x * high.width, y * high.depth, height);
+            const double handle = 0.4 * height;
+            curves.emplace_back(
+                bezier({from, {from[0], from[1], handle}, {to[0], to[1], height - handle}, to}));
+            const Point& beside = collar > 0 ? to : from;
+            collars.emplace_back(polyline({beside, {beside[0], beside[1], end + collar}}));
+        }
+        const std::vector<NetworkFace> walls = facesBetween(curves);
+        std::ranges::move(collars, std::back_inserter(curves));
+        const std::vector<NetworkFace> all = facesBetween(curves);
+        std::vector<nurbs::SurfaceSearch> searches;
+        for (const NetworkFace& face : all) searches.emplace_back(face.surface.get());
+        checkAll(walls, [&](const Point& place) {
+            double least = HUGE_VAL;
+            for (const auto& search : searches)
+                if (nurbs::SurfacePoint found; search.closest(place.data(), found, least))
+                    least = found.distance;
+            EXPECT_LT(least, 0.1);
+        });
+    }
+}
+
 }  // namespace
