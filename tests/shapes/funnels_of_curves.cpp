@@ -680,4 +680,41 @@ TEST(FunnelsOfCurves, CollarsLeaveTheWallsOfIntakesAsTheyAre) {
     }
 }
 
+/// Planes through a side and a line, or across all sides that run one way, would pass for those of its outlines.
+TEST(FunnelsOfCurves, TiltedDuctsKeepSharpCornersWithoutLines) {
+    const struct {
+        const char* name;
+        Point corner;
+        double tilt;
+        Point oval;
+        double height;
+        std::vector<std::array<int, 2>> lines;  // at these corners, or at the middles between them
+    } ducts[] = {
+        {"one of its lines missing", {45, 35, 0}, 0.26, {30, 20, 0}, 90, {{1, 1}, {-1, 1}, {-1, -1}}},
+        {"lines at the middles, as wide above as below",
+         {45, 20, 0},
+         -0.7,
+         {45, 25, 0},
+         130,
+         {{1, 0}, {0, 1}, {-1, 0}, {0, -1}}}};
+    for (const auto& [name, corner, tilt, oval, height, lines] : ducts) {
+        SCOPED_TRACE(name);
+        const auto low = [&](int x, int y) {
+            return Point(x * corner[0], y * corner[1] * std::cos(tilt), y * corner[1] * std::sin(tilt));
+        };
+        const auto high = [&](int x, int y) {
+            const double size = std::hypot(x * corner[0] / oval[0], y * corner[1] / oval[1]);
+            return Point(x * corner[0] / size, y * corner[1] / size, height);
+        };
+        Curves curves;
+        curves.emplace_back(polyline({low(1, -1), low(1, 1), low(-1, 1), low(-1, -1), low(1, -1)}));
+        const double wide[4][4] = {{oval[0], 0, 0, 0}, {0, oval[1], 0, 0}, {0, 0, 1, 0}, {0, 0, height, 1}};
+        zq_transform_4x4(curves.emplace_back(circle({0, 0, 0}, 1, {0, 0, 1})).get(), wide);
+        for (const auto& [x, y] : lines) curves.emplace_back(polyline({low(x, y), high(x, y)}));
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const auto& [x, y] : {std::pair{1, 1}, {-1, 1}, {-1, -1}, {1, -1}})
+            EXPECT_LT(distanceTo(faces, low(x, y) + 0.3 * (high(x, y) - low(x, y))), 0.5) << x << " " << y;
+    }
+}
+
 }  // namespace
