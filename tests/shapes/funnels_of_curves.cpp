@@ -634,4 +634,87 @@ TEST(FunnelsOfCurves, ElbowsFoldBetweenLinesAtTheirMiddles) {
     }
 }
 
+/// Lines that lead aside go on straight there, as profiles of a body do behind their arcs.
+TEST(FunnelsOfCurves, CollarsLeaveTheWallsOfIntakesAsTheyAre) {
+    const struct {
+        Outline low, high;
+        double aside, height, collar;
+    } intakes[] = {{{40, 55, 34}, {40, 30, 3}, 30, 220, -20},
+                   {{35, 50, 24}, {50, 30, 10}, -20, 70, 18},
+                   {{25, 55, 5}, {40, 25, 18}, -50, 90, 30}};
+    for (const auto& [low, high, aside, height, collar] : intakes) {
+        SCOPED_TRACE(::testing::Message() << aside << " aside, " << height << " high");
+        const auto ringAt = [&](double z) {
+            ZqOwned<zq_spline> ring = (z > 0 ? high : low).wholeRing(0, z);
+            const double moved[4][4] = {
+                {1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {z > 0 ? aside : 0, 0, 0, 1}};
+            zq_transform_4x4(ring.get(), moved);
+            return ring;
+        };
+        Curves curves;
+        curves.push_back(ringAt(0)), curves.push_back(ringAt(height));
+        const double end = collar > 0 ? height : 0;
+        Curves collars;
+        collars.push_back(ringAt(end + collar));
+        for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}}) {
+            const Point from(x * low.width, y * low.depth, 0),
+                to(aside + x * high.width, y * high.depth, height);
+            const double handle = 0.4 * height;
+            curves.emplace_back(
+                bezier({from, {from[0], from[1], handle}, {to[0], to[1], height - handle}, to}));
+            const Point& beside = collar > 0 ? to : from;
+            collars.emplace_back(polyline({beside, {beside[0], beside[1], end + collar}}));
+        }
+        const std::vector<NetworkFace> walls = facesBetween(curves);
+        std::ranges::move(collars, std::back_inserter(curves));
+        const std::vector<NetworkFace> all = facesBetween(curves);
+        std::vector<nurbs::SurfaceSearch> searches;
+        for (const NetworkFace& face : all) searches.emplace_back(face.surface.get());
+        checkAll(walls, [&](const Point& place) {
+            double least = HUGE_VAL;
+            for (const auto& search : searches)
+                if (nurbs::SurfacePoint found; search.closest(place.data(), found, least))
+                    least = found.distance;
+            EXPECT_LT(least, 0.1);
+        });
+    }
+}
+
+/// Planes through a side and a line, or across all sides that run one way, would pass for those of its outlines.
+TEST(FunnelsOfCurves, TiltedDuctsKeepSharpCornersWithoutLines) {
+    const struct {
+        const char* name;
+        Point corner;
+        double tilt;
+        Point oval;
+        double height;
+        std::vector<std::array<int, 2>> lines;  // at these corners, or at the middles between them
+    } ducts[] = {
+        {"one of its lines missing", {45, 35, 0}, 0.26, {30, 20, 0}, 90, {{1, 1}, {-1, 1}, {-1, -1}}},
+        {"lines at the middles, as wide above as below",
+         {45, 20, 0},
+         -0.7,
+         {45, 25, 0},
+         130,
+         {{1, 0}, {0, 1}, {-1, 0}, {0, -1}}}};
+    for (const auto& [name, corner, tilt, oval, height, lines] : ducts) {
+        SCOPED_TRACE(name);
+        const auto low = [&](int x, int y) {
+            return Point(x * corner[0], y * corner[1] * std::cos(tilt), y * corner[1] * std::sin(tilt));
+        };
+        const auto high = [&](int x, int y) {
+            const double size = std::hypot(x * corner[0] / oval[0], y * corner[1] / oval[1]);
+            return Point(x * corner[0] / size, y * corner[1] / size, height);
+        };
+        Curves curves;
+        curves.emplace_back(polyline({low(1, -1), low(1, 1), low(-1, 1), low(-1, -1), low(1, -1)}));
+        const double wide[4][4] = {{oval[0], 0, 0, 0}, {0, oval[1], 0, 0}, {0, 0, 1, 0}, {0, 0, height, 1}};
+        zq_transform_4x4(curves.emplace_back(circle({0, 0, 0}, 1, {0, 0, 1})).get(), wide);
+        for (const auto& [x, y] : lines) curves.emplace_back(polyline({low(x, y), high(x, y)}));
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const auto& [x, y] : {std::pair{1, 1}, {-1, 1}, {-1, -1}, {1, -1}})
+            EXPECT_LT(distanceTo(faces, low(x, y) + 0.3 * (high(x, y) - low(x, y))), 0.5) << x << " " << y;
+    }
+}
+
 }  // namespace

@@ -53,7 +53,7 @@ class LevelFinder {
                 tried.push_back(its.up);
                 tryLevels({{its.up, std::nullopt}});
             }
-        if (m_best.empty()) tryTilted();
+        if (m_fewest > 0) tryTilted();
         return std::move(m_best);
     }
 
@@ -100,6 +100,11 @@ class LevelFinder {
             const Face& face = m_graph.faces[f];
             const auto lines = linesOf(m_graph, face, levels, m_gap);
             if (!lines || !upsOf(m_graph, face, *lines, levels, m_gap)) return;
+            // Between tilted outlines others tell nothing. A plane may also hold a line and a side.
+            const auto isStraightOne = [&](int line) {
+                return isStraight(*m_graph.curveOf(face.sides[line]));
+            };
+            if (levels.size() > 1 && !std::ranges::all_of(*lines, isStraightOne)) return;
             rims += std::ranges::count_if(
                 *lines, [&](int line) { return m_graph.edges[face.sides[line].parts[0].edge].isRim(); });
             hasBothOutlines |= areBetweenOutlines(face, *lines);

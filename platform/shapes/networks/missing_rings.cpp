@@ -300,14 +300,22 @@ bool bendsAlong(const zq_surface& woven, const nurbs::CurveSearch& ring, const V
         return ring.closest(at(alongU, share).data(), found, near);
     });
 }
+/// Whether a woven face has lines where a belt has outlines: its ribs take their bends along as these lead them.
+bool isLedAlong(const Face& face, const Side& outline) {
+    return std::ranges::any_of(std::array{0, 2}, [&](int line) {
+        return std::ranges::any_of(face.sides[line].parts,
+                                   [&](const Part& its) { return its.edge == outline.parts[0].edge; });
+    });
+}
 bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const zq_spline& ring,
                   const std::vector<Vector>& places, double near) {
     const nurbs::CurveSearch search(&ring);
     for (size_t i = 0; i < cells.size(); ++i) {
-        const auto& woven = graph.faces[cells[i].face].woven;
-        if (!woven) return false;
+        const Face& face = graph.faces[cells[i].face];
+        if (!face.woven) return false;
         // Across a moulding, from one border to the other, it knows more than a ring.
-        if (cells.size() > 1 && !bendsAlong(*woven, search, places[i], places[(i + 1) % places.size()], near))
+        if (cells.size() > 1 && !isLedAlong(face, cells[i].high) &&
+            !bendsAlong(*face.woven, search, places[i], places[(i + 1) % places.size()], near))
             return false;
     }
     return true;
