@@ -171,6 +171,71 @@ TEST_F(RoundBodies, AreCutWhereNothingButTheEdgeOfALidHasTouchedThem) {
     }
 }
 
+/// Neither of them is a group.
+TEST_F(RoundBodies, AreCutAsBeforeWhereBothAreBalls) {
+    constexpr double kRadius = 10, kBall = 4 * M_PI / 3 * kRadius * kRadius * kRadius;
+    struct Case {
+        const char* name;
+        bool isInsideGoneOfFirst, isInsideGoneOfSecond;
+        double balls, commons;  ///< what is left is so many of these
+    };
+    for (const Case& its : {Case{"united", true, true, 2, -1},
+                            {"cut out", true, false, 1, -1},
+                            {"common", false, false, 0, 1}}) {
+        const auto ball = [](double x) {
+            return [=](const Point& at) { return std::hypot(at[0] - x, at[1], at[2]) - kRadius; };
+        };
+        const double first[] = {0, 0, 0}, second[] = {12, 0, 0};
+        Dag_node *const a = draw(zq_srf_sph(first, kRadius)), *const b = draw(zq_srf_sph(second, kRadius));
+        meet(a, b);
+        cutAtOnce(a, ball(12), its.isInsideGoneOfFirst), cut(b, ball(0), its.isInsideGoneOfSecond);
+        for (const double by : {0., 100., -4., -20., 0.}) {
+            edit([&] { moveTo(b, {by, 0, 0}); });
+            const double out = std::max(0., kRadius - std::abs(12 + by) / 2),
+                         common = 2 * M_PI * out * out * (kRadius - out / 3);
+            EXPECT_NEAR(volumes(), its.balls * kBall + its.commons * common, 10) << its.name << " " << by;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// Two of the prism's edges run along the pin's wall, which lies outside and is hidden.
+TEST_F(RoundBodies, ShowTheWallThatSharpEdgesHaveTouched) {
+    constexpr double kRadius = 25, kStep = 0.1;
+    const Point middle(5, 35, 20);
+    prism({{-10, 15, 25}, {15, 15, 25}, {-10, 55, 25}}, 30);
+    Dag_node* const block = group({faces[0], faces[1], faces[2], faces[3], faces[4]});
+    const Pin pin = drawPin(middle, {5, 35, 30}, kRadius);
+    meet(pin.group, block);
+    for (const int wall : {2, 3, 4}) cutAtOnce(faces[size_t(wall)], between(20, 30));
+    const auto isInPrism = [](double x, double y) {
+        return x > -10 && y > 15 && 40 * (x + 10) + 25 * (y - 15) < 1000;
+    };
+    cutAtOnce(
+        pin.top, [&](const Point& at) { return isInPrism(at[0], at[1]) ? -1 : 1; }, false);
+    hide({faces[0], pin.wall, pin.foot});
+    for (const double by : {0., 15.}) {
+        edit([&] { moveTo(pin.group, {by, 0, 0}); });
+        double common = 0;
+        for (double x = -10 + kStep / 2; x < 15; x += kStep)
+            for (double y = 15 + kStep / 2; y < 55; y += kStep)
+                if (isInPrism(x, y) && std::hypot(x - 5 - by, y - 35) < kRadius) common += kStep * kStep;
+        EXPECT_NEAR(volume(), 500 * 30 - 5 * common, 15) << by;
+    }
+}
+
+/// The ring's tube touches its axis. There the block's foot parts it, though it has no line but the outer one.
+TEST_F(RoundBodies, ArePartedWhereARingHasNoHole) {
+    const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
+    const Box block{{-30, -30, 0}, {30, 30, 20}};
+    Dag_node *const its = draw(block), *const ring = draw(zq_srf_tor(middle, up, 10, 10));
+    meet(ring, its);
+    cut(its, [](const Point& at) { return std::hypot(std::hypot(at[0], at[1]) - 10, at[2]) - 10; });
+    cut(ring, block);
+    EXPECT_NEAR(volume(), 72000 + M_PI * M_PI * 1000, 20);
+}
+
 /// Whichever of the two was picked first, the faces that lie in each other are where they meet.
 TEST_F(RoundBodies, TellTheSameOfFlushFacesInBothOrders) {
     for (const bool isBlockFirst : {false, true}) {

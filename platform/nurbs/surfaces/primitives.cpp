@@ -192,7 +192,8 @@ zq_surface* zq_srf_cne(const double* from, const double* to, double r0, double r
 zq_surface* zq_srf_tor(const double* centre, const double* axis, double major, double minor) {
     if (!areFinite({centre, axis}) || !(Vector(axis).length() > ZQ_tol_mach)) return nullptr;
     const Vector start = Vector(axis).orthogonalVector();
-    return zq_srf_tor_seg(centre, axis, major, minor, start.data(), 0, 2 * pi, 0, 2 * pi);
+    const double v0 = major == minor ? -pi : 0;  // touching the axis is a pole, which belongs at the ends
+    return zq_srf_tor_seg(centre, axis, major, minor, start.data(), 0, 2 * pi, v0, v0 + 2 * pi);
 }
 
 zq_surface* zq_srf_tor_seg(const double* centre, const double* axis, double major, double minor,

@@ -462,12 +462,7 @@ int Intersect::run() {
     if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !above.hasCome, together);
     if ((isOnBoth || areCopies) && below.isGroup())
         targetSheets.turnTogether(below.surfaces, !below.hasCome, together);
-    // Once users have cut one, that is known for good: also where two balls are left.
-    const auto isBody = [](const Side& its) {
-        return its.isGroup() || its.hasGone || its.uncut.isInsideGone;
-    };
-    const bool areBodies =
-        isOnBoth && !plane && (isBody(above) || isBody(below)) && above.doesEnclose() && below.doesEnclose();
+    const bool areBodies = isOnBoth && !plane && above.doesEnclose() && below.doesEnclose();
 
     const bool haveWalls = isOnBoth ? areBodies : above.isGroup() && above.doesEnclose();
     FlushPairs flush;

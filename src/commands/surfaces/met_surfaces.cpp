@@ -255,10 +255,12 @@ double AmongCutters::heightOf(const Point& place, size_t& next) {
         const Vector way = place - nurbs::pointAt(its, at[0], at[1]);
         const double far = way.length(),
                      above = dot(way, nurbs::normalAt(its, at[0], at[1])) * (cutter.isTurned ? -1 : 1);
-        // Where two are equally near, at an edge, the one that is seen more from the front tells.
+        // Where two are equally near, at an edge, the one that is seen more from the front tells. Beside a sharp edge both may be seen so.
+        constexpr double kAsMuch = 1e-6;
         const double same = std::max(std::min(m_sameEdge, std::min(far, least) / 2), ZQ_tol_dist),
                      facing = far > 0 ? std::abs(above) / far : 1;
-        if (far < least - same || (far < least + same && facing > front))
+        const bool isInFront = std::abs(facing - front) < kAsMuch ? far < least : facing > front;
+        if (far < least - same || (far < least + same && isInFront))
             least = std::min(far, least), height = above, front = facing, next = number;
     };
     if (!m_cutters.empty()) look(next);
