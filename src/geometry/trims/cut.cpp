@@ -25,6 +25,7 @@
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -218,8 +219,17 @@ std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {
     }
     if (hasLeftWithRing(selector)) return found;
     found = regionsBeside(selector.edges);
+    // It may have nothing left between two curves. What has come to one of them in its place lies on the other side of the other one. A line
+    // round a tube has no sides alone.
+    if (selector.edges.size() > 1 && !nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere())
+        std::erase_if(found, [&](size_t number) {
+            return std::ranges::any_of(selector.edges, [&](const trim_selector::Edge& edge) {
+                return !MO_trim_lies_inside(edge) && areOnOneSide(edge.ranges) && numberOf(edge.curve) &&
+                       liesBeside(number, {edge}) == false;
+            });
+        });
     const std::vector<Edges> rings = ringsOf(selector.edges);
-    if (rings.size() < 2) return found;
+    if (rings.empty() || rings[0].size() == selector.edges.size()) return found;
     // Where windows overlap, a piece knows where it came to each of them. Others may come to them there once they have moved, and the piece
     // to other places; but it stays on its side of all of them.
     std::erase_if(found, [&](size_t number) {
@@ -433,6 +443,19 @@ ZqOwnedFaces TrimCut::take(const std::vector<size_t>& numbers) {
     return taken.empty() ? nullptr : MO_join_uv_regions(std::move(taken));
 }
 
+bool TrimCut::liesBesideOthers(size_t curve, const TrimEdgeRange& stretch,
+                               const std::vector<bool>& these) const {
+    constexpr double kAside = 1e-4;  // of the stretch's parameters
+    const zq_spline& its = *curves[curve]->spline;
+    const double t = std::lerp(its.start(), its.end(), std::midpoint(stretch.low, stretch.high)),
+                 aside = (stretch.increasing ? kAside : -kAside) * (its.end() - its.start());
+    double at[4] = {}, along[4] = {};
+    zq_eval_bs_1(t, &its, at, along);
+    for (size_t i = 0; i < regions.size(); ++i)
+        if (!these[i] && holds(i, at[0] - aside * along[1], at[1] + aside * along[0], 0)) return true;
+    return false;
+}
+
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
     if (std::ranges::none_of(numbers, [&](size_t i) { return holds(i, selector.u, selector.v, m_near); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
@@ -460,10 +483,18 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
             continue;  // they have run into each other for now, and their walls will tell them apart
         trim_selector::Edge& edge =
             known != selector.edges.end() ? *known : selector.edges.emplace_back(KnownCurve(curves[i]));
-        // It lies on that side also of what is covered by now.
-        if (isNew) edge.ranges = rest(ranges[0].increasing, others(i));
+        // It lies on that side also of what is covered by now, but for where another curve that runs there has others.
+        if (isNew) {
+            const bool isLeft = ranges[0].increasing;
+            Ranges taken = others(i), all = taken;
+            all.insert(all.end(), ranges.begin(), ranges.end());
+            std::ranges::copy_if(rest(isLeft, std::move(all)), std::back_inserter(taken),
+                                 [&](const TrimEdgeRange& gap) { return liesBesideOthers(i, gap, isMeant); });
+            edge.ranges = rest(isLeft, std::move(taken));
+        }
         if (areOnOneSide(ranges, edge.ranges)) ranges = joined(std::move(ranges), edge.ranges);
         edge = {KnownCurve(curves[i]), std::move(ranges), m_courses.of(*curves[i])};
+        MO_note_places(edge);
     }
     MO_trim_leave_other_walls(selector);
     if (!isNew) return;

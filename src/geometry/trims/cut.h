@@ -73,6 +73,8 @@ struct TrimCut {
     std::vector<Edges> ringsOf(const Edges& edges) const;
     /// All that enclosed it cuts nothing here by now. What it lay beside, such as a window that shares a side with it, doesn't tell then.
     bool hasLeftWithRing(const trim_selector& selector) const;
+    /// Others than these lie there, on that side of the curve.
+    bool liesBesideOthers(size_t curve, const TrimEdgeRange& stretch, const std::vector<bool>& these) const;
     /// A window's side that bounds nothing for now, as along a border. The others tell where the window is.
     bool isIdleSide(size_t curve) const;
     /// The region lies on the ring's side that the edges tell, whether it comes to it or not. Nothing where the ring encloses nothing.

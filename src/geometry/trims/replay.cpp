@@ -22,6 +22,7 @@
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stencils.h"
+#include "geometry/trims/stretches_in_place.h"
 #include "geometry/trims/trim_records.h"
 #include "geometry/trims/trim_stages.h"
 #include "nurbs/build.h"
@@ -520,6 +521,7 @@ bool TrimReplay::cutAgain(int stage) {
     // While the pieces of a window are moved one by one, they enclose nothing together, or anything: the trim learns nothing from that.
     isOpen = std::ranges::any_of(its.picks, MO_is_trim_window_open);
     if (isOpen) known = its.picks;
+    MO_trim_keep_stretches_in_place(its.picks, curves);
     MO_trim_follow(its.picks, faces());
     MO_trim_follow_drawers(its.picks, curves);
     const auto isSideOnBorder = [this](const MO_Curve_on_Surface* curve) {

@@ -12,6 +12,7 @@
 
 #include "base/os/memory.h"
 #include "geometry/edits/uv_remap.h"
+#include "geometry/trims/edge_ranges.h"
 #include "geometry/trims/left_behind.h"
 #include "geometry/trims/loose_ends.h"
 #include "nurbs/boxes.h"
@@ -309,6 +310,11 @@ void MO_trim_record_transform_uv(Trim_info* trims, const double matrix[4][4]) {
         for (trim_selector::Edge& edge : pick.edges) {
             for (auto* end : {&edge.course.start, &edge.course.end}) move((*end)[0], (*end)[1]);
             move(edge.course.middle[0], edge.course.middle[1]);
+            if (edge.course.places) {
+                auto places = *edge.course.places;
+                for (auto& [u, v] : places) move(u, v);
+                edge.course.places = std::make_shared<const decltype(places)>(std::move(places));
+            }
             if (!isMirrored) continue;
             edge.course.bulge *= -1;  // what lay to the left of the curve lies to its right
             edge.course.inside = MO_other_side(edge.course.inside);
@@ -388,6 +394,29 @@ TrimCourse MO_trim_course(const MO_Curve_on_Surface& cos) {
     std::tie(course.inside, course.wall) = std::pair(MO_cos_inside(&cos), MO_cos_sides(&cos).wall);
     return course;
 }
+bool MO_lies_along_part(const trim_selector::Edge& edge) {
+    constexpr double kWhole = 0.999;
+    return !edge.ranges.empty() &&
+           !(edge_ranges::areOnOneSide(edge.ranges) && edge_ranges::lengthOf(edge.ranges) >= kWhole);
+}
+
+std::vector<std::array<double, 2>> MO_places_along(const zq_spline& curve) {
+    constexpr int kSteps = 32;
+    std::vector<std::array<double, 2>> places;
+    for (int i = 0; i <= kSteps; ++i) {
+        double at[4] = {};
+        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), double(i) / kSteps), &curve, at);
+        places.push_back({at[0], at[1]});
+    }
+    return places;
+}
+void MO_note_places(trim_selector::Edge& edge) {
+    using Places = std::vector<std::array<double, 2>>;
+    edge.course.places = MO_lies_along_part(edge)
+                             ? std::make_shared<const Places>(MO_places_along(*edge.curve->spline))
+                             : nullptr;
+}
+
 const TrimCourse& TrimCourses::of(const MO_Curve_on_Surface& curve) {
     const auto [its, isNew] = m_known.try_emplace(&curve);
     if (isNew) its->second = MO_trim_course(curve);
@@ -526,8 +555,9 @@ static void follow(trim_selector::Edge& edge, TrimCourse now, bool isTurned) {
     if (now.inside == CosInside::Unknown)
         now.inside = isTurned ? MO_other_side(edge.course.inside) : edge.course.inside;
     edge.course = now;
-    if (!isTurned) return;
-    for (TrimEdgeRange& range : edge.ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
+    if (isTurned)
+        for (TrimEdgeRange& range : edge.ranges) range = {1 - range.high, 1 - range.low, !range.increasing};
+    MO_note_places(edge);
 }
 
 /// Two rings that begin at the same place may lie on both sides of it.

@@ -31,9 +31,12 @@ struct TrimCourse {
     /// Of all its points: rings may begin at one place, and lie on either side of it. Older files don't tell.
     std::array<double, 2> middle{};
     bool hasMiddle = false;
+    /// Where its shares are, at even steps. Null for who lies along all of it. Files don't tell, and find them again.
+    std::shared_ptr<const std::vector<std::array<double, 2>>> places = nullptr;
 
     bool isClosed() const;
 };
+/// Without places.
 TrimCourse MO_trim_course(const MO_Curve_on_Surface& curve);
 /// For who asks often, as long as nobody draws anything: each of a thousand holes may know all the others.
 class TrimCourses {
@@ -240,6 +243,12 @@ void MO_trim_record_edit_stages(Trim_info* trims, Edit edit);
 
 /// No stage is cut along the curve any more. What somebody picked still tells how it ran.
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve);
+/// The region lies along some of the curve, and others, or its other side, along the rest.
+bool MO_lies_along_part(const trim_selector::Edge& edge);
+/// At even shares of the curve.
+std::vector<std::array<double, 2>> MO_places_along(const zq_spline& curve);
+/// Where the curve runs now, for an edge that lies along a part of it.
+void MO_note_places(trim_selector::Edge& edge);
 /// The curve lies where it did when the edge was noted, whichever way it runs.
 bool MO_is_still_there(const Dag_node* surface, const trim_selector::Edge& edge);
 /// The curve, or a stretch of it, runs where the other one did, on the same wall. It may be drawn by other parts, or fitted anew.

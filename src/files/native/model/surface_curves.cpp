@@ -112,13 +112,15 @@ FiledPick filedOf(const trim_selector& pick, TrimSide side, size_t stage) {
         filed.firstU = first->u, filed.firstV = first->v, filed.firstEdges = first->edges;
     return filed;
 }
-/// Older files don't tell them. Curves that run as they did have theirs still.
-void findMiddles(std::vector<trim_selector::Edge>& edges) {
+/// Curves that run as they did have their places still, and their middles, which older files don't tell.
+void findPlaces(std::vector<trim_selector::Edge>& edges) {
     for (trim_selector::Edge& edge : edges) {
         TrimCourse& course = edge.course;
-        if (course.hasMiddle || !edge.curve || !MO_is_still_there(edge.curve->surfaceNode, edge)) continue;
+        const bool isKnown = course.hasMiddle && !MO_lies_along_part(edge);
+        if (isKnown || !edge.curve || !MO_is_still_there(edge.curve->surfaceNode, edge)) continue;
         const TrimCourse now = MO_trim_course(*edge.curve);
         course.middle = now.middle, course.hasMiddle = now.hasMiddle;
+        MO_note_places(edge);
     }
 }
 trim_selector pickOf(FiledPick filed) {
@@ -128,7 +130,7 @@ trim_selector pickOf(FiledPick filed) {
             if (edge.curve) edge.course = MO_trim_course(*edge.curve);
         filed.firstU = pick.u, filed.firstV = pick.v, filed.firstEdges = pick.edges;
     }
-    findMiddles(pick.edges), findMiddles(filed.firstEdges);
+    findPlaces(pick.edges), findPlaces(filed.firstEdges);
     if (filed.firstEdges.empty()) return pick;
     trim_selector first = pick;
     first.u = filed.firstU, first.v = filed.firstV, first.edges = std::move(filed.firstEdges);

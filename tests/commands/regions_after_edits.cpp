@@ -1,0 +1,124 @@
+// Panels that are cut along several curves and surfaces at once: what was picked stays what it was when one of these moves a little, and all
+// others stay where they are.
+#include <functional>
+
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/project.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/surfaces/primitives.h"
+#include "patchwork_sheet.h"
+
+using namespace scene_test;
+
+namespace {
+
+class RegionsAfterEdits : public WithCommands {
+ protected:
+    using Cutter = std::function<Dag_node*(Dag_node*)>;  ///< cuts the panel, and answers what to move
+    using Place = std::array<double, 2>;
+
+    static Cutter curve(std::initializer_list<std::array<double, 3>> points) {
+        return [points = std::vector(points)](Dag_node* panel) {
+            zq_spline* const made =
+                zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(points.size()) - 1, 0, ZQ_FORM_OPEN, 1);
+            for (int i = 0; const auto& point : points) std::copy_n(point.begin(), 3, made->cv(i++));
+            return thrown(made, panel);
+        };
+    }
+    static Cutter circle(double x, double y, double radius) {
+        return [=](Dag_node* panel) {
+            const double centre[] = {x, y, 0}, up[] = {0, 0, 1};
+            return thrown(zq_bs_cir_CrN(centre, radius, up), panel);
+        };
+    }
+    static Cutter pipe(double x, double y, double radius) {
+        return [=](Dag_node* panel) {
+            const double foot[] = {x, y, -10}, top[] = {x, y, 10};
+            return meeting(DAG_new_surface_node(zq_srf_cyl(foot, top, radius), "pipe"), panel);
+        };
+    }
+    static Dag_node* thrown(zq_spline* spline, Dag_node* panel) {
+        Dag_node* const node = add(spline);
+        auto made = std::make_unique<Project>();
+        made->curves = {on(node)}, made->surface = panel;
+        install(std::move(made));
+        return node;
+    }
+    static Dag_node* meeting(Dag_node* cutter, Dag_node* panel) {
+        DAG_insert_below(VO_getWorld(), cutter);
+        auto made = std::make_unique<Intersect>();
+        made->first = cutter, made->target = panel;
+        install(std::move(made));
+        return cutter;
+    }
+
+    /// 100 by 100 round the origin, and what cuts it.
+    struct Cut {
+        Dag_node* panel = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+        std::vector<Dag_node*> cutters;
+        explicit Cut(const std::vector<Cutter>& makeAll) {
+            for (const Cutter& make : makeAll) cutters.push_back(make(panel));
+            MSG_send_update();
+        }
+        void keep(const std::vector<Place>& picks) {
+            std::vector<std::pair<double, double>> points;
+            for (const auto& [x, y] : picks) points.emplace_back((x + 50) / 100, (y + 50) / 100);
+            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Keep, points));
+            MSG_send_update();
+        }
+    };
+};
+
+}  // namespace
+
+TEST_F(RegionsAfterEdits, StayWhatWasPicked) {
+    const struct {
+        const char* name;
+        std::vector<Cutter> cutters;
+        std::vector<Place> picks;
+        Place step;  ///< of the last cutter
+    } cases[] = {
+        {"a circle comes over the border, in two arcs",
+         {curve({{-60, 60, 0}, {60, -60, 0}}), pipe(-10, 0, 30), circle(-30, -30, 20)},
+         {{-43, 30}},
+         {-1, 0}},
+        {"a pipe comes over the border",
+         {curve({{-30, -60, 0}, {-30, -20, 0}, {60, -20, 0}}), pipe(20, 10, 30), pipe(-20, -10, 30)},
+         {{-37, 36}},
+         {-2, 0}},
+        {"two lines end on a third by now",
+         {curve({{-60, -10, 0}, {60, -10, 0}}), curve({{0, -60, 0}, {0, 20, 0}, {60, 20, 0}}),
+          curve({{-60, 50, 0}, {60, -70, 0}})},
+         {{35, 6.4}, {17.6, -44}, {43.6, -26}},
+         {0, -1}},
+        {"a line leaves the side of a window",
+         {curve({{0, -30, 0}, {10, -30, 0}, {10, -10, 0}, {0, -10, 0}, {0, -30, 0}}), circle(-30, -20, 30),
+          curve({{-60, -30, 0}, {60, -30, 0}})},
+         {{13, -41}, {-34, -13}},
+         {0, 1}},
+    };
+    for (const auto& [name, cutters, picks, step] : cases) {
+        SCOPED_TRACE(name);
+        Cut edited(cutters), fresh(cutters);
+        edited.keep(picks);
+        const double before = PatchworkTrims::areaOf(edited.panel);
+        PatchworkTrims::moveTo(fresh.cutters.back(), step[0], step[1]);
+        fresh.keep(picks);
+        PatchworkTrims::moveTo(edited.cutters.back(), step[0], step[1]);
+        EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), PatchworkTrims::areaOf(fresh.panel), 0.1);
+        PatchworkTrims::moveTo(edited.cutters.back(), 0, 0);
+        EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), before, 0.1);
+    }
+}
+
+/// What lay between a line and a circle has nothing left once they part: others on that side of the line don't take its place.
+TEST_F(RegionsAfterEdits, DontGoOverToNeighbours) {
+    Cut cut({circle(25, 30, 30), curve({{0, -60, 0}, {0, 60, 0}})});
+    cut.keep({{-2, 30}, {25, -20}});
+    const double before = PatchworkTrims::areaOf(cut.panel);
+    PatchworkTrims::moveTo(cut.cutters.back(), -5, 0);
+    EXPECT_LT(PatchworkTrims::areaOf(cut.panel), before + 600);
+    PatchworkTrims::moveTo(cut.cutters.back(), 0, 0);
+    EXPECT_NEAR(PatchworkTrims::areaOf(cut.panel), before, 0.1);
+}
