@@ -268,6 +268,31 @@ TEST(BentFrames, HaveCalmLids) {
         }
 }
 
+/// Wherever on a ball it stands, its lid is one sheet that the section runs out into.
+TEST(BentFrames, RunOutIntoLidsFarOffTheMiddle) {
+    constexpr double kAside = 60, kWide = 14, kHigh = 6;
+    const auto at = [](int side, double along, double t) {
+        const double x = 88 + kWide * t, y = 62 + kWide * t, sign = side < 2 ? 1 : -1;
+        return onBall(kAside + sign * (side % 2 == 0 ? x : -along * x),
+                      kAside + sign * (side % 2 == 0 ? along * y : y),
+                      kHigh * (1 - t) * (1 - t) * (1 + 2 * t));
+    };
+    Curves curves;
+    for (int side = 0; side < 4; ++side) {
+        for (const double rim : {0., 1.})
+            curves.push_back(drawn([&](double t) { return at(side, 2 * t - 1, rim); }));
+        curves.push_back(drawn([&](double t) { return at(side, -1, t); }));
+    }
+    std::vector<NetworkCurve> all;
+    for (const auto& curve : curves) all.push_back({curve.get()});
+    std::vector<NetworkEdge> edges;
+    constexpr double kAngle = 0.1 * M_PI / 180;
+    MS_curve_network(all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100}, nullptr,
+                     &edges);
+    for (const NetworkEdge& edge : edges)
+        EXPECT_TRUE(!edge.isJoint || edge.isCrease || edge.left.angle < kAngle) << edge.left.angle;
+}
+
 /// No smooth surface holds a straight mitre and both outlines on a bent panel. So the top of a frame folds there, as on a slope.
 TEST(BentFrames, FoldAlongStraightMitres) {
     const std::array<double, 2> section[] = {{0, 0}, {0, 8}, {14, 8}, {14, 0}};  // outside, height

@@ -1,6 +1,7 @@
 // Outlines of a straight side and a round one, whose walls meet in mitres that lie in no plane.
 #include <array>
 
+#include "nurbs/fitting/function_fit.h"
 #include "profiled_networks.h"
 
 using namespace shapes_test;
@@ -57,4 +58,83 @@ TEST(HalfRoundNetworks, TraysKeepTheirSectionUpToMitres) {
         EXPECT_LT(most, its.allowed) << its.name;
         EXPECT_NEAR(highest, its.rim[1], 0.001) << its.name;
     }
+}
+
+/// The mitres between its straight side and the round one are bowed. A hat keeps its section up to these, on a flat panel and on a bent one,
+/// between few rings or all of them.
+TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
+    constexpr double kHeight = 25, kTop = 8, kFoot = 5, kBrim = 20;
+    const auto quarter = [](double x, double z, double radius, double from) {
+        return [=](double t) {
+            const double angle = from + t * M_PI / 2;
+            return std::array{x + radius * std::cos(angle), z + radius * std::sin(angle)};
+        };
+    };
+    const auto line = [](std::array<double, 2> a, std::array<double, 2> b) {
+        return [=](double t) { return std::array{std::lerp(a[0], b[0], t), std::lerp(a[1], b[1], t)}; };
+    };
+    // From the brim up to the lid: outside, z.
+    const std::function<std::array<double, 2>(double)> section[] = {
+        line({kBrim, 0}, {kFoot, 0}), [=](double t) { return quarter(kFoot, kFoot, kFoot, M_PI)(1 - t); },
+        line({0, kFoot}, {0, kHeight - kTop}), quarter(-kTop, kHeight - kTop, kTop, 0)};
+    struct Case {
+        const char* name;
+        double bend;  ///< of the panel, along x
+        bool hasMiddles, hasAllRings;
+        double allowed;
+    };
+    for (const auto& [name, bend, hasMiddles, hasAllRings, allowed] :
+         {Case{"flat, mitres alone", 0, false, false, 0.01}, Case{"flat", 0, true, false, 0.01},
+          Case{"slightly bent", 1. / 1200, true, true, 0.05}, Case{"bent", 1. / 300, true, true, 0.15}}) {
+        const auto onPanel = [&, bend = bend](const Point& p) {
+            if (bend == 0) return p;
+            const double far = 1 / bend + p[2];
+            return Point(far * std::sin(bend * p[0]), p[1], far * std::cos(bend * p[0]) - 1 / bend);
+        };
+        /// Along the straight side or the round one, from mitre to mitre.
+        const auto at = [&](bool isRound, double along, const std::array<double, 2>& its) {
+            const double r = kRadius + its[0], x = std::sqrt(r * r - its[0] * its[0]);
+            const double end = std::atan2(-its[0], x), angle = std::lerp(end, M_PI - end, along);
+            return onPanel(isRound ? Point(r * std::cos(angle), r * std::sin(angle), its[1])
+                                   : Point(std::lerp(-x, x, along), -its[0], its[1]));
+        };
+        Curves curves;
+        const auto draw = [&](const std::function<Point(double)>& place) {
+            nurbs::FittedFunction curve;
+            curve.degree = 5;
+            curve.value = [&](double t, double* out) {
+                std::copy_n(place(t).data(), 3, out);
+                return true;
+            };
+            curves.emplace_back(nurbs::asSpline(std::move(*nurbs::fitFunction(curve, 1e-5))));
+        };
+        for (const bool isRound : {false, true}) {
+            const auto ring = [&](const std::array<double, 2>& its) {
+                draw([&](double t) { return at(isRound, t, its); });
+            };
+            ring(section[0](0)), ring(section[3](1));
+            for (const auto& piece : section) {
+                if (hasAllRings && &piece != section) ring(piece(0));
+                draw([&](double t) { return at(isRound, 0, piece(t)); });
+                if (hasMiddles) draw([&](double t) { return at(isRound, 0.5, piece(t)); });
+            }
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        double most = 0;
+        for (const auto& piece : section)
+            for (const bool isRound : {false, true})
+                for (const double along : {0.05, 0.2, 0.5, 0.7})
+                    most = std::max(most, distanceTo(faces, at(isRound, along, piece(0.5))));
+        EXPECT_LT(most, allowed) << name;
+    }
+}
+
+/// Rings above each other, of which the upper ones lie in one plane.
+TEST(HalfRoundNetworks, RingsWithoutLinesAreLids) {
+    Curves curves;
+    for (const auto& [radius, z] : {std::array{57., 0.}, {65., 8.}, {65., 13.}, {73., 21.}, {88., 21.}})
+        for (const double side : {-1., 1.})
+            curves.emplace_back(arc({-radius, 0, z}, {0, side * radius, z}, {radius, 0, z}));
+    const std::vector<NetworkFace> faces = facesBetween(curves);
+    EXPECT_LT(distanceTo(faces, {0, 80, 21}), 0.01);
 }

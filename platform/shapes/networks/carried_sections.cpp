@@ -49,21 +49,40 @@ struct Pairs {
     double apart = 0;                       ///< by so much they leave their section at most
 };
 
+/// From where each line is seen. Along the ribs a mitre shows the section as it is, though that between a straight side and a round one is
+/// bowed.
+using Views = std::vector<Eigen::Matrix3d>;
+Views viewsOf(const Strands& ribs, size_t lineCount) {
+    Views views(lineCount, Eigen::Matrix3d::Identity());
+    for (size_t i = 0; i < lineCount && !ribs.isClosed(); ++i) {
+        std::vector<double> ways;
+        for (const Strand& rib : ribs.all()) ways.push_back(rib.ways[i]);
+        const Eigen::Vector3d along(ribs.directionOn(ways).data());
+        views[i] -= along * along.transpose();
+    }
+    return views;
+}
+Matrix seenFrom(const Views& views, Matrix crossings) {
+    for (Eigen::Index i = 0; i < std::ssize(views); ++i)
+        crossings.middleRows<3>(3 * i) = views[i] * crossings.middleRows<3>(3 * i);
+    return crossings;
+}
+
 /// By how much places of all lines leave the section that these have in common.
-Eigen::MatrixXd apartAt(const std::vector<Strand>& lines, const CarriedSections& sections,
+Eigen::MatrixXd apartAt(const std::vector<Strand>& lines, const Views& views, const CarriedSections& sections,
                         const Eigen::VectorXd& ways) {
     Eigen::MatrixXd off(1, 3 * ways.size());
     for (Eigen::Index i = 0; i < ways.size(); ++i) {
-        Eigen::RowVector3d place, start;
+        Eigen::Vector3d place, start;
         lines[i].placeAt(ways[i], place.data()), lines[i].placeAt(0, start.data());
-        off.middleCols<3>(3 * i) = place - start;
+        off.middleCols<3>(3 * i) = (views[i] * (place - start)).transpose();
     }
     sections.lead(off);
     return off;
 }
 
 /// Sections that lean are longer on one side than on the other. So each place goes along its line to where the section has it.
-Pairs pairLines(const std::vector<Strand>& lines, const CarriedSections& sections) {
+Pairs pairLines(const std::vector<Strand>& lines, const Views& views, const CarriedSections& sections) {
     constexpr int kPlaces = 24, kRounds = 8;
     constexpr double kLeast = 0.2;  // of an even step
     const auto count = static_cast<Eigen::Index>(lines.size());
@@ -76,16 +95,18 @@ Pairs pairLines(const std::vector<Strand>& lines, const CarriedSections& section
                 at(i, k) = std::lerp(lines[i].ways[piece], lines[i].ways[piece + 1], double(k) / kPlaces);
         for (int round = 0; round < kRounds; ++round)
             for (int k = 1; k < kPlaces; ++k) {
-                const Eigen::MatrixXd apart = apartAt(lines, sections, at.col(k));
+                const Eigen::MatrixXd apart = apartAt(lines, views, sections, at.col(k));
                 for (Eigen::Index i = 0; i < count; ++i) {
-                    const Vector way = lines[i].directionOn(at(i, k)), off(apart.data() + 3 * i);
-                    const double before = at(i, k - 1), step = (at(i, kPlaces) - before) / (kPlaces + 1 - k);
-                    at(i, k) = std::clamp(at(i, k) - dot(off, way), before + kLeast * step,
-                                          at(i, kPlaces) - kLeast * step);
+                    const Eigen::Vector3d way =
+                        views[i] * Eigen::Vector3d(lines[i].directionOn(at(i, k)).data());
+                    const double off = (apart.middleCols<3>(3 * i) * way).value(), before = at(i, k - 1),
+                                 step = (at(i, kPlaces) - before) / (kPlaces + 1 - k);
+                    at(i, k) =
+                        std::clamp(at(i, k) - off, before + kLeast * step, at(i, kPlaces) - kLeast * step);
                 }
             }
         for (int k = 1; k <= kPlaces; ++k) {
-            pairs.apart = std::max(pairs.apart, longestOf(apartAt(lines, sections, at.col(k))));
+            pairs.apart = std::max(pairs.apart, longestOf(apartAt(lines, views, sections, at.col(k))));
             for (Eigen::Index i = 0; i < count; ++i) pairs.ways[i].push_back(at(i, k));
         }
     }
@@ -112,12 +133,23 @@ bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) 
             return sign * dot(across, along) > aslant * across.length() * along.length();
         });
     };
+    // Round ones run otherwise farther out on a mitre, but not where they lie beside each other.
     const auto runAlike = [&](size_t line) {
         constexpr double kAlike = 0.9;
-        const auto wayOf = [&](const Strand& rib) { return rib.directionOn(rib.ways[line]); };
-        const Vector first = wayOf(ribs.all()[0]);
-        return std::ranges::all_of(ribs.all(),
-                                   [&](const Strand& rib) { return dot(wayOf(rib), first) > kAlike; });
+        const double inwards = line == 0 ? 1 : -1;
+        const auto placeOf = [&](const Strand& rib) {
+            Vector place;
+            rib.placeAt(rib.ways[line], place.data());
+            return place;
+        };
+        const auto wayBeside = [&](const Strand& rib, const Vector& place) {
+            const double on = dot(place - placeOf(rib), rib.directionOn(rib.ways[line]));
+            return rib.directionOn(rib.ways[line] + inwards * std::max(0., inwards * on));
+        };
+        const Strand& first = ribs.all()[0];
+        return std::ranges::all_of(ribs.all(), [&](const Strand& rib) {
+            return dot(wayBeside(rib, placeOf(first)), wayBeside(first, placeOf(rib))) > kAlike;
+        });
     };
     const size_t last = lines.all().size() - 1;
     const auto leans = [&](size_t line) { return leansAlong(line, 1) || leansAlong(line, -1); };
@@ -206,11 +238,13 @@ std::optional<Stand> standOf(const Strands& lines, const Strands& ribs, const Wi
     if (width.isEven()) ways.push_back(StandsBy::Normals);
     if (!isSure) ways.insert(ribs.areLevel() ? ways.begin() + 1 : ways.end(), StandsBy::Space);
     const Matrix crossings = crossingsOf(ribs, lines.all().size());
+    const Views views = viewsOf(ribs, lines.all().size());
+    const Matrix seen = seenFrom(views, crossings);
     std::optional<Stand> best;
     for (const StandsBy by : ways) {
         constexpr double kAgree = 0.006, kSame = 1e-4, kBetter = 0.3;
         const CarriedSections sections(crossings, by, size);
-        Pairs pairs = pairLines(lines.all(), sections);
+        Pairs pairs = pairLines(lines.all(), views, CarriedSections(seen, by, size));
         if (!(isSure && by == StandsBy::Normals) && pairs.apart > kAgree * size) continue;
         if (!best || pairs.apart + kSame * size < kBetter * best->pairs.apart)
             best.emplace(sections, std::move(pairs));

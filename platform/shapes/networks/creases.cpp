@@ -146,18 +146,22 @@ class Creases {
         return (isWithinCorner(false, 1) && isWithinCorner(true, -1)) ||
                (isWithinCorner(false, -1) && isWithinCorner(true, 1));
     }
-    /// How a face leaves an edge at both ends, if it does so the same way. The other sides of a triangle meet.
+    /// How a face leaves an edge at both ends, if it does so the same way where its next sides lie beside each other: round ones run otherwise
+    /// farther out on a mitre. The other sides of a triangle meet.
     std::optional<std::array<Vector, 2>> sweptAlong(const Use& use) const {
         constexpr double kSame = 0.95;
         if (sidesOf(use).size() == 3) return std::nullopt;
-        std::array<Vector, 2> ways;
+        const int edge = sidesOf(use)[use.side].parts[0].edge;
+        const Vector across =
+            derivativesAt(*m_graph.edges[edge].curve, 1)[0] - derivativesAt(*m_graph.edges[edge].curve, 0)[0];
+        std::array<Vector, 2> ways, beside;
         for (const bool end : {false, true}) {
-            const size_t count = sidesOf(use).size();
-            const bool isLast = this->isLast(use, end);
-            const Part& next = sidesOf(use)[(use.side + (isLast ? 1 : count - 1)) % count].parts[0];
-            ways[end] = isLast ? wayAt(m_graph, next, false) : -wayAt(m_graph, next, true);
+            const int next = nextEdge(use, end), vertex = m_graph.edges[edge].vertices[end];
+            ways[end] = wayFrom(next, vertex);
+            const double on = dot(end ? -across : across, ways[end]) / m_graph.edges[next].length;
+            beside[end] = wayAlong(next, vertex, std::clamp(on, 0., 1.));
         }
-        if (dot(ways[0], ways[1]) < kSame) return std::nullopt;
+        if (dot(beside[0], beside[1]) < kSame) return std::nullopt;
         return ways;
     }
     /// A mitre may begin and end level, where all lies in one plane. In between its faces lie as their sides lead them.
@@ -244,6 +248,12 @@ class Creases {
     }
     Vector wayFrom(int edge, int vertex) const {
         return m_graph.wayFrom({edge, m_graph.edges[edge].vertices[1] == vertex});
+    }
+    /// After a share of the edge.
+    Vector wayAlong(int edge, int vertex, double share) const {
+        const bool isFromEnd = m_graph.edges[edge].vertices[1] == vertex;
+        const Vector way = derivativesAt(*m_graph.edges[edge].curve, isFromEnd ? 1 - share : share)[1];
+        return unit(isFromEnd ? -way : way);
     }
     bool runsOn(int edge, int next, int vertex) const {
         constexpr double kSmooth = 0.99;

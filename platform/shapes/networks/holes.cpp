@@ -388,7 +388,13 @@ void findHoles(Graph& graph, std::vector<Face> rims) {
         for (double& turn : face.turns) turn = -turn;
         cutOut(face, places, around);
     }
-    for (Face& rim : rims) {
+    struct Hole {
+        std::vector<Point> places;
+        Plan plan;
+        int around;
+    };
+    std::vector<Hole> holes;
+    for (const Face& rim : rims) {
         const std::vector<Point> places = placesOf(graph, rim.sides);
         const int around = faceAround([&](int f) {
             return groupOf(graph.faces[f]) != groupOf(rim) && plans[f].mayHold(places[0]) &&
@@ -396,7 +402,19 @@ void findHoles(Graph& graph, std::vector<Face> rims) {
                                        [&](const Point& place) { return plans[f].surrounds(place); }) &&
                    plans[f].leadsThrough(places);
         });
-        if (around < 0) continue;
+        holes.push_back({places, Plan(places), around});
+    }
+    // Of rings that lie in each other, as above the floor of a tray, only the outer one is a hole in what lies round both.
+    const auto isInHole = [&](const Hole& its) {
+        return std::ranges::any_of(holes, [&](const Hole& other) {
+            return other.around == its.around && other.plan.area() > its.plan.area() &&
+                   other.plan.mayHold(its.places[0]) && other.plan.surrounds(its.places[0]);
+        });
+    };
+    for (size_t i = 0; i < rims.size(); ++i) {
+        const auto& [places, plan, around] = holes[i];
+        if (around < 0 || isInHole(holes[i])) continue;
+        Face& rim = rims[i];
         cutOut(rim, places, around);
         for (const Side& its : rim.sides) {
             Edge& edge = graph.edges[its.parts[0].edge];

@@ -103,10 +103,13 @@ bool bendsOtherwiseBeside(const Graph& graph, const End& end) {
                kOther * std::max({std::abs(one->across), std::abs(other->across), std::abs(bendOf(end))});
 }
 
-/// How an edge bends so far from its end, as a share of it.
+/// How an edge bends out of the surface so far from its end, as a share of it. Within that a mitre between a straight side and a round one
+/// bends as well.
 Vector bendAt(const Graph& graph, const End& end, double way = 0) {
-    const auto d = derivativesAt(*graph.edges[end.first].curve, end.second ? 1 - way : way);
-    return cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
+    const Edge& edge = graph.edges[end.first];
+    const auto d = derivativesAt(*edge.curve, end.second ? 1 - way : way);
+    const Vector& normal = graph.vertices[edge.vertices[end.second]].normal;
+    return dot(cross(cross(d[1], d[2]), d[1]), normal) / (d[1].length2() * d[1].length2()) * normal;
 }
 
 CrossBend crossBend(const Graph& graph, const End& end, const Vector& way) {

@@ -309,6 +309,7 @@ void weaveSheets(Graph& graph, double gap) {
         const std::vector<int> faces = std::move(sheets.back());
         sheets.pop_back();
         if (!std::ranges::all_of(faces, [&](int f) { return isUsable[f]; })) continue;
+        if (std::ranges::all_of(faces, [&](int f) { return graph.faces[f].sheet != nullptr; })) continue;
         const std::optional<Grid> grid = Grid::of(graph, faces, 0), turned = Grid::of(graph, faces, 1);
         if (!grid || !turned) {
             // A floor that lines divide may have cells as well, but not everywhere.
