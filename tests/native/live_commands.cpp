@@ -87,6 +87,7 @@ void LiveCommands::fill() {
     Dag_node* const sides[] = {line("south", {0, 0, 0}, {10, 0, 0}), line("east", {10, 0, 0}, {10, 10, 0}),
                                line("north", {0, 10, 0}, {10, 10, 0}), line("west", {0, 0, 0}, {0, 10, 0})};
     Dag_node* const slope = line("slope", {2, 0, 0}, {4, 0, 10});
+    Dag_node* const ridge = line("ridge", {0, 5, 3}, {10, 5, 5});
     install<RebuildCurve>([&](RebuildCurve& made) {
         made.curve = on(slope), made.way = CurveRebuildWay::Uniform, made.spans = 4, made.degree = 3;
     });
@@ -149,7 +150,7 @@ void LiveCommands::fill() {
         made.curves = {on(slope)}, made.height.add(0, 2);
         made.pull.places = {{0, {1, 0, 0}}, {1, {1, 1, 0}}};
     });
-    install<SkinTool>([&](SkinTool& made) { made.sections = {on(sides[0]), on(slope), on(sides[2])}; });
+    install<SkinTool>([&](SkinTool& made) { made.sections = {on(sides[0]), on(ridge), on(sides[2])}; });
     install<Profile>([&](Profile& made) {
         made.profiles = {on(slope)}, made.rail = {on(line("rail", {2, 0, 0}, {2, 20, 5}))};
         made.mode = ProfileMode::GrownToCurve, made.second = {on(line("goal", {4, 0, 10}, {9, 20, 12}))};
@@ -181,6 +182,7 @@ TEST_F(LiveCommands, MakeTheSameAfterAFile) {
     ASSERT_TRUE(out.storeAllModel(path, true));
     const auto edit = [] {
         lift("slope", 1);
+        lift("ridge", 1);
         lift("ball", 0.25);
         lift("meets", 0);
         return shapes();
