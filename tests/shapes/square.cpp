@@ -175,7 +175,10 @@ TEST_F(Squares, HaveNoEdgesWhereSidesWereJoined) {
     } table[] = {{"a line and an arc", shapes_test::rounded({{0, 0, 0}, {60, 0, 0}, {100, -30, 0}}, 50)},
                  {"a short curve and a long one",
                   shapes_test::joined({shapes_test::bezier({{0, 0, 0}, {10, 0, 0}, {20, 0, 0}}),
-                                       shapes_test::bezier({{20, 0, 0}, {70, 0, 0}, {100, -30, 0}})})}};
+                                       shapes_test::bezier({{20, 0, 0}, {70, 0, 0}, {100, -30, 0}})})},
+                 {"a long line and a short one",
+                  shapes_test::joined({shapes_test::polyline({{0, 0, 0}, {95, -28.5, 0}}),
+                                       shapes_test::polyline({{95, -28.5, 0}, {100, -30, 0}})})}};
     for (const auto& [name, side] : table) {
         m_curves[0].reset(side), m_curves[1] = line({100, -30, 0}, {100, 100, 30});
         m_curves[2].reset(shapes_test::bezier({{100, 100, 30}, {50, 100, 0}, {0, 100, 0}}));
@@ -183,6 +186,7 @@ TEST_F(Squares, HaveNoEdgesWhereSidesWereJoined) {
             const CornerPatch patch = make({}, beside);
             EXPECT_TRUE(MS_creases(*patch.surface, false, 1e-3).empty())
                 << name << (beside ? ", smooth" : "");
+            EXPECT_FALSE(MS_square_folds(*patch.surface)) << name;
         }
     }
 }
