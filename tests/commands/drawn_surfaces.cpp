@@ -92,6 +92,18 @@ TEST_F(DrawnSurfaces, OutlinesMayBeSlightlyOpenAndBent) {
     EXPECT_NE(face.command()->status, 0);
 }
 
+/// A small one that leans within the gap says little of where a large one lies.
+TEST_F(DrawnSurfaces, HolesMayBePickedBeforeTheirOutline) {
+    const MoContact outline =
+                        on(line({{-99, -99, 0}, {99, -99, 0}, {99, 99, 0}, {-99, 99, 0}, {-99, -99, 0}})),
+                    hole = on(line({{0, 0, 0}, {10, 0, 4e-3}, {10, 10, 4e-3}, {0, 10, 0}, {0, 0, 0}}));
+    for (const bool isHoleFirst : {false, true}) {
+        auto made = std::make_unique<SetFace>();
+        made->curves = {isHoleFirst ? hole : outline, isHoleFirst ? outline : hole};
+        EXPECT_NEAR(faceArea(install(std::move(made)).surface), 198 * 198 - 100, 0.01) << isHoleFirst;
+    }
+}
+
 /// They may be trimmed, and trims lie where u and v lead.
 TEST_F(DrawnSurfaces, TurnedFacesStayAsTheyLieWithAnotherOutline) {
     Dag_node* const group = DAG_new_node("group");
