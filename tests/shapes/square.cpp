@@ -190,3 +190,30 @@ TEST_F(Squares, HaveNoEdgesWhereSidesWereJoined) {
         }
     }
 }
+
+/// One side is a point, where a curve leaves the panel's plane. The surface is smooth beside the panel, whichever side is the first one.
+TEST(Triangles, AreTheSameFromEachSideOn) {
+    const double A[] = {0, 0, 0}, B[] = {100, 0, 0}, C[] = {0, -50, 0};
+    const ZqOwned<zq_surface> panel(zq_srf_pln(A, B, C));
+    const Spline curves[] = {line({0, 0, 0}, {100, 0, 0}),
+                             Spline(shapes_test::bezier({{100, 0, 0}, {100, 30, 0}, {100, 80, 10}})),
+                             Spline(shapes_test::bezier({{100, 80, 10}, {50, 40, 25}, {0, 0, 0}}))};
+    std::vector<double> heights;
+    for (int first = 0; first < 4; ++first) {
+        const zq_spline* sides[4] = {};
+        PatchTask task;
+        for (int i = 0; i < 3; ++i) {
+            const int side = (i + first) % 4;
+            sides[side] = curves[i].get();
+            task.neighbours[side] = {jointOnCurve(*curves[i], 0, 1), JointOrder::Position};
+        }
+        task.neighbours[first] = {jointOnEdge(*panel, {true, false}), JointOrder::Tangent};
+        const CornerPatch patch = MS_square(sides, task);
+        EXPECT_TRUE(patch.closed) << first;
+        const zq_surface& s = *patch.surface;
+        Point middle;
+        zq_eval_srf_0((s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2, &s, middle.data());
+        heights.push_back(middle[2]);
+        EXPECT_NEAR(middle[2], heights[0], 1e-3) << first;
+    }
+}
