@@ -3,6 +3,7 @@
 #include <numbers>
 #include <random>
 
+#include "../messages.h"
 #include "application/change.h"
 #include "commands/fillets/blend_surface.h"
 #include "commands/fillets/draft.h"
@@ -69,6 +70,29 @@ TEST_F(DrawnSurfaces, OneProfileThatCantTurnLeavesTheOthers) {
     move(first, 0);
     EXPECT_EQ(revolve.command()->status, 0);
     EXPECT_NEAR(area(revolve.surfaces()[0]), 2 * M_PI * 2 * 5, 1e-3);
+}
+
+/// Who draws the whole section of a body needs only half a turn.
+TEST_F(DrawnSurfaces, TurnsTellWhereTheyCoverASurfaceTwice) {
+    const struct {
+        const char* name;
+        MoContact profile;
+        double turn;
+        bool isTold;
+    } cases[] = {
+        {"both sides of a bowl", on(line({{-9, 0, 9}, {-5, 0, 0}, {5, 0, 0}, {9, 0, 9}})), 2 * M_PI, true},
+        {"its floor alone", on(line({{-5, 0, 0}, {9, 0, 0}, {9, 0, 9}})), 2 * M_PI, true},
+        {"half a turn", on(line({{-9, 0, 9}, {-5, 0, 0}, {5, 0, 0}, {9, 0, 9}})), M_PI, false},
+        {"one side", on(line({{0, 0, 0}, {5, 0, 0}, {9, 0, 9}})), 2 * M_PI, false},
+        {"an hourglass", on(line({{-5, 0, -9}, {5, 0, 9}})), 2 * M_PI, false},
+    };
+    for (const auto& [name, profile, turn, isTold] : cases) {
+        const Messages messages;
+        auto made = std::make_unique<Revolve>();
+        made->profiles = {profile}, made->to = turn;
+        install(std::move(made));
+        EXPECT_EQ(messages.have("twice"), isTold) << name;
+    }
 }
 
 TEST_F(DrawnSurfaces, AConstructionVectorLeadsAnAxis) {
