@@ -3,6 +3,7 @@
 #include <numbers>
 #include <random>
 
+#include "../messages.h"
 #include "application/change.h"
 #include "commands/fillets/blend_surface.h"
 #include "commands/fillets/draft.h"
@@ -71,6 +72,29 @@ TEST_F(DrawnSurfaces, OneProfileThatCantTurnLeavesTheOthers) {
     EXPECT_NEAR(area(revolve.surfaces()[0]), 2 * M_PI * 2 * 5, 1e-3);
 }
 
+/// Who draws the whole section of a body needs only half a turn.
+TEST_F(DrawnSurfaces, TurnsTellWhereTheyCoverASurfaceTwice) {
+    const struct {
+        const char* name;
+        MoContact profile;
+        double turn;
+        bool isTold;
+    } cases[] = {
+        {"both sides of a bowl", on(line({{-9, 0, 9}, {-5, 0, 0}, {5, 0, 0}, {9, 0, 9}})), 2 * M_PI, true},
+        {"its floor alone", on(line({{-5, 0, 0}, {9, 0, 0}, {9, 0, 9}})), 2 * M_PI, true},
+        {"half a turn", on(line({{-9, 0, 9}, {-5, 0, 0}, {5, 0, 0}, {9, 0, 9}})), M_PI, false},
+        {"one side", on(line({{0, 0, 0}, {5, 0, 0}, {9, 0, 9}})), 2 * M_PI, false},
+        {"an hourglass", on(line({{-5, 0, -9}, {5, 0, 9}})), 2 * M_PI, false},
+    };
+    for (const auto& [name, profile, turn, isTold] : cases) {
+        const Messages messages;
+        auto made = std::make_unique<Revolve>();
+        made->profiles = {profile}, made->to = turn;
+        install(std::move(made));
+        EXPECT_EQ(messages.have("twice"), isTold) << name;
+    }
+}
+
 TEST_F(DrawnSurfaces, AConstructionVectorLeadsAnAxis) {
     VO_Displayable* const start = DISP_add_to_list(DISP_create_point({1, 0, 0}));
     VO_Displayable* const vector = DISP_add_to_list(DISP_create_vector_from_direction(start, {0, 0, 2}));
@@ -90,6 +114,18 @@ TEST_F(DrawnSurfaces, OutlinesMayBeSlightlyOpenAndBent) {
     EXPECT_NEAR(faceArea(face.surface), 100, 0.01);
     lift(face.curves[1]->node(), 3);
     EXPECT_NE(face.command()->status, 0);
+}
+
+/// A small one that leans within the gap says little of where a large one lies.
+TEST_F(DrawnSurfaces, HolesMayBePickedBeforeTheirOutline) {
+    const MoContact outline =
+                        on(line({{-99, -99, 0}, {99, -99, 0}, {99, 99, 0}, {-99, 99, 0}, {-99, -99, 0}})),
+                    hole = on(line({{0, 0, 0}, {10, 0, 4e-3}, {10, 10, 4e-3}, {0, 10, 0}, {0, 0, 0}}));
+    for (const bool isHoleFirst : {false, true}) {
+        auto made = std::make_unique<SetFace>();
+        made->curves = {isHoleFirst ? hole : outline, isHoleFirst ? outline : hole};
+        EXPECT_NEAR(faceArea(install(std::move(made)).surface), 198 * 198 - 100, 0.01) << isHoleFirst;
+    }
 }
 
 /// They may be trimmed, and trims lie where u and v lead.

@@ -175,7 +175,10 @@ TEST_F(Squares, HaveNoEdgesWhereSidesWereJoined) {
     } table[] = {{"a line and an arc", shapes_test::rounded({{0, 0, 0}, {60, 0, 0}, {100, -30, 0}}, 50)},
                  {"a short curve and a long one",
                   shapes_test::joined({shapes_test::bezier({{0, 0, 0}, {10, 0, 0}, {20, 0, 0}}),
-                                       shapes_test::bezier({{20, 0, 0}, {70, 0, 0}, {100, -30, 0}})})}};
+                                       shapes_test::bezier({{20, 0, 0}, {70, 0, 0}, {100, -30, 0}})})},
+                 {"a long line and a short one",
+                  shapes_test::joined({shapes_test::polyline({{0, 0, 0}, {95, -28.5, 0}}),
+                                       shapes_test::polyline({{95, -28.5, 0}, {100, -30, 0}})})}};
     for (const auto& [name, side] : table) {
         m_curves[0].reset(side), m_curves[1] = line({100, -30, 0}, {100, 100, 30});
         m_curves[2].reset(shapes_test::bezier({{100, 100, 30}, {50, 100, 0}, {0, 100, 0}}));
@@ -183,6 +186,34 @@ TEST_F(Squares, HaveNoEdgesWhereSidesWereJoined) {
             const CornerPatch patch = make({}, beside);
             EXPECT_TRUE(MS_creases(*patch.surface, false, 1e-3).empty())
                 << name << (beside ? ", smooth" : "");
+            EXPECT_FALSE(MS_square_folds(*patch.surface)) << name;
         }
+    }
+}
+
+/// One side is a point, where a curve leaves the panel's plane. The surface is smooth beside the panel, whichever side is the first one.
+TEST(Triangles, AreTheSameFromEachSideOn) {
+    const double A[] = {0, 0, 0}, B[] = {100, 0, 0}, C[] = {0, -50, 0};
+    const ZqOwned<zq_surface> panel(zq_srf_pln(A, B, C));
+    const Spline curves[] = {line({0, 0, 0}, {100, 0, 0}),
+                             Spline(shapes_test::bezier({{100, 0, 0}, {100, 30, 0}, {100, 80, 10}})),
+                             Spline(shapes_test::bezier({{100, 80, 10}, {50, 40, 25}, {0, 0, 0}}))};
+    std::vector<double> heights;
+    for (int first = 0; first < 4; ++first) {
+        const zq_spline* sides[4] = {};
+        PatchTask task;
+        for (int i = 0; i < 3; ++i) {
+            const int side = (i + first) % 4;
+            sides[side] = curves[i].get();
+            task.neighbours[side] = {jointOnCurve(*curves[i], 0, 1), JointOrder::Position};
+        }
+        task.neighbours[first] = {jointOnEdge(*panel, {true, false}), JointOrder::Tangent};
+        const CornerPatch patch = MS_square(sides, task);
+        EXPECT_TRUE(patch.closed) << first;
+        const zq_surface& s = *patch.surface;
+        Point middle;
+        zq_eval_srf_0((s.u.start() + s.u.end()) / 2, (s.v.start() + s.v.end()) / 2, &s, middle.data());
+        heights.push_back(middle[2]);
+        EXPECT_NEAR(middle[2], heights[0], 1e-3) << first;
     }
 }

@@ -12,11 +12,6 @@
 
 namespace {
 
-/// A piece's start by the old parameters, and by the new ones.
-struct Joint {
-    double before, now;
-};
-
 std::vector<double> jointsOf(const zq_spline& curve) {
     std::vector<double> joints;
     const auto end = curve.knots.end() - curve.degree;
@@ -36,14 +31,14 @@ double speedAt(const nurbs::SplineView& curve, double t, nurbs::Side side) {
 
 }  // namespace
 
-bool MC_pass_joints_smoothly(zq_spline& curve, double tolerance) {
+std::vector<PassedJoint> MC_pass_joints_smoothly(zq_spline& curve, double tolerance) {
     const std::vector<double> corners = MC_corners_along(curve);
     const nurbs::SplineView view(curve);
-    std::vector<Joint> joints{{curve.start(), curve.start()}};
+    std::vector<PassedJoint> joints{{curve.start(), curve.start()}};
     double stretch = 1;  // of the piece that begins at the last joint
     size_t run = 0;      // where the last corner is
     const auto endRun = [&](double at) {
-        const Joint first = joints[run];
+        const PassedJoint first = joints[run];
         const double share = (at - first.before) / (joints.back().now - first.now);
         for (size_t i = run + 1; i < joints.size(); ++i)
             joints[i].now = first.before + (joints[i].now - first.now) * share;
@@ -60,20 +55,20 @@ bool MC_pass_joints_smoothly(zq_spline& curve, double tolerance) {
             continue;
         }
         const double in = speedAt(view, t, nurbs::Side::Left), out = speedAt(view, t, nurbs::Side::Right);
-        if (!(in > 0 && out > 0)) return false;
+        if (!(in > 0 && out > 0)) return {};
         stretch *= out / in;
     }
     passPiece(curve.end());
     endRun(curve.end());
-    if (joints.size() == corners.size() + 2) return false;
+    if (joints.size() == corners.size() + 2) return {};
     for (double& knot : curve.knots) {
-        const size_t next =
-            std::clamp<size_t>(std::ranges::lower_bound(joints, knot, {}, &Joint::before) - joints.begin(), 1,
-                               joints.size() - 1);
-        const Joint &from = joints[next - 1], &to = joints[next];
+        const size_t next = std::clamp<size_t>(
+            std::ranges::lower_bound(joints, knot, {}, &PassedJoint::before) - joints.begin(), 1,
+            joints.size() - 1);
+        const PassedJoint &from = joints[next - 1], &to = joints[next];
         knot = std::lerp(from.now, to.now, (knot - from.before) / (to.before - from.before));
     }
     for (size_t i = 1; i + 1 < joints.size(); ++i)
         if (!std::ranges::count(corners, joints[i].before)) zq_bs_rem_kn(joints[i].now, 1, &curve, tolerance);
-    return true;
+    return joints;
 }

@@ -1,7 +1,14 @@
 // Curves that were joined from pieces, each drawn at its own speed.
 #pragma once
+#include <vector>
+
 #include "nurbs/fwd.h"
 
-/// From then on the curve goes on as fast as it came wherever it does so smoothly, and its knots there allow no corner any more. Its shape
-/// stays within the tolerance, and so do corners and their parameters. False where all its joints are corners.
-bool MC_pass_joints_smoothly(zq_spline& curve, double tolerance);
+/// Where a piece begins or ends, by the curve's old parameters and by its new ones.
+struct PassedJoint {
+    double before, now;
+};
+
+/// From then on the curve goes on as fast as it came wherever it does so smoothly, and its knots there allow no corner any more: some go.
+/// Its shape stays within the tolerance, and so do corners and their parameters. Nothing where all its joints are corners.
+std::vector<PassedJoint> MC_pass_joints_smoothly(zq_spline& curve, double tolerance);

@@ -1,11 +1,13 @@
 #include "shapes/joints/joints.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <set>
 
 #include "nurbs/build.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/joints/edge_rows.h"
@@ -92,6 +94,7 @@ class Settling {
     JointDeviation tolerancesOf(const JointTask& task) const;
     JointAlignment asItIs() const;
     void makeRoom();
+    bool leavesAlong(const JointGround& ground, SurfaceEdge side) const;
     void addPoints();
     bool isMet(const zq_surface& surface) const;
     void letLegsYield(zq_surface& surface);
@@ -161,19 +164,37 @@ void Settling::makeRoom() {
                     std::max(degree[1], m_surface.v.degree));
 }
 
-/// A side that is a point has the ground in which the joints beside it end: so the patch is smooth there.
+/// Both edges beside a side that is a point leave it along the ground.
+bool Settling::leavesAlong(const JointGround& ground, SurfaceEdge side) const {
+    return std::ranges::all_of(std::array{false, true}, [&](bool atEnd) {
+        const zq_surface::Direction &along = side.constantV ? m_surface.u : m_surface.v,
+                                    &across = side.constantV ? m_surface.v : m_surface.u;
+        const double t = atEnd ? along.end() : along.start(),
+                     fixed = side.atEnd ? across.end() : across.start();
+        double place[4];
+        qxLinear::Vector ways[2];
+        return zq_eval2_1(side.constantV ? t : fixed, side.constantV ? fixed : t, &m_surface, place,
+                          ways[0].data(), ways[1].data()) == 0 &&
+               std::abs(dot(ground.normal, ways[side.constantV])) <=
+                   m_tolerances.angle * ways[side.constantV].length();
+    });
+}
+
+/// A side that is a point has the ground in which the joints beside it end, if both do: so the patch is smooth there.
 void Settling::addPoints() {
     for (const SurfaceEdge side : {SurfaceEdge{true, false}, SurfaceEdge{false, true},
                                    SurfaceEdge{true, true}, SurfaceEdge{false, false}}) {
-        const auto beside = std::ranges::find_if(
-            m_tasks, [&](const JointTask& task) { return task.edge.constantV != side.constantV; });
-        const bool isFree = std::ranges::none_of(m_tasks, [&](const JointTask& task) {
-            return task.edge.constantV == side.constantV && task.edge.atEnd == side.atEnd;
-        });
-        if (!isFree || beside == m_tasks.end()) continue;
+        const JointTask* beside = nullptr;
+        bool isFree = true;
+        for (const JointTask& task : m_tasks)
+            if (task.edge.constantV != side.constantV)
+                beside = !beside || task.order > beside->order ? &task : beside;
+            else
+                isFree &= task.edge.atEnd != side.atEnd;
+        if (!isFree || !beside) continue;
         const auto ground = beside->joint.at(side.atEnd, beside->order);
         if (!ground) continue;
-        JointTask point{side, {}, beside->order};
+        JointTask point{side, {}, leavesAlong(*ground, side) ? beside->order : JointOrder::Position};
         point.joint.at = [ground](double, JointOrder) { return ground; };
         if (largest(measureSpans(m_surface, point, JointOrder::Position)).gap <= m_tolerances.gap)
             m_all.push_back(std::move(point));

@@ -70,10 +70,9 @@ std::vector<double> knotShares(const zq_spline& side) {
     shares.push_back(1);
     return shares;
 }
-/// What lies beside a side goes along with its new parameters.
-void leadNeighbour(Joint& joint, const zq_spline& before, const zq_spline& now) {
+/// What lies beside a side goes along with its new parameters: of its places, each has a share by these and one by the old ones.
+void leadNeighbour(Joint& joint, const zq_spline& now, std::vector<double> from, std::vector<double> to) {
     const auto first = joint ? joint.at(0, JointOrder::Position) : std::nullopt;
-    std::vector<double> from = knotShares(now), to = knotShares(before);
     if (!first || from.size() != to.size()) return;
     if (distance(first->place, nurbs::pointAt(now, now.end())) <
         distance(first->place, nurbs::pointAt(now, now.start())))
@@ -98,7 +97,7 @@ void pairBends(const zq_spline* sides[4], std::vector<Spline>& made, PatchTask& 
         zq_bs_dir_rev(pair[1].get());
         for (const int k : {i, i + 2}) {
             Spline& its = made.emplace_back(std::move(pair[k > i]));
-            leadNeighbour(task.neighbours[k].joint, *sides[k], *its);
+            leadNeighbour(task.neighbours[k].joint, *its, knotShares(*its), knotShares(*sides[k]));
             sides[k] = its.get();
         }
     }
@@ -132,8 +131,15 @@ bool passSmoothly(const zq_spline* sides[4], std::vector<Spline>& made, PatchTas
     bool isNew = false;
     for (int i = 0; i < 4; ++i) {
         Spline its(sides[i] ? zq_bs_copy(sides[i]) : nullptr);
-        if (!its || !MC_pass_joints_smoothly(*its, tolerance)) continue;
-        leadNeighbour(task.neighbours[i].joint, *sides[i], *its);
+        const std::vector<PassedJoint> joints =
+            its ? MC_pass_joints_smoothly(*its, tolerance) : std::vector<PassedJoint>();
+        if (joints.empty()) continue;
+        std::vector<double> from, to;
+        for (const PassedJoint& joint : joints) {
+            from.push_back((joint.now - its->start()) / (its->end() - its->start()));
+            to.push_back((joint.before - its->start()) / (its->end() - its->start()));
+        }
+        leadNeighbour(task.neighbours[i].joint, *its, std::move(from), std::move(to));
         if (its->rational > 0) MO_make_curve_nonrational(its.get(), tolerance);
         sides[i] = made.emplace_back(std::move(its)).get();
         isNew = true;

@@ -16,6 +16,7 @@
 #include "nurbs/transform.h"
 #include "shapes/curves/samples.h"
 #include "shapes/regions/flat_regions.h"
+#include "shapes/splines.h"
 
 namespace {
 
@@ -164,14 +165,19 @@ ZqOwnedFaces MO_new_planar_faces(const std::vector<const zq_spline*>& curves, do
     double intoSpace[4][4];
     space.inverse()->get(intoSpace);
     for (const Spline& loop : loops) zq_transform(loop.get(), intoSpace);
+    if (loops.empty()) return nullptr;
+    // A small hole may lean within the gap, and far from it its plane would miss the outline.
+    const auto lengthOf = [=](const Spline& loop) { return MC_bs_length(loop.get(), gap); };
+    const zq_spline& largest = **std::ranges::max_element(loops, {}, lengthOf);
     qxLinear::Vector up;
-    if (loops.empty() || MO_bs_plane_normal(loops[0].get(), up.data(), gap) != 1) return nullptr;
+    if (MO_bs_plane_normal(&largest, up.data(), gap) != 1) return nullptr;
     if (facing) *facing = up = dot(up, *facing) < 0 ? -up : up;
     const qxLinear::Normal normal(up);
     const qxLinear::Vector x = normal.orthogonalVector();
+    const qxLinear::Point first = endOf(*loops[0], 0);
     qxLinear::AffineMatrix back;
-    back.setFrame(endOf(*loops[0], 0), x, cross(normal, x), normal);
-    // The plane passes the first point, not the middle.
+    back.setFrame(first + normal * dot(endOf(largest, 0) - first, normal), x, cross(normal, x), normal);
+    // The plane passes a point of that loop, not its middle.
     return layDown(loops, back, 2 * gap) ? facesBetween(loops, back * space, gap) : nullptr;
 }
 

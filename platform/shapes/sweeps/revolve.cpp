@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
@@ -98,6 +99,28 @@ ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAx
     if (surface)
         zq_srf_up_mu_mv(surface.get(), surface->u.degree, std::max<int>(sweep.degree, surface->v.degree));
     return surface;
+}
+
+bool MO_covers_itself(const zq_spline& profile, const RevolveAxis& axis, const RevolveSweep& sweep) {
+    constexpr int kLooks = 64, kInARow = 3;  // curves may cross their mirror images
+    constexpr double kNear = 1e-3;
+    Vector up = axis.direction;
+    if (sweep.pitch != 0 || !up.normalize() ||
+        std::abs(sweep.to - sweep.from) <= std::numbers::pi + nurbs::kSameAngle)
+        return false;
+    const nurbs::CurveSearch search(&profile);
+    int inARow = 0;
+    for (int i = 0; i < kLooks && inARow < kInARow; ++i) {
+        const Point place =
+            nurbs::pointAt(profile, std::lerp(profile.start(), profile.end(), (i + 0.5) / kLooks));
+        const Vector out = (place - axis.point) - up * dot(place - axis.point, up);
+        const Point turned = place - 2 * out;
+        nurbs::CurvePoint nearest;
+        const bool isBoth =
+            out.length() > kNear && search.closest(turned.data(), nearest) && nearest.distance <= kNear;
+        inARow = isBoth ? inARow + 1 : 0;
+    }
+    return inARow == kInARow;
 }
 
 // ---- The profile that points make

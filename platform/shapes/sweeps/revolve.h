@@ -26,6 +26,10 @@ struct RevolveSweep {
 ZqOwned<zq_surface> MO_revolve_surface(const zq_spline& profile, const RevolveAxis& axis,
                                        const RevolveSweep& sweep, double tolerance);
 
+/// More than half a turn covers a part of the surface twice: the curve has one on each side of the axis, and half a turn takes one to the
+/// other, as with the whole section of a bowl.
+bool MO_covers_itself(const zq_spline& profile, const RevolveAxis& axis, const RevolveSweep& sweep);
+
 /// A profile for bodies that bulge both ways. The first three points say how the body is round about the axis, the other two how it is
 /// along that: the arc's circle passes them, moved over one another, and between them the circle that the others make. From there
 /// its angles count. Null where there is no such arc.

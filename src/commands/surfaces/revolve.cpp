@@ -14,6 +14,7 @@
 #include "scene/places/world_matrices.h"
 #include "scene/symmetry/symmetry_view.h"
 #include "shapes/curves/rail_ways.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -180,6 +181,8 @@ bool Revolve::turn(const zq_spline* profile, const RevolveAxis& about, TurnedPie
     for (size_t i = 0; i < count; ++i)
         areAllMade &= profile &&
                       show(its.surfaces[i], turn(*profile, about, ends[i], ends[i + 1]).release(), "revolve");
+    if (areAllMade && MO_covers_itself(*profile, about, *this))
+        api_prompt_printf("Revolve: The curve lies on both sides of the axis, and covers the surface twice");
     return areAllMade;
 }
 
