@@ -289,7 +289,7 @@ class AlongOne final : SweepSteps {
         RailWay::Turns turns = RailWay::AsDrawn;
         RailCorners::Frames frames = framesOf(rail, m_curves, m_options, places[0], turns);
         const RailCorners drawn(rail, frames, {reach}, places);
-        runAlike(profiles, places, drawn, reach);
+        bringTogether(profiles, places, drawn, reach);
         putOnCommonKnots(profiles);
         const SeenProfiles before = see(profiles, places, contacts, drawn);
         if (!staysAcross(before, frames)) {
@@ -392,6 +392,15 @@ class AlongOne final : SweepSteps {
         std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(to.data(), 3, pair.places[1]);
         pair.distance = distance(from, to);
         return pair;
+    }
+    /// Those that stay parallel later on were drawn across the rail, too, and face the way that it runs.
+    void bringTogether(const std::vector<Curve>& profiles, const std::vector<double>& places,
+                       const RailCorners& drawn, double reach) const {
+        if (m_options.mode != SweepMode::Parallel || profiles.size() == 1)
+            return runAlike(profiles, places, drawn, reach);
+        const zq_spline& rail = *m_rails[0];
+        const auto turning = framesOf(rail, m_curves, {.mode = SweepMode::Rail}, places[0], RailWay::AsDrawn);
+        runAlike(profiles, places, RailCorners(rail, turning, {reach}, places), reach);
     }
     /// As the first one does, seen from the rail: else the surface would cross itself.
     static void runAlike(const std::vector<Curve>& profiles, const std::vector<double>& places,
