@@ -571,6 +571,27 @@ TEST(TwoRails, FramesOnPanelsDontDependOnTheOrderOfPicks) {
     }
 }
 
+/// What closes a ring may be a copy of the first profile that was drawn the other way.
+TEST(TwoRails, RingsCloseWithTheirFirstProfileWhicheverWayItRuns) {
+    const Spline inner(shapes_test::circle({0, 0, 0}, 50, {0, 0, 1})),
+        outer(shapes_test::circle({0, 0, 0}, 60, {0, 0, 1})), low(arc({50, 0, 0}, {55, 0, 4}, {60, 0, 0})),
+        high(arc({-50, 0, 0}, {-55, 0, 9}, {-60, 0, 0})), turned(zq_bs_copy(low.get()));
+    zq_bs_dir_rev(turned.get());
+    for (const std::vector<const zq_spline*>& rails :
+         {std::vector<const zq_spline*>{inner.get()}, {inner.get(), outer.get()}}) {
+        double areas[2];
+        for (const bool isTurned : {false, true}) {
+            const Swept made =
+                MO_sweep({.profiles = {{low.get()}, {high.get()}, {isTurned ? turned.get() : low.get()}},
+                          .rails = rails},
+                         {.mode = rails.size() == 1 ? SweepMode::Rail : SweepMode::Lengths});
+            ASSERT_TRUE(made.surface);
+            areas[isTurned] = zq_area_srf(made.surface.get(), 1e-6);
+        }
+        EXPECT_NEAR(areas[1], areas[0], 1e-3) << rails.size();
+    }
+}
+
 /// Sections across a spine end with the shorter rail.
 TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
     const Spline first = line({0, 0, 0}, {60, 0, 0}), second = line({0, 10, 0}, {100, 10, 0}),

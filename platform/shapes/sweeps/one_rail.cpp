@@ -13,7 +13,6 @@
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/rail_ways.h"
-#include "shapes/same.h"
 #include "shapes/splines.h"
 #include "shapes/sweeps/corner_sections.h"
 #include "shapes/sweeps/held_profile.h"
@@ -280,7 +279,7 @@ class AlongOne final : SweepSteps {
         bool isClosed = false;
         if (places.size() > 1 && closesSmoothly(rail)) {
             const bool comesAgain = isEnd(places.back());
-            isClosed = !comesAgain || MO_is_same_line(*profiles.front(), *profiles.back());
+            isClosed = !comesAgain || isPickedAgain(*profiles.front(), *profiles.back());
             if (comesAgain && isClosed) profiles.pop_back(), places.pop_back(), contacts.pop_back();
             if (!isClosed && rail.form == ZQ_FORM_PERIODIC) zq_bs_mek(&rail, 0);
         }
