@@ -501,6 +501,97 @@ TEST(TwoRails, LeaningFramesDontDependOnTheOrderOfPicks) {
     }
 }
 
+/// Rails that are fitted side by side turn a little wherever a side ends, and on a slope sections lean that are straight in plan.
+TEST(TwoRails, FramesOnPanelsDontDependOnTheOrderOfPicks) {
+    using Panel = double (*)(double x, double y);
+    const Panel bent = [](double x, double y) { return 0.3 * (y - x) + 0.0015 * y * y; },
+                slope = [](double x, double y) { return -0.32 * x - 0.24 * y; };
+    const auto onPanel = [](Panel panel, std::initializer_list<zq_spline*> pieces) {
+        zq_spline* whole = nullptr;
+        for (zq_spline* const piece : pieces) {
+            const Spline flat(piece);
+            nurbs::FittedFunction lifted;
+            lifted.value = [&](double t, double* out) {
+                const Point at = nurbs::pointAt(*flat, std::lerp(flat->start(), flat->end(), t));
+                out[0] = at.x(), out[1] = at.y(), out[2] = panel(at.x(), at.y());
+                return true;
+            };
+            zq_spline* const side = nurbs::asSpline(std::move(*nurbs::fitFunction(lifted, 1e-4)));
+            whole = whole ? joined({whole, side}) : side;
+        }
+        return Spline(whole);
+    };
+    const auto frame = [&](double in) {
+        const double x = 115 - in, y = 135 - in, r = 9;
+        const double half = r * (1 - std::sqrt(0.5));
+        return onPanel(bent, {polyline({{in + r, in, 0}, {x - r, in, 0}}),
+                              arc({x - r, in, 0}, {x - half, in + half, 0}, {x, in + r, 0}),
+                              polyline({{x, in + r, 0}, {x, y - r, 0}}),
+                              arc({x, y - r, 0}, {x - half, y - half, 0}, {x - r, y, 0}),
+                              polyline({{x - r, y, 0}, {in + r, y, 0}}),
+                              arc({in + r, y, 0}, {in + half, y - half, 0}, {in, y - r, 0}),
+                              polyline({{in, y - r, 0}, {in, in + r, 0}}),
+                              arc({in, in + r, 0}, {in + half, in + half, 0}, {in + r, in, 0})});
+    };
+    const auto sides = [&](double out) {
+        return onPanel(slope, {polyline({{0, -out, 0}, {93 + out, -out, 0}}),
+                               polyline({{93 + out, -out, 0}, {93 + out, 140 + out, 0}}),
+                               polyline({{93 + out, 140 + out, 0}, {0, 140 + out, 0}})});
+    };
+    const struct {
+        const char* what;
+        Spline first, second;
+        double at;
+        SweepMode mode;
+    } cases[] = {{"a profile where an arc ends on a bent panel", frame(0), frame(12), 21, SweepMode::Lengths},
+                 {"sides on a slope, led by one rail", sides(0), sides(-22), 0, SweepMode::Spine}};
+    for (const auto& [what, first, second, at, mode] : cases) {
+        SCOPED_TRACE(what);
+        const double width = mode == SweepMode::Spine ? 22 : 12;
+        const Panel panel = mode == SweepMode::Spine ? slope : bent;
+        const Spline bow(arc({at, 0, panel(at, 0)}, {at, width / 2, panel(at, width / 2) + 6},
+                             {at, width, panel(at, width)}));
+        std::vector<ZqOwned<zq_surface>> made;
+        for (const auto& rails : {std::pair(first.get(), second.get()), {second.get(), first.get()}}) {
+            Swept swept = MO_sweep(
+                {.profiles = {{bow.get()}}, .rails = {rails.first, rails.second}, .spine = first.get()},
+                {.mode = mode});
+            ASSERT_TRUE(swept.surface);
+            EXPECT_EQ(swept.message.number, 0U);
+            made.push_back(std::move(swept.surface));
+        }
+        const nurbs::SurfaceSearch search(made[0].get());
+        double most = 0;
+        for (int i = 0; i <= 100; ++i) {
+            nurbs::SurfacePoint nearest;
+            search.closest(nurbs::pointAt(*made[1], i / 100., 0.4).data(), nearest);
+            most = std::max(most, nearest.distance);
+        }
+        EXPECT_LT(most, 0.02);
+    }
+}
+
+/// What closes a ring may be a copy of the first profile that was drawn the other way.
+TEST(TwoRails, RingsCloseWithTheirFirstProfileWhicheverWayItRuns) {
+    const Spline inner(shapes_test::circle({0, 0, 0}, 50, {0, 0, 1})),
+        outer(shapes_test::circle({0, 0, 0}, 60, {0, 0, 1})), low(arc({50, 0, 0}, {55, 0, 4}, {60, 0, 0})),
+        high(arc({-50, 0, 0}, {-55, 0, 9}, {-60, 0, 0})), turned(zq_bs_copy(low.get()));
+    zq_bs_dir_rev(turned.get());
+    for (const std::vector<const zq_spline*>& rails :
+         {std::vector<const zq_spline*>{inner.get()}, {inner.get(), outer.get()}}) {
+        double areas[2];
+        for (const bool isTurned : {false, true}) {
+            const Swept made =
+                MO_sweep({.profiles = {{low.get()}, {high.get()}, {isTurned ? turned.get() : low.get()}},
+                          .rails = rails},
+                         {.mode = rails.size() == 1 ? SweepMode::Rail : SweepMode::Lengths});
+            ASSERT_TRUE(made.surface);
+            areas[isTurned] = zq_area_srf(made.surface.get(), 1e-6);
+        }
+        EXPECT_NEAR(areas[1], areas[0], 1e-3) << rails.size();
+    }
+}
+
 /// Sections across a spine end with the shorter rail.
 TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
     const Spline first = line({0, 0, 0}, {60, 0, 0}), second = line({0, 10, 0}, {100, 10, 0}),

@@ -13,7 +13,6 @@
 #include "shapes/chains/turned_alike.h"
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/curves/rail_ways.h"
-#include "shapes/same.h"
 #include "shapes/splines.h"
 #include "shapes/sweeps/corner_sections.h"
 #include "shapes/sweeps/held_profile.h"
@@ -280,7 +279,7 @@ class AlongOne final : SweepSteps {
         bool isClosed = false;
         if (places.size() > 1 && closesSmoothly(rail)) {
             const bool comesAgain = isEnd(places.back());
-            isClosed = !comesAgain || MO_is_same_line(*profiles.front(), *profiles.back());
+            isClosed = !comesAgain || isPickedAgain(*profiles.front(), *profiles.back());
             if (comesAgain && isClosed) profiles.pop_back(), places.pop_back(), contacts.pop_back();
             if (!isClosed && rail.form == ZQ_FORM_PERIODIC) zq_bs_mek(&rail, 0);
         }
@@ -289,7 +288,7 @@ class AlongOne final : SweepSteps {
         RailWay::Turns turns = RailWay::AsDrawn;
         RailCorners::Frames frames = framesOf(rail, m_curves, m_options, places[0], turns);
         const RailCorners drawn(rail, frames, {reach}, places);
-        runAlike(profiles, places, drawn, reach);
+        bringTogether(profiles, places, drawn, reach);
         putOnCommonKnots(profiles);
         const SeenProfiles before = see(profiles, places, contacts, drawn);
         if (!staysAcross(before, frames)) {
@@ -392,6 +391,15 @@ class AlongOne final : SweepSteps {
         std::copy_n(from.data(), 3, pair.places[0]), std::copy_n(to.data(), 3, pair.places[1]);
         pair.distance = distance(from, to);
         return pair;
+    }
+    /// Those that stay parallel later on were drawn across the rail, too, and face the way that it runs.
+    void bringTogether(const std::vector<Curve>& profiles, const std::vector<double>& places,
+                       const RailCorners& drawn, double reach) const {
+        if (m_options.mode != SweepMode::Parallel || profiles.size() == 1)
+            return runAlike(profiles, places, drawn, reach);
+        const zq_spline& rail = *m_rails[0];
+        const auto turning = framesOf(rail, m_curves, {.mode = SweepMode::Rail}, places[0], RailWay::AsDrawn);
+        runAlike(profiles, places, RailCorners(rail, turning, {reach}, places), reach);
     }
     /// As the first one does, seen from the rail: else the surface would cross itself.
     static void runAlike(const std::vector<Curve>& profiles, const std::vector<double>& places,

@@ -30,8 +30,7 @@ RailMitres::RailMitres(const zq_spline& first, const zq_spline& second, std::spa
     const RailPair start{first.start(), second.start()}, end{first.end(), second.end()};
     const bool areRings = zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1;
     const size_t inside = m_corners.size();
-    if (areRings && (inside > 0 || MC_turn_at_seam(first).length() > ZQ_tol_dist))
-        m_corners.push_back(cornerOf(end, start));
+    if (areRings && (inside > 0 || MC_has_corner_at_seam(first))) m_corners.push_back(cornerOf(end, start));
     if (m_corners.empty() && (areRings || !(endsInMitre(start) || endsInMitre(end)))) return;
 
     const int last = static_cast<int>(inside), seam = areRings ? last : -1;

@@ -62,27 +62,35 @@ bool hasLeapingParameters(const zq_spline& rail) {
         });
 }
 
-/// Sections across the spine lead from end to end.
-bool endTogether(const zq_spline& first, const zq_spline& second, const zq_spline& spine) {
-    constexpr double kAcross = 0.05;  // a cosine
-    const auto isAcross = [&](const Point& from, const Point& to) {
+/// Sections across the spine lead from end to end, or those that lean as the nearest profile does: on a slope, what is straight in plan
+/// leans a little.
+bool endTogether(const zq_spline& first, const zq_spline& second, const zq_spline& spine,
+                 const std::vector<RailPair>& profiles) {
+    constexpr double kSame = 0.05;  // a cosine
+    const auto leanOf = [&](const RailPair& at) {
+        const Point from = nurbs::pointAt(first, at.first);
         double foot = 0;
-        if (zq_cls_pt_bs(&spine, from.data(), &foot) != 1) return false;
-        Vector way = nurbs::wayAt(spine, foot), across = to - from;
-        return way.normalize() && across.normalize() && std::abs(dot(way, across)) <= kAcross;
+        if (zq_cls_pt_bs(&spine, from.data(), &foot) != 1) return HUGE_VAL;
+        Vector way = nurbs::wayAt(spine, foot), across = nurbs::pointAt(second, at.second) - from;
+        return way.normalize() && across.normalize() ? dot(way, across) : HUGE_VAL;
     };
-    return isAcross(nurbs::pointAt(first, first.start()), nurbs::pointAt(second, second.start())) &&
-           isAcross(nurbs::pointAt(first, first.end()), nurbs::pointAt(second, second.end()));
+    const auto isSection = [&](const RailPair& end, const RailPair& profile) {
+        const double lean = leanOf(end);
+        return std::abs(lean) <= kSame || std::abs(lean - leanOf(profile)) <= kSame;
+    };
+    return isSection({first.start(), second.start()}, profiles.front()) &&
+           isSection({first.end(), second.end()}, profiles.back());
 }
 
 /// By parameters that leap, sections would as well, and the surface be creased. Such parameters come from how a rail was put together:
 /// then the ways tell what belongs together. So they do where rails turn sharp corners together: what leads sections there would have to
 /// take them from one to the other at once.
-SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode asked, const zq_spline* spine) {
+SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode asked, const zq_spline* spine,
+                  const std::vector<RailPair>& profiles) {
     const auto turns = [&] {
         return haveSameCorners(first, second) &&
                (asked != SweepMode::Spine ||
-                (haveSameCorners(first, *spine) && endTogether(first, second, *spine)));
+                (haveSameCorners(first, *spine) && endTogether(first, second, *spine, profiles)));
     };
     const auto leaps = [&] { return hasLeapingParameters(first) || hasLeapingParameters(second); };
     const bool isLed = asked == SweepMode::Direction || asked == SweepMode::Spine;
@@ -95,7 +103,7 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
                      const SweepOptions& options, const zq_spline* spine)
     : m_first(first),
       m_second(second),
-      m_mode(modeFor(first, second, options.mode, spine)),
+      m_mode(modeFor(first, second, options.mode, spine, pairs)),
       m_ways{RailWays(first), RailWays(second)},
       m_direction([&] {
           Vector direction = options.direction;
@@ -232,15 +240,14 @@ std::optional<std::vector<RailPair>> RailPairs::sharedCorners() const {
     for (const FacingRounds& round : m_rounds)
         for (const RailPair& corner : round.corners)
             std::erase(first, corner.first), std::erase(second, corner.second);
-    constexpr double kSame = 1e-6, kSeen = 1e-4;
+    constexpr double kSame = 1e-6;
     const auto isTogether = [&](double t, double other) {
         return std::abs(secondAt(t) - other) < kSame * (m_second.end() - m_second.start());
     };
     if (!std::ranges::equal(first, second, isTogether)) return std::nullopt;
     const bool areRings = zq_q_bs_clsd(&m_first) == 1 && zq_q_bs_clsd(&m_second) == 1;
-    if (areRings &&
-        (!isTogether(m_first.start(), m_second.start()) ||
-         (MC_turn_at_seam(m_first).length() > kSeen) != (MC_turn_at_seam(m_second).length() > kSeen)))
+    if (areRings && (!isTogether(m_first.start(), m_second.start()) ||
+                     MC_has_corner_at_seam(m_first) != MC_has_corner_at_seam(m_second)))
         return std::nullopt;
     std::vector<RailPair> shared;
     for (size_t i = 0; i < first.size(); ++i) shared.push_back({first[i], second[i], true});

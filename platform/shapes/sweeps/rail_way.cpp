@@ -37,8 +37,12 @@ Vector MC_turn_at_seam(const zq_spline& ring) {
     return MC_way_beside(ring, ring.start(), Side::Right) - MC_way_beside(ring, ring.end(), Side::Left);
 }
 
+bool MC_has_corner_at_seam(const zq_spline& ring) {
+    return MC_turn_at_seam(ring).length() > kSeen;
+}
+
 RailWay::RailWay(const zq_spline& rail, Turns turns)
-    : m_rail(&rail), m_goesRound(zq_q_bs_clsd(&rail) == 1 && MC_turn_at_seam(rail).length() <= kSeen) {
+    : m_rail(&rail), m_goesRound(zq_q_bs_clsd(&rail) == 1 && !MC_has_corner_at_seam(rail)) {
     joinCorners();
     if (turns == Evenly) easeBends();
 }

@@ -13,6 +13,8 @@
 qxLinear::Vector MC_way_beside(const zq_spline& curve, double t, nurbs::Side side);
 /// By what that changes where a ring begins.
 qxLinear::Vector MC_turn_at_seam(const zq_spline& ring);
+/// Rings that were fitted in pieces turn a little there, and nobody sees that.
+bool MC_has_corner_at_seam(const zq_spline& ring);
 
 /// At a corner that is halfway between its two sides, and it gets there little by little: sections would leap where one rail has a corner
 /// and the other one none. A ring may have one where it begins.

@@ -5,11 +5,13 @@
 #include "shapes/sweeps/sections.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <map>
 #include <memory>
 #include <numeric>
+#include <optional>
 #include <span>
 #include <unordered_map>
 #include <utility>
@@ -516,20 +518,28 @@ class EdgeRows {
     double m_times[2] = {1, 1};
 };
 
+/// Sections that move along themselves, but for that much, leave nothing.
+constexpr double kEdgewise = 0.05;
+
 /// A place of a section, how its neighbours lie to it, and which side of the surface is up there.
 struct Side {
     double u, v;
+    Point place;
     Vector along, way, normal;
+    double sine;  ///< between both lines; not a number where one of them stands still
 
     Side(const zq_surface& surface, double atU, double atV) : u(atU), v(atV) {
         double point[4];
         zq_eval2_1(u, v, &surface, point, along.data(), way.data());
-        normal = cross(along, way);
+        place = Point(point), normal = cross(along, way);
+        sine = normal.length() / (along.length() * way.length());
         constexpr double kNone = 1e-9;
-        if (!(normal.length() > kNone * along.length() * way.length())) normal = {};
+        if (!(sine > kNone) || !normal.normalize()) normal = {};
     }
     bool isThere() const { return normal.length2() > 0; }
     bool faces(const Side& other) const { return dot(normal, other.normal) >= 0; }
+    /// The section moves along itself here.
+    bool isEdgewise() const { return sine <= kEdgewise; }
 };
 
 /// Between two places the side changes, though the lines through them go straight on, or straight back. What only bends, or has a corner,
@@ -556,6 +566,23 @@ bool turnsOver(const zq_surface& surface, Side low, Side high, Vector Side::*lin
            std::abs(dot(low.*line, high.*line)) > kStraight * (low.*line).length() * (high.*line).length();
 }
 
+/// Four places round a patch. However near one looks, the surface faces all sides there: it turns over about a place between them.
+bool turnsAbout(const zq_surface& surface, const std::array<Side, 4>& round, int nearer = 8) {
+    Vector mean;
+    for (const Side& side : round) mean += side.normal;
+    if (std::ranges::all_of(round, [&](const Side& side) { return dot(side.normal, mean) > 0; }))
+        return false;
+    if (nearer == 0) return true;
+    const double u = std::lerp(round[0].u, round[2].u, 0.51), v = std::lerp(round[0].v, round[2].v, 0.51);
+    const Side middle(surface, u, v);
+    const std::array edges{Side(surface, u, round[0].v), Side(surface, round[2].u, v),
+                           Side(surface, u, round[2].v), Side(surface, round[0].u, v)};
+    return turnsAbout(surface, {round[0], edges[0], middle, edges[3]}, nearer - 1) ||
+           turnsAbout(surface, {edges[0], round[1], edges[1], middle}, nearer - 1) ||
+           turnsAbout(surface, {middle, edges[1], round[2], edges[2]}, nearer - 1) ||
+           turnsAbout(surface, {edges[3], middle, edges[2], round[3]}, nearer - 1);
+}
+
 /// On both sides of a corner. Cut in the plane that halves it, the surface turns there by no more than what leads its edges. Where sections
 /// slant it has a ridge that is much sharper.
 bool hasRidge(const std::vector<Side>& before, const std::vector<Side>& behind) {
@@ -567,6 +594,24 @@ bool hasRidge(const std::vector<Side>& before, const std::vector<Side>& behind) 
             angle(before[i].normal, behind[i].normal) > most)
             return true;
     return false;
+}
+
+/// Of a section that comes back to its start: how much of its way leads to the side that it faces. Where that becomes less than nothing
+/// the surface turns inside out, and where it stays nothing it has no inside. Nothing for other sections.
+std::optional<double> advanceOf(const std::vector<Side>& section) {
+    constexpr double kClosed = 1e-4, kLeastInside = 0.01;
+    const Point& start = section.front().place;
+    Vector area;
+    double sum = 0, length = 0, all = 0, way = 0;
+    for (size_t i = 1; i < section.size(); ++i) {
+        const Vector part = cross(section[i - 1].place - start, section[i].place - start),
+                     step = section[i - 1].way + section[i].way;
+        area += part, all += part.length(), sum += dot(part, step), way = std::max(way, step.length());
+        length += distance(section[i - 1].place, section[i].place);
+    }
+    const bool isRing = distance(start, section.back().place) <= kClosed * length;
+    if (!isRing || !(area.length() > kLeastInside * all) || !(way > 0)) return std::nullopt;
+    return sum / (area.length() * way);
 }
 
 /// A little aside of even places: what is symmetric may have no side there.
@@ -732,19 +777,35 @@ bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
         return dot(side.way, Vector(way)) >= 0;
     };
     const int inSpan = std::max(kInSpan, (across + surface.u.spans - 1) / surface.u.spans);
+    const double aWhile = (surface.v.end() - surface.v.start()) / (4 * kInSpan * surface.v.spans);
+    const auto staysEdgewise = [&](const Side& side) {
+        const double later = std::min(side.v + aWhile, surface.v.end());
+        return side.isEdgewise() && Side(surface, side.u, later).isEdgewise();
+    };
     std::vector<Side> before;
+    std::optional<double> advance;
     for (const auto& [v, isBehindCorner] : looksAlong(surface, kInSpan)) {
         const bool isFirst = before.empty();
         std::vector<Side> section = placesAt(surface, v, inSpan);
         for (size_t i = 1; i < section.size(); ++i) {
             const Side &one = section[i - 1], &next = section[i];
             if (dot(one.way, next.way) < 0 || turnsOver(surface, one, next, &Side::along)) return true;
-            // At knots, sections of symmetric profiles may turn into the way for a moment, and lean over.
+            if (staysEdgewise(one) && staysEdgewise(next)) return true;
             const int place = static_cast<int>(i) % (inSpan + 1);
+            if (place > 0 && !isFirst && !isBehindCorner) {
+                const std::array round{before[i - 1], before[i], next, one};
+                if (std::ranges::all_of(round, &Side::isThere) && turnsAbout(surface, round)) return true;
+            }
+            // At knots, sections of symmetric profiles may turn into the way for a moment, and lean over.
             const bool isInside = place > 0 && place < inSpan;
             if (isInside && !isFirst && turnsOver(surface, before[i], next, &Side::way)) return true;
         }
         if (isBehindCorner && hasRidge(before, section)) return true;
+        const std::optional<double> next = advanceOf(section);
+        if (next && advance &&
+            (*next * *advance < 0 || std::max(std::abs(*next), std::abs(*advance)) <= kEdgewise))
+            return true;
+        advance = next;
         if (!isFirst && followsRail(before[0]) != followsRail(section[0])) return true;
         for (size_t i = 0; i < before.size(); ++i)
             if (!section[i].isThere()) section[i] = before[i];

@@ -8,6 +8,7 @@
 #include <optional>
 #include <vector>
 
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
@@ -117,6 +118,14 @@ inline bool closesSmoothly(const zq_spline& rail) {
     constexpr double kSeen = 1e-4;  // radians
     const Vector out = directionAt(rail, rail.start()), in = directionAt(rail, rail.end());
     return isRound(rail) && cross(in, out).length() <= kSeen && dot(in, out) > 0;
+}
+
+/// The first profile was picked again as the last one, or a copy of it, whichever way that runs.
+inline bool isPickedAgain(const zq_spline& first, const zq_spline& last) {
+    if (first.degree != last.degree || first.stride() != last.stride()) return false;
+    const Curve turned(zq_bs_copy(&last));
+    zq_bs_dir_rev(turned.get());
+    return first.cvs == last.cvs || first.cvs == turned->cvs;
 }
 
 class SweepSteps {

@@ -20,7 +20,6 @@
 #include "shapes/curves/samples.h"
 #include "shapes/curves/segments.h"
 #include "shapes/rebuild/common_knots.h"
-#include "shapes/same.h"
 #include "shapes/sweeps/plain_profiles.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/rail_folds.h"
@@ -123,7 +122,7 @@ class AlongTwo final : SweepSteps {
         // Picked again to close the surface, the first profile comes behind the last one without a crease.
         const bool goesRound =
             !isAlone && closesSmoothly(*whole) && closesSmoothly(*m_rails[1]) &&
-            MO_is_same_line(*m_curves.profiles.front().curve, *m_curves.profiles.back().curve);
+            isPickedAgain(*m_curves.profiles.front().curve, *m_curves.profiles.back().curve);
         const std::vector<double> across = sharesAcross(*profiles[0]);
         const auto sharesAt = [&](double t) {
             return std::array{ways[0].shareAt(t), ways[1].shareAt(partners.secondAt(t))};
