@@ -236,6 +236,60 @@ TEST_F(RoundBodies, ArePartedWhereARingHasNoHole) {
     EXPECT_NEAR(volume(), 72000 + M_PI * M_PI * 1000, 20);
 }
 
+/// The block ends in the ring's axis, where two of its lines touch.
+TEST_F(RoundBodies, AreHalvedAlongTheAxisOfARingWithoutAHole) {
+    const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
+    const Box block{{-30, 0, -20}, {30, 30, 20}};
+    for (const bool isRingFirst : {true, false}) {
+        Dag_node *const its = draw(block), *const ring = draw(zq_srf_tor(middle, up, 10, 10));
+        isRingFirst ? meet(ring, its) : meet(its, ring);
+        cut(its, [](const Point& at) { return std::hypot(std::hypot(at[0], at[1]) - 10, at[2]) - 10; });
+        cut(ring, block);
+        EXPECT_NEAR(volume(), 72000 + M_PI * M_PI * 1000, 20) << isRingFirst;
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// The pin's foot lies in the middle of the ring, and so along both of its seams.
+TEST_F(RoundBodies, AreCutAlongTheSeamsOfARing) {
+    constexpr double kRing = 15, kTube = 5, kPin = 25, kStep = 0.05;
+    const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
+    const Point beside(15, -5, 0);
+    Dag_node* const ring = draw(zq_srf_tor(middle, up, kRing, kTube));
+    const Pin pin = drawPin(beside, {15, -5, 15}, kPin);
+    const Solid wall = round(beside, kPin), slab = between(0, 15);
+    const Solid inRing = [](const Point& at) {
+        return std::hypot(std::hypot(at[0], at[1]) - kRing, at[2]) - kTube;
+    };
+    meet(pin.group, ring);
+    cut(ring, [&](const Point& at) { return std::max(wall(at), slab(at)); });
+    cut(pin.wall, inRing), cut(pin.foot, inRing);
+    double above = 0;  // half of the tube, beside the pin
+    for (double x = -20 + kStep / 2; x < 20; x += kStep)
+        for (double y = -20 + kStep / 2; y < 20; y += kStep) {
+            const double aside = std::hypot(x, y) - kRing;
+            if (std::abs(aside) < kTube && wall({x, y, 0}) > 0)
+                above += kStep * kStep * std::sqrt(kTube * kTube - aside * aside);
+        }
+    EXPECT_NEAR(volume(), M_PI * (kPin * kPin * 15 + M_PI * kRing * kTube * kTube) + above, 20);
+}
+
+/// The pin has no line, as the ball's runs along its rim.
+TEST_F(RoundBodies, MeetInBothOrdersWhereOnlyTheBallHasALine) {
+    constexpr double kRadius = 12;
+    const double middle[] = {0, 0, 0};
+    for (const bool isPinFirst : {false, true}) {
+        const Pin pin = drawPin({0, 0, 0}, {0, 0, 20}, kRadius);
+        Dag_node* const ball = draw(zq_srf_sph(middle, kRadius));
+        isPinFirst ? meet(pin.group, ball) : meet(ball, pin.group);  // and the status is 0
+        cut(ball, between(0, 20)), hide({pin.foot});
+        EXPECT_NEAR(volume(), M_PI * kRadius * kRadius * (20 + kRadius * 2 / 3), 10) << isPinFirst;
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// Whichever of the two was picked first, the faces that lie in each other are where they meet.
 TEST_F(RoundBodies, TellTheSameOfFlushFacesInBothOrders) {
     for (const bool isBlockFirst : {false, true}) {

@@ -11,6 +11,7 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/regions/bounded_faces.h"
 
@@ -254,6 +255,23 @@ TEST(UvRegions, RingsMayBeginAHairBesideTheSeam) {
             ASSERT_EQ(regions.size(), 2u) << beside << ' ' << apart;
             EXPECT_NEAR(std::min(areaOf(regions[0]), areaOf(regions[1])), 2, 1e-6) << beside << ' ' << apart;
         }
+}
+
+/// Each of them was fitted for itself. They bound the half of a ring's tube that lies above its middle, on one side.
+TEST(UvRegions, LinesMayEndAHairApartOnASeam) {
+    const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
+    const Surface ring(zq_srf_tor(middle, up, 15, 5));  // both parameters go round
+    const Face whole(zq_face_srf(ring.get()));
+    for (const double apart : {0., 1.4e-7, 3e-5, -1.4e-7, -3e-5}) {
+        const Spline sides[] = {
+            line(1 + apart, 0, 2 + apart, pi), line(4, pi, 5, 0),  line(1, 0, 0, 0),
+            line(2 * pi, 0, 5 + apart, 0),     line(0, pi, 2, pi), line(4 - apart, pi, 2 * pi, pi)};
+        std::vector<const zq_spline*> curves;
+        for (const Spline& side : sides) curves.push_back(side.get());
+        const std::vector<UvRegion> regions = MO_uv_regions(whole.get(), curves, 0.01);
+        ASSERT_EQ(regions.size(), 2u) << apart;
+        EXPECT_NEAR(std::min(areaOf(regions[0]), areaOf(regions[1])), pi * (2 * pi - 3), 1e-3) << apart;
+    }
 }
 
 TEST(BoundedFaces, HolesMayOverlapOnASeam) {

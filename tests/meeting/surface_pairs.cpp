@@ -148,6 +148,8 @@ TEST(SurfacePairs, ThatOnceFailed) {
          2 * pi * std::sqrt(0.0063434 * 0.0063434 - 0.0062434 * 0.0062434)},
         {"a ring that passes through itself wasn't finished along its axis", torus(1, 1.5),
          plane().turn({1, 0, 0}, pi / 2), 6 * pi},
+        {"of two circles that touch on a ring's axis one was missing", torus(1, 1),
+         plane().turn({1, 0, 0}, pi / 2), 4 * pi},
         {"a ring centred on a sheet's edge got lost there", torus(3, 1), plane(10).move(5, 0, 0), 6 * pi},
         {"a section through the end of a cone's seam got lost there", cone(15, -0.5, 10),
          plane(100).turn({1, 0, 0}, pi / 2).turn({0, 0, 1}, -pi / 4).move(5, 5, 0), 0},
@@ -167,6 +169,17 @@ TEST(SurfacePairs, ThatOnceFailed) {
             EXPECT_NEAR(found.length, length, 0.001 * length) << c.name << found.text;
         }
     }
+}
+
+/// Beside its tip the ring is nearly parallel to each of them, and has feet there only below its own places.
+TEST(SurfacePairs, PlanesMeetARingWithoutAHoleAlongItsAxis) {
+    for (const double turn : {0.3, 1., 2., 2.8})
+        for (const bool isRingFirst : {true, false}) {
+            const Shape ring = torus(1, 1), sheet = plane().turn({1, 0, 0}, M_PI / 2).turn({0, 0, 1}, turn);
+            const Found found = isRingFirst ? meet(ring, sheet) : meet(sheet, ring);
+            EXPECT_EQ(found.status, 0) << turn << isRingFirst;
+            EXPECT_NEAR(found.length, 4 * M_PI, 0.01) << turn << isRingFirst << found.text;
+        }
 }
 
 /// Where a surface closes with a corner, horizons end. The same surface with a slit there has the same ones.

@@ -391,7 +391,7 @@ int meetWithin(zq_Hsegs& header) {
 }
 
 /// A branch that only just dips into a surface can get lost between its edge and the tolerance. With a finer one it doesn't.
-int meetSmooth(zq_Hsegs& header) {
+int meetFiner(zq_Hsegs& header) {
     const double tolerance = header.tolerance;
     int status = meetWithin(header);
     for (const double finer : {0.1, 0.01}) {
@@ -401,6 +401,24 @@ int meetSmooth(zq_Hsegs& header) {
     }
     header.tolerance = tolerance;
     return status;
+}
+
+/// The second surface is looked for below the first one. Beside a tip it has no feet there, as where a ring closes on its axis: from the
+/// tip's side there are some.
+int meetSmooth(zq_Hsegs& header) {
+    const int status = meetFiner(header);
+    if (status != ZQ_SECTION_UNFINISHED) return status;
+    const auto turned = zq_bld_ssxh(header.surface2, header.surface1, header.tolerance);
+    if (meetFiner(*turned) != ZQ_SECTION_DONE) return status;
+    header.segments = std::move(turned->segments), header.touches = std::move(turned->touches);
+    for (zq_xseg& segment : header.segments) {
+        for (zq_xseg::Point& point : segment.points)
+            std::swap(point.uv1, point.uv2), std::swap(point.duv1, point.duv2);
+        std::swap(segment.curve1, segment.curve2);
+        reverse(segment);  // branches go by the surfaces' order
+    }
+    for (zq_xtouch& touch : header.touches) std::swap(touch.uv1, touch.uv2);
+    return ZQ_SECTION_DONE;
 }
 
 bool areApart(const zq_surface* a, const zq_surface* b, double tolerance) {

@@ -4,12 +4,15 @@
 #include <cmath>
 #include <iterator>
 #include <list>
+#include <numeric>
 #include <span>
 
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/meeting/arcs.h"
+#include "nurbs/meeting/locus.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -153,7 +156,15 @@ class Joining {
                 return true;
         return false;
     }
-    /// The part on the other side of an edge has the same branch.
+    /// Whether the other one has the place halfway along a segment.
+    bool hasMiddle(const zq_xseg& segment, const zq_xseg& other) const {
+        double domain[2], t;
+        zq_domain(segment.space, domain);
+        const Vector3 middle = CurveView(segment.space).at(std::midpoint(domain[0], domain[1]));
+        return zq_cls_pt_crv(other.space, middle.data(), &t) &&
+               isNear(CurveView(other.space).at(t).data(), middle.data());
+    }
+    /// The part on the other side of an edge has the same branch. Rings that touch in a pole have the same ends, and differ in between.
     bool isKnown(const zq_xseg& segment) const {
         if (!isAlongCut(segment)) return false;
         const double* a = segment.points.front().place;
@@ -163,7 +174,8 @@ class Joining {
             const double* d = other.points.back().place;
             const double lengths = segment.points.back().length - other.points.back().length;
             return isAlongCut(other) && std::abs(lengths) <= 4 * m_header.tolerance &&
-                   ((isNear(a, c) && isNear(b, d)) || (isNear(a, d) && isNear(b, c)));
+                   ((isNear(a, c) && isNear(b, d)) || (isNear(a, d) && isNear(b, c))) &&
+                   hasMiddle(segment, other);
         });
     }
 
@@ -197,16 +209,6 @@ class Joining {
         return false;
     }
 
-    static void reverse(zq_xseg& segment) {
-        const double length = segment.points.back().length;
-        std::ranges::reverse(segment.points);
-        for (Point& p : segment.points) {
-            p.length = length - p.length;
-            for (double* way : {p.duv1, p.duv2}) way[0] = -way[0], way[1] = -way[1];
-            for (double& x : p.direction) x = -x;
-        }
-        for (zq_curve* curve : {segment.curve1, segment.curve2, segment.space}) zq_crv_dir_rev(curve);
-    }
     static void append(zq_xseg& segment, zq_xseg& other) {
         const double length = segment.points.back().length;
         for (Point& p : other.points) p.length += length, segment.points.push_back(p);
@@ -226,6 +228,13 @@ class Joining {
 };
 
 }  // namespace
+
+void reverse(zq_xseg& segment) {
+    const double length = segment.points.back().length;
+    turnRound(segment.points);
+    for (zq_xseg::Point& p : segment.points) p.length = length - p.length;
+    for (zq_curve* curve : {segment.curve1, segment.curve2, segment.space}) zq_crv_dir_rev(curve);
+}
 
 void joinOverEdges(zq_Hsegs& header, const SmoothParts& first, const SmoothParts& second) {
     Joining(header, first, second).run();

@@ -24,4 +24,7 @@ struct SmoothParts {
 /// curves for each part. What lies along an edge or a seam was found on both sides, and stays once.
 void joinOverEdges(zq_Hsegs& header, const SmoothParts& first, const SmoothParts& second);
 
+/// A branch that was drawn, the other way round.
+void reverse(zq_xseg& segment);
+
 }  // namespace nurbs

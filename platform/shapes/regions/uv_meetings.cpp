@@ -4,9 +4,11 @@
 #include <array>
 #include <cmath>
 #include <iterator>
+#include <map>
 #include <numeric>
 #include <utility>
 
+#include "base/linear/points.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -15,6 +17,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "shapes/fingerprint.h"
 #include "shapes/regions/known_meetings.h"
 
@@ -173,7 +176,66 @@ Point reachAmong(const std::vector<UvCutter>& cutters, const zq_surface* surface
     return reach;
 }
 
+/// Where a curve that doesn't close begins or ends.
+struct CurveEnd {
+    zq_spline* curve;
+    bool isLast;
+    Point uv;
+    qxLinear::Point place;
+};
+
+std::vector<CurveEnd> endsOf(std::span<const ZqOwned<zq_spline>> curves, const zq_surface& surface,
+                             double near) {
+    std::vector<CurveEnd> ends;
+    for (const auto& curve : curves) {
+        if (!curve) continue;
+        const Point first = pointAt(*curve, curve->start()), last = pointAt(*curve, curve->end());
+        if (distance(first, last) <= near) continue;
+        for (const bool isLast : {false, true}) {
+            CurveEnd& end = ends.emplace_back(CurveEnd{curve.get(), isLast, isLast ? last : first, {}});
+            zq_eval_srf_0(end.uv[0], end.uv[1], &surface, end.place.data());
+        }
+    }
+    return ends;
+}
+
+/// Unless so short a way would turn the curve there.
+void moveEnd(const CurveEnd& end, const Point& to) {
+    constexpr double kTurns = 0.1;  // of the way to the next control point
+    zq_spline& curve = *end.curve;
+    const int last = curve.cvCount() - 1;
+    double* const cv = curve.cv(end.isLast ? last : 0);
+    const double *next = curve.cv(end.isLast ? last - 1 : 1), weight = curve.weightOf(next);
+    if (distance(end.uv, to) > kTurns * distance(end.uv, {next[0] / weight, next[1] / weight})) return;
+    for (const int c : {0, 1}) cv[c] = to[c] * curve.weightOf(cv);
+    zq_boxdel(&curve);
+}
+
 }  // namespace
+
+void letEndsMeet(std::span<const ZqOwned<zq_spline>> curves, const zq_surface& surface, double most) {
+    constexpr double kNear = 1e-4;  // of the domain: beside a pole, places far apart in it are one
+    const nurbs::UvDomain domain(surface);
+    const double near = kNear * std::max(domain.size(0), domain.size(1));
+    const std::vector<CurveEnd> ends = endsOf(curves, surface, near);
+    std::multimap<double, const CurveEnd*> settled;  // by x
+    for (const CurveEnd& end : ends) {
+        const CurveEnd* met = nullptr;
+        for (auto other = settled.lower_bound(end.place[0] - most);
+             other != settled.end() && other->first <= end.place[0] + most; ++other)
+            if (const CurveEnd* const its = other->second;
+                (!met || its < met) && qxLinear::distance(its->place, end.place) <= most &&
+                domain.distance(its->uv.data(), end.uv.data()) <= near)
+                met = its;
+        if (!met) {
+            settled.emplace(end.place[0], &end);
+            continue;
+        }
+        Point to = met->uv;
+        domain.moveNear(end.uv.data(), to.data());
+        moveEnd(end, to);
+    }
+}
 
 std::vector<Touch> findMeetings(std::vector<UvCutter>& cutters, double tolerance, const zq_surface* surface,
                                 double most, double near) {

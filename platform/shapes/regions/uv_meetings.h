@@ -1,10 +1,15 @@
 // Where curves in a surface's parameters meet, and what closes the gaps between them.
 #pragma once
+#include <span>
 #include <vector>
 
 #include "shapes/regions/uv_net.h"
 
 namespace uvnet {
+
+/// Curves that end in one place, no farther apart in space than `most`, end there exactly. Else one that goes on along a seam would part its
+/// two sides elsewhere than the one before does.
+void letEndsMeet(std::span<const ZqOwned<zq_spline>> curves, const zq_surface& surface, double most);
 
 /// Two curves, by their numbers, pass each other so near that they were drawn to touch there.
 struct Touch {

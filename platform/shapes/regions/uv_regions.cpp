@@ -203,17 +203,23 @@ std::vector<Spline> withoutRests(Spline curve, const zq_surface& surface) {
     return stretches;
 }
 
+/// Null for one that makes no sense.
+Spline flatCopy(const zq_spline* uvCurve, const EvenParameters& even) {
+    if (!uvCurve || uvCurve->spans < 1) return nullptr;
+    if (!std::ranges::all_of(uvCurve->cvs, [](double number) { return std::isfinite(number); }))
+        return nullptr;
+    Spline flat(MC_copy_to_xy(uvCurve));
+    if (!flat) return nullptr;
+    even.apply(*flat);
+    zq_bs_end_trim(flat.get());
+    return flat;
+}
+
 /// On a closed surface a curve counts in every turn that reaches the face.
-void addCurve(const zq_spline* uvCurve, int number, const EvenParameters& even, const zq_mmbox& bounds,
+void addCurve(Spline flat, int number, const zq_surface& surface, const zq_mmbox& bounds,
               std::vector<UvCutter>& cutters) {
     constexpr double kMostTurns = 100;  // nobody means more
-    if (!uvCurve || uvCurve->spans < 1) return;
-    if (!std::ranges::all_of(uvCurve->cvs, [](double number) { return std::isfinite(number); })) return;
-    Spline flat(MC_copy_to_xy(uvCurve));
     if (!flat) return;
-    even.apply(*flat);
-    const zq_surface& surface = even.surface();
-    zq_bs_end_trim(flat.get());
     std::vector<Spline> others = alongSides(*flat, surface);
     const nurbs::SurfaceView view(surface);
     const zq_mmbox& box = *zq_box(flat.get());
@@ -439,8 +445,11 @@ std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* c
     zq_mmbox bounds;
     zq_set_box_init(&bounds, 2);
     for (const UvCutter& cutter : cutters) zq_box_box_join(&bounds, zq_box(cutter.curve.get()), &bounds, 2);
-    for (size_t i = 0; i < uvCurves.size(); ++i)
-        addCurve(uvCurves[i], static_cast<int>(i) + 1, even, bounds, cutters);
+    std::vector<Spline> curves;
+    for (const zq_spline* curve : uvCurves) curves.push_back(flatCopy(curve, even));
+    uvnet::letEndsMeet(curves, even.surface(), 2 * get_trim_crv_fit_tolerance());
+    for (size_t i = 0; i < curves.size(); ++i)
+        addCurve(std::move(curves[i]), static_cast<int>(i) + 1, even.surface(), bounds, cutters);
 
     const double size = std::max(bounds.max[0] - bounds.min[0], bounds.max[1] - bounds.min[1]);
     const double its = 1e-8 * size;

@@ -483,7 +483,8 @@ int Intersect::run() {
     };
     const bool isOtherMet = areBodies && isMet(above), isAnyMet = isMet(below) || isOtherMet;
     // A pin with a round end as wide as itself has no line.
-    const bool isOnlyOtherMet = isOtherMet && onTarget.empty();
+    const bool isOnlyOtherMet = isOtherMet && onTarget.empty(),
+               isOnlyTargetMet = areBodies && !isOtherMet && onFirst.empty();
     const bool doOverlap = areCopies && MO_do_copies_overlap(cuts, above.surfaces, below.surfaces, tolerance);
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        // What one alone has drawn is known by where it lies.
@@ -500,7 +501,7 @@ int Intersect::run() {
     if (areCopies)
         areOthersDone = !below.doesEnclose() || followOnCopies(above, below, together, drawing);
     else if (isOnBoth && !plane)
-        areOthersDone = drawOn(above, below, areBodies, isNew, together, drawing);
+        areOthersDone = drawOn(above, below, areBodies, isNew, together, drawing) || isOnlyTargetMet;
     else
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
     if (areBodies)
