@@ -53,18 +53,23 @@ class RegionsAfterEdits : public WithCommands {
         return cutter;
     }
 
-    /// 100 by 100 round the origin, and what cuts it.
+    /// 100 by 100 round the origin, unless it is another panel, and what cuts it.
     struct Cut {
-        Dag_node* panel = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+        Dag_node* panel;
         std::vector<Dag_node*> cutters;
-        explicit Cut(const std::vector<Cutter>& makeAll) {
+        explicit Cut(const std::vector<Cutter>& makeAll,
+                     Dag_node* ground = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0}))
+            : panel(ground) {
             for (const Cutter& make : makeAll) cutters.push_back(make(panel));
             MSG_send_update();
         }
         void keep(const std::vector<Place>& picks) {
             std::vector<std::pair<double, double>> points;
             for (const auto& [x, y] : picks) points.emplace_back((x + 50) / 100, (y + 50) / 100);
-            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Keep, points));
+            keepAt(points);
+        }
+        void keepAt(const std::vector<std::pair<double, double>>& parameters) {
+            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Keep, parameters));
             MSG_send_update();
         }
     };
@@ -105,6 +110,51 @@ TEST_F(RegionsAfterEdits, StayWhatWasPicked) {
         const double before = PatchworkTrims::areaOf(edited.panel);
         PatchworkTrims::moveTo(fresh.cutters.back(), step[0], step[1]);
         fresh.keep(picks);
+        PatchworkTrims::moveTo(edited.cutters.back(), step[0], step[1]);
+        EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), PatchworkTrims::areaOf(fresh.panel), 0.1);
+        PatchworkTrims::moveTo(edited.cutters.back(), 0, 0);
+        EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), before, 0.1);
+    }
+}
+
+/// Lines go on over the seams of tubes and balls, and lie there in other parts once they have moved.
+TEST_F(RegionsAfterEdits, StayWhatWasPickedOverSeams) {
+    const auto tube = [] {
+        const double left[] = {-50, 0, 0}, right[] = {50, 0, 0};
+        return zq_srf_cyl(left, right, 50);
+    };
+    const auto ball = [] {
+        const double centre[] = {0, 0, 0};
+        return zq_srf_sph(centre, 50);
+    };
+    const std::vector<Cutter> slantAndDiagonal{curve({{14, -60, 80}, {-34, 60, 80}}),
+                                               curve({{-60, 50, 80}, {60, -70, 80}})};
+    const struct {
+        const char* name;
+        std::function<zq_surface*()> make;
+        std::vector<Cutter> cutters;
+        std::pair<double, double> pick;
+        Place step;  ///< of the last cutter
+    } cases[] = {
+        {"a circle comes over the end of a tube, in two arcs",
+         tube,
+         {curve({{20, -55, 0}, {20, 15, 0}, {60, 15, 0}}), circle(5, 30, 30), circle(-30, 10, 20)},
+         {0.353, 15.028},
+         {-5, -5}},
+        {"lines round a ball", ball, slantAndDiagonal, {1.778, -0.449}, {6, 6}},
+    };
+    for (const auto& [name, make, cutters, pick, step] : cases) {
+        SCOPED_TRACE(name);
+        const auto made = [&] {
+            Dag_node* const node = DAG_new_surface_node(make(), "ground");
+            DAG_insert_below(VO_getWorld(), node);
+            return node;
+        };
+        Cut edited(cutters, made()), fresh(cutters, made());
+        edited.keepAt({pick});
+        const double before = PatchworkTrims::areaOf(edited.panel);
+        PatchworkTrims::moveTo(fresh.cutters.back(), step[0], step[1]);
+        fresh.keepAt({pick});
         PatchworkTrims::moveTo(edited.cutters.back(), step[0], step[1]);
         EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), PatchworkTrims::areaOf(fresh.panel), 0.1);
         PatchworkTrims::moveTo(edited.cutters.back(), 0, 0);

@@ -92,6 +92,10 @@ std::vector<Case> cases() {
     add("along a side", {16}, line(0, 0, 0, 4));
     add("twice the same", {4, 12}, line(1, 0, 1, 4), line(1, -1, 1, 3));
     add("back over itself along a side", {1.5, 14.5}, polygon({{4, 3}, {4, 2}, {1, 1}, {4, 1}, {4, 3}}));
+    const double rounding = 1e-8;  // turns a side a little, as where a sheet's corner was met
+    add("windows side by side, but for rounding", {1, 1.5, 13.5},
+        polygon({{2, 1}, {3, 1}, {3, 2.5}, {2, 2.5}, {2, 1}}),
+        polygon({{1, 2}, {1, 3}, {2 + rounding, 3}, {2, 2}, {1, 2}}));
     add("a disc", {disc, 16 - disc}, circle(2, 2, 0.5));
     add("a disc in a ring", {disc, 4 * disc - disc, 16 - 4 * disc}, circle(2, 2, 1), circle(2, 2, 0.5));
     add("discs that touch", {disc, disc, 16 - 2 * disc}, circle(1.5, 2, 0.5), circle(2.5, 2, 0.5));

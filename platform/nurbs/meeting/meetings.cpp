@@ -280,11 +280,16 @@ void Findings::addOverlaps(const Run& run, std::vector<Stretch>& found) const {
     found.insert(found.end(), overlaps.begin(), overlaps.end());
 }
 
+double Findings::Run::size() const {
+    double size = 0;
+    for (const Stretch& part : parts) size += part.to.t - part.from.t;
+    return size;
+}
+
 /// At the ends of every part, and evenly between.
 std::vector<Findings::Sample> Findings::samplesOf(const Run& run) const {
     constexpr double kSamples = 32;
-    double size = 0;
-    for (const Stretch& part : run.parts) size += part.to.t - part.from.t;
+    const double size = run.size();
     std::vector<Sample> samples;
     for (size_t k = 0; k < run.parts.size(); ++k) {
         const Stretch& part = run.parts[k];
@@ -313,9 +318,20 @@ Findings::Sample Findings::sampleAt(double t, const Stretch& part) const {
 
 /// Nothing is left of a closed curve where the partners could part.
 bool Findings::isAllRound(const Run& run) const {
-    double covered = 0;
-    for (const Stretch& part : run.parts) covered += part.to.t - part.from.t;
-    return m_isClosed && covered > 0.99 * (m_curve.end() - m_curve.start());
+    return m_isClosed && run.size() > 0.99 * (m_curve.end() - m_curve.start());
+}
+
+/// One of the curves has a corner there. Those that touch or cross part little by little.
+bool Findings::turnsOff(double t, double ahead) const {
+    const double start = m_curve.start(), end = m_curve.end();
+    double next = t + ahead;
+    if (m_isClosed) next += next < start ? end - start : next > end ? start - end : 0;
+    if (!m_partner.isCurve() || next < start || next > end) return false;
+    Partner::Place place;
+    double distance;
+    return m_partner.nearest(m_curve.at(next), m_partner.start(), m_partner.end(), Partner::Way::Direct,
+                             place, distance) &&
+           distance > 4 * m_tolerance;
 }
 
 bool Findings::isOverlap(const Run& run, const std::vector<Sample>& samples) const {
@@ -326,7 +342,12 @@ bool Findings::isOverlap(const Run& run, const std::vector<Sample>& samples) con
     const auto ends = [&](const Sample& s) {
         return endsAt(s.end.t) || (!isAlongEnd && m_partner.endsAt(s.end.other));
     };
-    if (ends(samples.front()) && ends(samples.back())) return true;
+    const double way = run.size() / 64;
+    const bool isLong = samples.back().run / 64 >= 16 * m_tolerance;  // corners are known no better
+    const auto stops = [&](const Sample& s, double ahead) {
+        return ends(s) || (isLong && turnsOff(s.end.t, ahead));
+    };
+    if (stops(samples.front(), -way) && stops(samples.back(), way)) return true;
     double least = HUGE_VAL, most = 0;
     for (const Sample& s : samples) least = std::min(least, s.gap), most = std::max(most, s.gap);
     // A touch of second order is this close for a thirtieth of its length, one of sixth order for a third.

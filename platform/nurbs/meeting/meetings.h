@@ -68,6 +68,8 @@ class Partner {
     /// 1 or -1 where a curve is followed the one way or the other; 0 where the way is too short to tell, and on surfaces.
     virtual int senseOf(const Place& /*from*/, const Place& /*to*/) const { return 0; }
 
+    Place start() const { return {m_parameters[0].from, m_parameters[1].from}; }
+    Place end() const { return {m_parameters[0].to, m_parameters[1].to}; }
     bool isOverJoint(const Place& from, const Place& to) const;
     /// The place after part of the short way.
     Place between(const Place& from, const Place& to, double run) const;
@@ -103,6 +105,7 @@ class Findings {
     struct Run {
         std::vector<Stretch> parts;
         int sense = 0;
+        double size() const;  ///< in the curve's parameter
     };
     struct Sample;
     /// Places are sorted along the curve. What is one place lies this near in the list, or at the same place in space.
@@ -120,6 +123,7 @@ class Findings {
     void dropWithin(const Run& run, Places& places) const;
     void dropBeside(const Stretch& part, Places& places) const;
     std::vector<Sample> samplesOf(const Run& run) const;
+    bool turnsOff(double t, double ahead) const;
     bool isOverlap(const Run& run, const std::vector<Sample>& samples) const;
     bool isAllRound(const Run& run) const;
     void addOverlaps(const Run& run, std::vector<Stretch>& found) const;

@@ -6,63 +6,59 @@
 #include <optional>
 #include <utility>
 
+#include "base/linear/points.h"
 #include "commands/trim/drawers.h"
 #include "geometry/trims/edge_ranges.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/records.h"
-#include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 
 using namespace edge_ranges;
+using qxLinear::Point;
+using qxLinear::Vector;
 
 namespace {
 
-using Place = std::array<double, 2>;
 constexpr int kSamples = 64;
 
-Place between(const Place& a, const Place& b, double share) {
-    return {std::lerp(a[0], b[0], share), std::lerp(a[1], b[1], share)};
-}
-Place minus(const Place& a, const Place& b) {
-    return {a[0] - b[0], a[1] - b[1]};
-}
-double dot(const Place& a, const Place& b) {
-    return a[0] * b[0] + a[1] * b[1];
-}
-double lengthOf(const Place& way) {
-    return std::sqrt(dot(way, way));
-}
 double shareOf(int sample) {
     return (sample + 0.5) / kSamples;
 }
 
-/// A curve as places at even shares, on a surface that is 1 wide and 1 high.
+/// A curve as places at even shares, in space: there the surface goes on over its seams, and parameters run nowhere faster.
 class Chain {
  public:
-    Chain(std::vector<Place> places, const Dag_node* surface) : m_places(std::move(places)) {
-        const zq_surface& ground = *DAG_get_zq_surface(surface);
-        const double width = ground.u.end() - ground.u.start(), height = ground.v.end() - ground.v.start();
-        for (Place& each : m_places) each = {each[0] / width, each[1] / height};
+    Chain(const std::vector<std::array<double, 2>>& places, const Dag_node* surface) {
+        for (const auto& [u, v] : places) {
+            double at[4] = {};
+            zq_eval2_0(u, v, DAG_get_zq_surface(surface), at);
+            m_places.emplace_back(at);
+        }
     }
-    Place at(double share) const {
+    Point at(double share) const {
         const double steps = share * double(m_places.size() - 1);
         const size_t i = std::min(static_cast<size_t>(steps), m_places.size() - 2);
-        return between(m_places[i], m_places[i + 1], steps - double(i));
+        return m_places[i] + (steps - double(i)) * (m_places[i + 1] - m_places[i]);
+    }
+
+    double length() const {
+        double sum = 0;
+        for (size_t i = 0; i + 1 < m_places.size(); ++i) sum += (m_places[i + 1] - m_places[i]).length();
+        return sum;
     }
 
     struct Nearest {
         double share = 0, distance = HUGE_VAL;
-        Place way{};  ///< in which the curve leads there
+        Vector way;  ///< in which the curve leads there
     };
-    Nearest nearestTo(const Place& place) const {
+    Nearest nearestTo(const Point& place) const {
         Nearest found;
         for (size_t i = 0; i + 1 < m_places.size(); ++i) {
-            const Place way = minus(m_places[i + 1], m_places[i]), off = minus(place, m_places[i]);
+            const Vector way = m_places[i + 1] - m_places[i], off = place - m_places[i];
             const double length2 = dot(way, way),
                          share = length2 > 0 ? std::clamp(dot(off, way) / length2, 0., 1.) : 0,
-                         distance = lengthOf(minus(place, between(m_places[i], m_places[i + 1], share)));
+                         distance = (off - share * way).length();
             if (distance < found.distance)
                 found = {(double(i) + share) / double(m_places.size() - 1), distance, way};
         }
@@ -70,7 +66,7 @@ class Chain {
     }
 
  private:
-    std::vector<Place> m_places;
+    std::vector<Point> m_places;
 };
 
 /// Where a curve is now, seen from where it, or another one, was.
@@ -85,7 +81,7 @@ struct Step {
             const Chain::Nearest nearest = before.nearestTo(now.at(shareOf(i)));
             shares[i] = nearest.share;
             distance += nearest.distance / kSamples;
-            along += dot(nearest.way, minus(now.at((i + 1.) / kSamples), now.at(double(i) / kSamples)));
+            along += dot(nearest.way, now.at((i + 1.) / kSamples) - now.at(double(i) / kSamples));
         }
         isSameWay = along >= 0;
     }
@@ -93,21 +89,21 @@ struct Step {
 
 /// How far the same shares lie apart, but for what all of the curve was moved.
 double changeOfShares(const Chain& before, const Chain& now, bool isTurned) {
-    std::array<Place, kSamples> steps;
-    Place mean{};
+    std::array<Vector, kSamples> steps;
+    Vector mean;
     for (int i = 0; i < kSamples; ++i) {
-        steps[i] = minus(now.at(shareOf(i)), before.at(isTurned ? 1 - shareOf(i) : shareOf(i)));
-        mean = {mean[0] + steps[i][0] / kSamples, mean[1] + steps[i][1] / kSamples};
+        steps[i] = now.at(shareOf(i)) - before.at(isTurned ? 1 - shareOf(i) : shareOf(i));
+        mean += steps[i] / kSamples;
     }
     double change = 0;
-    for (const Place& step : steps) change += lengthOf(minus(step, mean)) / kSamples;
+    for (const Vector& step : steps) change += (step - mean).length() / kSamples;
     return change;
 }
 
 bool haveSharesMoved(const Chain& before, const Chain& now, const Step& step) {
     constexpr double kClearly = 2, kSame = 1e-6;
     const double change = std::min(changeOfShares(before, now, false), changeOfShares(before, now, true));
-    return change > kSame && change > kClearly * step.distance;
+    return change > kSame * before.length() && change > kClearly * step.distance;
 }
 
 /// Where none is left, one without length tells the side.
@@ -136,34 +132,59 @@ Chain chainOf(const MO_Curve_on_Surface* curve) {
     return {MO_places_along(*curve->spline), curve->surfaceNode};
 }
 
-struct Parted {
+/// What was drawn together, on one wall of a tube where the drawer knows walls.
+struct Drawn {
     CurveDrawing drawing;
-    Chain chain;
+    CosWall wall;
+    bool operator==(const Drawn&) const = default;
+};
+Drawn drawnAs(const MO_Curve_on_Surface* curve, CurveDrawings& drawings) {
+    return {drawings.of(curve), MO_cos_sides(curve).wall};
+}
+
+struct Parted {
+    Drawn drawn;
+    Chain before, now;
     Ranges ranges;
 };
+
+/// Most of the other curve lies where this one did, and no longer does.
+bool hasLeftPart(const Parted& its, const Step& toOther) {
+    const auto isBeyond = [](double share) { return share <= 0 || share >= 1; };
+    const auto isLeft = [&](double share) {
+        return !isBeyond(share) && isBeyond(its.now.nearestTo(its.before.at(share)).share);
+    };
+    return std::ranges::count_if(toOther.shares, isLeft) > kSamples / 2;
+}
 
 void keepInPlace(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& curves,
                  CurveDrawings& drawings) {
     std::vector<Parted> parted;
     for (trim_selector::Edge& edge : pick.edges) {
-        if (!edge.course.places || !edge.curve->surfaceNode) continue;
-        // Behind a seam the nearest places are elsewhere in the parameters.
-        if (nurbs::UvDomain(*DAG_get_zq_surface(edge.curve->surfaceNode)).closesAnywhere()) return;
+        if (!edge.course.places || edge.ranges.empty() || !edge.curve->surfaceNode) continue;
         if (MO_places_along(*edge.curve->spline) == *edge.course.places) continue;
         const Chain before(*edge.course.places, edge.curve->surfaceNode), now = chainOf(edge.curve);
         const Step step(before, now);
         if (!haveSharesMoved(before, now, step)) continue;
-        parted.push_back({drawings.of(edge.curve), before, edge.ranges});
+        parted.push_back({drawnAs(edge.curve, drawings), before, now, edge.ranges});
         edge = edgeAlong(edge.curve, rangesInPlace(edge.ranges, step));
     }
+    // Of a drawing that encloses others, too, a part may be theirs.
+    const auto hasOthers = [&](const Parted& its) {
+        return std::ranges::any_of(pick.edges, [&](const trim_selector::Edge& edge) {
+            return edge.ranges.empty() && drawnAs(edge.curve, drawings) == its.drawn;
+        });
+    };
+    std::erase_if(parted, [&](const Parted& its) { return !its.drawn.drawing.drawer || hasOthers(its); });
     if (parted.empty()) return;
     for (MO_Curve_on_Surface* curve : curves) {
         if (std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve) != pick.edges.end()) continue;
         std::optional<Step> nearest;
         const Ranges* ranges = nullptr;
         for (const Parted& its : parted) {
-            if (!its.drawing.drawer || its.drawing != drawings.of(curve)) continue;
-            const Step step(its.chain, chainOf(curve));
+            if (its.drawn != drawnAs(curve, drawings)) continue;
+            const Step step(its.before, chainOf(curve));
+            if (!hasLeftPart(its, step)) continue;
             if (!nearest || step.distance < nearest->distance) nearest = step, ranges = &its.ranges;
         }
         if (nearest) pick.edges.push_back(edgeAlong(curve, rangesInPlace(*ranges, *nearest)));
