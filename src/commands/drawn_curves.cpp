@@ -229,6 +229,19 @@ static bool areOverBothWalls(const std::vector<CosSides>& now, const CurveOutput
     });
 }
 
+/// A line that was thrown over the silhouette runs as its part on the wall that is met first, and goes on as that: on the other wall it
+/// would change its direction. Parts on the first wall come first.
+static void goOnAlongFirstWall(const std::vector<CosSides>& sides, CurveOutputs& outputs) {
+    if (sides.size() < 2 || outputs[0].value || sides[0].wall == CosWall::Unknown) return;
+    const auto isFromBoth = [&](const auto& its) {
+        const size_t i = &its - outputs.data();
+        return its.value && i < sides.size() && MO_cos_sides(its) == CosSides() &&
+               sides[i].wall == MO_other_wall(sides[0].wall);
+    };
+    const auto its = std::ranges::find_if(outputs, isFromBoth);
+    if (its != outputs.end()) std::swap(outputs[0], *its);
+}
+
 /// There are sides for those that stay, and the ones behind them go. Who reads one of these, and none that stays, would lose its history:
 /// it takes the place of one that nobody reads.
 static void keepRead(const std::vector<CosSides>& sides, CurveOutputs& outputs) {
@@ -430,6 +443,7 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
         if (own.size() > 1 || its.size() > 1)
             if (!MO_are_where_they_stood(surface, its, own)) MO_follow_drawn(surface, its, itsSides, own);
         if (own.size() < its.size()) own.resize(its.size());
+        goOnAlongFirstWall(itsSides, own);
         if (areOverBothWalls(itsSides, own)) keepRead(itsSides, own);
         CurveOutputs all = own;
         all.insert(all.end(), resting.begin(), resting.end());

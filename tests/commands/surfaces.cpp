@@ -8,6 +8,7 @@
 #include "commands/editors/fit_curves.h"
 #include "commands/surfaces/extrude.h"
 #include "commands/surfaces/intersect.h"
+#include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "commands/surfaces/rail.h"
 #include "commands/surfaces/rebuild_curve.h"
@@ -25,6 +26,8 @@
 #include "geometry/trims/stages.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/described/curve_attributes.h"
 #include "scene/flags.h"
@@ -959,6 +962,75 @@ TEST_F(SurfaceCommands, WhereTheNearestPlaceLeapsAProjectionIsInTwoParts) {
     const ProjectNormal& project = install(std::move(thrown));
     ASSERT_EQ(project.results.size(), 2U);
     for (const auto& curve : project.results) EXPECT_NEAR(MO_cos_length(curve), 1, 0.01);
+}
+
+/// A line is thrown through a ball, and one part of it is offset there. Wherever the line goes, so does the offset: along all of that part.
+TEST_F(SurfaceCommands, OffsetsOfProjectionsStayOnTheirSideAlongAllOfTheirPart) {
+    const double O[] = {0, 0, 0};
+    struct Case {
+        const char* name;
+        double start, move;
+    };
+    for (const auto& [name, start, move] :
+         {Case{"off the seam", -20, 25}, {"over the silhouette", 5, 20}, {"beyond the silhouette", 25, -20}})
+        for (const double distance : {3, -3}) {
+            SCOPED_TRACE(testing::Message() << name << " by " << distance);
+            Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(O, 50));
+            DAG_insert_below(VO_getWorld(), ball);
+            Dag_node* const drawn = line({{{30, start, 100}}, {{30, start + 30, 100}}});
+            auto thrown = std::make_unique<Project>();
+            thrown->curves = {on(drawn)}, thrown->surface = ball;
+            const Project& project = install(std::move(thrown));
+            const auto top = std::ranges::find_if(
+                project.results, [](const auto& its) { return MO_cos_sides(its).wall != CosWall::Along; });
+            ASSERT_NE(top, project.results.end());
+            auto made = std::make_unique<Offset>();
+            made->curves = {MoContact(DagNodeInstance(ball), top->value)};
+            made->distance = distance, made->spanFactor = 100;
+            const Offset& offset = install(std::move(made));
+            const auto aside = [&] {
+                const zq_spline& its = *offset.curves[0].onSurface.at(0)->spline;
+                const auto uv = nurbs::pointAt(its, std::midpoint(its.start(), its.end()));
+                return at(ball, uv[0], uv[1])[0] - 30;
+            };
+            const double before = aside();
+            DagTransform place = DAG_transform_get(drawn);
+            place.translation[1] = move;
+            DAG_transform_set(drawn, place);
+            MSG_send_dag_modified(drawn);
+            MSG_send_update();
+            EXPECT_GT(before * aside(), 0);
+            double length = 0, read = 0;
+            for (const CurveToOffset& its : offset.curves) {
+                read += MO_cos_length(its.curve->contact().curve);
+                for (const auto& curve : its.onSurface) length += MO_cos_length(curve);
+            }
+            EXPECT_NEAR(length, read, 0.1 * read);
+        }
+}
+
+/// On the axis of a round ditch all of its bottom is as near, and the search is given up. The line beside it is drawn all the same.
+TEST_F(SurfaceCommands, ProjectionsTellWhereTooManyPlacesAreAsNear) {
+    constexpr int kSpans = 20;
+    zq_surface* const hat = zq_bld_srf(3, 3, 3, kSpans, kSpans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    for (auto* way : {&hat->u, &hat->v})
+        for (int i = 0; i < std::ssize(way->knots); ++i) way->knots[i] = std::clamp(i - 2, 0, kSpans);
+    const auto at = [&](int i) {
+        const double* const knots = &hat->u.knots[i];
+        return 2 * (knots[0] + knots[1] + knots[2]) / (3 * kSpans) - 1;
+    };
+    for (int i = 0; i < hat->u.cvCount(); ++i)
+        for (int j = 0; j < hat->v.cvCount(); ++j) {
+            const double x = at(i), y = at(j), height = 100 * std::pow(x * x + y * y - 0.4, 2);
+            std::ranges::copy(std::array{50 * x, 50 * y, height}, hat->cv(i, j));
+        }
+    Dag_node* const node = DAG_new_surface_node(hat);
+    DAG_insert_below(VO_getWorld(), node);
+    auto thrown = std::make_unique<ProjectNormal>();
+    thrown->curves = {on(line({{{0, 0, 5}}, {{0, 0, 120}}})), on(line({{{-30, 20, 20}}, {{-30, -20, 20}}}))};
+    thrown->surface = node;
+    const ProjectNormal& project = install(std::move(thrown), ProjectNormal::NotAllKnown);
+    EXPECT_FALSE(project.results.empty());
 }
 
 /// Only the shape of their path counts, wherever it is drawn.

@@ -98,6 +98,22 @@ TEST(OffsetOnSurface, WhatHasNoRoomIsGone) {
     }
 }
 
+/// At half its width a window would be a line that runs there and back.
+TEST(OffsetOnSurface, AtHalfItsWidthNothingIsLeftOfAWindow) {
+    const double u[] = {100, 0, 0}, v[] = {0, 100, 0};
+    const Surface plane(zq_srf_pln(O, u, v));
+    const double scale = (plane->u.end() - plane->u.start()) / 100;
+    const ZqOwned<zq_spline> window(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
+    std::ranges::transform(std::array{20, 20, 30, 20, 30, 40, 20, 40, 20, 20}, window->cvs.begin(),
+                           [=](int place) { return place * scale; });
+    for (const auto connection : {CONNECT_DIRECTLY, CONNECT_STRAIGHT, CONNECT_ROUND})
+        for (const double distance : {4.5, 4.9999, 5.}) {
+            const auto made =
+                MO_cos_offset_spline(window.get(), *plane, {.distance = distance, .connection = connection});
+            EXPECT_EQ(made != nullptr, distance < 4.9) << distance << " by connection " << connection;
+        }
+}
+
 TEST(OffsetOnSurface, GoesRoundCornersAsInThePlane) {
     const double A[] = {0, 0, 0}, B[] = {0, 10, 0}, C[] = {40, 0, 0}, D[] = {40, 10, 0};
     const Surface plane(zq_srf_bilin(A, B, C, D));
@@ -285,12 +301,10 @@ TEST(OffsetOnSurface, RoundCornersKeepTheirDistance) {
     }
 }
 
-/// Both sides of a corner run straight on over the surface until they meet.
+/// Both sides of a corner run straight on over the surface until they meet. Where a pole is in their way, it is round.
 TEST(OffsetOnSurface, SharpCornersKeepTheirDistanceOnBalls) {
     constexpr double kRadius = 50;
     const Surface ball(zq_srf_sph(O, kRadius));
-    const ZqOwned<zq_spline> window(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
-    std::ranges::copy(std::array{2., 0., 3., 0., 3., 0.6, 2., 0.6, 2., 0.}, window->cvs.begin());
     const auto placesOf = [&](const zq_spline& curve) {
         std::vector<qxLinear::Vector> places;
         constexpr int kInSpan = 100;
@@ -303,11 +317,20 @@ TEST(OffsetOnSurface, SharpCornersKeepTheirDistanceOnBalls) {
         }
         return places;
     };
-    const std::vector<qxLinear::Vector> sides = placesOf(*window);
-    for (const double distance : {5, 15, 25}) {
+    struct Case {
+        double distance, top;
+        int spans;
+    };
+    // Few do where the ways over the surface cross one of its knots.
+    for (const auto& [distance, top, spans] :
+         {Case{5, 0.6, 38}, Case{15, 0.6, 54}, Case{25, 0.6, 63}, Case{30, 0.942, 91}}) {
+        const ZqOwned<zq_spline> window(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
+        std::ranges::copy(std::array{2., 0., 3., 0., 3., top, 2., top, 2., 0.}, window->cvs.begin());
+        const std::vector<qxLinear::Vector> sides = placesOf(*window);
         const auto made =
             MO_cos_offset_spline(window.get(), *ball, {.distance = -distance, .spanFactor = 50});
         ASSERT_TRUE(made && made->pieces == 1) << distance;
+        EXPECT_LE(made->first->spans, spans) << distance;
         double least = HUGE_VAL, most = 0;
         for (const qxLinear::Vector& place : placesOf(*made->first)) {
             double straight = HUGE_VAL;

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "application/tolerances.h"
@@ -375,23 +376,17 @@ ZqOwned<zq_curve> curveOf(std::vector<ZqOwned<zq_spline>>& pieces, int dim) {
     return result;
 }
 
-/// There and back along the same way: what is left of a shape at half its width.
-bool enclosesNothing(const zq_spline& spline, double width) {
+/// What is left of a shape at half its width runs there and back along the same way, be it a ring or in pieces.
+bool encloseNothing(std::span<const ZqOwned<zq_spline>> pieces, double width) {
     constexpr int kInSpan = 16;
-    const int steps = kInSpan * spline.spans;
-    const auto placeAt = [&](int i) {
-        double place[3] = {};
-        zq_eval_bs_0(std::lerp(spline.start(), spline.end(), double(i) / steps), &spline, place);
-        return qxLinear::Vector(place);
-    };
-    const qxLinear::Vector first = placeAt(0);
-    qxLinear::Vector area, before;
-    double length = 0;
-    for (int i = 1; i <= steps; ++i) {
-        const qxLinear::Vector now = placeAt(i) - first;
-        area += cross(before, now) / 2, length += (now - before).length(), before = now;
+    std::vector<Vector> places;
+    for (const ZqOwned<zq_spline>& piece : pieces) {
+        const int steps = kInSpan * piece->spans;
+        for (int i = 0; i <= steps; ++i)
+            zq_eval_bs_0(std::lerp(piece->start(), piece->end(), double(i) / steps), piece.get(),
+                         places.emplace_back().data());
     }
-    return area.length() <= width * length;
+    return MC_encloses_nothing(places, width);
 }
 
 ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, const MC_MoveSegment& move,
@@ -410,10 +405,13 @@ ZqOwned<zq_curve> offsetBy(const zq_spline* spline, const MC_Offset& offset, con
         for (ZqOwned<zq_spline>& piece : pieces)
             std::ranges::move(MC_trim_offset(std::move(piece), isClosed, *check, offset.cornerRadius),
                               std::back_inserter(standing));
+        const double width = worst + offset.tolerance;
         if (isClosed)
-            std::erase_if(standing, [&](const ZqOwned<zq_spline>& piece) {
-                return enclosesNothing(*piece, worst + offset.tolerance);
+            std::erase_if(standing, [&](const ZqOwned<zq_spline>& ring) {
+                return encloseNothing({&ring, 1}, width);
             });
+        else if (zq_q_bs_clsd(spline) && encloseNothing(standing, width))
+            standing.clear();
         for (const ZqOwned<zq_spline>& piece : standing)
             if (deviation) *deviation = std::max(*deviation, check->nearnessOfEnds(*piece));
         return curveOf(standing, spline->dim);

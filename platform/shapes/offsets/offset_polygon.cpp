@@ -70,3 +70,13 @@ bool MC_has_sharp_corners(const zq_spline& polygon, const zq_spline& moved, cons
     }
     return false;
 }
+
+bool MC_encloses_nothing(std::span<const Vector> places, double width) {
+    Vector area;
+    double length = 0;
+    for (size_t i = 1; i < places.size(); ++i) {
+        const Vector before = places[i - 1] - places[0], now = places[i] - places[0];
+        area += cross(before, now) / 2, length += (now - before).length();
+    }
+    return area.length() <= width * length;
+}

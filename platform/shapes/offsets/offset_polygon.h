@@ -1,5 +1,7 @@
 // Polygons at a distance from others.
 #pragma once
+#include <span>
+
 #include "base/linear/points.h"
 #include "nurbs/fwd.h"
 
@@ -14,3 +16,6 @@ bool MC_keeps_sides(const zq_spline& polygon, const zq_spline& moved, const qxLi
 /// Whether a corner has moved much further than that of a right angle does.
 bool MC_has_sharp_corners(const zq_spline& polygon, const zq_spline& moved, const qxLinear::Vector& normal,
                           double distance);
+
+/// Whether a closed way, given by places along it, is nowhere much wider than that.
+bool MC_encloses_nothing(std::span<const qxLinear::Vector> places, double width);

@@ -18,8 +18,9 @@ UvCurves MO_within_reach(UvCurves images, const zq_spline& curve, const zq_surfa
                          const qxLinear::Vector& direction, ProjectionReach reach);
 
 /// The places of the surface whose normals lead to the curve; of several, the nearest one. Where the surface
-/// ends before that, a part is missing.
-UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance);
+/// ends before that, a part is missing. Nothing as well, and `isKnown` false, where too many places are as near.
+UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance,
+                           bool* isKnown = nullptr);
 
 /// The curve in space that such a curve stands for. It stays within the tolerance, or is the nearest one with so many spans. `deviation`
 /// (may be null) tells how far that is off.

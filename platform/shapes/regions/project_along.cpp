@@ -9,6 +9,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/even_sheet.h"
@@ -320,6 +321,23 @@ void goOnAlongSides(const zq_surface& surface, double tolerance, UvCurves& found
     }
 }
 
+/// Whether what was found on a sheet runs against the curve that leaves this behind. Where it comes back to the same place, as over the
+/// silhouette of a tube, the wall that is met first runs with the curve. Rings have their sides by what they enclose.
+bool runsBack(const zq_spline& onSheet, const zq_spline& curve) {
+    const Point first = nurbs::controlPoint(onSheet, 0);
+    Vector last;
+    double area = 0, height = 0;
+    for (int i = 1; i < onSheet.cvCount(); ++i) {
+        const Vector next = nurbs::controlPoint(onSheet, i) - first;
+        area += last[0] * next[1] - last[1] * next[0];
+        height = std::max(height, std::abs(next[1])), last = next;
+    }
+    const double nothing = 1e-6 * (curve.end() - curve.start());
+    const bool comesBack =
+        !zq_q_bs_clsd(&curve) && std::abs(last[0]) < nothing && std::abs(area) > nothing * height;
+    return (comesBack ? area : last[0]) < 0;
+}
+
 /// Where the sheet that a curve leaves behind meets the surface.
 bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& way, double tolerance,
                UvCurves& all) {
@@ -332,7 +350,7 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
     if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return false;
     MO_keep_to_walls(surface, *sheet, way, tolerance, found, onSheet);
     for (size_t i = found.size(); i-- > 0;) {
-        if (const zq_spline& its = *onSheet[i].spline; its.cv(0)[0] > its.cv(its.cvCount() - 1)[0]) {
+        if (runsBack(*onSheet[i].spline, curve)) {
             zq_bs_rev_dir(found[i].spline.get());
             zq_bs_rev_dir(onSheet[i].spline.get());
         }

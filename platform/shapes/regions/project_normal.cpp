@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <optional>
 
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
@@ -267,7 +268,8 @@ UvCurves partsOf(UvCurves found, const zq_spline& curve, const zq_surface& surfa
     return parts;
 }
 
-UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
+/// Nothing where the search is given up: what is left out would look like a gap.
+std::optional<UvCurves> projectNormal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
     UvCurves found;
     if (curve.spans < 1 || curve.dim != 3) return found;
     if (const auto even = nurbs::evenSheet(surface, 1e-3 * tolerance)) {
@@ -328,7 +330,7 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
     };
     throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
               std::clamp(16 * spans, 256, kMostSamples), false);
-    if (effort.isSpent()) return {};  // what is left out would look like a gap
+    if (effort.isSpent()) return std::nullopt;
     // Where the way was found, it can be led by the curve
     for (UvCurve& way : found)
         if (auto led = MO_led_by_curve(*way.spline, nullptr, curve, surface, nullptr, tolerance))
@@ -339,8 +341,11 @@ UvCurves projectNormal(const zq_spline& curve, const zq_surface& surface, double
 
 }  // namespace
 
-UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance) {
+UvCurves MO_project_normal(const zq_spline& curve, const zq_surface& surface, double tolerance,
+                           bool* isKnown) {
     return projectNearOrigin(curve, surface, [=](const zq_spline& nearCurve, const zq_surface& nearSurface) {
-        return projectNormal(nearCurve, nearSurface, tolerance);
+        std::optional<UvCurves> all = projectNormal(nearCurve, nearSurface, tolerance);
+        if (isKnown) *isKnown = all.has_value();
+        return all ? std::move(*all) : UvCurves();
     });
 }

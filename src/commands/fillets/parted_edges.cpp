@@ -358,7 +358,8 @@ void MO_keep_to_picked_curves(BaseCommand& object) {
         std::vector<MO_Curve_on_Surface*> known;
         for (const auto& first : line) {
             MO_Curve_on_Surface* const curve = contactOf(first).contact().curve;
-            if (!curve || isPart(contactOf(first)) || std::ranges::find(known, curve) != known.end())
+            if (!curve || !MO_cos_is_trim_boundary(curve) || isPart(contactOf(first)) ||
+                std::ranges::find(known, curve) != known.end())
                 continue;
             std::vector<MO_Curve_on_Surface*> ring{curve};
             MO_add_those_over_silhouettes(curve->surfaceNode, ring, OverSilhouettes::All);

@@ -225,7 +225,9 @@ std::vector<RingInPieces> Project::ringsOf(std::span<const zq_spline* const> pie
     return MO_rings_in_pieces(pieces, way, get_cos_gap());
 }
 ThrownCurve ProjectNormal::thrown(const zq_spline& curve, const zq_surface& onto) const {
-    return {MO_project_normal(curve, onto, tolerance)};
+    ThrownCurve made;
+    made.parts = MO_project_normal(curve, onto, tolerance, &made.isKnown);
+    return made;
 }
 
 CosInside ProjectNormal::insideOf(const zq_spline& ring, const zq_surface& onto,

@@ -230,20 +230,22 @@ class OffsetOnSurface {
         return fitted([&](double share) { return m_walk.end(corner, directions(share * turn)); });
     }
 
-    /// The same with a corner, where the offsets of both sides meet that run straight on. Null where that is nowhere near.
+    /// The same with a corner, where the offsets of both sides meet that run straight on. Where they don't, as beside a pole, it stays
+    /// round. Null where the corner is too sharp.
     ZqOwned<zq_spline> toCorner(const Uv& corner, const Uv& arriving, const Uv& leaving) const {
         const auto directions = m_walk.directionsAt(corner, arriving);
         if (!directions || m_offset.way != MO_CosOffset::Straight) return nullptr;
         const double stretch = std::tan(std::abs(turnBetween(corner, directions, leaving)) / 2);
         if (!(stretch > 0 && stretch < MC_kCornerReach)) return nullptr;
-        const auto meeting = meet(corner, arriving, leaving, stretch * std::abs(m_offset.distance));
-        if (!meeting) return nullptr;
-        const auto& [ahead, behind] = *meeting;
-        ZqOwned<zq_spline> way =
-            fitted([&, by = ahead](double share) { return m_walk.end(corner, arriving, share * by); });
-        const ZqOwned<zq_spline> back =
-            fitted([&, by = behind](double share) { return m_walk.end(corner, leaving, (1 - share) * by); });
-        return way && back && zq_bs_tmerge(way.get(), back.get()) == 0 ? std::move(way) : nullptr;
+        if (const auto meeting = meet(corner, arriving, leaving, stretch * std::abs(m_offset.distance))) {
+            const auto& [ahead, behind] = *meeting;
+            ZqOwned<zq_spline> way =
+                fitted([&, by = ahead](double share) { return m_walk.end(corner, arriving, share * by); });
+            const ZqOwned<zq_spline> back = fitted(
+                [&, by = behind](double share) { return m_walk.end(corner, leaving, (1 - share) * by); });
+            if (way && back && zq_bs_tmerge(way.get(), back.get()) == 0) return way;
+        }
+        return aroundCorner(corner, arriving, leaving);
     }
 
     /// Moves each corner to where its sides meet again.
@@ -326,8 +328,53 @@ class OffsetOnSurface {
     template <class Place>
     ZqOwned<zq_spline> fitted(Place place) const {
         constexpr int kMostSpans = 64;
-        auto polygon = nurbs::fitFunction(inScaleOfSpace(place), m_offset.tolerance, kMostSpans);
+        nurbs::FittedFunction function = inScaleOfSpace(place);
+        function.joints = jointsOf(place);
+        auto polygon = nurbs::fitFunction(function, m_offset.tolerance, kMostSpans);
         return polygon ? inParameters(std::move(*polygon), ZQ_FORM_OPEN) : nullptr;
+    }
+    /// Where that crosses a line of the surface on which the parameters change their speed.
+    template <class Place>
+    std::vector<double> jointsOf(Place place) const {
+        std::vector<double> joints;
+        const auto start = place(0), end = place(1);
+        if (!start || !end) return joints;
+        for (const int c : {0, 1}) {
+            const zq_surface::Direction& its = nurbs::directionOf(m_surface, c);
+            std::vector<double> lines = nurbs::softKnots(its.knots, its.degree, its.start(), its.end());
+            lines.push_back(its.start());
+            const auto [low, high] = std::minmax((*start)[c], (*end)[c]);
+            const double period = its.end() - its.start();
+            for (double line : lines) {
+                line += period * std::floor((high - line) / period);  // beyond a seam, it is there again
+                if (!(line > low && line < high)) continue;
+                const auto height = [&](double share) {
+                    const auto at = place(share);
+                    return at ? (*at)[c] - line : 0;
+                };
+                joints.push_back(rootOf(height, (*start)[c] - line, (*end)[c] - line));
+            }
+        }
+        return joints;
+    }
+    /// Between 0 and 1, where the function has these values of different signs.
+    template <class Function>
+    static double rootOf(Function function, double atStart, double atEnd) {
+        constexpr int kSteps = 30;
+        constexpr double kNear = 1e-12;
+        const double near = kNear * std::abs(atEnd - atStart);
+        double from = 0, to = 1, root = 0;
+        for (int i = 0; i < kSteps && to - from > kNear; ++i) {
+            root = from + (to - from) * atStart / (atStart - atEnd);
+            const double here = function(root);
+            if (std::abs(here) <= near) break;
+            // The end that stays counts for half, or it would stay for ever.
+            if ((here > 0) == (atStart > 0))
+                from = root, atStart = here, atEnd /= 2;
+            else
+                to = root, atEnd = here, atStart /= 2;
+        }
+        return root;
     }
     ZqOwned<zq_spline> inParameters(nurbs::Polygon&& polygon, int form) const {
         for (int i = 0; i < polygon.cvCount(); ++i)
@@ -485,10 +532,21 @@ ZqOwned<zq_spline> asCubics(const zq_spline& polyline) {
     return sides;
 }
 
+/// Whether a ring has shrunk to a line that runs there and back.
+bool isLine(const zq_spline& moved, const zq_surface& surface, double width) {
+    std::vector<Vector> places;
+    for (int i = 0; i < moved.cvCount(); ++i) {
+        const double *cv = moved.cv(i), weight = moved.weightOf(cv);
+        zq_eval_srf_0(cv[0] / weight, cv[1] / weight, &surface, places.emplace_back().data());
+    }
+    return zq_q_bs_clsd(&moved) && MC_encloses_nothing(places, width);
+}
+
 /// Whether the corners can stay where they have moved to: no side has turned round, and none crosses another one.
-bool isGoodPolyline(const zq_spline& uvCurve, const zq_spline& moved) {
+bool isGoodPolyline(const zq_spline& uvCurve, const zq_spline& moved, const zq_surface& surface,
+                    double tolerance) {
     constexpr double kTurned = 0.5;
-    return MC_keeps_sides(uvCurve, moved, Vector(0, 0, 1), kTurned) &&
+    return !isLine(moved, surface, tolerance) && MC_keeps_sides(uvCurve, moved, Vector(0, 0, 1), kTurned) &&
            MC_self_intersection_pairs(&moved).empty();
 }
 
@@ -497,7 +555,8 @@ ZqOwned<zq_curve> offsetPolyline(const zq_spline& uvCurve, const zq_surface& sur
                                  const MO_CosOffset& offset, double* deviation) {
     double off = 0, bentOff = 0;
     ZqOwned<zq_spline> corners = OffsetOnSurface(uvCurve, surface, offset).corners(off);
-    if (corners && offset.cutLoops && !isGoodPolyline(uvCurve, *corners)) corners.reset();
+    if (corners && offset.cutLoops && !isGoodPolyline(uvCurve, *corners, surface, offset.tolerance))
+        corners.reset();
     if (deviation) *deviation = off;
     const bool isNear = corners && off <= offset.tolerance;
     ZqOwned<zq_curve> straight(corners ? zq_crv_bs(corners.release()) : nullptr);
