@@ -717,4 +717,49 @@ TEST(FunnelsOfCurves, TiltedDuctsKeepSharpCornersWithoutLines) {
     }
 }
 
+/// Each lacks more than one of its lines, and what leads on behind an outline tells that its walls go all round.
+TEST(FunnelsOfCurves, DuctsHaveAllWallsThoughLinesAreMissing) {
+    const struct {
+        const char* name;
+        Outline low, high;
+        double collarBelow, collarAbove, flange;  // 0 without
+        std::vector<int> lines;                   // at these corners
+    } ducts[] = {{"from a rounded outline to a sharp one", {55, 24, 10}, {45, 20, 0}, 28, 24, 0, {2, 3}},
+                 {"at opposite corners", {55, 24, 10}, {45, 20, 0}, 28, 24, 0, {1, 3}},
+                 {"below a flange", {55, 25, 0}, {45, 20, 0}, 0, 0, 20, {0, 1}}};
+    constexpr double kHeight = 100;
+    for (const auto& [name, low, high, collarBelow, collarAbove, flange, lines] : ducts) {
+        SCOPED_TRACE(name);
+        struct Ring {
+            Outline outline;
+            double z;
+            Point at(int corner) const { return outline.at(corner, 0.5, 0, z); }
+        };
+        const Ring foot{low, 0}, top{high, kHeight};
+        Curves curves;
+        const auto add = [&](const Ring& ring) {
+            if (ring.outline.radius > 0)
+                curves.push_back(ring.outline.wholeRing(0, ring.z));
+            else
+                curves.emplace_back(polyline({ring.at(0), ring.at(1), ring.at(2), ring.at(3), ring.at(0)}));
+        };
+        const auto join = [&](const Ring& ring, const Ring& other, const std::vector<int>& corners) {
+            for (const int corner : corners)
+                curves.emplace_back(polyline({ring.at(corner), other.at(corner)}));
+        };
+        const std::vector<int> all{0, 1, 2, 3};
+        add(foot), add(top), join(foot, top, lines);
+        const auto lead = [&](const Ring& from, const Ring& to) { add(to), join(from, to, all); };
+        if (collarBelow > 0) lead(foot, {low, -collarBelow});
+        if (collarAbove > 0) lead(top, {high, kHeight + collarAbove});
+        if (flange > 0) lead(top, {{high.width + flange, high.depth + flange, 0}, kHeight});
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
+            EXPECT_LT(distanceTo(faces, {x * (low.width + high.width) / 2, y * (low.depth + high.depth) / 2,
+                                         kHeight / 2}),
+                      0.1)
+                << x << ' ' << y;
+    }
+}
+
 }  // namespace
