@@ -717,4 +717,95 @@ TEST(FunnelsOfCurves, TiltedDuctsKeepSharpCornersWithoutLines) {
     }
 }
 
+/// Each lacks more than one of its lines, and what leads on behind an outline tells that its walls go all round.
+TEST(FunnelsOfCurves, DuctsHaveAllWallsThoughLinesAreMissing) {
+    const struct {
+        const char* name;
+        Outline low, high;
+        double collarBelow, collarAbove, flange;  // 0 without
+        std::vector<int> lines;                   // at these corners
+    } ducts[] = {{"from a rounded outline to a sharp one", {55, 24, 10}, {45, 20, 0}, 28, 24, 0, {2, 3}},
+                 {"at opposite corners", {55, 24, 10}, {45, 20, 0}, 28, 24, 0, {1, 3}},
+                 {"below a flange", {55, 25, 0}, {45, 20, 0}, 0, 0, 20, {0, 1}}};
+    constexpr double kHeight = 100;
+    for (const auto& [name, low, high, collarBelow, collarAbove, flange, lines] : ducts) {
+        SCOPED_TRACE(name);
+        struct Ring {
+            Outline outline;
+            double z;
+            Point at(int corner) const { return outline.at(corner, 0.5, 0, z); }
+        };
+        const Ring foot{low, 0}, top{high, kHeight};
+        Curves curves;
+        const auto add = [&](const Ring& ring) {
+            if (ring.outline.radius > 0)
+                curves.push_back(ring.outline.wholeRing(0, ring.z));
+            else
+                curves.emplace_back(polyline({ring.at(0), ring.at(1), ring.at(2), ring.at(3), ring.at(0)}));
+        };
+        const auto join = [&](const Ring& ring, const Ring& other, const std::vector<int>& corners) {
+            for (const int corner : corners)
+                curves.emplace_back(polyline({ring.at(corner), other.at(corner)}));
+        };
+        const std::vector<int> all{0, 1, 2, 3};
+        add(foot), add(top), join(foot, top, lines);
+        const auto lead = [&](const Ring& from, const Ring& to) { add(to), join(from, to, all); };
+        if (collarBelow > 0) lead(foot, {low, -collarBelow});
+        if (collarAbove > 0) lead(top, {high, kHeight + collarAbove});
+        if (flange > 0) lead(top, {{high.width + flange, high.depth + flange, 0}, kHeight});
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
+            EXPECT_LT(distanceTo(faces, {x * (low.width + high.width) / 2, y * (low.depth + high.depth) / 2,
+                                         kHeight / 2}),
+                      0.1)
+                << x << ' ' << y;
+    }
+}
+
+/// Each wall keeps the section of its own line up to the corner, and doesn't fold over the next one there.
+TEST(FunnelsOfCurves, IntakesKeepTheirWallsBetweenUnlikeLines) {
+    const struct {
+        const char* name;
+        Outline low, high;
+        double height;
+    } intakes[] = {{"sharp below", {35, 25, 0}, {25, 55, 6}, 160},
+                   {"sharp above", {25, 35, 19}, {50, 55, 0}, 240}};
+    for (const auto& [name, low, high, height] : intakes) {
+        SCOPED_TRACE(name);
+        Curves curves;
+        for (const bool isHigh : {false, true})
+            for (int corner = 0; corner < 4; ++corner) {
+                const Outline& its = isHigh ? high : low;
+                const double z = isHigh ? height : 0;
+                if (its.radius > 0)
+                    curves.emplace_back(
+                        arc(its.at(corner, 0, 0, z), its.at(corner, 0.5, 0, z), its.at(corner, 1, 0, z)));
+                curves.emplace_back(polyline({its.at(corner, 1, 0, z), its.at((corner + 1) % 4, 0, 0, z)}));
+            }
+        std::array<const zq_spline*, 2> lines{};  // to the right, and to the back
+        for (const auto& [x, y] : {std::pair{-1, 0}, {0, -1}, {1, 0}, {0, 1}}) {
+            const Point from(x * low.width, y * low.depth, 0), to(x * high.width, y * high.depth, height);
+            const double rises = (x ? 0.3 : 0.6) * height, ends = (x ? 0.6 : 0.8) * height;
+            lines[x == 0] =
+                curves.emplace_back(bezier({from, {from[0], from[1], rises}, {to[0], to[1], ends}, to}))
+                    .get();
+        }
+        const auto reachAt = [&](int line, double z) {
+            double from = 0, to = 1;
+            for (int k = 0; k < 40; ++k) {
+                const double middle = (from + to) / 2;
+                (nurbs::pointAt(*lines[line], middle)[2] < z ? from : to) = middle;
+            }
+            return nurbs::pointAt(*lines[line], from)[line];
+        };
+        checkAll(facesBetween(curves), [&](const Point& place) {
+            constexpr double kNear = 0.05;
+            if (place[2] < kNear || place[2] > height - kNear) return;  // lids
+            const double x = std::abs(place[0]) - reachAt(0, place[2]),
+                         y = std::abs(place[1]) - reachAt(1, place[2]);
+            EXPECT_LT(std::max(x, y), kNear) << place[0] << ' ' << place[1] << ' ' << place[2];
+        });
+    }
+}
+
 }  // namespace

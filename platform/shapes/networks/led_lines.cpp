@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <optional>
 
 #include "nurbs/closest/closest.h"
@@ -19,18 +20,14 @@ bool isUpright(const zq_spline& line, const Vector& up) {
     return cross(way, up).length() <= kUpright * way.length();
 }
 
-}  // namespace
-
-std::array<ZqOwned<zq_spline>, 2> inStep(const zq_spline& one, const zq_spline& other, double tolerance) {
-    const EvenSpeed speeds[] = {EvenSpeed(one), EvenSpeed(other)};
+/// Passed by `parameterAt(i, t)`, for each of them.
+std::array<ZqOwned<zq_spline>, 2> passedBy(const std::array<const zq_spline*, 2>& lines, double tolerance,
+                                           const auto& parameterAt) {
     nurbs::FittedFunction both;
     both.size = 6, both.degree = 5;
     both.value = [&](double t, double* out) {
-        const zq_spline* const lines[] = {&one, &other};
-        for (const int i : {0, 1}) {
-            const double at = speeds[i].parameterAt(t * speeds[i].length());
-            std::copy_n(derivativesAt(*lines[i], at)[0].data(), 3, out + 3 * i);
-        }
+        for (const int i : {0, 1})
+            std::copy_n(derivativesAt(*lines[i], parameterAt(i, t))[0].data(), 3, out + 3 * i);
         return true;
     };
     constexpr int kMostSpans = 40;
@@ -45,20 +42,80 @@ std::array<ZqOwned<zq_spline>, 2> inStep(const zq_spline& one, const zq_spline& 
     return made;
 }
 
-LedLines::LedLines(const zq_spline& first, const zq_spline& last, const Vector& up)
-    : m_first(zq_bs_copy(&first)), m_up(up), m_shares{sharesOf(first, up), sharesOf(last, up)} {
+/// By the height above where it begins, as a share of the whole.
+class Climb {
+ public:
+    Climb(const zq_spline& line, const Vector& up)
+        : m_line(line), m_up(up), m_start(heightAt(0)), m_rise(heightAt(1) - m_start) {}
+    bool isSteady() const {
+        constexpr int kSteps = 16;
+        constexpr double kClimbs = 0.1;
+        for (int k = 0; k <= kSteps; ++k)
+            if (!(dot(unit(derivativesAt(m_line, double(k) / kSteps)[1]), m_up) * m_rise >
+                  kClimbs * std::abs(m_rise)))
+                return false;
+        return true;
+    }
+    /// By Newton's steps, or else halves.
+    double parameterAt(double share) const {
+        constexpr int kSteps = 50;
+        constexpr double kSame = 1e-12;
+        double low = 0, high = 1, t = share;
+        for (int k = 0; k < kSteps && high - low > kSame; ++k) {
+            const auto d = derivativesAt(m_line, t);
+            const double off = (dot(d[0], m_up) - m_start) / m_rise - share, last = t;
+            (off < 0 ? low : high) = t;
+            t -= off * m_rise / dot(d[1], m_up);
+            if (std::abs(t - last) <= kSame) break;
+            if (!(t > low && t < high)) t = std::midpoint(low, high);
+        }
+        return std::clamp(t, low, high);
+    }
+
+ private:
+    double heightAt(double t) const { return dot(derivativesAt(m_line, t)[0], m_up); }
+
+    const zq_spline& m_line;
+    Vector m_up;
+    double m_start, m_rise;
+};
+
+}  // namespace
+
+std::array<ZqOwned<zq_spline>, 2> inStep(const zq_spline& one, const zq_spline& other, double tolerance) {
+    const EvenSpeed speeds[] = {EvenSpeed(one), EvenSpeed(other)};
+    return passedBy({&one, &other}, tolerance,
+                    [&](int i, double t) { return speeds[i].parameterAt(t * speeds[i].length()); });
+}
+std::array<ZqOwned<zq_spline>, 2> inStepUpwards(const zq_spline& one, const zq_spline& other,
+                                                const Vector& up, double tolerance) {
+    const Climb climbs[] = {Climb(one, up), Climb(other, up)};
+    if (!climbs[0].isSteady() || !climbs[1].isSteady()) return {};
+    return passedBy({&one, &other}, tolerance, [&](int i, double t) { return climbs[i].parameterAt(t); });
+}
+
+LedLines::LedLines(const zq_spline& first, const zq_spline& last, const Vector& up,
+                   const std::array<Vector, 2>& sides)
+    : m_first(zq_bs_copy(&first)),
+      m_up(up),
+      m_sides(sides),
+      m_shares{sharesOf(first, up), sharesOf(last, up)} {
     // Where a line goes straight up, the other one tells how others go aside.
     for (const int i : {0, 1})
         if (isUpright(i ? last : first, up))
             for (int k = 0; k < count(); ++k) m_shares[i][k].aside = m_shares[!i][k].aside;
 }
-Vector LedLines::between(const Vector& low, const Vector& high, double weight, int k) const {
-    const Vector way = high - low, rise = dot(way, m_up) * m_up;
+Vector LedLines::between(const Vector& low, const Vector& high, const Weight& weight, int k) const {
+    const Vector way = high - low, rise = dot(way, m_up) * m_up, aside = way - rise;
     const Share &first = m_shares[0][k], &last = m_shares[1][k];
-    return low + std::lerp(first.aside, last.aside, weight) * (way - rise) +
-           std::lerp(first.up, last.up, weight) * rise;
+    Vector along;  // the first line's side
+    if (weight.across != weight.along)
+        along = dot(m_up, cross(aside, m_sides[1])) / dot(m_up, cross(m_sides[0], m_sides[1])) * m_sides[0];
+    return low + std::lerp(first.aside, last.aside, weight.across) * (aside - along) +
+           std::lerp(first.aside, last.aside, weight.along) * along +
+           std::lerp(first.up, last.up, weight.across) * rise;
 }
-ZqOwned<zq_spline> LedLines::lineBetween(const Vector& low, const Vector& high, double weight) const {
+ZqOwned<zq_spline> LedLines::lineBetween(const Vector& low, const Vector& high, const Weight& weight) const {
     ZqOwned<zq_spline> made(zq_bs_copy(m_first.get()));
     for (int k = 0; k < count(); ++k) std::copy_n(between(low, high, weight, k).data(), 3, made->cv(k));
     return made;
@@ -73,7 +130,8 @@ bool LedLines::areSteady() const {
 }
 bool LedLines::leads(const zq_spline& line, double weight, double tolerance) const {
     constexpr int kSteps = 16;
-    const ZqOwned<zq_spline> led = lineBetween(derivativesAt(line, 0)[0], derivativesAt(line, 1)[0], weight);
+    const ZqOwned<zq_spline> led =
+        lineBetween(derivativesAt(line, 0)[0], derivativesAt(line, 1)[0], {weight, weight});
     for (int k = 1; k < kSteps; ++k) {
         const Vector place = derivativesAt(line, double(k) / kSteps)[0];
         double at = double(k) / kSteps;

@@ -51,7 +51,7 @@ struct Speeds {
 struct Step {
     Stretch low, high;
     double from, to;
-    double weights[2] = {};  ///< by so much the line behind the wall counts there, and not the one before it
+    std::array<Weight, 2> weights{};
     std::optional<Speeds> speeds{};  ///< where it doesn't go by angles
 
     bool isRound() const { return to > from; }
@@ -147,6 +147,7 @@ class WallMaker {
         const zq_spline& further = aside(*right) > aside(*left) ? *right : *left;
         m_lines.emplace(further, further, m_up);
         if (leadsBoth()) return true;
+        m_unlike = {ZqOwned<zq_spline>(zq_bs_copy(left.get())), ZqOwned<zq_spline>(zq_bs_copy(right.get()))};
         const auto [first, last] = inStep(*left, *right, m_gap / 10);
         if (!first) return false;
         m_lines.emplace(*first, *last, m_up);
@@ -185,6 +186,7 @@ class WallMaker {
         std::erase_if(steps, [](const Step& its) { return its.low.isPlace && its.high.isPlace; });
         if (steps.empty()) return false;
         weigh(steps);
+        if (m_unlike[0]) leadEachSide(steps);
         if (!std::ranges::all_of(steps, [&](const Step& its) { return add(its); })) return false;
         for (const Part& its : m_right.parts) m_wall.ways[its.edge] = wayAt(steps.back().to);
         return true;
@@ -230,13 +232,31 @@ class WallMaker {
     void weigh(std::vector<Step>& steps) const {
         const bool isAnyRound = std::ranges::any_of(steps, &Step::isRound);
         double sum = 0;
-        for (Step& its : steps) {
-            its.weights[0] = sum;
+        std::vector<double> sums{0};
+        for (const Step& its : steps) {
             sum += isAnyRound ? its.to - its.from : lengthOf(m_low, its.low) + lengthOf(m_high, its.high);
-            its.weights[1] = sum;
+            sums.push_back(sum);
         }
-        for (Step& its : steps)
-            for (double& weight : its.weights) weight /= sum;
+        for (size_t k = 0; k < steps.size(); ++k)
+            for (const int end : {0, 1}) steps[k].weights[end] = {sums[k + end] / sum, sums[k + end] / sum};
+    }
+    /// Between flat sides with a line on each, round one corner, either keeps the section that its own line shows: else the longer way of one
+    /// would fold over the other. Only along a side places slide.
+    void leadEachSide(std::vector<Step>& steps) {
+        if (steps.size() < 2 || steps.front().isRound() || steps.back().isRound() ||
+            !std::all_of(steps.begin() + 1, steps.end() - 1, [](const Step& its) { return its.isRound(); }))
+            return;
+        const std::array sides{wayAt(steps.front().from), wayAt(steps.back().to)};
+        constexpr double kTurns = 0.3;
+        if (cross(sides[0], sides[1]).length() < kTurns) return;
+        const auto [first, last] = inStepUpwards(*m_unlike[0], *m_unlike[1], m_up, m_gap / 10);
+        if (!first) return;
+        LedLines lines(*first, *last, m_up, sides);
+        if (!lines.areSteady()) return;
+        m_lines.emplace(std::move(lines));
+        constexpr Weight kFirst{0, 0}, kCorner{0, 1}, kLast{1, 1};
+        for (Step& its : steps) its.weights = {kCorner, kCorner};
+        steps.front().weights[0] = kFirst, steps.back().weights[1] = kLast;
     }
     Vector wayAt(double angle) const {
         return std::cos(angle) * m_firstWay + std::sin(angle) * cross(m_up, m_firstWay);
@@ -294,10 +314,11 @@ class WallMaker {
         all.value = [&](double t, double* out) {
             const Vector ends[] = {Vector(below.at(t)), Vector(above.at(t))};
             const double smooth = t * t * t * (10 - 15 * t + 6 * t * t),
-                         weight = std::lerp(its.weights[0], its.weights[1], smooth);
+                         across = std::lerp(its.weights[0].across, its.weights[1].across, smooth),
+                         along = std::lerp(its.weights[0].along, its.weights[1].along, smooth);
             const Cubic cubic(t);
             for (int k = 0; k < m_lines->count(); ++k) {
-                Vector place = m_lines->between(ends[0], ends[1], weight, k);
+                Vector place = m_lines->between(ends[0], ends[1], {across, along}, k);
                 if (k == kMiddle) place += cubic.value[1] * bows[0] + cubic.value[3] * bows[1];
                 std::copy_n(place.data(), 3, out + 3 * k);
             }
@@ -336,7 +357,8 @@ class WallMaker {
     double m_gap;
     size_t m_firstLine;
     std::optional<LedLines> m_lines;
-    Vector m_firstWay;  ///< from where angles are counted
+    std::array<ZqOwned<zq_spline>, 2> m_unlike;  ///< lines, if no other one leads both
+    Vector m_firstWay;                           ///< from where angles are counted
     double m_lastAngle = 0;
     Wall m_wall;
 };

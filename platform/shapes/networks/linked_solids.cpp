@@ -4,7 +4,7 @@
 #include <cmath>
 #include <map>
 #include <set>
-#include <tuple>
+#include <span>
 #include <utility>
 
 #include "base/groups.h"
@@ -102,42 +102,78 @@ class LinkedSolid {
     std::vector<Loop> m_loops;
 };
 
-/// Where two lines lead from one outline to another and both have a corner between them, as where a duct lacks one of its lines.
-std::set<std::pair<int, int>> cornersWithoutLine(const Graph& graph, const std::vector<int>& edges) {
-    constexpr double kAlike = 0.5;
-    std::map<int, std::set<int>> next;
-    for (const int edge : edges) {
-        const auto& [from, to] = graph.edges[edge].vertices;
-        next[from].insert(to), next[to].insert(from);
+/// Corners of two outlines that lie above each other without a line, though one leads from outline to outline on either side of them.
+class MissingLines {
+ public:
+    MissingLines(const Graph& graph, const std::vector<int>& edges) : m_graph(graph) {
+        for (const int edge : edges) {
+            const auto& [from, to] = graph.edges[edge].vertices;
+            m_next[from].insert(to), m_next[to].insert(from);
+        }
+        for (const int edge : edges) {
+            m_row = {{graph.edges[edge].vertices[0], graph.edges[edge].vertices[1]}};
+            goOn();
+        }
     }
-    const auto wayTo = [&](int from, int to) {
-        Vector way = graph.vertices[to].at - graph.vertices[from].at;
-        way.normalize();
-        return way;
-    };
-    /// Of the outlines that leave both ends of a line, where they come to next.
-    const auto stepsBeside = [&](int below, int above) {
-        std::vector<std::pair<int, int>> steps;
-        for (const int foot : next[below])
-            for (const int top : next[above])
+    const std::set<std::pair<int, int>>& found() const { return m_found; }
+
+ private:
+    using Pair = std::pair<int, int>;  ///< of corners, one above the other
+
+    /// From pair to pair, up to the next line.
+    void goOn() {
+        constexpr size_t kMostInRow = 4;
+        for (const Pair& its : stepsBeside(m_row.back().first, m_row.back().second)) {
+            const auto isBeside = [&](const Pair& before) {
+                return its.first != before.first && its.second != before.second &&
+                       !m_next[its.first].contains(before.second) &&
+                       !m_next[its.second].contains(before.first);
+            };
+            if (!std::ranges::all_of(m_row, isBeside)) continue;
+            m_row.push_back(its);
+            if (m_next[its.first].contains(its.second))
+                addRow();
+            else if (m_row.size() <= kMostInRow)
+                goOn();
+            m_row.pop_back();
+        }
+    }
+    /// Between several corners a sheet may end, as a gutter does, unless a body leads on behind one of the outlines.
+    void addRow() {
+        constexpr size_t kOfOutline = 2;
+        const std::span corners = std::span(m_row).subspan(1, m_row.size() - 2);
+        const auto leadsOn = [&](int Pair::*end) {
+            return std::ranges::all_of(corners,
+                                       [&](const Pair& its) { return countAt(its.*end) > kOfOutline; });
+        };
+        const auto lacksLines = [&](int Pair::*end) {
+            const size_t most = std::min(countAt(m_row.front().*end), countAt(m_row.back().*end));
+            return std::ranges::all_of(corners, [&](const Pair& its) { return countAt(its.*end) < most; });
+        };
+        if (lacksLines(&Pair::first) && lacksLines(&Pair::second) &&
+            (corners.size() < 2 || leadsOn(&Pair::first) || leadsOn(&Pair::second)))
+            for (const auto& [below, above] : corners) m_found.insert(std::minmax(below, above));
+    }
+    /// Of edges there.
+    size_t countAt(int corner) const { return m_next.at(corner).size(); }
+    /// Of the outlines that leave both corners, where they come to next.
+    std::vector<Pair> stepsBeside(int below, int above) {
+        constexpr double kAlike = 0.5;
+        std::vector<Pair> steps;
+        for (const int foot : m_next[below])
+            for (const int top : m_next[above])
                 if (foot != above && top != below && foot != top &&
                     dot(wayTo(below, foot), wayTo(above, top)) > kAlike)
                     steps.emplace_back(foot, top);
         return steps;
-    };
-    std::set<std::pair<int, int>> found;
-    for (const int line : edges) {
-        const auto& [below, above] = graph.edges[line].vertices;
-        for (const auto& [foot, top] : stepsBeside(below, above)) {
-            const auto isNextLine = [&](const std::pair<int, int>& its) {
-                return its.first != below && its.second != above && next[its.first].contains(its.second);
-            };
-            if (!next[foot].contains(top) && std::ranges::any_of(stepsBeside(foot, top), isNextLine))
-                found.insert(std::minmax(foot, top));
-        }
     }
-    return found;
-}
+    Vector wayTo(int from, int to) const { return unit(m_graph.vertices[to].at - m_graph.vertices[from].at); }
+
+    const Graph& m_graph;
+    std::map<int, std::set<int>> m_next;
+    std::vector<Pair> m_row;  ///< from line to line
+    std::set<Pair> m_found;
+};
 
 /// Between the same corners a round outline has two edges. Either may pass a corner of the next outline.
 void halveOutlines(Graph& graph, std::vector<int>& edges) {
@@ -169,24 +205,29 @@ Loop joinedAlong(int edge, Loop one, Loop other) {
     return one;
 }
 
-/// The line between two corners may be left out: then both walls beside it are one loop.
-std::vector<Loop> loopsWithoutLine(const Graph& drawn, std::vector<int> edges) {
+/// Lines between corners may be left out: then the walls beside them are one loop.
+std::vector<Loop> loopsWithoutLines(const Graph& drawn, std::vector<int> edges) {
     Graph graph;
     graph.vertices = drawn.vertices, graph.edges = drawn.edges;
     halveOutlines(graph, edges);
-    const std::set<std::pair<int, int>> corners = cornersWithoutLine(graph, edges);
-    if (corners.size() != 1) return {};
-    const int line = static_cast<int>(graph.edges.size());
-    edges.push_back(line);
-    Edge& added = graph.edges.emplace_back();
-    std::tie(added.vertices[0], added.vertices[1]) = *corners.begin();
+    const int first = static_cast<int>(graph.edges.size());
+    const MissingLines missing(graph, edges);
+    for (const auto& [below, above] : missing.found()) {
+        edges.push_back(static_cast<int>(graph.edges.size()));
+        Edge& added = graph.edges.emplace_back();
+        added.vertices[0] = below, added.vertices[1] = above;
+    }
+    const int last = static_cast<int>(graph.edges.size());
+    if (last == first) return {};
     std::vector<Loop> loops = LinkedSolid(graph, edges).loops();
-    if (loops.empty()) return {};
-    const auto beside = std::ranges::partition(
-        loops, [&](const Loop& loop) { return std::ranges::count(loop, line, &Part::edge) == 0; });
-    Loop both = joinedAlong(line, beside[0], beside[1]);
-    loops.erase(beside.begin(), loops.end());
-    loops.push_back(std::move(both));
+    for (int line = first; line < last && !loops.empty(); ++line) {
+        const auto beside = std::ranges::partition(
+            loops, [&](const Loop& loop) { return std::ranges::count(loop, line, &Part::edge) == 0; });
+        if (beside.size() != 2) return {};
+        Loop both = joinedAlong(line, beside[0], beside[1]);
+        loops.erase(beside.begin(), loops.end());
+        loops.push_back(std::move(both));
+    }
     for (Loop& loop : loops)
         std::erase_if(loop, [&](const Part& part) { return part.edge >= std::ssize(drawn.edges); });
     return loops;
@@ -217,7 +258,7 @@ std::vector<Face> linkedSolid(const Graph& graph, const std::vector<int>& edges)
     const auto liesOnNeighbour = [&](int edge) { return graph.edges[edge].neighbour != nullptr; };
     if (edges.size() > kMany || std::ranges::any_of(edges, liesOnNeighbour)) return {};
     std::vector<Loop> loops = LinkedSolid(graph, edges).loops();
-    if (loops.empty()) loops = loopsWithoutLine(graph, edges);
+    if (loops.empty()) loops = loopsWithoutLines(graph, edges);
     std::vector<Face> faces;
     for (const Loop& loop : loops) faces.push_back(faceIn(graph, loop));
     return faces;

@@ -172,10 +172,16 @@ std::vector<int> cornersOf(const Graph& graph, const Face& loop) {
     return corners;
 }
 
-/// It would be two faces if the edge between two of its corners were drawn.
+/// It would be two faces if the edge between two of its corners were drawn. That doesn't run along the outline between them.
 bool lacksEdge(const Graph& graph, const Face& loop) {
+    std::vector<int> corners = cornersOf(graph, loop);
     const auto isBare = [&](int corner) { return graph.vertices[corner].ends.size() == 2; };
-    return std::ranges::count_if(cornersOf(graph, loop), isBare) > 1 && !(planeOf(graph, loop).length() > 0);
+    std::ranges::rotate(corners, std::ranges::find_if_not(corners, isBare));
+    const auto first = std::ranges::find_if(corners, isBare),
+               others = std::find_if_not(first, corners.end(), isBare);
+    const bool areApart = std::any_of(others, corners.end(), isBare),
+               areAll = first == corners.begin() && corners.size() > 1;
+    return (areApart || areAll) && !(planeOf(graph, loop).length() > 0);
 }
 
 /// A flat outline, a smooth one, or one that turns outwards: then it is the rim of what lies beside it, however that bends.

@@ -424,10 +424,12 @@ class WallFolds {
                    !isCovered(corner.leaving);
         };
         const auto leadsOn = [&](const Stop& corner) {
-            return std::ranges::all_of(std::array{corner.arriving, corner.leaving}, [&](const End& side) {
+            // What only closes the outline goes on along that.
+            const auto isBeside = [&](const End& side, const End& other) {
                 const int face = faceBeyond(side.first);
-                return face >= 0 && std::abs(dot(corner.up(), leaving(m_graph.faces[face], side))) > kClimbs;
-            });
+                return face >= 0 && dot(m_graph.wayFrom(other), leaving(m_graph.faces[face], side)) < kAlike;
+            };
+            return isBeside(corner.arriving, corner.leaving) && isBeside(corner.leaving, corner.arriving);
         };
         return std::ranges::equal(feet, tops, isBare) && std::ranges::equal(tops, feet, isBare) &&
                (feet.size() == 1 || std::ranges::all_of(feet, leadsOn) || std::ranges::all_of(tops, leadsOn));
