@@ -951,6 +951,82 @@ TEST_F(AskedFillets, PanelsThatCrossAreTrimmedInAnyOrder) {
         }
 }
 
+/// A fillet passes over what trims have taken of a side where that is no longer than it is wide, and else ends there. What varies does so
+/// across all of its pieces.
+TEST_F(AskedFillets, EndAtHolesWiderThanThemselves) {
+    constexpr double kSize = 400, kRadius = 10;
+    for (const double place : {60., 200., 330.})
+        for (const double hole : {2., 6., 9., 25.})
+            for (const auto& [isFloorFirst, varies] :
+                 {std::pair{true, false}, {false, false}, {false, true}}) {
+                SCOPED_TRACE(testing::Message() << place << ", " << hole << ' ' << isFloorFirst << varies);
+                Dag_node *const floor = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0}), *const wall = sheet(
+                                                                                            {0, 0, 0},
+                                                                                            {0, 0, 60},
+                                                                                            {kSize, 0, 0});
+                const double middle[] = {place / kSize, kRadius / kSize, 0}, up[] = {0, 0, 1};
+                DAG_create_curve_on_surface(floor, zq_bs_cir_CrN(middle, hole / kSize, up, 2));
+                const std::pair inside(middle[0], middle[1]);
+                ASSERT_TRUE(mo_trim_node_with_picks(floor, TrimSide::Discard, {&inside, 1}));
+                auto made = std::make_unique<FilletSrf>();
+                made->first = {isFloorFirst ? floor : wall}, made->second = {isFloorFirst ? wall : floor};
+                made->settings.radius = kRadius, made->isVariable = varies;
+                made->law.add(0, kRadius - 5), made->law.add(1, kRadius + 5);
+                FilletSrf* fillet;
+                const int status = run(std::move(made), fillet);
+                std::vector<std::array<double, 2>> pieces;
+                for (Dag_node* const piece : fillet->surfaces) {
+                    const zq_surface& s = *DAG_get_zq_surface(piece);
+                    const double ends[] = {at(s, s.u.start(), s.v.start())[0],
+                                           at(s, s.u.start(), s.v.end())[0]};
+                    pieces.push_back({std::min(ends[0], ends[1]), std::max(ends[0], ends[1])});
+                    if (!varies) continue;
+                    for (const double v : {s.v.start(), s.v.end()}) {
+                        const auto onFloor = at(s, s.u.end(), v);
+                        EXPECT_NEAR(onFloor[1], 5 + 10 * onFloor[0] / kSize, 0.01);
+                    }
+                }
+                if (varies) continue;
+                EXPECT_EQ(status, 0);
+                std::ranges::sort(pieces);
+                const bool isWhole = 2 * hole < std::numbers::sqrt2 * kRadius;
+                ASSERT_EQ(pieces.size(), isWhole ? 1u : 2u);
+                EXPECT_NEAR(pieces.front()[0], 0, 1e-3);
+                EXPECT_NEAR(pieces.back()[1], kSize, 1e-3);
+                if (isWhole) continue;
+                EXPECT_NEAR(pieces[0][1], place - hole, 0.01);
+                EXPECT_NEAR(pieces[1][0], place + hole, 0.01);
+            }
+}
+
+/// Its line on the second wall leaves what the wider fillet has left there, and comes back to it.
+TEST_F(AskedFillets, OneFilletRunsBetweenLeaningPanelsThatCross) {
+    using Place = std::array<double, 3>;
+    constexpr double kDegree = std::numbers::pi / 180, kFrom = -60, kTo = 100, kLow = -40, kHigh = 60;
+    const double x = std::cos(75 * kDegree), y = std::sin(75 * kDegree), a = std::tan(20 * kDegree),
+                 b = std::tan(10 * kDegree);
+    const Place ahead{1, 0, 0}, aside{x, y, 0};
+    const auto panel = [](const Place& u, double fromU, double toU, const Place& v, double fromV,
+                          double toV) {
+        Place corner, wide, high;
+        for (const int c : {0, 1, 2})
+            corner[c] = fromU * u[c] + fromV * v[c], wide[c] = (toU - fromU) * u[c],
+            high[c] = (toV - fromV) * v[c];
+        return sheet(corner, wide, high);
+    };
+    for (const int first : {0, 1, 2}) {
+        SCOPED_TRACE(first);
+        Dag_node* const floor = panel(ahead, kFrom, kTo, aside, kFrom, kTo);
+        Dag_node *const left = panel(aside, kFrom, kTo, {a * y, -a * x, 1}, kLow, kHigh),
+                        *const right = panel({0, b, 1}, kLow, kHigh, ahead, kFrom, kTo);
+        const auto fillets = filletsRound(floor, left, right, {6, 12, 6}, first);
+        auto made = std::make_unique<BallCorner>();
+        made->first = fillets[0], made->middle = fillets[2], made->second = fillets[1], made->base = floor;
+        made->trim = EndTrim::Surfaces;
+        install(std::move(made));
+    }
+}
+
 /// The fillets of two posts run into each other, and no corner is there: what the second one leaves open is told.
 TEST_F(AskedFillets, PostsGoOnBelowEachOthersFillets) {
     Dag_node* const floor = sheet({-50, -50, 0}, {150, 0, 0}, {0, 100, 0});
