@@ -30,6 +30,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "patchwork_sheet.h"
 #include "scene/look/display_modes.h"
@@ -1024,6 +1025,40 @@ TEST_F(AskedFillets, OneFilletRunsBetweenLeaningPanelsThatCross) {
         made->first = fillets[0], made->middle = fillets[2], made->second = fillets[1], made->base = floor;
         made->trim = EndTrim::Surfaces;
         install(std::move(made));
+    }
+}
+
+/// Round a tip of four panels earlier fillets end a little below the next one. Nothing beside their crossing is left, in any order.
+TEST_F(AskedFillets, FourLeaveATipInAnyOrder) {
+    using Place = std::array<double, 3>;
+    constexpr double kSize = 120, kDegree = std::numbers::pi / 180;
+    constexpr double kTips[][4] = {{0, 90, 180, 270}, {12, 84, 172, 283}, {-14, 101, 186, 262}};
+    constexpr double kFalls[] = {1.5, 1.7, 1.4, 1.6}, kRadii[] = {8, 6.5, 6, 9};
+    for (const auto& angles : kTips) {
+        std::array<double, 4> first{};
+        for (const std::array<int, 4>& order :
+             {std::array{0, 1, 2, 3}, {2, 1, 3, 0}, {3, 0, 1, 2}, {0, 2, 1, 3}}) {
+            SCOPED_TRACE(testing::Message() << angles[1] << testing::PrintToString(order));
+            Place ridges[4];
+            for (int i = 0; i < 4; ++i) {
+                const double length = kSize / std::hypot(1, kFalls[i]);
+                ridges[i] = {length * std::cos(angles[i] * kDegree), length * std::sin(angles[i] * kDegree),
+                             -length * kFalls[i]};
+            }
+            Dag_node* panels[4];  // their normals point down
+            for (int i = 0; i < 4; ++i) panels[i] = sheet({0, 0, 0}, ridges[(i + 1) % 4], ridges[i]);
+            for (const int i : order) {
+                auto made = std::make_unique<FilletSrf>();
+                made->first = {panels[(i + 3) % 4]}, made->second = {panels[i]};
+                made->settings.radius = kRadii[i], made->settings.trim = EndTrim::Surfaces;
+                EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
+            }
+            for (int i = 0; i < 4; ++i) {
+                const double area = zq_mp_area_fac(DAG_get_first_trim_region(panels[i]), 1e-9);
+                if (first[i] == 0) first[i] = area;
+                EXPECT_NEAR(area, first[i], 0.5) << i;
+            }
+        }
     }
 }
 

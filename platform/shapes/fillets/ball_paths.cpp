@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <ranges>
 #include <utility>
 
@@ -612,22 +613,28 @@ BallPath fromItsStart(const BallTask& task, BallPath path) {
     return ring.isClosed ? ring : path;
 }
 
-void addPaths(const BallTask& task, const BallTask& even, const BallContact& start, bool isFound,
-              std::vector<BallPath>& rolled, std::vector<BallPath>& paths) {
+void addRolled(const BallTask& even, const BallContact& start, bool isFound, double mostGap,
+               std::vector<BallPath>& rolled) {
     if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(even, path, start); })) return;
-    // A law runs over the gaps between its fillets.
-    BallPath path = Roll(even, start, task.law ? HUGE_VAL : 1).run();
+    BallPath path = Roll(even, start, mostGap).run();
     if (path.stops.size() < 2) return;
     if (isFound) path = fromItsStart(even, std::move(path));
-    rolled.push_back(path);
-    if (!task.law) {
-        paths.push_back(std::move(path));
-        return;
+    // From a crumb behind a gap a ball comes to what others have left for its border.
+    std::erase_if(rolled, [&](const BallPath& other) {
+        return isOn(even, path, other.stops[other.stops.size() / 2].contact);
+    });
+    rolled.push_back(std::move(path));
+}
+
+std::vector<BallPath> followLaw(const BallTask& task, std::vector<BallPath> rolled, bool isFound) {
+    std::vector<BallPath> paths;
+    for (BallPath& path : rolled) {
+        BallPath guide = asGuide(std::move(path));
+        if (isFound) guide = endedByLaw(task, std::move(guide));
+        std::ranges::move(Followed(task, std::make_shared<BallPath>(std::move(guide))).run(),
+                          std::back_inserter(paths));
     }
-    BallPath guide = asGuide(std::move(path));
-    if (isFound) guide = endedByLaw(task, std::move(guide));
-    for (BallPath& part : Followed(task, std::make_shared<BallPath>(std::move(guide))).run())
-        paths.push_back(std::move(part));
+    return paths;
 }
 
 /// Of the law in its middle, or of half of what is beside that where it leaves next to nothing there.
@@ -640,15 +647,16 @@ double sizeToRoll(const BallTask& task) {
 /// `isFound`: by a search, so that nothing else tells where a path begins and ends.
 template <class Starts>
 std::vector<BallPath> pathsFrom(const BallTask& task, bool isFound, const Starts& startsOf) {
-    std::vector<BallPath> rolled, paths;
-    if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
+    std::vector<BallPath> rolled;
+    if (!(task.radius > 0) || !std::isfinite(task.radius)) return rolled;
     constexpr int kMostTries = 6;
+    const double mostGap = task.law ? HUGE_VAL : 1;  // a law runs over the gaps between its fillets
     double size = sizeToRoll(task);
     for (int i = 0; i < (task.law ? kMostTries : 1) && rolled.empty(); ++i, size /= 2) {
         const BallTask even = task.ofSize(task.radius * size, task.width * size);
-        for (const BallContact& start : startsOf(even)) addPaths(task, even, start, isFound, rolled, paths);
+        for (const BallContact& start : startsOf(even)) addRolled(even, start, isFound, mostGap, rolled);
     }
-    return paths;
+    return task.law ? followLaw(task, std::move(rolled), isFound) : rolled;
 }
 
 }  // namespace
