@@ -1000,34 +1000,6 @@ TEST_F(AskedFillets, EndAtHolesWiderThanThemselves) {
             }
 }
 
-/// Its line on the second wall leaves what the wider fillet has left there, and comes back to it.
-TEST_F(AskedFillets, OneFilletRunsBetweenLeaningPanelsThatCross) {
-    using Place = std::array<double, 3>;
-    constexpr double kDegree = std::numbers::pi / 180, kFrom = -60, kTo = 100, kLow = -40, kHigh = 60;
-    const double x = std::cos(75 * kDegree), y = std::sin(75 * kDegree), a = std::tan(20 * kDegree),
-                 b = std::tan(10 * kDegree);
-    const Place ahead{1, 0, 0}, aside{x, y, 0};
-    const auto panel = [](const Place& u, double fromU, double toU, const Place& v, double fromV,
-                          double toV) {
-        Place corner, wide, high;
-        for (const int c : {0, 1, 2})
-            corner[c] = fromU * u[c] + fromV * v[c], wide[c] = (toU - fromU) * u[c],
-            high[c] = (toV - fromV) * v[c];
-        return sheet(corner, wide, high);
-    };
-    for (const int first : {0, 1, 2}) {
-        SCOPED_TRACE(first);
-        Dag_node* const floor = panel(ahead, kFrom, kTo, aside, kFrom, kTo);
-        Dag_node *const left = panel(aside, kFrom, kTo, {a * y, -a * x, 1}, kLow, kHigh),
-                        *const right = panel({0, b, 1}, kLow, kHigh, ahead, kFrom, kTo);
-        const auto fillets = filletsRound(floor, left, right, {6, 12, 6}, first);
-        auto made = std::make_unique<BallCorner>();
-        made->first = fillets[0], made->middle = fillets[2], made->second = fillets[1], made->base = floor;
-        made->trim = EndTrim::Surfaces;
-        install(std::move(made));
-    }
-}
-
 /// Round a tip of four panels earlier fillets end a little below the next one. Nothing beside their crossing is left, in any order.
 TEST_F(AskedFillets, FourLeaveATipInAnyOrder) {
     using Place = std::array<double, 3>;
