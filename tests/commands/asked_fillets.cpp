@@ -30,6 +30,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "patchwork_sheet.h"
 #include "scene/look/display_modes.h"
@@ -949,6 +950,88 @@ TEST_F(AskedFillets, PanelsThatCrossAreTrimmedInAnyOrder) {
             lift(walls[0], 0.4), lift(walls[0], 0);
             expectCorner();
         }
+}
+
+/// A fillet passes over what trims have taken of a side where that is no longer than it is wide, and else ends there. What varies does so
+/// across all of its pieces.
+TEST_F(AskedFillets, EndAtHolesWiderThanThemselves) {
+    constexpr double kSize = 400, kRadius = 10;
+    for (const double place : {60., 200., 330.})
+        for (const double hole : {2., 6., 9., 25.})
+            for (const auto& [isFloorFirst, varies] :
+                 {std::pair{true, false}, {false, false}, {false, true}}) {
+                SCOPED_TRACE(testing::Message() << place << ", " << hole << ' ' << isFloorFirst << varies);
+                Dag_node *const floor = sheet({0, 0, 0}, {kSize, 0, 0}, {0, kSize, 0}), *const wall = sheet(
+                                                                                            {0, 0, 0},
+                                                                                            {0, 0, 60},
+                                                                                            {kSize, 0, 0});
+                const double middle[] = {place / kSize, kRadius / kSize, 0}, up[] = {0, 0, 1};
+                DAG_create_curve_on_surface(floor, zq_bs_cir_CrN(middle, hole / kSize, up, 2));
+                const std::pair inside(middle[0], middle[1]);
+                ASSERT_TRUE(mo_trim_node_with_picks(floor, TrimSide::Discard, {&inside, 1}));
+                auto made = std::make_unique<FilletSrf>();
+                made->first = {isFloorFirst ? floor : wall}, made->second = {isFloorFirst ? wall : floor};
+                made->settings.radius = kRadius, made->isVariable = varies;
+                made->law.add(0, kRadius - 5), made->law.add(1, kRadius + 5);
+                FilletSrf* fillet;
+                const int status = run(std::move(made), fillet);
+                std::vector<std::array<double, 2>> pieces;
+                for (Dag_node* const piece : fillet->surfaces) {
+                    const zq_surface& s = *DAG_get_zq_surface(piece);
+                    const double ends[] = {at(s, s.u.start(), s.v.start())[0],
+                                           at(s, s.u.start(), s.v.end())[0]};
+                    pieces.push_back({std::min(ends[0], ends[1]), std::max(ends[0], ends[1])});
+                    if (!varies) continue;
+                    for (const double v : {s.v.start(), s.v.end()}) {
+                        const auto onFloor = at(s, s.u.end(), v);
+                        EXPECT_NEAR(onFloor[1], 5 + 10 * onFloor[0] / kSize, 0.01);
+                    }
+                }
+                if (varies) continue;
+                EXPECT_EQ(status, 0);
+                std::ranges::sort(pieces);
+                const bool isWhole = 2 * hole < std::numbers::sqrt2 * kRadius;
+                ASSERT_EQ(pieces.size(), isWhole ? 1u : 2u);
+                EXPECT_NEAR(pieces.front()[0], 0, 1e-3);
+                EXPECT_NEAR(pieces.back()[1], kSize, 1e-3);
+                if (isWhole) continue;
+                EXPECT_NEAR(pieces[0][1], place - hole, 0.01);
+                EXPECT_NEAR(pieces[1][0], place + hole, 0.01);
+            }
+}
+
+/// Round a tip of four panels earlier fillets end a little below the next one. Nothing beside their crossing is left, in any order.
+TEST_F(AskedFillets, FourLeaveATipInAnyOrder) {
+    using Place = std::array<double, 3>;
+    constexpr double kSize = 120, kDegree = std::numbers::pi / 180;
+    constexpr double kTips[][4] = {{0, 90, 180, 270}, {12, 84, 172, 283}, {-14, 101, 186, 262}};
+    constexpr double kFalls[] = {1.5, 1.7, 1.4, 1.6}, kRadii[] = {8, 6.5, 6, 9};
+    for (const auto& angles : kTips) {
+        std::array<double, 4> first{};
+        for (const std::array<int, 4>& order :
+             {std::array{0, 1, 2, 3}, {2, 1, 3, 0}, {3, 0, 1, 2}, {0, 2, 1, 3}}) {
+            SCOPED_TRACE(testing::Message() << angles[1] << testing::PrintToString(order));
+            Place ridges[4];
+            for (int i = 0; i < 4; ++i) {
+                const double length = kSize / std::hypot(1, kFalls[i]);
+                ridges[i] = {length * std::cos(angles[i] * kDegree), length * std::sin(angles[i] * kDegree),
+                             -length * kFalls[i]};
+            }
+            Dag_node* panels[4];  // their normals point down
+            for (int i = 0; i < 4; ++i) panels[i] = sheet({0, 0, 0}, ridges[(i + 1) % 4], ridges[i]);
+            for (const int i : order) {
+                auto made = std::make_unique<FilletSrf>();
+                made->first = {panels[(i + 3) % 4]}, made->second = {panels[i]};
+                made->settings.radius = kRadii[i], made->settings.trim = EndTrim::Surfaces;
+                EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
+            }
+            for (int i = 0; i < 4; ++i) {
+                const double area = zq_mp_area_fac(DAG_get_first_trim_region(panels[i]), 1e-9);
+                if (first[i] == 0) first[i] = area;
+                EXPECT_NEAR(area, first[i], 0.5) << i;
+            }
+        }
+    }
 }
 
 /// The fillets of two posts run into each other, and no corner is there: what the second one leaves open is told.

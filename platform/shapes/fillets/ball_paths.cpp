@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <ranges>
 #include <utility>
 
 #include "shapes/fillets/ball_search.h"
@@ -33,7 +35,9 @@ double lastGood(double good, double bad, double exact, const IsGood& isGood) {
 
 class Roll {
  public:
-    Roll(const BallTask& task, const BallContact& start) : m_task(task), m_start(start) {}
+    /// `mostGap`: in widths of the fillet, which trims may have taken of a side where it goes on.
+    Roll(const BallTask& task, const BallContact& start, double mostGap = 1)
+        : m_task(task), m_start(start), m_mostGap(mostGap) {}
 
     BallPath run() {
         BallPath ahead = half(1);
@@ -56,6 +60,7 @@ class Roll {
 
  private:
     static constexpr int kMostStops = 20000;
+    static constexpr double kLook = 0.25;  // of the ball's width
 
     BallPath half(int direction) {
         BallPath path;
@@ -129,8 +134,15 @@ class Roll {
                     step = toBorder = behind;
                     continue;
                 }
-                if (by > 1e-6 * size) path.stops.push_back({way + distance(last.middle, here.middle), last});
-                break;
+                const auto passTo = [&](const BallContact& ball) {
+                    way += arcBetween(here, ball), here = ball;
+                    path.stops.push_back({way, here});
+                };
+                if (by > 1e-6 * size) passTo(last);
+                const std::vector<BallContact> over = overGap(last, size);
+                std::ranges::for_each(over | std::views::drop(1), passTo);
+                if (over.empty()) break;
+                continue;
             }
             const double left = dot(m_start.middle - here.middle, here.ahead);
             if (direction > 0 && way > 2 * step && left > 0 && left <= step &&
@@ -165,19 +177,82 @@ class Roll {
         return path;
     }
 
-    /// Where both feet come together the fillet ends, as between pipes of one size. Beyond that place lies another one.
     BallStep rollOn(const BallContact& here, double by, BallContact& next) const {
         const BallStep went = m_task.place({here.middle + by * here.ahead, here.ahead}, 0, next);
+        const bool isThere = went != BallStep::End && staysOpen(here, next) &&
+                             (went == BallStep::Over || !leapsOver(here, by, next));
+        return isThere ? went : BallStep::End;
+    }
+    /// Where both feet come together the fillet ends, as between pipes of one size. Beyond that place lies another one.
+    bool staysOpen(const BallContact& here, const BallContact& next) const {
         constexpr double kLeastWidth = 1e-4;  // of the radius
         const auto sense = [&](const BallContact& contact) {
             const Vector &a = contact.feet[0].normal, &b = contact.feet[1].normal;
             const Vector& c = contact.feet[2].normal;
             return dot(m_task.third ? cross(a - c, b - c) : cross(a, b), contact.ahead);
         };
-        if (went == BallStep::End || next.width() < kLeastWidth * next.radius ||
-            sense(here) * sense(next) < 0)
-            return BallStep::End;
-        return went;
+        return next.width() >= kLeastWidth * next.radius && sense(here) * sense(next) >= 0;
+    }
+
+    /// The fillet ends where trims have taken more of a side than it is wide, however long the step is.
+    bool leapsOver(const BallContact& here, double by, const BallContact& next) const {
+        const double size = here.width(), exact = 1e-6 * size;
+        if (by <= m_mostGap * size || !m_task.isInside(here) || !m_task.isInside(next)) return false;
+        const auto isThere = [&](double at) { return isBetween(here, by, next, at); };
+        const int looks = static_cast<int>(std::ceil(by / (kLook * size)));
+        double last = 0, taken = -1;  // where a gap begins
+        for (int i = 1; i <= looks; ++i) {
+            const double at = by * i / looks;
+            const bool isOn = i == looks || isThere(at);
+            if (taken < 0 && !isOn) taken = lastGood(last, at, exact, isThere);
+            if (taken >= 0 && (isOn ? lastGood(at, last, exact, isThere) : at) - taken > m_mostGap * size)
+                return true;
+            if (isOn) taken = -1;
+            last = at;
+        }
+        return false;
+    }
+    bool isBetween(const BallContact& here, double by, const BallContact& next, double at) const {
+        BallContact there = here;
+        for (int i = 0; i < m_task.sides(); ++i)
+            for (const int c : {0, 1}) there.uv[i][c] = std::lerp(here.uv[i][c], next.uv[i][c], at / by);
+        return m_task.isInside(there) || (settleAfter(here, at, there) && m_task.isInside(there));
+    }
+    /// From the border on over what is missing, up to where the ball lies on its sides again. Nothing where that is too much.
+    std::vector<BallContact> overGap(const BallContact& border, double size) const {
+        if (!m_task.isInside(border)) return {};
+        std::vector<BallContact> balls{border};
+        constexpr double kStep = 1. / 16;
+        for (double far = kStep; far <= (isOnSurfaces(balls.back()) ? m_mostGap : 1); far += kStep) {
+            const BallContact before = balls.back();
+            BallContact next = before;
+            const auto isBehind = [&](double step) {
+                BallContact there = before;
+                const bool isGood = settleAfter(before, step, there) && m_task.isInside(there);
+                if (isGood) next = there;
+                return isGood;
+            };
+            if (!settleAfter(before, kStep * size, next) || !m_task.hasRoom(next) || !staysOpen(before, next))
+                return {};
+            const bool isLast = m_task.isInside(next);
+            if (isLast)
+                lastGood(kStep * size, 0, 1e-9 * size, isBehind);  // a ring may have begun right behind
+            balls.push_back(next);
+            if (isLast) return balls;
+        }
+        return {};
+    }
+    /// Whatever trims have left of them.
+    bool isOnSurfaces(const BallContact& ball) const {
+        for (int i = 0; i < m_task.sides(); ++i)
+            for (const int c : {0, 1}) {
+                const FaceSide& side = m_task.side(i);
+                const int face = ball.faces[i];
+                const double t = ball.uv[i][c];
+                if (!side.isClosed(face, c) && (t < side.domainStart(face)[c] || t > side.domainEnd(face)[c]))
+                    return false;
+            }
+        return true;
     }
 
     static double arcBetween(const BallContact& a, const BallContact& b) {
@@ -245,6 +320,7 @@ class Roll {
 
     const BallTask& m_task;
     const BallContact m_start;
+    const double m_mostGap;
 };
 
 // ---- Sizes that vary
@@ -537,21 +613,28 @@ BallPath fromItsStart(const BallTask& task, BallPath path) {
     return ring.isClosed ? ring : path;
 }
 
-void addPaths(const BallTask& task, const BallTask& even, const BallContact& start, bool isFound,
-              std::vector<BallPath>& rolled, std::vector<BallPath>& paths) {
+void addRolled(const BallTask& even, const BallContact& start, bool isFound, double mostGap,
+               std::vector<BallPath>& rolled) {
     if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(even, path, start); })) return;
-    BallPath path = Roll(even, start).run();
+    BallPath path = Roll(even, start, mostGap).run();
     if (path.stops.size() < 2) return;
     if (isFound) path = fromItsStart(even, std::move(path));
-    rolled.push_back(path);
-    if (!task.law) {
-        paths.push_back(std::move(path));
-        return;
+    // From a crumb behind a gap a ball comes to what others have left for its border.
+    std::erase_if(rolled, [&](const BallPath& other) {
+        return isOn(even, path, other.stops[other.stops.size() / 2].contact);
+    });
+    rolled.push_back(std::move(path));
+}
+
+std::vector<BallPath> followLaw(const BallTask& task, std::vector<BallPath> rolled, bool isFound) {
+    std::vector<BallPath> paths;
+    for (BallPath& path : rolled) {
+        BallPath guide = asGuide(std::move(path));
+        if (isFound) guide = endedByLaw(task, std::move(guide));
+        std::ranges::move(Followed(task, std::make_shared<BallPath>(std::move(guide))).run(),
+                          std::back_inserter(paths));
     }
-    BallPath guide = asGuide(std::move(path));
-    if (isFound) guide = endedByLaw(task, std::move(guide));
-    for (BallPath& part : Followed(task, std::make_shared<BallPath>(std::move(guide))).run())
-        paths.push_back(std::move(part));
+    return paths;
 }
 
 /// Of the law in its middle, or of half of what is beside that where it leaves next to nothing there.
@@ -564,15 +647,16 @@ double sizeToRoll(const BallTask& task) {
 /// `isFound`: by a search, so that nothing else tells where a path begins and ends.
 template <class Starts>
 std::vector<BallPath> pathsFrom(const BallTask& task, bool isFound, const Starts& startsOf) {
-    std::vector<BallPath> rolled, paths;
-    if (!(task.radius > 0) || !std::isfinite(task.radius)) return paths;
+    std::vector<BallPath> rolled;
+    if (!(task.radius > 0) || !std::isfinite(task.radius)) return rolled;
     constexpr int kMostTries = 6;
+    const double mostGap = task.law ? HUGE_VAL : 1;  // a law runs over the gaps between its fillets
     double size = sizeToRoll(task);
     for (int i = 0; i < (task.law ? kMostTries : 1) && rolled.empty(); ++i, size /= 2) {
         const BallTask even = task.ofSize(task.radius * size, task.width * size);
-        for (const BallContact& start : startsOf(even)) addPaths(task, even, start, isFound, rolled, paths);
+        for (const BallContact& start : startsOf(even)) addRolled(even, start, isFound, mostGap, rolled);
     }
-    return paths;
+    return task.law ? followLaw(task, std::move(rolled), isFound) : rolled;
 }
 
 }  // namespace

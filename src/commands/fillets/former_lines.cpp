@@ -67,10 +67,13 @@ constexpr double kLeastSine = 0.25;  // between lines that cross
 struct Crossing {
     double own, former;  ///< how far beyond both ends, in their parameters
 };
-std::optional<Crossing> crossingOf(const LineEnd& own, const LineEnd& former, double tolerance) {
-    if (distance(own.inSpace, former.inSpace) > own.reach + former.reach ||
-        cross(own.way, former.way).length() < kLeastSine)
+/// `below`: so far the former one may have passed the crossing, which lies near its end all the same.
+std::optional<Crossing> crossingOf(const LineEnd& own, const LineEnd& former, double below,
+                                   double tolerance) {
+    const double sine = cross(own.way, former.way).length();
+    if (distance(own.inSpace, former.inSpace) > own.reach + former.reach || sine < kLeastSine)
         return std::nullopt;
+    const double mostPassed = std::max(tolerance, std::min(below / sine, former.reach));
     Crossing at{0, 0};
     constexpr int kSteps = 6;
     for (int i = 0; i < kSteps; ++i) {
@@ -79,7 +82,7 @@ std::optional<Crossing> crossingOf(const LineEnd& own, const LineEnd& former, do
         const double turn = crossed(ownSlope, formerSlope);
         at.own += crossed(between, formerSlope) / turn, at.former += crossed(between, ownSlope) / turn;
         if (!(std::abs(at.own) * own.speed <= own.reach && at.former * former.speed <= former.reach &&
-              at.former * former.speed >= -tolerance))
+              at.former * former.speed >= -mostPassed))
             return std::nullopt;
     }
     return at;
@@ -141,7 +144,7 @@ bool isWayOut(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
 
 std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
                                                      const zq_spline& line, bool atEnd, bool isInCorner,
-                                                     double tolerance) {
+                                                     double below, double tolerance) {
     const auto own = endOf(line, atEnd, *face.surface);
     if (!own || !face.outer) return std::nullopt;
     const auto isOnFace = [&](const LineEnd& end, double t) {
@@ -161,8 +164,9 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
             continue;
         for (const bool end : {false, true}) {
             const auto former = endOf(*curve->spline, end, *face.surface);
-            const auto crossing =
-                former && former->reach > longest ? crossingOf(*own, *former, tolerance) : std::nullopt;
+            const auto crossing = former && former->reach > longest
+                                      ? crossingOf(*own, *former, below, tolerance)
+                                      : std::nullopt;
             if (!crossing || !isOnFace(*former, crossing->former) || !isOnFace(*own, crossing->own) ||
                 !isCutByFormer(surface, curve))
                 continue;

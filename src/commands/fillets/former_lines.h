@@ -13,11 +13,11 @@ struct CrossingLines {
     std::optional<double> passedAt;  ///< the parameter at which the new line has passed the crossing
 };
 /// Each fillet of a corner ends where an earlier one has cut off one of its sides, and their lines on a face before they cross. Nothing
-/// where no earlier command's line ends near the end of this one. In a corner one may also go by. The face is what the surface was before
-/// this command.
+/// where no earlier command's line ends near the end of this one, or so far `below` its fillet. In a corner one may also go by. The face is
+/// what the surface was before this command.
 std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
                                                      const zq_spline& line, bool atEnd, bool isInCorner,
-                                                     double tolerance);
+                                                     double below, double tolerance);
 /// A line's end lies in a corner of three: an earlier fillet has cut off the other side of this one there, and joins it to a surface that
 /// the line would come to. `place`: where this fillet leaves that side.
 bool MO_ends_in_corner(const Dag_node* surface, const zq_face& face, const zq_spline& line, bool atEnd,

@@ -240,9 +240,11 @@ Covered coveredOf(const zq_face& face, std::span<const FilletCover> fillets, con
     return covered;
 }
 
+constexpr double kBehindCorner = 1.1;  // of the way to it
+
 /// So far below a fillet its side may go on: a little behind the corner.
 double reachBelow(double width, double toCorner) {
-    constexpr double kWidths = 1.5, kBehindCorner = 1.1;
+    constexpr double kWidths = 1.5;
     return std::max(kWidths * width, kBehindCorner * toCorner);
 }
 
@@ -537,8 +539,9 @@ void FilletEnds::keepBeyondEnds() {
 
 void FilletEnds::endAtFormer(Line& line, bool atEnd) {
     if (line.stopsEarly[atEnd]) return;
-    std::optional<CrossingLines> crossing = MO_crossing_with_former(
-        line.surface, *line.face, *line.curve, atEnd, isInCorner(line, atEnd), m_tolerances.lines);
+    std::optional<CrossingLines> crossing =
+        MO_crossing_with_former(line.surface, *line.face, *line.curve, atEnd, isInCorner(line, atEnd),
+                                kBehindCorner * line.toCorner[atEnd], m_tolerances.lines);
     line.meetsFormer[atEnd] = crossing.has_value();
     if (!crossing) return;
     for (ZqOwned<zq_spline>* each : {&crossing->own, &crossing->former})
