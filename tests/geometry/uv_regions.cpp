@@ -266,7 +266,7 @@ TEST(UvRegions, LinesMayEndAHairApartOnASeam) {
     const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
     const Surface ring(zq_srf_tor(middle, up, 15, 5));  // both parameters go round
     const Face whole(zq_face_srf(ring.get()));
-    for (const double apart : {0., 1.4e-7, 3e-5, -1.4e-7, -3e-5}) {
+    for (const double apart : {0., 1.4e-7, 3e-6, -1.4e-7, -3e-6}) {
         const Spline sides[] = {
             line(1 + apart, 0, 2 + apart, pi), line(4, pi, 5, 0),  line(1, 0, 0, 0),
             line(2 * pi, 0, 5 + apart, 0),     line(0, pi, 2, pi), line(4 - apart, pi, 2 * pi, pi)};

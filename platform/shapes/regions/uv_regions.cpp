@@ -447,7 +447,8 @@ std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* c
     for (const UvCutter& cutter : cutters) zq_box_box_join(&bounds, zq_box(cutter.curve.get()), &bounds, 2);
     std::vector<Spline> curves;
     for (const zq_spline* curve : uvCurves) curves.push_back(flatCopy(curve, even));
-    uvnet::letEndsMeet(curves, even.surface(), 2 * get_trim_crv_fit_tolerance());
+    constexpr double kEnds = 0.1;  // of the tolerance: they are known better than what lies between them
+    uvnet::letEndsMeet(curves, even.surface(), kEnds * get_trim_crv_fit_tolerance());
     for (size_t i = 0; i < curves.size(); ++i)
         addCurve(std::move(curves[i]), static_cast<int>(i) + 1, even.surface(), bounds, cutters);
 
