@@ -118,3 +118,30 @@ TEST(Frames, GrowFromACornerToTheOppositeOneAndBack) {
                     1e-6);
             }
 }
+
+/// Where a round corner ends and a side begins, sections go on straight across, whichever profile begins the ring.
+TEST(Frames, HoldProfilesThatStandWhereARoundCornerEnds) {
+    constexpr double kInner = 50, kRadius = 5, kSide = kInner - kRadius;
+    const Spline inner(roundSquare(kInner, kRadius, 0)),
+        outer(roundSquare(kInner + kWide, kRadius + kWide, 0));
+    const auto roof = [&](double way, double height) {
+        return polyline({{way * kSide, way * kInner, 0},
+                         {way * kSide, way * (kInner + kWide / 2), height},
+                         {way * kSide, way * (kInner + kWide), 0}});
+    };
+    const Spline low(roof(-1, 4)), high(roof(1, 10));
+    for (const bool isHighFirst : {false, true}) {
+        SCOPED_TRACE(isHighFirst ? "the high one first" : "the low one first");
+        SweepCurves curves{.profiles = {{low.get()}, {high.get()}, {low.get()}},
+                           .rails = {inner.get(), outer.get()}};
+        if (isHighFirst) curves.profiles = {{high.get()}, {low.get()}, {high.get()}};
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        for (int i = 0; i <= 80; ++i)
+            EXPECT_NEAR(distance(nurbs::pointAt(*made.surface, i / 80., 0),
+                                 nurbs::pointAt(*made.surface, i / 80., 1)),
+                        kWide, 0.1)
+                << i;
+    }
+}
