@@ -22,6 +22,11 @@ constexpr double kWide = 15;
 zq_spline* rectangle(double x, double y) {
     return polyline({{0, -y, 0}, {x, -y, 0}, {x, y, 0}, {-x, y, 0}, {-x, -y, 0}, {0, -y, 0}});
 }
+/// From a corner on.
+zq_spline* frame(double half) {
+    return polyline(
+        {{-half, -half, 0}, {half, -half, 0}, {half, half, 0}, {-half, half, 0}, {-half, -half, 0}});
+}
 zq_spline* slot(double x, double y) {
     return shapes_test::joined({polyline({{0, -y, 0}, {x, -y, 0}}), arc({x, -y, 0}, {x + y, 0, 0}, {x, y, 0}),
                                 polyline({{x, y, 0}, {-x, y, 0}}),
@@ -80,10 +85,6 @@ TEST(Frames, KeepTheirMouldingAllRound) {
 /// So it closes, whichever profile was picked first and whichever way its rails run.
 TEST(Frames, GrowFromACornerToTheOppositeOneAndBack) {
     constexpr double kInner = 50, kOuter = kInner + kWide, kMiddle = (kInner + kOuter) / 2;
-    const auto frame = [](double half) {
-        return polyline(
-            {{-half, -half, 0}, {half, -half, 0}, {half, half, 0}, {-half, half, 0}, {-half, -half, 0}});
-    };
     const auto roof = [&](double side, double height) {
         return polyline({{side * kInner, side * kInner, 0},
                          {side * kMiddle, side * kMiddle, height},
@@ -144,4 +145,19 @@ TEST(Frames, HoldProfilesThatStandWhereARoundCornerEnds) {
                         kWide, 0.1)
                 << i;
     }
+}
+
+/// Drawn on a side, a profile makes its rails begin there, but not their spine.
+TEST(Frames, TurnTheirCornersWithASpineThatBeginsInOne) {
+    constexpr double kInner = 50, kHeight = 6;
+    const Spline inner(frame(kInner)), outer(frame(kInner + kWide));
+    const Spline profile(
+        polyline({{20, -kInner, 0}, {20, -kInner - kWide / 2, kHeight}, {20, -kInner - kWide, 0}}));
+    const Swept made =
+        MO_sweep({.profiles = {{profile.get()}}, .rails = {inner.get(), outer.get()}, .spine = inner.get()},
+                 {.mode = SweepMode::Spine});
+    ASSERT_TRUE(made.surface);
+    EXPECT_EQ(made.message.number, 0U);
+    for (int i = 0; i <= 80; ++i)
+        EXPECT_NEAR(nurbs::pointAt(*made.surface, i / 80., 0.5).z(), kHeight, 2e-3) << i;
 }
