@@ -1,4 +1,4 @@
-// Mouldings between two rails that go round a frame.
+// Mouldings that go round a frame, along one rail or between two.
 #include <gtest/gtest.h>
 
 #include <cmath>
@@ -21,6 +21,11 @@ constexpr double kWide = 15;
 /// From the middle of one side on.
 zq_spline* rectangle(double x, double y) {
     return polyline({{0, -y, 0}, {x, -y, 0}, {x, y, 0}, {-x, y, 0}, {-x, -y, 0}, {0, -y, 0}});
+}
+/// From a corner on.
+zq_spline* frame(double half) {
+    return polyline(
+        {{-half, -half, 0}, {half, -half, 0}, {half, half, 0}, {-half, half, 0}, {-half, -half, 0}});
 }
 zq_spline* slot(double x, double y) {
     return shapes_test::joined({polyline({{0, -y, 0}, {x, -y, 0}}), arc({x, -y, 0}, {x + y, 0, 0}, {x, y, 0}),
@@ -75,4 +80,84 @@ TEST(Frames, KeepTheirMouldingAllRound) {
                         EXPECT_NEAR(nurbs::pointAt(*made.surface, i / 80., 0.5).z(), height, 2e-3) << i;
                 }
         }
+}
+
+/// So it closes, whichever profile was picked first and whichever way its rails run.
+TEST(Frames, GrowFromACornerToTheOppositeOneAndBack) {
+    constexpr double kInner = 50, kOuter = kInner + kWide, kMiddle = (kInner + kOuter) / 2;
+    const auto roof = [&](double side, double height) {
+        return polyline({{side * kInner, side * kInner, 0},
+                         {side * kMiddle, side * kMiddle, height},
+                         {side * kOuter, side * kOuter, 0}});
+    };
+    const Spline low(roof(-1, 4)), high(roof(1, 10));
+    for (const size_t count : {1, 2})
+        for (const bool isTurned : {false, true})
+            for (const bool isHighFirst : {false, true}) {
+                SCOPED_TRACE(testing::Message() << count << " rails" << (isTurned ? ", turned" : "")
+                                                << (isHighFirst ? ", the high one first" : ""));
+                const Spline rails[] = {Spline(frame(kInner)), Spline(frame(kOuter))};
+                SweepCurves curves{.profiles = {{low.get()}, {high.get()}}};
+                if (isHighFirst) std::swap(curves.profiles[0], curves.profiles[1]);
+                if (count == 2) curves.profiles.push_back(curves.profiles[0]);
+                for (size_t i = 0; i < count; ++i) {
+                    if (isTurned) zq_bs_dir_rev(rails[i].get());
+                    curves.rails.push_back(rails[i].get());
+                }
+                const Swept made =
+                    MO_sweep(curves, {.mode = count == 1 ? SweepMode::Rail : SweepMode::Lengths});
+                ASSERT_TRUE(made.surface);
+                EXPECT_EQ(made.message.number, 0U);
+                const nurbs::SurfaceSearch search(made.surface.get());
+                for (const Point& crest : {Point(-kMiddle, -kMiddle, 4), Point(kMiddle, -kMiddle, 7),
+                                           Point(kMiddle, kMiddle, 10), Point(-kMiddle, kMiddle, 7)}) {
+                    nurbs::SurfacePoint nearest;
+                    EXPECT_TRUE(search.closest(crest.data(), nearest, 2e-3)) << crest.x() << " " << crest.y();
+                }
+                EXPECT_LT(
+                    distance(nurbs::pointAt(*made.surface, 0, 0.5), nurbs::pointAt(*made.surface, 1, 0.5)),
+                    1e-6);
+            }
+}
+
+/// Where a round corner ends and a side begins, sections go on straight across, whichever profile begins the ring.
+TEST(Frames, HoldProfilesThatStandWhereARoundCornerEnds) {
+    constexpr double kInner = 50, kRadius = 5, kSide = kInner - kRadius;
+    const Spline inner(roundSquare(kInner, kRadius, 0)),
+        outer(roundSquare(kInner + kWide, kRadius + kWide, 0));
+    const auto roof = [&](double way, double height) {
+        return polyline({{way * kSide, way * kInner, 0},
+                         {way * kSide, way * (kInner + kWide / 2), height},
+                         {way * kSide, way * (kInner + kWide), 0}});
+    };
+    const Spline low(roof(-1, 4)), high(roof(1, 10));
+    for (const bool isHighFirst : {false, true}) {
+        SCOPED_TRACE(isHighFirst ? "the high one first" : "the low one first");
+        SweepCurves curves{.profiles = {{low.get()}, {high.get()}, {low.get()}},
+                           .rails = {inner.get(), outer.get()}};
+        if (isHighFirst) curves.profiles = {{high.get()}, {low.get()}, {high.get()}};
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        for (int i = 0; i <= 80; ++i)
+            EXPECT_NEAR(distance(nurbs::pointAt(*made.surface, i / 80., 0),
+                                 nurbs::pointAt(*made.surface, i / 80., 1)),
+                        kWide, 0.1)
+                << i;
+    }
+}
+
+/// Drawn on a side, a profile makes its rails begin there, but not their spine.
+TEST(Frames, TurnTheirCornersWithASpineThatBeginsInOne) {
+    constexpr double kInner = 50, kHeight = 6;
+    const Spline inner(frame(kInner)), outer(frame(kInner + kWide));
+    const Spline profile(
+        polyline({{20, -kInner, 0}, {20, -kInner - kWide / 2, kHeight}, {20, -kInner - kWide, 0}}));
+    const Swept made =
+        MO_sweep({.profiles = {{profile.get()}}, .rails = {inner.get(), outer.get()}, .spine = inner.get()},
+                 {.mode = SweepMode::Spine});
+    ASSERT_TRUE(made.surface);
+    EXPECT_EQ(made.message.number, 0U);
+    for (int i = 0; i <= 80; ++i)
+        EXPECT_NEAR(nurbs::pointAt(*made.surface, i / 80., 0.5).z(), kHeight, 2e-3) << i;
 }

@@ -7,6 +7,7 @@
 #include <optional>
 #include <utility>
 
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
@@ -149,7 +150,13 @@ void addFacingCorners(const zq_spline& first, const zq_spline& second, const Rai
 }
 
 bool haveSameCorners(const zq_spline& first, const zq_spline& second) {
-    const std::vector<Corner> corners = cornersOf(first), others = cornersOf(second);
+    const auto allOf = [](const zq_spline& rail) {
+        std::vector<Corner> corners = cornersOf(rail);
+        const bool beginsInCorner = zq_q_bs_clsd(&rail) == 1 && MC_has_corner_at_seam(rail);
+        if (beginsInCorner) corners.push_back({rail.start(), {}, MC_turn_at_seam(rail)});
+        return corners;
+    };
+    const std::vector<Corner> corners = allOf(first), others = allOf(second);
     const auto isOnBoth = [&](const Corner& corner) {
         return std::ranges::any_of(others, [&](const Corner& its) { return turnsAlike(corner, its); });
     };

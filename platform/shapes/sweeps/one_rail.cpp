@@ -277,7 +277,7 @@ class AlongOne final : SweepSteps {
         if (places.size() > 1) beginAt(rail, places);
         // All round a ring the last profile runs on into the first one, unless another one closes it.
         bool isClosed = false;
-        if (places.size() > 1 && closesSmoothly(rail)) {
+        if (places.size() > 1 && isRound(rail)) {
             const bool comesAgain = isEnd(places.back());
             isClosed = !comesAgain || isPickedAgain(*profiles.front(), *profiles.back());
             if (comesAgain && isClosed) profiles.pop_back(), places.pop_back(), contacts.pop_back();

@@ -322,8 +322,10 @@ void RailPairs::addEnds(std::vector<RailPair>& pairs) const {
 
 /// Sections go from where one round corner begins to where the other one does, and from end to end.
 void RailPairs::addRounds(std::vector<RailPair>& pairs) {
-    const auto isSame = [](const RailPair& a, const RailPair& b) {
-        return a.first == b.first && a.second == b.second;
+    const auto isSame = [&](const RailPair& a, const RailPair& b) {
+        constexpr double kSame = 1e-9;
+        return std::abs(a.first - b.first) <= kSame * (m_first.end() - m_first.start()) &&
+               std::abs(a.second - b.second) <= kSame * (m_second.end() - m_second.start());
     };
     const auto isBefore = [](const RailPair& a, const RailPair& b) {
         return a.first < b.first && a.second < b.second;
@@ -338,6 +340,10 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
         return !m_isEased || isAcross(end, kAcross);
     };
     for (const FacingRounds& round : facingRounds(m_first, m_second)) {
+        // A profile may stand where one begins or ends, but for rounding.
+        for (const RailPair& end : {round.from, round.to})
+            for (RailPair& pair : pairs)
+                if (isSame(pair, end)) pair.first = end.first, pair.second = end.second;
         // What leans far, as between sharp corners and round ones, would need many knots to pass their ends evenly.
         const bool hasEnds = round.uneven < 0 || !m_isEased;
         std::vector<RailPair> joined = pairs;
@@ -358,6 +364,14 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
         std::vector<RailPair> found = round.corners;
         if (hasEnds && !begins && mayLean(round.from)) found.insert(found.begin(), round.from);
         if (hasEnds && !ends && mayLean(round.to)) found.push_back(round.to);
+        // There it parts what lies before and behind it. So does the seam of a ring, see below.
+        const auto partAt = [&](RailPair& profile) {
+            const bool isInside = &profile != &joined.front() && &profile != &joined.back();
+            if (isInside && hasEnds && mayLean(profile))
+                profile.isCorner = true, m_bends.push_back(profile.first);
+        };
+        if (begins) partAt(first[-1]);
+        if (ends) partAt(*next);
         joined.insert(next, found.begin(), found.end());
         std::ranges::sort(joined, {}, &RailPair::first);
         pairs = std::move(joined);

@@ -121,7 +121,7 @@ class AlongTwo final : SweepSteps {
         const RailWays ways[] = {RailWays(*whole), RailWays(*m_rails[1])};
         // Picked again to close the surface, the first profile comes behind the last one without a crease.
         const bool goesRound =
-            !isAlone && closesSmoothly(*whole) && closesSmoothly(*m_rails[1]) &&
+            !isAlone && isRound(*whole) && isRound(*m_rails[1]) &&
             isPickedAgain(*m_curves.profiles.front().curve, *m_curves.profiles.back().curve);
         const std::vector<double> across = sharesAcross(*profiles[0]);
         const auto sharesAt = [&](double t) {
