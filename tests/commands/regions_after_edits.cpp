@@ -34,8 +34,15 @@ class RegionsAfterEdits : public WithCommands {
     }
     static Cutter pipe(double x, double y, double radius) {
         return [=](Dag_node* panel) {
-            const double foot[] = {x, y, -10}, top[] = {x, y, 10};
+            const double foot[] = {x, y, -80}, top[] = {x, y, 80};
             return meeting(DAG_new_surface_node(zq_srf_cyl(foot, top, radius), "pipe"), panel);
+        };
+    }
+    /// Upright over a line.
+    static Cutter wall(Place from, Place to) {
+        return [=](Dag_node* panel) {
+            return meeting(sheet({from[0], from[1], -80}, {to[0] - from[0], to[1] - from[1], 0}, {0, 0, 160}),
+                           panel);
         };
     }
     static Dag_node* thrown(zq_spline* spline, Dag_node* panel) {
@@ -66,10 +73,10 @@ class RegionsAfterEdits : public WithCommands {
         void keep(const std::vector<Place>& picks) {
             std::vector<std::pair<double, double>> points;
             for (const auto& [x, y] : picks) points.emplace_back((x + 50) / 100, (y + 50) / 100);
-            keepAt(points);
+            cutAt(points);
         }
-        void keepAt(const std::vector<std::pair<double, double>>& parameters) {
-            ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Keep, parameters));
+        void cutAt(const std::vector<std::pair<double, double>>& parameters, TrimSide side = TrimSide::Keep) {
+            ASSERT_TRUE(mo_trim_node_with_picks(panel, side, parameters));
             MSG_send_update();
         }
     };
@@ -127,23 +134,49 @@ TEST_F(RegionsAfterEdits, StayWhatWasPickedOverSeams) {
         const double centre[] = {0, 0, 0};
         return zq_srf_sph(centre, 50);
     };
+    const auto flared = [] {
+        const double foot[] = {0, 0, -50}, top[] = {0, 0, 50};
+        zq_surface* const made = zq_srf_cyl(foot, top, 50);
+        for (int i = 0; i < made->u.cvCount(); ++i)
+            for (int j = 0; j < made->v.cvCount(); ++j)
+                if (double* const at = made->cv(i, j); at[2] > 0) at[0] *= 0.4, at[1] *= 0.4;
+        return made;
+    };
     const std::vector<Cutter> slantAndDiagonal{curve({{14, -60, 80}, {-34, 60, 80}}),
                                                curve({{-60, 50, 80}, {60, -70, 80}})};
     const struct {
         const char* name;
         std::function<zq_surface*()> make;
         std::vector<Cutter> cutters;
-        std::pair<double, double> pick;
-        Place step;  ///< of the last cutter
+        std::vector<std::pair<double, double>> picks;
+        std::vector<Place> steps;  ///< of the last cutter, one after the other
+        TrimSide side = TrimSide::Keep;
     } cases[] = {
         {"a circle comes over the end of a tube, in two arcs",
          tube,
          {curve({{20, -55, 0}, {20, 15, 0}, {60, 15, 0}}), circle(5, 30, 30), circle(-30, 10, 20)},
-         {0.353, 15.028},
-         {-5, -5}},
-        {"lines round a ball", ball, slantAndDiagonal, {1.778, -0.449}, {6, 6}},
+         {{0.353, 15.028}},
+         {{-5, -5}}},
+        {"lines round a ball", ball, slantAndDiagonal, {{1.778, -0.449}}, {{6, 6}}},
+        {"two lines from pole to pole become a ring",
+         ball,
+         {curve({{-55, 55, 80}, {65, -65, 80}}), wall({-60, -60}, {60, 60})},
+         {{3.118, 0.346}, {2.155, 0.933}},
+         {{0, 2}}},
+        {"a narrow window comes over the end of a funnel",
+         flared,
+         {wall({3, -60}, {-33, 60}),
+          curve({{-30, -20, 80}, {-20, -20, 80}, {-20, 20, 80}, {-30, 20, 80}, {-30, -20, 80}})},
+         {{2.113, 91.028}},
+         {{5, 5}}},
+        {"a wall cuts both sides of a funnel, and comes to its seam",
+         flared,
+         {pipe(10, 10, 20), wall({-60, -80}, {60, 40})},
+         {{5.841, 61.694}, {2.615, 62.361}},
+         {{-2, 0}, {-2, -5}},
+         TrimSide::Discard},
     };
-    for (const auto& [name, make, cutters, pick, step] : cases) {
+    for (const auto& [name, make, cutters, picks, steps, side] : cases) {
         SCOPED_TRACE(name);
         const auto made = [&] {
             Dag_node* const node = DAG_new_surface_node(make(), "ground");
@@ -151,11 +184,11 @@ TEST_F(RegionsAfterEdits, StayWhatWasPickedOverSeams) {
             return node;
         };
         Cut edited(cutters, made()), fresh(cutters, made());
-        edited.keepAt({pick});
+        edited.cutAt(picks, side);
         const double before = PatchworkTrims::areaOf(edited.panel);
-        PatchworkTrims::moveTo(fresh.cutters.back(), step[0], step[1]);
-        fresh.keepAt({pick});
-        PatchworkTrims::moveTo(edited.cutters.back(), step[0], step[1]);
+        PatchworkTrims::moveTo(fresh.cutters.back(), steps.back()[0], steps.back()[1]);
+        fresh.cutAt(picks, side);
+        for (const auto& [x, y] : steps) PatchworkTrims::moveTo(edited.cutters.back(), x, y);
         EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), PatchworkTrims::areaOf(fresh.panel), 0.1);
         PatchworkTrims::moveTo(edited.cutters.back(), 0, 0);
         EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), before, 0.1);

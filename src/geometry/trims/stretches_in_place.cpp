@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <optional>
+#include <unordered_set>
 #include <utility>
 
 #include "base/linear/points.h"
@@ -52,18 +53,21 @@ class Chain {
         double share = 0, distance = HUGE_VAL;
         Vector way;  ///< in which the curve leads there
     };
-    Nearest nearestTo(const Point& place) const {
-        Nearest found;
+    /// Where the curve leads that way, and where it leads back: the nearest place of a narrow ring may be on its other side.
+    std::array<Nearest, 2> nearestAlong(const Point& place, const Vector& way) const {
+        std::array<Nearest, 2> found;
         for (size_t i = 0; i + 1 < m_places.size(); ++i) {
-            const Vector way = m_places[i + 1] - m_places[i], off = place - m_places[i];
-            const double length2 = dot(way, way),
-                         share = length2 > 0 ? std::clamp(dot(off, way) / length2, 0., 1.) : 0,
-                         distance = (off - share * way).length();
-            if (distance < found.distance)
-                found = {(double(i) + share) / double(m_places.size() - 1), distance, way};
+            const Vector its = m_places[i + 1] - m_places[i], off = place - m_places[i];
+            const double length2 = dot(its, its),
+                         share = length2 > 0 ? std::clamp(dot(off, its) / length2, 0., 1.) : 0,
+                         distance = (off - share * its).length();
+            Nearest& nearest = found[dot(its, way) < 0];
+            if (distance < nearest.distance)
+                nearest = {(double(i) + share) / double(m_places.size() - 1), distance, its};
         }
         return found;
     }
+    Nearest nearestTo(const Point& place) const { return nearestAlong(place, {})[0]; }
 
  private:
     std::vector<Point> m_places;
@@ -76,14 +80,25 @@ struct Step {
     bool isSameWay = true;
 
     Step(const Chain& before, const Chain& now) {
+        const double least = before.length() / kSamples;  // nearer than that all are alike
+        const auto signOf = [=](const Chain::Nearest& nearest, const Vector& way) {
+            const double lengths = nearest.way.length() * way.length();
+            return lengths > 0 ? dot(nearest.way, way) / lengths / (nearest.distance + least) : 0;
+        };
+        std::array<std::array<Chain::Nearest, 2>, kSamples> found;
         double along = 0;
         for (int i = 0; i < kSamples; ++i) {
-            const Chain::Nearest nearest = before.nearestTo(now.at(shareOf(i)));
-            shares[i] = nearest.share;
-            distance += nearest.distance / kSamples;
-            along += dot(nearest.way, now.at((i + 1.) / kSamples) - now.at(double(i) / kSamples));
+            const Vector way = now.at((i + 1.) / kSamples) - now.at(double(i) / kSamples);
+            found[i] = before.nearestAlong(now.at(shareOf(i)), way);
+            along += signOf(found[i][0], way) + signOf(found[i][1], way);
         }
         isSameWay = along >= 0;
+        for (int i = 0; i < kSamples; ++i) {
+            size_t side = isSameWay ? 0 : 1;
+            if (found[i][side].distance == HUGE_VAL) side = 1 - side;  // it never led that way
+            shares[i] = found[i][side].share;
+            distance += found[i][side].distance / kSamples;
+        }
     }
 };
 
@@ -146,13 +161,29 @@ struct Parted {
     Drawn drawn;
     Chain before, now;
     Ranges ranges;
+    /// What of the drawing lies nearest to its places by now.
+    std::array<const MO_Curve_on_Surface*, kSamples> heirs{};
 };
 
+void findHeirs(Parted& its, const std::vector<MO_Curve_on_Surface*>& curves, CurveDrawings& drawings) {
+    std::array<double, kSamples> distances;
+    distances.fill(HUGE_VAL);
+    for (const MO_Curve_on_Surface* curve : curves) {
+        if (its.drawn != drawnAs(curve, drawings)) continue;
+        const Chain now = chainOf(curve);
+        for (int i = 0; i < kSamples; ++i)
+            if (const double distance = now.nearestTo(its.before.at(shareOf(i))).distance;
+                distance < distances[i])
+                distances[i] = distance, its.heirs[i] = curve;
+    }
+}
+
 /// Most of the other curve lies where this one did, and no longer does.
-bool hasLeftPart(const Parted& its, const Step& toOther) {
+bool hasLeftPart(const Parted& its, const MO_Curve_on_Surface* other, const Step& toOther) {
     const auto isBeyond = [](double share) { return share <= 0 || share >= 1; };
     const auto isLeft = [&](double share) {
-        return !isBeyond(share) && isBeyond(its.now.nearestTo(its.before.at(share)).share);
+        return !isBeyond(share) && its.heirs[static_cast<size_t>(share * kSamples)] == other &&
+               isBeyond(its.now.nearestTo(its.before.at(share)).share);
     };
     return std::ranges::count_if(toOther.shares, isLeft) > kSamples / 2;
 }
@@ -177,6 +208,7 @@ void keepInPlace(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& c
     };
     std::erase_if(parted, [&](const Parted& its) { return !its.drawn.drawing.drawer || hasOthers(its); });
     if (parted.empty()) return;
+    for (Parted& its : parted) findHeirs(its, curves, drawings);
     for (MO_Curve_on_Surface* curve : curves) {
         if (std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve) != pick.edges.end()) continue;
         std::optional<Step> nearest;
@@ -184,10 +216,30 @@ void keepInPlace(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& c
         for (const Parted& its : parted) {
             if (its.drawn != drawnAs(curve, drawings)) continue;
             const Step step(its.before, chainOf(curve));
-            if (!hasLeftPart(its, step)) continue;
+            if (!hasLeftPart(its, curve, step)) continue;
             if (!nearest || step.distance < nearest->distance) nearest = step, ranges = &its.ranges;
         }
         if (nearest) pick.edges.push_back(edgeAlong(curve, rangesInPlace(*ranges, *nearest)));
+    }
+}
+
+/// A ring that was drawn in parts is one by now, and goes on as one of them. Who lay beside another one lies beside the ring.
+void goOnAlongRings(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& parts) {
+    const auto isPart = [](const trim_selector::Edge& edge) {
+        return edge.curve && !edge.curve->surfaceNode && edge.curve->spline && edge.curve->ownerKey &&
+               !edge.ranges.empty() && !edge.course.isClosed();
+    };
+    if (std::ranges::none_of(pick.edges, isPart)) return;
+    for (MO_Curve_on_Surface* curve : parts) {
+        if (std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve) != pick.edges.end()) continue;
+        const auto its = std::ranges::find_if(
+            pick.edges, [&, drawer = MO_cos_drawer(curve)](const trim_selector::Edge& edge) {
+                return isPart(edge) && edge.curve->ownerKey == drawer;
+            });
+        if (its == pick.edges.end() || !MO_trim_course(*curve).isClosed()) continue;
+        const Chain last(MO_places_along(*its->curve->spline), curve->surfaceNode);
+        const Step step(last, chainOf(curve));
+        pick.edges.push_back(edgeAlong(curve, rangesInPlace(its->ranges, step)));
     }
 }
 
@@ -195,6 +247,16 @@ void keepInPlace(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& c
 
 void MO_trim_keep_stretches_in_place(std::span<trim_selector> picks,
                                      const std::vector<MO_Curve_on_Surface*>& curves) {
+    std::unordered_set<const MO_Curve_on_Surface*> open;
+    for (const trim_selector& pick : picks)
+        for (const trim_selector::Edge& edge : pick.edges)
+            if (!edge.course.isClosed()) open.insert(edge.curve);
+    std::vector<MO_Curve_on_Surface*> parts;
+    std::ranges::copy_if(curves, std::back_inserter(parts),
+                         [&](const MO_Curve_on_Surface* curve) { return open.contains(curve); });
     CurveDrawings drawings;
-    for (trim_selector& pick : picks) keepInPlace(pick, curves, drawings);
+    for (trim_selector& pick : picks) {
+        keepInPlace(pick, curves, drawings);
+        goOnAlongRings(pick, parts);
+    }
 }
