@@ -142,6 +142,21 @@ Vector Strand::directionOn(double way) const {
     return tip ? Vector() : unit(derivativesOn(way)[1]);
 }
 
+Vector Strand::bendOn(double way) const {
+    if (tip) return {};
+    const auto d = derivativesOn(way);
+    return cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
+}
+
+double Strand::wayTo(const Vector& place, double from) const {
+    Vector off;
+    placeAt(from, off.data());
+    off = place - off;
+    const Vector bend = bendOn(from);
+    const double along = dot(off, directionOn(from)), turn = bend.length();
+    return from + (turn > 0 ? std::atan2(turn * along, 1 - dot(off, bend)) / turn : along);
+}
+
 Vector Strand::directionAt(size_t i, double share) const {
     if (tip) return {};
     const double way = share * (ways[i + 1] - ways[i]);
