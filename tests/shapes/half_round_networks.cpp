@@ -89,7 +89,8 @@ TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
           Case{"slightly bent", 50, 1. / 1200, true, 3, 0.05},
           Case{"slightly bent, few rings", 50, 1. / 1200, true, 0, 0.1},
           Case{"slightly bent, mitres alone", 50, 1. / 1200, false, 0, 0.1},
-          Case{"bent", 50, 1. / 300, true, 3, 0.15}, Case{"small", 30, 1. / 400, true, 1, 0.15}}) {
+          Case{"bent", 50, 1. / 300, true, 3, 0.15}, Case{"small", 30, 1. / 400, true, 1, 0.15},
+          Case{"small, mitres far aslant", 25, 1. / 1200, true, 1, 0.1}}) {
         const auto onPanel = [&, bend = bend](const Point& p) {
             if (bend == 0) return p;
             const double far = 1 / bend + p[2];

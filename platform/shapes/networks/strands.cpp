@@ -143,18 +143,13 @@ Vector Strand::directionOn(double way) const {
 }
 
 Vector Strand::bendOn(double way) const {
-    if (tip) return {};
-    const auto d = derivativesOn(way);
-    return cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
+    return tip ? Vector() : bendOf(derivativesOn(way));
 }
 
 double Strand::wayTo(const Vector& place, double from) const {
-    Vector off;
-    placeAt(from, off.data());
-    off = place - off;
-    const Vector bend = bendOn(from);
-    const double along = dot(off, directionOn(from)), turn = bend.length();
-    return from + (turn > 0 ? std::atan2(turn * along, 1 - dot(off, bend)) / turn : along);
+    Vector start;
+    placeAt(from, start.data());
+    return from + wayPast(place - start, directionOn(from), bendOn(from));
 }
 
 Vector Strand::directionAt(size_t i, double share) const {
