@@ -79,21 +79,26 @@ TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
         line({0, kFoot}, {0, kHeight - kTop}), quarter(-kTop, kHeight - kTop, kTop, 0)};
     struct Case {
         const char* name;
-        double bend;  ///< of the panel, along x
-        bool hasMiddles, hasAllRings;
+        double radius, bend;  ///< the latter is the panel's, along x
+        bool hasMiddles;
+        int innerRings;  ///< between the outer one and the lid's
         double allowed;
     };
-    for (const auto& [name, bend, hasMiddles, hasAllRings, allowed] :
-         {Case{"flat, mitres alone", 0, false, false, 0.01}, Case{"flat", 0, true, false, 0.01},
-          Case{"slightly bent", 1. / 1200, true, true, 0.05}, Case{"bent", 1. / 300, true, true, 0.15}}) {
+    for (const auto& [name, radius, bend, hasMiddles, innerRings, allowed] :
+         {Case{"flat, mitres alone", 50, 0, false, 0, 0.01}, Case{"flat", 50, 0, true, 0, 0.01},
+          Case{"slightly bent", 50, 1. / 1200, true, 3, 0.05},
+          Case{"slightly bent, few rings", 50, 1. / 1200, true, 0, 0.1},
+          Case{"slightly bent, mitres alone", 50, 1. / 1200, false, 0, 0.1},
+          Case{"bent", 50, 1. / 300, true, 3, 0.15}, Case{"small", 30, 1. / 400, true, 1, 0.15},
+          Case{"small, mitres far aslant", 25, 1. / 1200, true, 1, 0.1}}) {
         const auto onPanel = [&, bend = bend](const Point& p) {
             if (bend == 0) return p;
             const double far = 1 / bend + p[2];
             return Point(far * std::sin(bend * p[0]), p[1], far * std::cos(bend * p[0]) - 1 / bend);
         };
         /// Along the straight side or the round one, from mitre to mitre.
-        const auto at = [&](bool isRound, double along, const std::array<double, 2>& its) {
-            const double r = kRadius + its[0], x = std::sqrt(r * r - its[0] * its[0]);
+        const auto at = [&, radius = radius](bool isRound, double along, const std::array<double, 2>& its) {
+            const double r = radius + its[0], x = std::sqrt(r * r - its[0] * its[0]);
             const double end = std::atan2(-its[0], x), angle = std::lerp(end, M_PI - end, along);
             return onPanel(isRound ? Point(r * std::cos(angle), r * std::sin(angle), its[1])
                                    : Point(std::lerp(-x, x, along), -its[0], its[1]));
@@ -114,7 +119,7 @@ TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
             };
             ring(section[0](0)), ring(section[3](1));
             for (const auto& piece : section) {
-                if (hasAllRings && &piece != section) ring(piece(0));
+                if (&piece > section && &piece <= section + innerRings) ring(piece(0));
                 draw([&](double t) { return at(isRound, 0, piece(t)); });
                 if (hasMiddles) draw([&](double t) { return at(isRound, 0.5, piece(t)); });
             }

@@ -9,12 +9,16 @@
 #include "nurbs/numbers/span_search.h"
 #include "shapes/networks/web.h"
 
+using Eigen::Vector3d;
 using qxLinear::Vector;
 
 namespace curvenet {
 
 CarriedSections::CarriedSections(const Eigen::MatrixXd& crossings, StandsBy by, double size)
-    : m_by(by), m_size(size), m_ofNormals(size / crossings.col(crossings.cols() - 1).head<3>().norm()) {
+    : CarriedSections(crossings, by, size, size / crossings.col(crossings.cols() - 1).head<3>().norm()) {}
+
+CarriedSections::CarriedSections(const Eigen::MatrixXd& crossings, StandsBy by, double size, double ofNormals)
+    : m_by(by), m_size(size), m_ofNormals(ofNormals) {
     for (Eigen::Index line = 0; line < crossings.rows(); line += 3) {
         const Eigen::MatrixXd its = waysOf(crossings.middleRows<3>(line));
         if (line == 0) m_ways.resize(crossings.rows(), its.cols());
@@ -49,22 +53,44 @@ struct Pairs {
     double apart = 0;                       ///< by so much they leave their section at most
 };
 
-/// From where each line is seen. Along the ribs a mitre shows the section as it is, though that between a straight side and a round one is
-/// bowed.
-using Views = std::vector<Eigen::Matrix3d>;
-Views viewsOf(const Strands& ribs, size_t lineCount) {
-    Views views(lineCount, Eigen::Matrix3d::Identity());
-    for (size_t i = 0; i < lineCount && !ribs.isClosed(); ++i) {
-        std::vector<double> ways;
-        for (const Strand& rib : ribs.all()) ways.push_back(rib.ways[i]);
-        const Eigen::Vector3d along(ribs.directionOn(ways).data());
-        views[i] -= along * along.transpose();
+/// How a line is seen along the ribs. That shows the section as it is where a mitre cuts it aslant, though between a straight side and a round
+/// one it is bowed: each place goes round with the ribs.
+class View {
+ public:
+    View() = default;  ///< as it stands in space
+    View(const Strands& ribs, size_t line) {
+        const auto bendOf = [&](const Strand& rib) { return rib.bendOn(rib.ways[line]); };
+        const Strand& most = *std::ranges::max_element(
+            ribs.all(), {}, [&](const Strand& rib) { return bendOf(rib).length2(); });
+        most.placeAt(most.ways[line], m_start.data());
+        m_along = Vector3d(most.directionOn(most.ways[line]).data()), m_bend = Vector3d(bendOf(most).data());
     }
+    Vector3d placeOf(const Vector3d& place) const {
+        const Vector3d off = place - m_start;
+        const double along = m_along.dot(off), bend = m_bend.norm(), inwards = m_bend.dot(off),
+                     farther = std::hypot(1 - inwards, bend * along);
+        return place - along * m_along - along * along / (1 - inwards + farther) * m_bend;
+    }
+    Vector3d wayOf(const Vector3d& way) const { return way - m_along.dot(way) * m_along; }
+    Vector3d normalOver(const Vector3d& across) const { return m_along.cross(across).normalized(); }
+
+ private:
+    Vector3d m_start = Vector3d::Zero(), m_along = Vector3d::Zero(), m_bend = Vector3d::Zero();
+};
+using Views = std::vector<View>;
+Views viewsOf(const Strands& ribs, size_t lineCount) {
+    Views views(lineCount);
+    for (size_t i = 0; i < lineCount && !ribs.isClosed(); ++i) views[i] = View(ribs, i);
     return views;
 }
-Matrix seenFrom(const Views& views, Matrix crossings) {
-    for (Eigen::Index i = 0; i < std::ssize(views); ++i)
-        crossings.middleRows<3>(3 * i) = views[i] * crossings.middleRows<3>(3 * i);
+/// Crossings with the normals that the surface between ribs has there as it is seen: at a bowed mitre these don't run alike.
+Matrix seenFrom(const Views& views, const Strands& ribs, Matrix crossings) {
+    const Eigen::Index last = crossings.cols() - 2;
+    for (Eigen::Index i = 0; i < std::ssize(views) && !ribs.isClosed(); ++i) {
+        auto its = crossings.middleRows<3>(3 * i);
+        for (Eigen::Index rib = 0; rib <= last; ++rib) its.col(rib) = views[i].placeOf(its.col(rib));
+        its.col(last + 1) = ribs.normalLength() * views[i].normalOver(its.col(last) - its.col(0));
+    }
     return crossings;
 }
 
@@ -75,7 +101,7 @@ Eigen::MatrixXd apartAt(const std::vector<Strand>& lines, const Views& views, co
     for (Eigen::Index i = 0; i < ways.size(); ++i) {
         Eigen::Vector3d place, start;
         lines[i].placeAt(ways[i], place.data()), lines[i].placeAt(0, start.data());
-        off.middleCols<3>(3 * i) = (views[i] * (place - start)).transpose();
+        off.middleCols<3>(3 * i) = (views[i].placeOf(place) - views[i].placeOf(start)).transpose();
     }
     sections.lead(off);
     return off;
@@ -97,8 +123,7 @@ Pairs pairLines(const std::vector<Strand>& lines, const Views& views, const Carr
             for (int k = 1; k < kPlaces; ++k) {
                 const Eigen::MatrixXd apart = apartAt(lines, views, sections, at.col(k));
                 for (Eigen::Index i = 0; i < count; ++i) {
-                    const Eigen::Vector3d way =
-                        views[i] * Eigen::Vector3d(lines[i].directionOn(at(i, k)).data());
+                    const Vector3d way = views[i].wayOf(Vector3d(lines[i].directionOn(at(i, k)).data()));
                     const double off = (apart.middleCols<3>(3 * i) * way).value(), before = at(i, k - 1),
                                  step = (at(i, kPlaces) - before) / (kPlaces + 1 - k);
                     at(i, k) =
@@ -143,8 +168,8 @@ bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) 
             return place;
         };
         const auto wayBeside = [&](const Strand& rib, const Vector& place) {
-            const double on = dot(place - placeOf(rib), rib.directionOn(rib.ways[line]));
-            return rib.directionOn(rib.ways[line] + inwards * std::max(0., inwards * on));
+            const double start = rib.ways[line], on = rib.wayTo(place, start) - start;
+            return rib.directionOn(start + inwards * std::max(0., inwards * on));
         };
         const Strand& first = ribs.all()[0];
         return std::ranges::all_of(ribs.all(), [&](const Strand& rib) {
@@ -228,28 +253,41 @@ struct Width {
 };
 
 struct Stand {
-    CarriedSections sections;
+    CarriedSections sections, seen;
     Pairs pairs;
 };
 /// The plainest way on which lines agree, unless they do so much better on another one. Nothing without any.
-std::optional<Stand> standOf(const Strands& lines, const Strands& ribs, const Width& width, double size) {
+std::optional<Stand> standOf(const Strands& lines, const Strands& ribs, const Views& views,
+                             const Width& width, double size) {
     const bool isSure = isMoulding(lines, ribs);
     std::vector<StandsBy> ways{StandsBy::Ribs};
     if (width.isEven()) ways.push_back(StandsBy::Normals);
     if (!isSure) ways.insert(ribs.areLevel() ? ways.begin() + 1 : ways.end(), StandsBy::Space);
     const Matrix crossings = crossingsOf(ribs, lines.all().size());
-    const Views views = viewsOf(ribs, lines.all().size());
-    const Matrix seen = seenFrom(views, crossings);
+    const Matrix seen = seenFrom(views, ribs, crossings);
     std::optional<Stand> best;
     for (const StandsBy by : ways) {
         constexpr double kAgree = 0.006, kSame = 1e-4, kBetter = 0.3;
-        const CarriedSections sections(crossings, by, size);
-        Pairs pairs = pairLines(lines.all(), views, CarriedSections(seen, by, size));
+        const CarriedSections sections(crossings, by, size), asSeen = sections.seenAs(seen);
+        Pairs pairs = pairLines(lines.all(), views, asSeen);
         if (!(isSure && by == StandsBy::Normals) && pairs.apart > kAgree * size) continue;
         if (!best || pairs.apart + kSame * size < kBetter * best->pairs.apart)
-            best.emplace(sections, std::move(pairs));
+            best.emplace(sections, asSeen, std::move(pairs));
     }
     return best;
+}
+
+/// What lines tell of the section as they are seen, and what is left of them where they stand.
+Lead leadOf(const Stand& stand, const Views& views, const Web& web, bool isOpen) {
+    std::vector<Eigen::MatrixXd> seen =
+        web.offAs([&](size_t line, const Vector3d& place) { return views[line].placeOf(place); });
+    const auto waysOf = [sections = stand.sections](const auto& places) { return sections.waysOf(places); };
+    Lead lead{waysOf, {}, web.off(), isOpen};
+    for (size_t i = 0; i < seen.size(); ++i) {
+        lead.asOne.push_back(stand.seen.lead(seen[i]));
+        lead.alone[i] -= stand.sections.movedBy(lead.asOne[i]);
+    }
+    return lead;
 }
 
 }  // namespace
@@ -265,10 +303,11 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     const bool isCutAslant = isMitred(lines, ribs, grid.isBetweenCreases(graph));
     if (isMoulding(lines, ribs) && !(width.isEven() && (isCutAslant || width.isSlender(ribs.shortest()))))
         return false;
-    const std::optional<Stand> stand = standOf(lines, ribs, width, size);
+    const Views views = viewsOf(ribs, lines.all().size());
+    const std::optional<Stand> stand = standOf(lines, ribs, views, width, size);
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;
     const Web web(graph, grid, lines, ribs);
-    const Lead lead = Lead::by(stand->sections, web.off());
+    const Lead lead = leadOf(*stand, views, web, !ribs.isClosed());
     std::vector<Web::Woven> surfaces = web.surfacesBetween(lead);
     if (surfaces.empty()) return false;
     giveWoven(graph, grid, std::move(surfaces), !ribs.pairArcs() && !web.isTold(graph, grid, lead, size));

@@ -17,13 +17,21 @@ class CarriedSections {
  public:
     /// `crossings`: three numbers for each line, a column for each rib and one for their normals.
     CarriedSections(const Eigen::MatrixXd& crossings, StandsBy by, double size);
+    /// The same sections, with their crossings as these are seen from elsewhere.
+    CarriedSections seenAs(const Eigen::MatrixXd& crossings) const {
+        return {crossings, m_by, m_size, m_ofNormals};
+    }
 
     /// By how much the section moves in each way. `off` has a row for each place along the lines, and keeps what these don't agree on.
     Eigen::MatrixXd lead(Eigen::MatrixXd& off) const;
+    /// By how much lines move with the section.
+    Eigen::MatrixXd movedBy(const Eigen::MatrixXd& led) const { return led * m_ways.transpose(); }
     /// How a place moves in each way. It has a column for each rib, and one for their normals.
     Eigen::MatrixXd waysOf(const Eigen::Matrix3Xd& places) const;
 
  private:
+    CarriedSections(const Eigen::MatrixXd& crossings, StandsBy by, double size, double ofNormals);
+
     StandsBy m_by;
     double m_size, m_ofNormals;
     Eigen::MatrixXd m_ways;  ///< of the crossings

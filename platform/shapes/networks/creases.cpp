@@ -158,8 +158,8 @@ class Creases {
         for (const bool end : {false, true}) {
             const int next = nextEdge(use, end), vertex = m_graph.edges[edge].vertices[end];
             ways[end] = wayFrom(next, vertex);
-            const double on = dot(end ? -across : across, ways[end]) / m_graph.edges[next].length;
-            beside[end] = wayAlong(next, vertex, std::clamp(on, 0., 1.));
+            const double on = wayPast(end ? -across : across, ways[end], bendFrom(next, vertex));
+            beside[end] = wayAlong(next, vertex, std::clamp(on / m_graph.edges[next].length, 0., 1.));
         }
         if (dot(beside[0], beside[1]) < kSame) return std::nullopt;
         return ways;
@@ -248,6 +248,9 @@ class Creases {
     }
     Vector wayFrom(int edge, int vertex) const {
         return m_graph.wayFrom({edge, m_graph.edges[edge].vertices[1] == vertex});
+    }
+    Vector bendFrom(int edge, int vertex) const {
+        return bendOf(derivativesAt(*m_graph.edges[edge].curve, m_graph.edges[edge].vertices[1] == vertex));
     }
     /// After a share of the edge.
     Vector wayAlong(int edge, int vertex, double share) const {

@@ -65,6 +65,23 @@ bool runOn(const Graph& graph, const Form& one, const Form& other, int edge, dou
     return true;
 }
 
+/// What lies in a hole is as the face round it.
+int wholeOf(const Graph& graph, int face) {
+    return graph.faces[face].holeIn >= 0 ? graph.faces[face].holeIn : face;
+}
+
+/// Edges over which known forms don't run on into each other.
+std::vector<int> kinksBetween(const Graph& graph, const std::vector<Form>& forms, double angle) {
+    std::vector<int> kinks;
+    for (int e = 0; e < std::ssize(graph.edges); ++e) {
+        const Edge& edge = graph.edges[e];
+        if (edge.faces[0] < 0 || edge.faces[1] < 0) continue;
+        const Form &one = forms[wholeOf(graph, edge.faces[0])], &other = forms[wholeOf(graph, edge.faces[1])];
+        if (one.isKnown() && other.isKnown() && !runOn(graph, one, other, e, angle)) kinks.push_back(e);
+    }
+    return kinks;
+}
+
 /// Faces with a mitre at an end, but for flat ones: a crease that cuts their section aslant. Once cut, a crease is two edges of one curve.
 std::vector<int> bentBesideMitres(const Graph& graph, const std::vector<Form>& forms) {
     std::map<const zq_spline*, int> uses;
@@ -90,48 +107,50 @@ std::vector<int> bentBesideMitres(const Graph& graph, const std::vector<Form>& f
     return faces;
 }
 
-/// What a sheet is, that is drawn out: what lies between creases, or as much of that as begins at a mitre.
-enum class Extent { Whole, BesideMitres };
+/// What a sheet is, that is drawn out: what lies between creases, as much of that as lies up to floors and brims between mitres, or as begins at
+/// one.
+enum class Extent { Whole, BetweenMitres, BesideMitres };
 
 /// Which faces lie on sheets of which all forms are known. Beside what bends otherwise, crossings know how a face goes over into that. But
 /// a mitre shows the section aslant, and where it fades out, crossings only know the mean of both sides: there a sheet ends where its lines go
 /// on into bends, or what lies beside it isn't drawn out.
-std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms, double angle,
-                             Extent extent) {
-    const auto faceOf = [&](int f) { return graph.faces[f].holeIn >= 0 ? graph.faces[f].holeIn : f; };
-    const auto hasForm = [&](int f) { return forms[faceOf(f)].isKnown(); };
+std::vector<char> knownFaces(const Graph& graph, const std::vector<Form>& forms,
+                             const std::vector<int>& kinks, Extent extent) {
+    const auto hasForm = [&](int f) { return forms[wholeOf(graph, f)].isKnown(); };
     const int count = static_cast<int>(forms.size());
     const bool isWhole = extent == Extent::Whole;
+    const auto isWithin = [&](const Edge& edge) {
+        if (extent == Extent::BetweenMitres)
+            return graph.faces[edge.faces[0]].isFloor == graph.faces[edge.faces[1]].isFloor;
+        return isWhole || (!edge.isTangent && std::ranges::all_of(edge.faces, hasForm));
+    };
     qx::Groups<int> sheets(forms.size());
-    for (int f = 0; f < count; ++f) sheets.join(f, faceOf(f));
+    for (int f = 0; f < count; ++f) sheets.join(f, wholeOf(graph, f));
     for (const Edge& edge : graph.edges)
-        if (edge.faces[0] >= 0 && edge.faces[1] >= 0 &&
-            (isWhole || (!edge.isTangent && std::ranges::all_of(edge.faces, hasForm))))
+        if (edge.faces[0] >= 0 && edge.faces[1] >= 0 && isWithin(edge))
             sheets.join(edge.faces[0], edge.faces[1]);
     std::vector<char> isKnown(forms.size(), isWhole);
     if (!isWhole)
         for (const int f : bentBesideMitres(graph, forms)) isKnown[sheets.of(f)] = true;
     for (int f = 0; f < count; ++f)
         if (!hasForm(f)) isKnown[sheets.of(f)] = false;
-    for (size_t e = 0; e < graph.edges.size(); ++e) {
-        const Edge& edge = graph.edges[e];
-        if (edge.faces[0] < 0 || edge.faces[1] < 0) continue;
-        const Form &one = forms[faceOf(edge.faces[0])], &other = forms[faceOf(edge.faces[1])];
-        if (one.isKnown() && other.isKnown() && !runOn(graph, one, other, static_cast<int>(e), angle))
-            for (const int f : edge.faces) isKnown[sheets.of(f)] = false;
-    }
+    for (const int kink : kinks)
+        for (const int f : graph.edges[kink].faces) isKnown[sheets.of(f)] = false;
     std::vector<char> known;
     for (int f = 0; f < count; ++f) known.push_back(isKnown[sheets.of(f)]);
     return known;
 }
 
-bool drawOut(Graph& graph, double gap, double angle, Extent extent) {
+bool drawOut(Graph& graph, double gap, double angle, std::initializer_list<Extent> extents) {
     std::vector<Form> forms = formsOf(graph, gap);
-    const std::vector<char> isKnown = knownFaces(graph, forms, angle, extent);
+    const std::vector<int> kinks = kinksBetween(graph, forms, angle);
+    std::vector<std::vector<char>> known;
+    for (const Extent extent : extents) known.push_back(knownFaces(graph, forms, kinks, extent));
     bool isAny = false;
     for (size_t f = 0; f < forms.size(); ++f) {
         Face& face = graph.faces[f];
-        if (!isKnown[f] || face.holeIn >= 0) continue;
+        const bool isKnown = std::ranges::any_of(known, [&](const auto& its) { return its[f]; });
+        if (!isKnown || face.holeIn >= 0) continue;
         std::optional<RuledFace>& drawn = forms[f].drawn;
         face.isFloor = !drawn;
         if (drawn) drawn->giveTo(face), face.isDrawnOut = isAny = true;
@@ -143,10 +162,10 @@ bool drawOut(Graph& graph, double gap, double angle, Extent extent) {
 }  // namespace
 
 void drawOutSheets(Graph& graph, double gap, double angle) {
-    drawOut(graph, gap, angle, Extent::Whole);
+    drawOut(graph, gap, angle, {Extent::Whole, Extent::BetweenMitres});
 }
 bool drawOutBesideMitres(Graph& graph, double gap, double angle) {
-    return drawOut(graph, gap, angle, Extent::BesideMitres);
+    return drawOut(graph, gap, angle, {Extent::BesideMitres});
 }
 
 }  // namespace curvenet

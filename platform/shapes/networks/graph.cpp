@@ -21,6 +21,15 @@ std::array<Vector, 4> derivativesAt(const zq_spline& curve, double t, nurbs::Sid
     return {Vector(out), Vector(out + 3), Vector(out + 6), Vector(out + 9)};
 }
 
+Vector bendOf(const std::array<Vector, 4>& d) {
+    return cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
+}
+
+double wayPast(const Vector& off, const Vector& along, const Vector& bend) {
+    const double on = dot(off, along), turn = bend.length();
+    return turn > 0 ? std::atan2(turn * on, 1 - dot(off, bend)) / turn : on;
+}
+
 bool hardlyTurns(const zq_spline& curve) {
     constexpr int kSteps = 4;
     constexpr double kHardly = 0.05;  // radians

@@ -25,6 +25,10 @@ using Shape = std::array<double, 7>;
 /// At a knot, those of what follows or of what comes before.
 std::array<qxLinear::Vector, 4> derivativesAt(const zq_spline& curve, double t,
                                               nurbs::Side side = nurbs::Side::Right);
+/// How a curve turns aside for each unit of its way, by its derivatives.
+qxLinear::Vector bendOf(const std::array<qxLinear::Vector, 4>& derivatives);
+/// How far a line or an arc goes until it comes by a place, which is `off` from where it begins.
+double wayPast(const qxLinear::Vector& off, const qxLinear::Vector& along, const qxLinear::Vector& bend);
 inline qxLinear::Vector unit(qxLinear::Vector v) {
     v.normalize();
     return v;

@@ -142,6 +142,16 @@ Vector Strand::directionOn(double way) const {
     return tip ? Vector() : unit(derivativesOn(way)[1]);
 }
 
+Vector Strand::bendOn(double way) const {
+    return tip ? Vector() : bendOf(derivativesOn(way));
+}
+
+double Strand::wayTo(const Vector& place, double from) const {
+    Vector start;
+    placeAt(from, start.data());
+    return from + wayPast(place - start, directionOn(from), bendOn(from));
+}
+
 Vector Strand::directionAt(size_t i, double share) const {
     if (tip) return {};
     const double way = share * (ways[i + 1] - ways[i]);

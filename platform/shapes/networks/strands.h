@@ -21,6 +21,10 @@ class Strand {
     void placeAt(double way, double* out) const;
     /// With length 1, as the next one.
     qxLinear::Vector directionOn(double way) const;
+    /// How it turns aside for each unit of its way.
+    qxLinear::Vector bendOn(double way) const;
+    /// Where it comes by a place, if it goes on from there as a line or an arc.
+    double wayTo(const qxLinear::Vector& place, double from) const;
     /// As far along a piece as a share tells.
     qxLinear::Vector directionAt(size_t i, double share) const;
     /// Where a piece goes on from a line into an arc, or from an arc into a line.
@@ -79,6 +83,7 @@ class Strands {
     /// Places that turn alike lie side by side. The normals of the surface between them follow the last one, as one strand more. At each
     /// crossing they lean along the strands by so much.
     bool fitWithNormals(double tolerance, std::vector<double> leans);
+    double normalLength() const { return m_normals; }
     /// Along all of them, there.
     qxLinear::Vector directionOn(const std::vector<double>& ways) const;
     /// `ways`: of each strand, to places that lie side by side.

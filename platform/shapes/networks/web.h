@@ -19,6 +19,7 @@ double longestOf(const Eigen::MatrixXd& vectors);
 struct Lead {
     std::function<Eigen::MatrixXd(const Eigen::Matrix3Xd& places)> waysOf;
     std::vector<Eigen::MatrixXd> asOne, alone;
+    bool turnsWithRibs = false;  ///< what lines add alone, which else keeps its way in space
 
     /// `off`: by so much lines leave what is mixed.
     template <class Sections>
@@ -42,6 +43,9 @@ class Web {
     const std::vector<nurbs::Polygon>& ribs() const { return m_ribs.parts; }
     /// By so much lines leave what is mixed from ribs.
     const std::vector<Eigen::MatrixXd>& off() const { return m_off; }
+    /// The same with every place of a line, and what is mixed from ribs there, moved elsewhere.
+    using MovedTo = std::function<Eigen::Vector3d(size_t line, const Eigen::Vector3d& place)>;
+    std::vector<Eigen::MatrixXd> offAs(const MovedTo& moved) const;
     /// Whether lines tell what lies beside each other: those that bend alike between two ribs do, unless they go on behind these. Straight ones go any way.
     bool isTold(const Graph& graph, const Grid& grid, const Lead& lead, double size) const;
     using Woven = std::shared_ptr<const zq_surface>;
@@ -55,7 +59,10 @@ class Web {
         std::vector<nurbs::Polygon> parts;
         std::vector<Matrix> shares;
     };
-    Woven surfaceBetween(const Lead& lead, size_t column, size_t row) const;
+    /// What each point of the ribs makes of what each line adds alone: a row for each point.
+    using Added = std::vector<std::vector<Eigen::Matrix3d>>;
+    Added addedTo(size_t row, bool turnsWithRibs) const;
+    Woven surfaceBetween(const Lead& lead, size_t column, size_t row, const Added& added) const;
 
     Threads m_lines, m_ribs;
     Matrix m_crossings;
