@@ -4,28 +4,18 @@
 #include <vector>
 
 #include "drawn_curves.h"
-#include "nurbs/closest/closest.h"
+#include "far_from.h"
 #include "nurbs/evaluate/places.h"
 #include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
-using shapes_test::bezier, shapes_test::circle, shapes_test::polyline, shapes_test::rounded;
+using shapes_test::bezier, shapes_test::circle, shapes_test::farFrom, shapes_test::polyline,
+    shapes_test::rounded;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
 
 constexpr uint32_t kMayFold = 202;
-
-double farFrom(const zq_spline& curve, const zq_surface& surface) {
-    const nurbs::SurfaceSearch search(&surface);
-    double most = 0;
-    for (int i = 0; i <= 80; ++i) {
-        nurbs::SurfacePoint nearest;
-        const Point at = nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), i / 80.));
-        most = std::max(most, search.closest(at.data(), nearest) ? nearest.distance : HUGE_VAL);
-    }
-    return most;
-}
 
 }  // namespace
 

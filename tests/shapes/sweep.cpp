@@ -8,6 +8,7 @@
 #include <numbers>
 
 #include "drawn_curves.h"
+#include "far_from.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -31,6 +32,7 @@
 #include "shapes/sweeps/tube.h"
 
 using qxLinear::Point, qxLinear::Vector;
+using shapes_test::farFrom;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
@@ -78,16 +80,6 @@ double largest(const zq_surface& s, Off off) {
         for (int j = 0; j <= 20; ++j) most = std::max(most, std::abs(off(at(s, i / 40., j / 20.))));
     return most;
 }
-double farFrom(const zq_spline& curve, const zq_surface& surface) {
-    double most = 0;
-    for (int i = 0; i <= 60; ++i) {
-        Point point;
-        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), i / 60.), &curve, point.data());
-        most = std::max(most, offSurface(point, surface));
-    }
-    return most;
-}
-
 }  // namespace
 
 TEST(Sweep, ExactShapesAlongOneRail) {

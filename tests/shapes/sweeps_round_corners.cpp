@@ -6,31 +6,20 @@
 #include <vector>
 
 #include "drawn_curves.h"
-#include "nurbs/closest/closest.h"
+#include "far_from.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
-using shapes_test::arc, shapes_test::polyline;
+using shapes_test::arc, shapes_test::farFrom, shapes_test::polyline;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
 
 constexpr double kSeen = 0.002;  // radians
 constexpr uint32_t kLeavesMode = 41;
-
-double farFrom(const zq_spline& curve, const zq_surface& surface) {
-    const nurbs::SurfaceSearch search(&surface);
-    double most = 0;
-    for (int i = 0; i <= 40; ++i) {
-        nurbs::SurfacePoint nearest;
-        const Point at = nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), i / 40.));
-        most = std::max(most, search.closest(at.data(), nearest) ? nearest.distance : HUGE_VAL);
-    }
-    return most;
-}
 
 }  // namespace
 

@@ -8,6 +8,7 @@
 #include <random>
 
 #include "drawn_curves.h"
+#include "far_from.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
@@ -22,7 +23,7 @@
 #include "shapes/sweeps/tube.h"
 
 using qxLinear::Point, qxLinear::Vector;
-using shapes_test::arc, shapes_test::circle, shapes_test::joined, shapes_test::polyline;
+using shapes_test::arc, shapes_test::circle, shapes_test::farFrom, shapes_test::joined, shapes_test::polyline;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
@@ -52,16 +53,6 @@ struct Case {
     bool holdsRails = true;  ///< they lie in the surface
 };
 
-double farFrom(const zq_spline& curve, const zq_surface& surface) {
-    const nurbs::SurfaceSearch search(&surface);
-    double most = 0;
-    for (int i = 0; i <= 80; ++i) {
-        const Point at = nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), i / 80.));
-        nurbs::SurfacePoint nearest;
-        most = std::max(most, search.closest(at.data(), nearest) ? nearest.distance : HUGE_VAL);
-    }
-    return most;
-}
 std::vector<Case> cases() {
     const double r = 4;
     const auto slot = [](double z, double half, double radius) {

@@ -11,32 +11,11 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/roots.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
 namespace {
-
-/// Where a function that doesn't fall passes 0, from a place where it isn't above that to one where it isn't below.
-template <class Function>
-double rootOf(const Function& f, double from, double to) {
-    double below = f(from), above = f(to);
-    if (!(below < 0)) return from;
-    if (!(above > 0)) return to;
-    constexpr double kSame = 1e-15;
-    constexpr int kMostSteps = 200;
-    // The chord finds it at once where the function is nearly straight; every third step halves what is left.
-    for (int i = 0; i < kMostSteps && std::abs(to - from) > kSame * (std::abs(from) + std::abs(to)); ++i) {
-        const double chord = from - below * (to - from) / (above - below);
-        const double middle = i % 3 == 2 ? std::midpoint(from, to) : chord;
-        const double value = f(middle);
-        if (value == 0) return middle;
-        if (value < 0)
-            from = middle, below = value, above *= i % 3 == 0 ? 0.5 : 1;
-        else
-            to = middle, above = value, below *= i % 3 == 0 ? 0.5 : 1;
-    }
-    return std::midpoint(from, to);
-}
 
 /// 1 where a drawing rises, -1 where it falls, 0 where it is level but for roundings.
 int climbAt(const zq_spline& drawing, int up, double t) {
@@ -66,9 +45,9 @@ class Common {
 
     void at(double sum, double* place) const {
         const Side &a = m_sides[0], &b = m_sides[1];
-        const double share =
-            rootOf([&](double x) { return a.part.heightAt(a.at(x)) - b.part.heightAt(b.at(sum - x)); },
-                   std::max(0., sum - 1), std::min(1., sum));
+        const double share = nurbs::rootBetween(
+            [&](double x) { return a.part.heightAt(a.at(x)) - b.part.heightAt(b.at(sum - x)); },
+            std::max(0., sum - 1), std::min(1., sum));
         const Point onA = nurbs::pointAt(*a.part.drawing, a.at(share)),
                     onB = nurbs::pointAt(*b.part.drawing, b.at(sum - share));
         place[a.part.up] = onA[a.part.up], place[a.axis] = onA[a.axis], place[b.axis] = onB[b.axis];
@@ -132,8 +111,9 @@ double RisingPart::heightAt(double t) const {
 }
 
 double RisingPart::parameterAt(double height) const {
-    return std::lerp(from, to,
-                     rootOf([&](double x) { return heightAt(std::lerp(from, to, x)) - height; }, 0, 1));
+    return std::lerp(
+        from, to,
+        nurbs::rootBetween([&](double x) { return heightAt(std::lerp(from, to, x)) - height; }, 0, 1));
 }
 
 std::vector<RisingPart> MC_rising_parts(const zq_spline& drawing, int up) {

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <utility>
+
+#include "nurbs/numbers/roots.h"
 
 using qxLinear::Vector;
 
@@ -43,18 +44,12 @@ double JointLead::Course::at(double way) const {
 double JointLead::Course::wayTo(double share) const {
     const double even = (share - start) / length;
     if (atStart == 0 && atEnd == 0) return even;
-    double low = 0, high = 1, way = std::clamp(even, low, high);
-    constexpr int kMost = 50;
+    const auto off = [&](double way) {
+        return std::pair(at(way) - share,
+                         length + (1 - way) * (1 - 3 * way) * atStart - way * (2 - 3 * way) * atEnd);
+    };
     constexpr double kSame = 1e-15;
-    for (int i = 0; i < kMost; ++i) {
-        const double off = at(way) - share;
-        (off < 0 ? low : high) = way;
-        const double speed = length + (1 - way) * (1 - 3 * way) * atStart - way * (2 - 3 * way) * atEnd,
-                     next = way - off / speed, last = way;
-        way = next > low && next < high ? next : std::midpoint(low, high);
-        if (std::abs(way - last) < kSame) break;
-    }
-    return way;
+    return nurbs::rootNear(off, 0, 1, std::clamp(even, 0., 1.), kSame);
 }
 
 const JointLead::Part& JointLead::partAt(double share, Course Part::*line) const {

@@ -413,7 +413,7 @@ bool isTopBesideBends(const Graph& graph, const Face& face) {
     const auto bendsAway = [&](const std::pair<int, bool>& end) {
         if (own.contains(end.first)) return false;
         const auto d = derivativesAt(*graph.edges[end.first].curve, end.second);
-        const Vector bend = cross(cross(d[1], d[2]), d[1]) / (d[1].length2() * d[1].length2());
+        const Vector bend = bendOf(d);
         const double bends = dot(bend, up), leans = dot(graph.wayFrom(end), up);
         return std::abs(bends) * std::max(least, (d[0] - middle).length()) - std::copysign(1, bends) * leans >
                    kPast &&

@@ -107,9 +107,8 @@ bool bendsOtherwiseBeside(const Graph& graph, const End& end) {
 /// bends as well.
 Vector bendAt(const Graph& graph, const End& end, double way = 0) {
     const Edge& edge = graph.edges[end.first];
-    const auto d = derivativesAt(*edge.curve, end.second ? 1 - way : way);
     const Vector& normal = graph.vertices[edge.vertices[end.second]].normal;
-    return dot(cross(cross(d[1], d[2]), d[1]), normal) / (d[1].length2() * d[1].length2()) * normal;
+    return dot(bendOf(derivativesAt(*edge.curve, end.second ? 1 - way : way)), normal) * normal;
 }
 
 CrossBend crossBend(const Graph& graph, const End& end, const Vector& way) {

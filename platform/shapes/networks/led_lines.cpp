@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <optional>
+#include <utility>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/roots.h"
 #include "shapes/curves/even_speed.h"
 
 using qxLinear::Vector;
@@ -56,20 +57,13 @@ class Climb {
                 return false;
         return true;
     }
-    /// By Newton's steps, or else halves.
     double parameterAt(double share) const {
-        constexpr int kSteps = 50;
         constexpr double kSame = 1e-12;
-        double low = 0, high = 1, t = share;
-        for (int k = 0; k < kSteps && high - low > kSame; ++k) {
+        const auto off = [&](double t) {
             const auto d = derivativesAt(m_line, t);
-            const double off = (dot(d[0], m_up) - m_start) / m_rise - share, last = t;
-            (off < 0 ? low : high) = t;
-            t -= off * m_rise / dot(d[1], m_up);
-            if (std::abs(t - last) <= kSame) break;
-            if (!(t > low && t < high)) t = std::midpoint(low, high);
-        }
-        return std::clamp(t, low, high);
+            return std::pair((dot(d[0], m_up) - m_start) / m_rise - share, dot(d[1], m_up) / m_rise);
+        };
+        return nurbs::rootNear(off, 0, 1, share, kSame);
     }
 
  private:

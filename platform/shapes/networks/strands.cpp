@@ -3,9 +3,10 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
-#include <numeric>
+#include <utility>
 
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/numbers/roots.h"
 #include "nurbs/surfaces/surface_knots.h"
 
 using nurbs::Polygon;
@@ -261,24 +262,20 @@ Vector Strand::chordOf(size_t i) const {
 }
 
 std::vector<double> Strand::placesAhead(size_t i, const Vector& ahead) const {
-    constexpr int kPlaces = 16, kSteps = 30;
+    constexpr int kPlaces = 16;
     constexpr double kSame = 1e-9;
     const Vector start = derivativesOn(ways[i])[0];
     const double length = ways[i + 1] - ways[i], rise = dot(chordOf(i), ahead);
     std::vector<double> places;
     for (int k = 1; k < kPlaces; ++k) {
         const double share = double(k) / kPlaces;
-        double low = ways[i], high = ways[i + 1], way = std::lerp(low, high, share);
-        // Newton's steps, or else halves.
-        for (int step = 0; step < kSteps && high - low > kSame * length; ++step) {
+        const auto off = [&](double way) {
             const auto d = derivativesOn(way);
-            const double off = dot(d[0] - start, ahead) / rise - share, last = way;
-            (off < 0 ? low : high) = way;
-            way -= off * rise * d[1].length() / dot(d[1], ahead);
-            if (std::abs(way - last) <= kSame * length) break;
-            if (!(way > low && way < high)) way = std::midpoint(low, high);
-        }
-        places.push_back(std::clamp(way, low, high));
+            return std::pair(dot(d[0] - start, ahead) / rise - share,
+                             dot(d[1], ahead) / (rise * d[1].length()));
+        };
+        places.push_back(nurbs::rootNear(off, ways[i], ways[i + 1], std::lerp(ways[i], ways[i + 1], share),
+                                         kSame * length));
     }
     return places;
 }

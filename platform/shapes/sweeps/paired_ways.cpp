@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <numeric>
+#include <utility>
 
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/numbers/roots.h"
 
 namespace {
 
@@ -28,19 +29,16 @@ void PairedWays::build() {
     m_end = valueAt(m_first, m_first.spline()->end())[0];
 }
 
-/// Newton's method, between limits that close in.
 double PairedWays::secondAt(double first) const {
-    double low = m_first.spline()->start(), high = m_first.spline()->end();
+    const double low = m_first.spline()->start(), high = m_first.spline()->end();
     const double from = valueAt(m_first, low)[0];
     const double share = m_end > from ? std::clamp((first - from) / (m_end - from), 0., 1.) : 0;
-    double sum = std::lerp(low, high, share);
-    constexpr int kSteps = 60;
-    for (int i = 0; i < kSteps && share > 0 && share < 1; ++i) {
+    const auto off = [&](double sum) {
         const auto [value, slope] = valueAt(m_first, sum);
-        (value < first ? low : high) = sum;
-        const double next = sum + (first - value) / slope, last = sum;
-        sum = next >= low && next <= high ? next : std::midpoint(low, high);
-        if (std::abs(sum - last) <= 1e-15 * std::abs(high)) break;
-    }
+        return std::pair(value - first, slope);
+    };
+    constexpr double kSame = 1e-15;
+    double sum = std::lerp(low, high, share);
+    if (share > 0 && share < 1) sum = nurbs::rootNear(off, low, high, sum, kSame * std::abs(high));
     return valueAt(m_second, sum)[0];
 }

@@ -16,6 +16,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/largest.h"
+#include "nurbs/numbers/roots.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "scene/shapes/geometry.h"
@@ -336,6 +337,7 @@ class OffsetOnSurface {
     /// Where that crosses a line of the surface on which the parameters change their speed.
     template <class Place>
     std::vector<double> jointsOf(Place place) const {
+        constexpr double kNothing = 1e-12;  // of the way
         std::vector<double> joints;
         const auto start = place(0), end = place(1);
         if (!start || !end) return joints;
@@ -348,33 +350,15 @@ class OffsetOnSurface {
             for (double line : lines) {
                 line += period * std::floor((high - line) / period);  // beyond a seam, it is there again
                 if (!(line > low && line < high)) continue;
-                const auto height = [&](double share) {
+                const double sense = (*start)[c] < line ? 1 : -1;
+                const auto ahead = [&](double share) {
                     const auto at = place(share);
-                    return at ? (*at)[c] - line : 0;
+                    return at ? sense * ((*at)[c] - line) : 0;
                 };
-                joints.push_back(rootOf(height, (*start)[c] - line, (*end)[c] - line));
+                joints.push_back(nurbs::rootBetween(ahead, 0, 1, kNothing * (high - low)));
             }
         }
         return joints;
-    }
-    /// Between 0 and 1, where the function has these values of different signs.
-    template <class Function>
-    static double rootOf(Function function, double atStart, double atEnd) {
-        constexpr int kSteps = 30;
-        constexpr double kNear = 1e-12;
-        const double near = kNear * std::abs(atEnd - atStart);
-        double from = 0, to = 1, root = 0;
-        for (int i = 0; i < kSteps && to - from > kNear; ++i) {
-            root = from + (to - from) * atStart / (atStart - atEnd);
-            const double here = function(root);
-            if (std::abs(here) <= near) break;
-            // The end that stays counts for half, or it would stay for ever.
-            if ((here > 0) == (atStart > 0))
-                from = root, atStart = here, atEnd /= 2;
-            else
-                to = root, atEnd = here, atStart /= 2;
-        }
-        return root;
     }
     ZqOwned<zq_spline> inParameters(nurbs::Polygon&& polygon, int form) const {
         for (int i = 0; i < polygon.cvCount(); ++i)
