@@ -952,8 +952,8 @@ TEST_F(AskedFillets, PanelsThatCrossAreTrimmedInAnyOrder) {
         }
 }
 
-/// A fillet passes over what trims have taken of a side where that is no longer than it is wide, and else ends there. What varies does so
-/// across all of its pieces.
+/// A fillet passes over what trims have taken of a side where that is no longer than it is wide, and else ends there: then both sides keep
+/// what lies between its pieces. What varies does so across all of them.
 TEST_F(AskedFillets, EndAtHolesWiderThanThemselves) {
     constexpr double kSize = 400, kRadius = 10;
     for (const double place : {60., 200., 330.})
@@ -973,8 +973,9 @@ TEST_F(AskedFillets, EndAtHolesWiderThanThemselves) {
                 made->first = {isFloorFirst ? floor : wall}, made->second = {isFloorFirst ? wall : floor};
                 made->settings.radius = kRadius, made->isVariable = varies;
                 made->law.add(0, kRadius - 5), made->law.add(1, kRadius + 5);
+                made->settings.trim = EndTrim::Surfaces;
                 FilletSrf* fillet;
-                const int status = run(std::move(made), fillet);
+                EXPECT_EQ(run(std::move(made), fillet), 0);
                 std::vector<std::array<double, 2>> pieces;
                 for (Dag_node* const piece : fillet->surfaces) {
                     const zq_surface& s = *DAG_get_zq_surface(piece);
@@ -988,9 +989,11 @@ TEST_F(AskedFillets, EndAtHolesWiderThanThemselves) {
                     }
                 }
                 if (varies) continue;
-                EXPECT_EQ(status, 0);
                 std::ranges::sort(pieces);
                 const bool isWhole = 2 * hole < std::numbers::sqrt2 * kRadius;
+                EXPECT_EQ(isThere(wall, 0.01, middle[0]), !isWhole);
+                const double beside = (kRadius - hole) / 2;
+                EXPECT_EQ(isThere(floor, middle[0], beside / kSize), !isWhole && beside > 0);
                 ASSERT_EQ(pieces.size(), isWhole ? 1u : 2u);
                 EXPECT_NEAR(pieces.front()[0], 0, 1e-3);
                 EXPECT_NEAR(pieces.back()[1], kSize, 1e-3);

@@ -31,6 +31,19 @@ double lastGood(double good, double bad, double exact, const IsGood& isGood) {
     return good;
 }
 
+/// Whatever trims have left of them.
+bool isOnSurfaces(const BallTask& task, const BallContact& ball) {
+    for (int i = 0; i < task.sides(); ++i)
+        for (const int c : {0, 1}) {
+            const FaceSide& side = task.side(i);
+            const int face = ball.faces[i];
+            const double t = ball.uv[i][c];
+            if (!side.isClosed(face, c) && (t < side.domainStart(face)[c] || t > side.domainEnd(face)[c]))
+                return false;
+        }
+    return true;
+}
+
 // ---- Rolling
 
 class Roll {
@@ -223,7 +236,7 @@ class Roll {
         if (!m_task.isInside(border)) return {};
         std::vector<BallContact> balls{border};
         constexpr double kStep = 1. / 16;
-        for (double far = kStep; far <= (isOnSurfaces(balls.back()) ? m_mostGap : 1); far += kStep) {
+        for (double far = kStep; far <= (isOnSurfaces(m_task, balls.back()) ? m_mostGap : 1); far += kStep) {
             const BallContact before = balls.back();
             BallContact next = before;
             const auto isBehind = [&](double step) {
@@ -242,19 +255,6 @@ class Roll {
         }
         return {};
     }
-    /// Whatever trims have left of them.
-    bool isOnSurfaces(const BallContact& ball) const {
-        for (int i = 0; i < m_task.sides(); ++i)
-            for (const int c : {0, 1}) {
-                const FaceSide& side = m_task.side(i);
-                const int face = ball.faces[i];
-                const double t = ball.uv[i][c];
-                if (!side.isClosed(face, c) && (t < side.domainStart(face)[c] || t > side.domainEnd(face)[c]))
-                    return false;
-            }
-        return true;
-    }
-
     static double arcBetween(const BallContact& a, const BallContact& b) {
         return distance(a.middle, b.middle) * (1 + (1 - std::min(1., dot(a.ahead, b.ahead))) / 12);
     }
@@ -360,8 +360,10 @@ class Followed {
             }
             isOpen = fits, last = here;
         }
+        passHoles(paths);
         for (BallPath& path : paths)
-            for (const bool atEnd : {false, true}) endCalmly(path, atEnd);
+            for (const bool atEnd : {false, true})
+                if (!path.endsAtHole[atEnd]) endCalmly(path, atEnd);
         std::erase_if(paths, [](const BallPath& path) { return path.stops.size() < 2; });
         if (paths.size() == 1 && m_guide->isClosed && paths[0].from() == 0 && paths[0].to() == m_length)
             paths[0].isClosed = distance(paths[0].stops.front().contact.middle,
@@ -457,8 +459,14 @@ class Followed {
     }
     bool start(double way, BallContact& contact) const {
         const auto away = [way](const BallPath::Stop& stop) { return std::abs(stop.way - way); };
-        contact = std::ranges::min_element(m_guide->stops, {}, away)->contact;
-        return reach(way, contact);
+        const BallContact nearest = std::ranges::min_element(m_guide->stops, {}, away)->contact;
+        contact = nearest;
+        if (reach(way, contact)) return true;
+        // On a straight way that stop may be far off: the guide's own ball rolls on from there first.
+        const CrossPlane plane = m_guide->planeAt(way);
+        contact = nearest;
+        return m_task.ofSize(nearest.radius, 0).settle(plane, 0, contact) &&
+               distance(contact.middle, plane.at) < 0.5 * nearest.radius && reach(way, contact);
     }
     /// A ball that may run on beyond the last face has done so beside another one: from the border it finds that.
     void passOver(const BallContact& last, double from, double to, BallContact& here) const {
@@ -473,6 +481,42 @@ class Followed {
         if (behind < to && reach(behind, there) && !std::ranges::equal(there.faces, last.faces) &&
             reach(to, there))
             here = there;
+    }
+    /// Balls between both places, on the surfaces that trims have taken there. None where anything else ends the first path.
+    std::vector<BallPath::Stop> overHole(const BallPath::Stop& from, const BallPath::Stop& to) const {
+        constexpr int kSteps = 16;
+        constexpr double kSame = 0.05;  // of its width
+        std::vector<BallPath::Stop> stops;
+        BallContact ball = from.contact;
+        for (int i = 1; i <= kSteps; ++i) {
+            const double way = std::lerp(from.way, to.way, double(i) / kSteps);
+            if (!m_task.settle(m_guide->planeAt(way), m_guide->shareAt(way), ball) || !m_task.hasRoom(ball) ||
+                !isOnSurfaces(m_task, ball))
+                return {};
+            if (i < kSteps) stops.push_back({way, ball});
+        }
+        const bool isThere = std::ranges::equal(ball.faces, to.contact.faces) &&
+                             distance(ball.middle, to.contact.middle) < kSame * ball.width();
+        return isThere ? stops : std::vector<BallPath::Stop>();
+    }
+    /// As balls of one size do: over those that are no longer than the fillet is wide.
+    void passHoles(std::vector<BallPath>& paths) const {
+        for (size_t i = 1; i < paths.size();) {
+            BallPath &before = paths[i - 1], &behind = paths[i];
+            const BallPath::Stop &from = before.stops.back(), &to = behind.stops.front();
+            const std::vector<BallPath::Stop> between = overHole(from, to);
+            const bool isPassed = !between.empty() && distance(from.contact.middle, to.contact.middle) <=
+                                                          between[between.size() / 2].contact.width();
+            if (!isPassed) {
+                before.endsAtHole[1] = behind.endsAtHole[0] = !between.empty();
+                ++i;
+                continue;
+            }
+            std::ranges::copy(between, std::back_inserter(before.stops));
+            std::ranges::move(behind.stops, std::back_inserter(before.stops));
+            std::ranges::move(behind.changes, std::back_inserter(before.changes));
+            paths.erase(paths.begin() + i);
+        }
     }
     /// Where a ball has grown as far as its sides let it, its feet have run off ever faster, as a root does. No line follows them to
     /// the end, so the path stops a little before it.

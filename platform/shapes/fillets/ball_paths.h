@@ -26,6 +26,7 @@ class BallPath {
     std::vector<Change> changes;
     bool isClosed = false;
     std::shared_ptr<const BallPath> guide;  ///< whose planes it keeps to, where radii vary
+    std::array<bool, 2> endsAtHole = {};    ///< such a path: the next one begins behind that
 
     /// A law runs between these, where the path goes on beyond its sides; else from end to end.
     std::optional<std::array<double, 2>> lawEnds;

@@ -575,7 +575,8 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
                 const BallContact& last = (atEnd ? path.stops.back() : path.stops.front()).contact;
                 const auto isPassed = [&](int side) { return task.beyond(last, side) > 0; };
                 const bool isCutThere = isCut(options) && isPassed(0) && isPassed(1);
-                if (way != (atEnd ? path.length() : 0) && !isCutThere) return false;
+                if (way != (atEnd ? path.length() : 0) && !isCutThere && !path.endsAtHole[atEnd])
+                    return false;
             }
             return isSought || fillet.isRing || endsWithSide(task, path, atEnd);
         };

@@ -289,18 +289,41 @@ std::optional<BelowEnd> belowEnd(const zq_face& face, const zq_surface& fillet, 
     }
     if (inside.size() < 2 || !beyond) return std::nullopt;
     const std::array<double, 2> middle = inside[inside.size() / 2];
-    std::array<double, 2> ends[] = {middle, middle};
+    // Where the face comes up to the fillet's edge, the line ends there, and else at the border.
+    const double toRim = distance(rim, nurbs::pointAt(*face.surface, middle[0], middle[1]));
+    std::array<double, 2> ends[] = {{foot[0], foot[1]}, middle};
     for (const int i : {0, 1}) {
         const double sign = i ? 1 : -1;
         const WayOut way = wayOut(
             face, middle.data(),
             {sign * (inside.back()[0] - inside.front()[0]), sign * (inside.back()[1] - inside.front()[1])},
-            below, tolerances.lines);
-        if (!way.isOut) return std::nullopt;
+            i ? below : toRim, tolerances.lines);
+        if (i && !way.isOut) return std::nullopt;
         if (way.line) std::copy_n(way.line->cv(1), 2, ends[i].data());
     }
     return BelowEnd{ZqOwned<zq_spline>(zq_bs_line_2pt(ends[0].data(), ends[1].data(), 2)),
                     {(*beyond)[0], (*beyond)[1]}};
+}
+
+bool isOnRimOfHole(const zq_face& face, const double* uv, double tolerance) {
+    const zq_boundary* const outline = zq_outermost(&face);
+    const zq_surface& surface = *face.surface;
+    const Point place = nurbs::pointAt(surface, uv[0], uv[1]);
+    const double from[] = {uv[0], uv[1], 0};
+    bool isThere = false;
+    const auto look = [&](const zq_spline* piece) {
+        double t;
+        if (isThere || zq_cls_pt_bs(piece, from, &t) != 1) return;
+        const Point near = nurbs::pointAt(*piece, t);
+        isThere = distance(place, nurbs::pointAt(surface, near[0], near[1])) <= tolerance;
+    };
+    zq_for_ring(face.outer, [&](const zq_boundary* boundary) {
+        if (boundary == outline) return;
+        zq_for_ring(boundary->first, [&](const zq_tedge* edge) {
+            zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, look);
+        });
+    });
+    return isThere;
 }
 
 CosInside sideOf(double left) {
@@ -341,7 +364,10 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
     };
     const std::vector<ByRing> byRing = MO_faces_by_ring(side, fillets, which, isKnown, m_tolerances.together);
     for (int i = 0; i < side.faces().count(); ++i) {
-        if (isKnown(i)) continue;
+        if (isKnown(i)) {
+            cutBesideHoles(side.nodeOf(i), *side.faces()[i].face, fillets, which);
+            continue;
+        }
         const ByRing its = byRing.empty() ? ByRing::Unknown : byRing[i];
         const zq_face* const face = side.faces()[i].face;
         if (its == ByRing::Within) addGone(side.nodeOf(i), *face);
@@ -352,6 +378,25 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
         m_cutAll &= covered.elsewhere.empty();
         if (covered.elsewhere.empty()) addGone(side.nodeOf(i), *face);
     }
+}
+
+void FilletEnds::cutBesideHoles(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets,
+                                int side) {
+    for (const FilletCover& fillet : fillets)
+        for (const bool atEnd : {false, true}) {
+            const auto &u = fillet.surface->u, &v = fillet.surface->v;
+            const Point end =
+                nurbs::pointAt(*fillet.surface, side ? u.end() : u.start(), atEnd ? v.end() : v.start());
+            double uv[2];
+            if (!fillet.endsFree[atEnd] || zq_cls_pt_srf(face.surface, end.data(), uv) != 1 ||
+                distance(end, nurbs::pointAt(*face.surface, uv[0], uv[1])) > m_tolerances.together ||
+                !isOnRimOfHole(face, uv, m_tolerances.together))
+                continue;
+            auto below = belowEnd(face, *fillet.surface, side, atEnd, m_tolerances);
+            if (!below) continue;
+            m_below[surface].curves.push_back({std::move(below->line)});
+            m_below[surface].behind.push_back(below->beyond);
+        }
 }
 
 bool FilletEnds::cutBelowEnds(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets,

@@ -126,6 +126,9 @@ class FilletEnds {
     /// no fillet ends over it.
     bool cutBelowEnds(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets, int side,
                       std::vector<std::pair<double, double>> stays);
+    /// Where a fillet ends at a hole, its face keeps what lies between that and its edge.
+    void cutBesideHoles(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets,
+                        int side);
     /// What earlier fillets have left beside the corner goes with it.
     void endAtFormer(Line& line, bool atEnd);
     /// Lines that pass each other by their last digits would cut nothing off.
