@@ -156,6 +156,36 @@ TEST(SurfaceBlends, PassOverTheEndOfTheWedge) {
     EXPECT_LE(blend.surface->v.spans, 6);
 }
 
+/// One edge bows towards the other. Where they touch, nothing is left for a blend to turn in; one that goes straight on has no need to.
+TEST(SurfaceBlends, TellWhereTheirLinesTouch) {
+    const auto sheet = [](const std::array<double, 3>& away, const qxLinear::Vector& across) {
+        Surface s(zq_bld_srf(3, 1, 2, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        s->u.knots = {0, 1}, s->v.knots = {0, 0, 1, 1};
+        for (const int i : {0, 1})
+            for (const int j : {0, 1, 2}) {
+                const Point at = Point(away[j], 50 * j, 0) + i * across;
+                std::copy_n(at.data(), 3, s->cv(i, j));
+            }
+        return s;
+    };
+    const double touches = -std::sqrt(5 * 8);
+    const struct {
+        double degrees, middle;
+        bool isPinched;
+    } cases[] = {
+        {0, touches, false}, {30, -5, false}, {30, touches, true}, {90, -5, false}, {90, touches, true}};
+    const Surface floor = sheet({0, 0, 0}, {-40, 0, 0});
+    for (const auto& [degrees, middle, isPinched] : cases) {
+        SCOPED_TRACE(testing::Message() << degrees << ' ' << middle);
+        const double angle = degrees * M_PI / 180;
+        const Surface wall = sheet({5, middle, 8}, {40 * std::cos(angle), 0, 40 * std::sin(angle)});
+        const SurfaceBlend blend =
+            MS_blend_joints(jointOnEdge(*floor, {false, false}), jointOnEdge(*wall, {false, false}), {});
+        ASSERT_TRUE(blend.surface);
+        EXPECT_EQ(blend.isPinched, isPinched);
+    }
+}
+
 /// From one ball to another, through a ring beside the way.
 TEST(SurfaceBlends, PassRingsOnTheirWay) {
     const double low[] = {0, 0, 0}, high[] = {15, 0, 150}, middle[] = {20, 5, 80}, up[] = {0, 0, 1},

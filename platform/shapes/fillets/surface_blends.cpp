@@ -571,6 +571,29 @@ static bool hasWidth(const zq_surface& surface) {
     return false;
 }
 
+/// Both lines touch on their way, where their sides are at an angle: nothing is left of a section to turn in. Ends may be points.
+static bool turnsWithoutWidth(const zq_surface& surface, double gap, double angle) {
+    constexpr int kLooks = 256;
+    const double edges[] = {surface.u.start(), surface.u.end()};
+    int lastWide = kLooks;
+    for (int i = 0; i <= kLooks; ++i) {
+        const double v = std::lerp(surface.v.start(), surface.v.end(), double(i) / kLooks);
+        Point places[2];
+        Vector normals[2];
+        for (const int side : {0, 1})
+            zq_eval2_0normal(edges[side], v, &surface, places[side].data(), normals[side].data());
+        if (distance(places[0], places[1]) <= gap) continue;
+        const bool turns = dot(normals[0], normals[1]) < std::cos(angle);
+        if (turns && lastWide + 1 < i) return true;
+        lastWide = i;
+    }
+    return false;
+}
+/// `angle`: 0 where sections may leave their sides anyhow.
+static bool isPinched(const zq_surface& blend, double gap, double angle) {
+    return MS_is_pinched(blend) || (angle > 0 && turnsWithoutWidth(blend, gap, angle));
+}
+
 /// Through sections that are known wherever the lines are, which begin together.
 static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spline& section,
                                const std::function<bool(double share, double* points)>& at,
@@ -595,11 +618,11 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
         tolerances.angle = 0;
     if (options.firstLine)
         if (SectionFit exact = fitOnLine(sections, *options.firstLine, tolerances.gap); exact.surface) {
-            const bool isPinched = MS_is_pinched(*exact.surface);
+            const bool isFolded = isPinched(*exact.surface, tolerances.gap, tolerances.angle);
             return {.surface = std::move(exact.surface),
                     .deviation = exact.deviation,
                     .left = {},
-                    .isPinched = isPinched};
+                    .isPinched = isFolded};
         }
     const auto fitOn = [&](int even) {
         const auto rail = even > 0 ? MS_even_rail(0, 1, even) : nullptr;
@@ -644,8 +667,8 @@ static SurfaceBlend blendAlong(std::span<const Joint* const> lines, const zq_spl
     const bool isRough = !fit.surface && options.isShownRough;
     if (isRough) fit = fitOn(options.mostSpans), left = leftBy(fit);
     if (fit.surface && !hasWidth(*fit.surface)) return {};
-    const bool isPinched = fit.surface && MS_is_pinched(*fit.surface);
-    return {std::move(fit.surface), fit.deviation, left, isRough, isPinched};
+    const bool isFolded = fit.surface && isPinched(*fit.surface, options.tolerances.gap, tolerances.angle);
+    return {std::move(fit.surface), fit.deviation, left, isRough, isFolded};
 }
 
 SurfaceBlend MS_blend_joints(const Joint& first, const Joint& second, const BlendOptions& options,
