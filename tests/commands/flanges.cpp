@@ -386,6 +386,35 @@ TEST_F(Flanges, TellHowFilletsThatGrowAre) {
                 FilletFlange::IsNotSmooth);
 }
 
+/// Also where it begins in a side that bends to and fro: nothing changes there.
+TEST_F(Flanges, WallsAreTheSameWhereverTheirFrameBegins) {
+    using shapes_test::bezier, shapes_test::joined;
+    const auto frame = [](double from) {
+        const ZqOwned<zq_spline> first(bezier({{0, 0, 0}, {49, 7, -4}, {97, -2, -2}, {146, 0, 0}}));
+        zq_spline* const others = joined({bezier({{146, 0, 0}, {147, 24, 0}, {136, 47, 4}, {146, 71, 0}}),
+                                          bezier({{146, 71, 0}, {97, 72, -7}, {49, 81, -4}, {0, 71, 0}}),
+                                          bezier({{0, 71, 0}, {4, 47, 3}, {6, 24, 5}, {0, 0, 0}})});
+        if (from == 0) return joined({zq_copy(first.get()), others});
+        const double t = std::lerp(first->start(), first->end(), from);
+        return joined(
+            {zq_bs_trim(t, first->end(), first.get()), others, zq_bs_trim(first->start(), t, first.get())});
+    };
+    const Draft* drafts[2];
+    for (const int i : {0, 1}) {
+        auto made = std::make_unique<Draft>();
+        made->curves.emplace_back(on(add(frame(0.4 * i))));
+        made->angle.add(0, 19), made->height.add(0, 27);
+        drafts[i] = &install(std::move(made));
+        ASSERT_EQ(drafts[i]->walls.size(), 4u);
+    }
+    for (int side = 0; side < 4; ++side)
+        for (int i = 0; i <= 20; ++i)
+            EXPECT_LT(
+                distance(at(drafts[0]->walls[side], 1, i / 20.), at(drafts[1]->walls[side], 1, i / 20.)),
+                0.05)
+                << side << ' ' << i;
+}
+
 /// Straight walls whose height changes stay simple in a corner, on a ship as on a screw, and far from the origin.
 TEST_F(Flanges, RisingWallsMeetSimply) {
     for (const auto& [size, away] : {std::pair(1., 0.), {1000., 0.}, {0.01, 0.}, {1., 1e6}}) {
