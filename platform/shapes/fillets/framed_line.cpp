@@ -146,10 +146,25 @@ bool FramedLine::measure() {
     return true;
 }
 
-/// Over the same short step on both sides, the line and its surface turn alike.
+/// The line and its surface turn alike on both sides. Away from there they may turn more and more, or the other way.
 bool FramedLine::bendsOn(double before, double after, double step) const {
-    const auto first = at(after), second = at(after + step), third = at(before - step), last = at(before);
-    if (!first || !second || !third || !last) return false;
+    struct Turn {
+        Vector along, normal;
+        double length;  ///< of the step over which they turn so far
+    };
+    const double beside = after > before ? (after - before) / (2 * step) : 0;  // in steps from the place
+    const auto turnAt = [&](double from, double by) -> std::optional<Turn> {
+        const auto first = at(from), second = at(from + by), third = at(from + 2 * by);
+        if (!first || !second || !third) return std::nullopt;
+        const auto atPlace = [&](const Vector& a, const Vector& b, const Vector& c) {
+            return (b - a) - (0.5 + beside) * (a - 2 * b + c);
+        };
+        return Turn{atPlace(first->along, second->along, third->along),
+                    atPlace(first->normal, second->normal, third->normal), distance(first->at, second->at)};
+    };
+    const auto here = at(after);
+    const auto ahead = turnAt(after, step), back = turnAt(before, -step);
+    if (!here || !ahead || !back) return false;
     // In a narrow bend both steps turn to one side, but not in the same direction.
     const auto leaps = [](const Vector& a, const Vector& b, const Vector& turned) {
         constexpr double kBend = 1e-2, kStraight = 1e-6;
@@ -157,9 +172,9 @@ bool FramedLine::bendsOn(double before, double after, double step) const {
         return (off - dot(off, turned) * turned).length() > kBend * (a.length() + b.length()) + kStraight;
     };
     // Shares of the length are only nearly right.
-    const double longer = distance(first->at, second->at) / distance(third->at, last->at);
-    return !leaps(second->along - first->along, longer * (last->along - third->along), first->along) &&
-           !leaps(second->normal - first->normal, longer * (last->normal - third->normal), first->normal);
+    const double longer = ahead->length / back->length;
+    return !leaps(ahead->along, -longer * back->along, here->along) &&
+           !leaps(ahead->normal, -longer * back->normal, here->normal);
 }
 
 bool FramedLine::runsOn() const {
@@ -244,7 +259,9 @@ bool MS_folds_in_bend(const zq_surface& alongLine) {
                            place.data(), up.data(), way.data()) != 0)
                 return true;
             if (row == 0) first = way;
-            if (dot(first, way) < -kNoise * dot(first, first)) return true;
+            // Where the line climbs, so do all of them: what counts is which way they pass across.
+            const Vector across = first - dot(first, up) / dot(up, up) * up;
+            if (dot(across, way) < -kNoise * dot(across, across)) return true;
         }
         return false;
     };

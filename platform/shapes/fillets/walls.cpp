@@ -5,6 +5,7 @@
 #include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 #include "base/os/tasks.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -52,9 +53,12 @@ class Wall {
     std::optional<WallLine> lineAt(double share) const { return lineOf(m_line.at(share), share); }
     std::optional<WallLine> lineAtParameter(double t) const { return lineOf(m_line.atParameter(t), t); }
 
+    /// Beyond that end, where it otherwise goes on as it turns there.
+    void goStraightOn(bool atEnd) { (atEnd ? m_endsStraight : m_startsStraight) = true; }
     /// Height counts in lengths.
     std::optional<Point> at(double share, double height) const {
-        const auto line = lineOf(m_line.turningOn(share), share);
+        const bool isStraight = share < 0 ? m_startsStraight : share > 1 && m_endsStraight;
+        const auto line = lineOf(isStraight ? m_line.at(share) : m_line.turningOn(share), share);
         if (!line || !m_task.crown) return line ? std::optional(line->at(height)) : std::nullopt;
         Point points[kCrowned + 1];
         if (!crownedAt(*line, points)) return std::nullopt;
@@ -157,6 +161,7 @@ class Wall {
     const WallTask& m_task;
     FramedLine m_line;
     double m_lean = 1;
+    bool m_startsStraight = false, m_endsStraight = false;
 };
 
 // ---- Corners
@@ -168,22 +173,28 @@ struct Slant {
     double lift[kHeights + 1] = {};
 };
 
+/// Closer together at both edges, or a section would leave these at another angle than its wall.
+double placeUp(int i) {
+    return (1 - std::cos(std::numbers::pi * i / kHeights)) / 2;
+}
 double heightOf(const WallTask& task, int i) {
-    return std::lerp(task.lowest, task.highest, double(i) / kHeights);
+    return std::lerp(task.lowest, task.highest, placeUp(i));
 }
 
-/// The line that the end of one wall and the start of another have in common. False, and no change, where they don't meet.
-bool meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
+enum class Corner : char { None, Closed, Open };
+
+/// The line that the end of one wall and the start of another have in common. No change where there is none.
+Corner meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
     const double lengths[2] = {first.rail().length(), second.rail().length()};
     const auto last = first.lineAt(1), next = second.lineAt(0);
-    if (!last || !next) return false;
+    if (!last || !next) return Corner::None;
     const double unit = last->up.length();
     constexpr double kSame = 1e-4;
     const auto areAlike = [](Vector a, Vector b) {
         return a.normalize() && b.normalize() && (a - b).length() < kSame;
     };
-    // One runs on into the other: there is no corner.
-    if (areAlike(last->up, next->up) && areAlike(last->across, next->across)) return false;
+    // One runs on into the other.
+    if (areAlike(last->up, next->up) && areAlike(last->across, next->across)) return Corner::None;
     Slant found[2];
     Eigen::Vector4d x(0, 0, 0, 0);  // both slides in lengths, both heights
     double before = 0;
@@ -211,21 +222,21 @@ bool meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
                 Eigen::Vector4d beside = x;
                 beside[c] += by;
                 const auto moved = apart(beside);
-                if (!moved) return false;
+                if (!moved) return Corner::Open;
                 change.col(c) = (*moved - *left) / by;
             }
             x -= change.fullPivLu().solve(*left);
-            if (!x.allFinite()) return false;
+            if (!x.allFinite()) return Corner::Open;
             left = apart(x);
         }
-        if (!left || left->norm() > kNear) return false;
+        if (!left || left->norm() > kNear) return Corner::Open;
         constexpr double kFar = 5;  // lengths: they all but run on into each other
-        if (x.head<2>().norm() > kFar * unit * std::abs(height)) return false;
+        if (x.head<2>().norm() > kFar * unit * std::abs(height)) return Corner::Open;
         for (const int k : {0, 1})
             found[k].slide[i] = x[k] / lengths[k], found[k].lift[i] = x[2 + k] - height;
     }
     end = found[0], start = found[1];
-    return true;
+    return Corner::Closed;
 }
 
 /// From even places on it, a Bezier curve's control points.
@@ -233,7 +244,7 @@ const Eigen::Matrix<double, kHeights + 1, kHeights + 1>& controlsOfPlaces() {
     static const auto inverse = [] {
         Eigen::Matrix<double, kHeights + 1, kHeights + 1> values;
         for (int i = 0; i <= kHeights; ++i) {
-            const double u = double(i) / kHeights;
+            const double u = placeUp(i);
             double binomial = 1;
             for (int k = 0; k <= kHeights; ++k) {
                 values(i, k) = binomial * std::pow(u, k) * std::pow(1 - u, kHeights - k);
@@ -271,7 +282,7 @@ class WallBetweenCorners {
             Point places[kHeights + 1];
             if (!placesAt(share, places)) return false;
             for (int i = 1; i < kHeights; ++i) {
-                const Point even = places[0] + double(i) / kHeights * (places[kHeights] - places[0]);
+                const Point even = places[0] + placeUp(i) * (places[kHeights] - places[0]);
                 m_isStraight &= distance(even, places[i]) < 0.1 * gap;
             }
         }
@@ -365,19 +376,24 @@ std::vector<SheetAlong> MS_walls(std::span<const WallSide> sides, bool isClosed)
     });
     // Each corner belongs to the wall that ends there.
     std::vector<Slant> ends(count), starts(count);
-    std::vector<char> meets(count);
+    std::vector<Corner> corners(count);
     qxUtil::parallelFor(count, 1, [&](size_t i) {
         const size_t next = (i + 1) % count;
         const FlangeOptions &its = sides[i].options, &others = sides[next].options;
         const bool isEnd = next == 0 && !isClosed, isWhole = its.to == 1 && others.from == 0;
         if (isEnd || its.isClosed || !isWhole || !walls[i] || !walls[next]) return;
-        meets[i] = meet(*walls[i], *walls[next], ends[i], starts[next]);
+        corners[i] = meet(*walls[i], *walls[next], ends[i], starts[next]);
+        if (corners[i] != Corner::Open) return;
+        // Sides that bend off each other never come together.
+        walls[i]->goStraightOn(true), walls[next]->goStraightOn(false);
+        corners[i] = meet(*walls[i], *walls[next], ends[i], starts[next]);
     });
     qxUtil::parallelFor(count, 1, [&](size_t i) {
-        const bool hasStart = meets[(i + count - 1) % count];
-        if (walls[i])
-            made[i] = fitted(*walls[i], hasStart ? &starts[i] : nullptr, meets[i] ? &ends[i] : nullptr,
-                             sides[i].options);
+        const Corner before = corners[(i + count - 1) % count], behind = corners[i];
+        if (!walls[i]) return;
+        made[i] = fitted(*walls[i], before == Corner::Closed ? &starts[i] : nullptr,
+                         behind == Corner::Closed ? &ends[i] : nullptr, sides[i].options);
+        made[i].isOpen = before == Corner::Open || behind == Corner::Open;
     });
     return made;
 }

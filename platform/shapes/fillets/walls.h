@@ -41,6 +41,7 @@ struct SheetAlong {
     ZqOwned<zq_surface> surface;  ///< null where there is none
     double deviation = 0;         ///< from the exact sections, at most
     bool isRough = false;         ///< it takes more spans than allowed
+    bool isOpen = false;          ///< it doesn't meet its neighbour in a corner
 };
 
 struct WallTask {

@@ -111,13 +111,15 @@ int Draft::run() {
     std::ranges::move(made[1], std::back_inserter(made[0]));
     const JointDeviation within{tolerances.gap, tolerances.angle, 0, 0};
     std::vector<ZqOwned<zq_surface>> parts;
-    bool areAsAsked = true;
+    bool areAsAsked = true, areWhole = true;
     for (SheetAlong& wall : made[0]) {
+        areWhole &= !wall.isOpen;
         areAsAsked &= control.form(wall.surface, within) && !wall.isRough;
         std::ranges::move(control.parts(std::move(wall.surface)), std::back_inserter(parts));
     }
     leaveJoined(parts.size());
     showAll(walls, std::move(parts), "draft");
     gather(group, {walls.begin(), walls.end()}, "draft_group");
+    if (!areWhole) return HasOpenCorner;
     return areAsAsked ? 0 : HasTooManySpans;
 }

@@ -10,7 +10,12 @@
 
 struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
     static constexpr int kNumber = 46;
-    enum Status : int { IsIncomplete = 1, HasTooManySpans = 8, HasNoWall = 24 };
+    enum Status : int {
+        IsIncomplete = 1,
+        HasTooManySpans = 8,
+        HasOpenCorner = 12,  ///< its walls pass each other there
+        HasNoWall = 24
+    };
 
     std::vector<Input<MoContact>> curves;
     std::vector<Input<Dag_node*>> targets;
