@@ -239,7 +239,7 @@ Corner meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
     return Corner::Closed;
 }
 
-/// From even places on it, a Bezier curve's control points.
+/// From its points at `placeUp`, a Bezier curve's control points.
 const Eigen::Matrix<double, kHeights + 1, kHeights + 1>& controlsOfPlaces() {
     static const auto inverse = [] {
         Eigen::Matrix<double, kHeights + 1, kHeights + 1> values;
