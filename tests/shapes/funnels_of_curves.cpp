@@ -769,7 +769,8 @@ TEST(FunnelsOfCurves, IntakesKeepTheirWallsBetweenUnlikeLines) {
         Outline low, high;
         double height;
     } intakes[] = {{"sharp below", {35, 25, 0}, {25, 55, 6}, 160},
-                   {"sharp above", {25, 35, 19}, {50, 55, 0}, 240}};
+                   {"sharp above", {25, 35, 19}, {50, 55, 0}, 240},
+                   {"round at both ends", {50, 40, 5}, {35, 55, 24}, 170}};
     for (const auto& [name, low, high, height] : intakes) {
         SCOPED_TRACE(name);
         Curves curves;
