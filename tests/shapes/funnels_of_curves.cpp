@@ -769,7 +769,8 @@ TEST(FunnelsOfCurves, IntakesKeepTheirWallsBetweenUnlikeLines) {
         Outline low, high;
         double height;
     } intakes[] = {{"sharp below", {35, 25, 0}, {25, 55, 6}, 160},
-                   {"sharp above", {25, 35, 19}, {50, 55, 0}, 240}};
+                   {"sharp above", {25, 35, 19}, {50, 55, 0}, 240},
+                   {"round at both ends", {50, 40, 5}, {35, 55, 24}, 170}};
     for (const auto& [name, low, high, height] : intakes) {
         SCOPED_TRACE(name);
         Curves curves;
@@ -805,6 +806,74 @@ TEST(FunnelsOfCurves, IntakesKeepTheirWallsBetweenUnlikeLines) {
                          y = std::abs(place[1]) - reachAt(1, place[2]);
             EXPECT_LT(std::max(x, y), kNear) << place[0] << ' ' << place[1] << ' ' << place[2];
         });
+    }
+}
+
+/// Where one outline stands turned above the other, flat sides still lie beside flat sides, and smoothly beside their corners.
+TEST(FunnelsOfCurves, IntakesMayTurnBetweenUnlikeLines) {
+    const struct {
+        const char* name;
+        Outline low, high;
+        double height, turn;
+    } intakes[] = {{"round at both ends", {45, 50, 13}, {45, 25, 18}, 110, -0.26},
+                   {"sharp below", {45, 45, 0}, {40, 35, 13}, 70, 0.09}};
+    constexpr double kCollar = 22;
+    const std::array<double, 2> handles[] = {{0.4, 0.5}, {0.4, 0.5}, {0.5, 0.3}, {0.6, 0.3}};
+    for (const auto& [name, low, high, height, turn] : intakes) {
+        SCOPED_TRACE(name);
+        const double turned[4][4] = {{std::cos(turn), std::sin(turn), 0, 0},
+                                     {-std::sin(turn), std::cos(turn), 0, 0},
+                                     {0, 0, 1, 0},
+                                     {0, 0, 0, 1}};
+        /// On the side that a line stands on, as far from that as a share of the way to a corner.
+        const auto onSide = [&](bool isHigh, int line, double share) {
+            const Outline& its = isHigh ? high : low;
+            const Point corner = its.at(line, 0, 0, isHigh ? height : 0),
+                        before = its.at((line + 3) % 4, 1, 0, isHigh ? height : 0);
+            const Point p = before + (1 + share) / 2 * (corner - before);
+            return isHigh ? Point(turned[0][0] * p[0] + turned[1][0] * p[1],
+                                  turned[0][1] * p[0] + turned[1][1] * p[1], p[2])
+                          : p;
+        };
+        const auto lineAt = [&](int line, double share) {
+            const Point from = onSide(false, line, share), to = onSide(true, line, share);
+            return ZqOwned<zq_spline>(bezier({from,
+                                              {from[0], from[1], handles[line][0] * height},
+                                              {to[0], to[1], (1 - handles[line][1]) * height},
+                                              to}));
+        };
+        Curves curves;
+        for (const double z : {0., height, height + kCollar}) {
+            const Outline& its = z > 0 ? high : low;
+            Curves ring;
+            if (its.radius > 0)
+                ring.push_back(its.wholeRing(0, z));
+            else
+                for (int corner = 0; corner < 4; ++corner)
+                    ring.emplace_back(polyline({its.at(corner, 0, 0, z), its.at((corner + 1) % 4, 0, 0, z)}));
+            for (auto& curve : ring) {
+                if (z > 0) zq_transform_4x4(curve.get(), turned);
+                curves.push_back(std::move(curve));
+            }
+        }
+        for (int line = 0; line < 4; ++line) {
+            curves.push_back(lineAt(line, 0));
+            const Point top = onSide(true, line, 0);
+            curves.emplace_back(polyline({top, {top[0], top[1], top[2] + kCollar}}));
+        }
+        std::vector<NetworkEdge> edges;
+        std::vector<NetworkCurve> all;
+        for (const auto& curve : curves) all.push_back({curve.get()});
+        const std::vector<NetworkFace> faces =
+            MS_curve_network(all, {.gap = 0.01, .mostSpans = 100}, nullptr, &edges);
+        for (const NetworkEdge& edge : edges)
+            if (edge.isJoint && !edge.isCrease) {
+                EXPECT_LT(edge.left.angle, 0.1 * M_PI / 180);
+            }
+        for (int line = 0; line < 4; ++line)
+            for (const double share : {-0.8, 0.8})
+                EXPECT_LT(distanceTo(faces, nurbs::pointAt(*lineAt(line, share), 0.5)), 1)
+                    << line << ' ' << share;
     }
 }
 

@@ -57,38 +57,20 @@ struct Step {
     bool isRound() const { return to > from; }
 };
 
-/// Goes along a stretch with given speeds at its ends.
-class Passage {
- public:
-    Passage(const TurningOutline& outline, const Stretch& its, const std::array<double, 2>& speeds)
-        : m_outline(outline), m_side(its.from.side), m_ends{its.from.share, its.to.share} {
-        for (const int end : {0, 1}) m_slopes[end] = speeds[end] / wayAt(end).length();
-    }
-    Point at(double t) const {
-        const Cubic cubic(t);
-        return m_outline.at({m_side, cubic.value[0] * m_ends[0] + cubic.value[1] * m_slopes[0] +
-                                         cubic.value[2] * m_ends[1] + cubic.value[3] * m_slopes[1]});
-    }
-    Vector slope(bool atEnd) const { return m_slopes[atEnd] * wayAt(atEnd); }
-
- private:
-    Vector wayAt(bool atEnd) const {
-        return m_outline.slopeAt({m_side, m_ends[atEnd]}, atEnd ? nurbs::Side::Left : nurbs::Side::Right);
-    }
-
-    const TurningOutline& m_outline;
-    int m_side;
-    std::array<double, 2> m_ends, m_slopes;
-};
-
 struct Wall {
     std::vector<Face> parts;
     std::vector<Edge> lines;     ///< between these
     std::map<int, Vector> ways;  ///< by the edges at its ends: how it runs there
 };
 
-/// Makes what lies between two lines. Places where both outlines run the same way lie beside each other: so it is smooth wherever one of them is,
-/// and round a corner it is a cone.
+/// Which places of both outlines lie beside each other.
+enum class Beside {
+    SameWays,  ///< Those where they run the same way: so the wall is smooth wherever one of them is, and round a corner it is a cone.
+    SameShares,  ///< From line to line both go on together, whichever way they run.
+    SameTurns  ///< Those up to which both have turned as far since the line, as where one outline stands turned above the other.
+};
+
+/// Makes what lies between two lines.
 class WallMaker {
  public:
     /// `ups`: across the outline between the lines, and across the other one. `firstLine`: the number that the first line between its parts will have
@@ -104,14 +86,21 @@ class WallMaker {
           m_tilt(ups[0], ups[1]),
           m_gap(gap),
           m_firstLine(firstLine) {}
-    /// Nothing where an outline turns to the right, or lines don't rise alike. `isTwisted`: lines stand where the outlines run different ways.
-    std::optional<Wall> made(const Graph& graph, bool isTwisted) {
-        if (!m_low.isUsable() || !m_high.isUsable() || !findLines(graph)) return std::nullopt;
+    /// Nothing where an outline turns to the right, or lines don't rise alike.
+    std::optional<Wall> made(const Graph& graph, Beside beside) {
+        if (!m_low.isUsable() || !m_high.isUsable()) return std::nullopt;
+        const bool areBothTurning = !m_low.isPoint() && !m_high.isPoint();
         const Vector start = m_low.startWay(), other = m_tilt.back(m_high.startWay());
-        if (!m_low.isPoint() && !m_high.isPoint())
-            m_high.turnBy(std::atan2(dot(m_up, cross(start, other)), dot(start, other)));
-        m_firstWay = m_low.isPoint() ? other : start;
-        return (isTwisted ? buildTwisted() : build()) ? std::optional(std::move(m_wall)) : std::nullopt;
+        const double turn =
+            areBothTurning ? std::atan2(dot(m_up, cross(start, other)), dot(start, other)) : 0;
+        m_isTurned = beside == Beside::SameTurns && std::abs(turn) > TurningOutline::kSameWay;
+        if (!m_isTurned) m_high.turnBy(turn);
+        m_firstWay = m_isTurned ? unit(start + other) : m_low.isPoint() ? other : start;
+        if (!findLines(graph) || !(beside == Beside::SameShares ? buildEvenly() : build()))
+            return std::nullopt;
+        addWays(m_left, *m_wall.parts.front().woven, 0);
+        addWays(m_right, *m_wall.parts.back().woven, 1);
+        return std::move(m_wall);
     }
 
  private:
@@ -185,14 +174,31 @@ class WallMaker {
         }
         std::erase_if(steps, [](const Step& its) { return its.low.isPlace && its.high.isPlace; });
         if (steps.empty()) return false;
+        if (m_isTurned && !goOnTogether(steps)) return false;
         weigh(steps);
         if (m_unlike[0]) leadEachSide(steps);
         if (!std::ranges::all_of(steps, [&](const Step& its) { return add(its); })) return false;
-        for (const Part& its : m_right.parts) m_wall.ways[its.edge] = wayAt(steps.back().to);
+        return true;
+    }
+    /// Turned outlines would leave a kink wherever they don't go on equally fast, or one of them stops at once. At a line both have to go on.
+    bool goOnTogether(std::vector<Step>& steps) const {
+        const auto isPassedAlone = [](const Step& its) { return its.low.isPlace || its.high.isPlace; };
+        if (isPassedAlone(steps.front()) || isPassedAlone(steps.back())) return false;
+        for (size_t k = 0; k < steps.size(); ++k) {
+            Step& its = steps[k];
+            const double low = lengthOf(m_low, its.low), high = lengthOf(m_high, its.high),
+                         speed = isPassedAlone(its) ? std::max(low, high) : std::min(low, high);
+            its.speeds.emplace();
+            for (const int end : {0, 1}) {
+                const Step& next = end ? steps[std::min(k + 1, steps.size() - 1)] : steps[k - (k > 0)];
+                its.speeds->low[end] = its.low.isPlace || next.low.isPlace ? 0 : speed;
+                its.speeds->high[end] = its.high.isPlace || next.high.isPlace ? 0 : speed;
+            }
+        }
         return true;
     }
     /// From line to line both outlines go on together. The sharp one slows down towards its corners, so that the wall stays smooth beside them.
-    bool buildTwisted() {
+    bool buildEvenly() {
         const bool isLowSharp = m_low.sides().size() > 1;
         const TurningOutline &sharp = isLowSharp ? m_low : m_high, &smooth = isLowSharp ? m_high : m_low;
         // Between two corners there would be a fold, and without any the wall is calmer if it is woven.
@@ -214,14 +220,6 @@ class WallMaker {
         }
         weigh(steps);
         if (!std::ranges::all_of(steps, [&](const Step& its) { return add(its); })) return false;
-        const auto wayAcross = [&](const TurningOutline::Place& low, const TurningOutline::Place& high,
-                                   nurbs::Side side) {
-            return unit(unit(m_low.slopeAt(low, side)) + unit(m_tilt.back(m_high.slopeAt(high, side))));
-        };
-        for (const Part& its : m_left.parts)
-            m_wall.ways[its.edge] = wayAcross(steps[0].low.from, steps[0].high.from, nurbs::Side::Right);
-        for (const Part& its : m_right.parts)
-            m_wall.ways[its.edge] = wayAcross(steps[last].low.to, steps[last].high.to, nurbs::Side::Left);
         return true;
     }
     static double lengthOf(const TurningOutline& outline, const Stretch& its) {
@@ -272,13 +270,17 @@ class WallMaker {
         part.woven = std::move(surface);
         part.isDrawnOut = its.speeds.has_value();  // from a corner it turns as sharply as that does
         part.sides = {sideOf(m_low, its.low), m_right, sideOf(m_high, its.high).turned(), m_left.turned()};
-        if (m_wall.parts.empty())
-            for (const Part& line : m_left.parts) m_wall.ways[line.edge] = wayAt(its.from);
-        else
-            part.sides[3] = addLine(its);
+        if (!m_wall.parts.empty()) part.sides[3] = addLine(its);
         m_wall.parts.push_back(std::move(part));
         m_lastAngle = its.to;
         return true;
+    }
+    /// Between outlines that run different ways there it matters how fast either goes on.
+    void addWays(const Side& line, const zq_surface& surface, double u) {
+        Vector place, up, low, high;
+        zq_eval2_1(u, 0, &surface, place.data(), low.data(), up.data());
+        zq_eval2_1(u, 1, &surface, place.data(), high.data(), up.data());
+        for (const Part& its : line.parts) m_wall.ways[its.edge] = unit(low + m_tilt.back(high));
     }
     static Side sideOf(const TurningOutline& outline, const Stretch& its) {
         return its.isPlace ? Side() : outline.sides()[its.from.side].between(its.from.share, its.to.share);
@@ -297,8 +299,8 @@ class WallMaker {
     }
     std::shared_ptr<const zq_surface> surfaceOn(const Step& its) const {
         if (its.speeds)
-            return surfaceBetween(its, Passage(m_low, its.low, its.speeds->low),
-                                  Passage(m_high, its.high, its.speeds->high), {});
+            return surfaceBetween(its, PacedPassage(m_low, its.low, its.speeds->low),
+                                  PacedPassage(m_high, its.high, its.speeds->high), {});
         const bool areBothRound = !its.low.isPlace && !its.high.isPlace && its.isRound();
         const double last = areBothRound ? its.to : its.from;
         const EvenTurn below(m_low, its.low, its.from, last), above(m_high, its.high, its.from, last);
@@ -359,6 +361,7 @@ class WallMaker {
     std::optional<LedLines> m_lines;
     std::array<ZqOwned<zq_spline>, 2> m_unlike;  ///< lines, if no other one leads both
     Vector m_firstWay;                           ///< from where angles are counted
+    bool m_isTurned = false;                     ///< and from there for each outline
     double m_lastAngle = 0;
     Wall m_wall;
 };
@@ -430,7 +433,7 @@ bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Level
 
 /// Of all faces of a sheet, or none.
 std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, const Levels& levels, double gap,
-                          double angle, bool isTwisted) {
+                          double angle, Beside beside) {
     std::vector<Wall> walls;
     std::map<int, Vector> ways;
     size_t line = graph.edges.size();
@@ -438,8 +441,8 @@ std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, con
         const Face& face = graph.faces[f];
         const std::array<int, 2> lines = *linesOf(graph, face, levels, gap);
         const std::array<Vector, 2> ups = *upsOf(graph, face, lines, levels, gap);
-        std::optional<Wall> wall = WallMaker(graph, face, lines, ups, gap, line).made(graph, isTwisted);
-        if (!wall) wall = WallMaker(graph, face, lines, {-ups[0], -ups[1]}, gap, line).made(graph, isTwisted);
+        std::optional<Wall> wall = WallMaker(graph, face, lines, ups, gap, line).made(graph, beside);
+        if (!wall) wall = WallMaker(graph, face, lines, {-ups[0], -ups[1]}, gap, line).made(graph, beside);
         if (!wall) return {};
         const Tilt toFirst(ups[0], levels[0].up);
         for (const auto& [edge, way] : wall->ways)
@@ -455,8 +458,10 @@ std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, con
 std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, double gap, double angle) {
     const Levels levels = levelsOf(graph, faces, gap);
     if (levels.empty() || !needsLeading(graph, faces, levels, gap, angle)) return {};
-    std::vector<Wall> walls = wallsOf(graph, faces, levels, gap, angle, false);
-    return walls.empty() ? wallsOf(graph, faces, levels, gap, angle, true) : std::move(walls);
+    for (const Beside beside : {Beside::SameWays, Beside::SameShares, Beside::SameTurns})
+        if (std::vector<Wall> walls = wallsOf(graph, faces, levels, gap, angle, beside); !walls.empty())
+            return walls;
+    return {};
 }
 
 }  // namespace

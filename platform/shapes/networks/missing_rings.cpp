@@ -134,7 +134,7 @@ class Outline {
                 m_up -= dot(m_up, way) * way;
             }
         constexpr double kStraight = 1e-3;
-        m_isUsable = m_up.length() > kStraight && isSmooth();
+        m_isUsable = m_up.length() > kStraight && isSmooth() && goesRound();
         m_up.normalize();
     }
 
@@ -189,6 +189,11 @@ class Outline {
         return its == m_pieces.begin() ? 0 : its[-1].end;
     }
     Vector wayAt(const Spot& spot) const { return derivativesAt(*m_pieces[spot.piece].curve, spot.t)[1]; }
+    /// Between two mirrors that face each other a line may swing and end as it began: those up an intake do, and it has no rings there.
+    bool goesRound() const {
+        constexpr double kAlike = 0.1;  // radians
+        return m_isClosed || angle(wayAt(profile(0)), wayAt(profile(m_pieces.size()))) > kAlike;
+    }
     bool isSmooth() const {
         constexpr double kSmooth = 0.05;  // radians
         const size_t count = m_pieces.size();

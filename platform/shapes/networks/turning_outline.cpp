@@ -136,4 +136,20 @@ double EvenTurn::slopeAt(int k) const {
     return (m_shares[k + 1] - m_shares[k - 1]) / 2;
 }
 
+PacedPassage::PacedPassage(const TurningOutline& outline, const Stretch& its,
+                           const std::array<double, 2>& speeds)
+    : m_outline(outline),
+      m_side(its.from.side),
+      m_ends{its.from.share, its.isPlace ? its.from.share : its.to.share} {
+    for (const int end : {0, 1}) m_slopes[end] = speeds[end] / wayAt(end).length();
+}
+Point PacedPassage::at(double t) const {
+    const Cubic cubic(t);
+    return m_outline.at({m_side, cubic.value[0] * m_ends[0] + cubic.value[1] * m_slopes[0] +
+                                     cubic.value[2] * m_ends[1] + cubic.value[3] * m_slopes[1]});
+}
+Vector PacedPassage::wayAt(bool atEnd) const {
+    return m_outline.slopeAt({m_side, m_ends[atEnd]}, atEnd ? nurbs::Side::Left : nurbs::Side::Right);
+}
+
 }  // namespace curvenet

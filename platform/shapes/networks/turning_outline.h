@@ -80,4 +80,19 @@ class EvenTurn {
     std::array<double, kSteps + 1> m_shares;
 };
 
+/// Goes along a stretch with given speeds at its ends.
+class PacedPassage {
+ public:
+    PacedPassage(const TurningOutline& outline, const Stretch& its, const std::array<double, 2>& speeds);
+    qxLinear::Point at(double t) const;
+    qxLinear::Vector slope(bool atEnd) const { return m_slopes[atEnd] * wayAt(atEnd); }
+
+ private:
+    qxLinear::Vector wayAt(bool atEnd) const;
+
+    const TurningOutline& m_outline;
+    int m_side;
+    std::array<double, 2> m_ends, m_slopes;
+};
+
 }  // namespace curvenet
