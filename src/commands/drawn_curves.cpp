@@ -34,6 +34,12 @@ namespace {
 using Ground = CurveGround;
 using Course = CurveCourse;
 
+/// What is drawn now may go on as what was there before. Who has closed a window knows insides that a projection onto upright walls can't
+/// tell.
+bool mayBe(const CosSides& now, const CosSides& before) {
+    return now.areOnWallOf(before) || (now.wall == before.wall && now.inside == CosInside::Unknown);
+}
+
 /// From the middle of these to the middle of as many others.
 Vector commonStep(const std::vector<Course>& from, const std::vector<Course>& to) {
     Vector sum;
@@ -89,7 +95,7 @@ CurveOutputs movedTogether(const Ground& ground, const std::vector<zq_spline*>& 
     Standing standing(ground, outputs);
     CurveOutputs ordered;
     for (size_t i = 0; i < now.size(); ++i) {
-        const auto isOnItsWall = [&](const auto& its) { return MO_cos_sides(&its).areOnWallOf(sides[i]); };
+        const auto isOnItsWall = [&](const auto& its) { return mayBe(sides[i], MO_cos_sides(&its)); };
         MO_Curve_on_Surface* const its = standing.take(now[i].moved(back), isOnItsWall, slack);
         if (!its) return {};
         ordered.emplace_back(its);
@@ -153,7 +159,7 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     for (size_t i = 0; i < curves.size(); ++i)
         found.insert(ordered[i].value =
                          standing.take(Course(*curves[i], ground), [&](const MO_Curve_on_Surface& its) {
-                             return MO_cos_sides(&its).areOnWallOf(sides[i]);
+                             return mayBe(sides[i], MO_cos_sides(&its));
                          }));
     std::vector<MO_Curve_on_Surface*> rest;
     std::vector<Course> restCourses, courses;
@@ -182,7 +188,7 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     for (const bool mayWait : {false, true})
         MO_match_nearest(matches, isTaken, far, [&](size_t now, size_t old) {
             return DAG_is_curve_waiting(rest[old]) == mayWait &&
-                   MO_cos_sides(rest[old]).areOnWallOf(sides[open[now]]);
+                   mayBe(sides[open[now]], MO_cos_sides(rest[old]));
         });
     // A sheet that is turned over shows its other side everywhere. Else nothing goes over to the other wall.
     MO_match_nearest(matches, isTaken, far, [&](size_t, size_t old) {
@@ -219,7 +225,7 @@ static std::vector<Dependent*> readersOf(const MO_Curve_on_Surface* curve) {
 
 /// Over the silhouette of a tube a curve lies on both walls.
 static bool isAlsoOnWallOf(const CosSides& now, const CosSides& before) {
-    return now.areOnWallOf(before) || (now.wall == CosWall::Unknown && before.wall != CosWall::Unknown);
+    return mayBe(now, before) || (now.wall == CosWall::Unknown && before.wall != CosWall::Unknown);
 }
 
 static bool areOverBothWalls(const std::vector<CosSides>& now, const CurveOutputs& before) {

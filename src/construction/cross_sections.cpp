@@ -27,9 +27,9 @@ const XSection::Curves& XSection::computeSections(double tolerance) {
     NodeSection found = std::move(MO_cut_with_planes(node, {&m_plane, 1}, m_tolerance)[0]);
     m_isWhole = found.isWhole;
     if (!m_isWhole) return m_curves;
-    for (ZqOwned<zq_spline>& curve : found.curves) {
-        zq_bs_chv_ln01(curve.get());
-        m_curves.emplace_back(curve.release());
+    for (PlaneSection& section : found.curves) {
+        zq_bs_chv_ln01(section.curve.get());
+        m_curves.emplace_back(section.curve.release());
     }
     return m_curves;
 }

@@ -24,7 +24,6 @@
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
-#include "shapes/regions/plane_sections.h"
 
 using qxLinear::Plane;
 using qxLinear::Point;
@@ -176,7 +175,7 @@ struct CrossingHash {
 
 void cutMesh(const qxGeom::CompactMesh& mesh, const qx::BoxTree& octree,
              const qxLinear::AffineMatrix& toWorld, const Plane& plane, double tolerance,
-             std::vector<ZqOwned<zq_spline>>& curves) {
+             std::vector<PlaneSection>& curves) {
     Corners corners(mesh, toWorld, plane);
     std::vector<std::array<int, 3>> triangles;
     octree.find([&](const qx::Box& box) { return reaches(plane, box * toWorld, tolerance); },
@@ -232,7 +231,7 @@ void cutMesh(const qxGeom::CompactMesh& mesh, const qx::BoxTree& octree,
             add(at);
         }
         zq_cpl_rem_red(&line, tolerance);
-        if (zq_spline* curve = zq_bs_linear(&line)) curves.emplace_back(curve);
+        if (zq_spline* curve = zq_bs_linear(&line)) curves.push_back({ZqOwned<zq_spline>(curve)});
     }
 }
 

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "base/linear/fwd.h"
-#include "nurbs/build.h"
+#include "shapes/regions/plane_sections.h"
 
 class DagNodeInstance;
 namespace qxDMD {
@@ -17,7 +17,7 @@ class Progress;
 
 /// The curves in which one plane cuts it, in the world.
 struct NodeSection {
-    std::vector<ZqOwned<zq_spline>> curves;
+    std::vector<PlaneSection> curves;
     bool isWhole = true;  ///< false when a part couldn't be cut
 };
 /// A surface with its trims, a shell or a mesh; others have no curves. On all cores. Once cancelled, the rest stays empty and isn't

@@ -148,8 +148,8 @@ Dag_node* xsec_make_group(const DagNodeInstance& node, std::span<const NamedPlan
     auto section = sections.begin();
     for (const NamedPlanes& each : planes)
         for (size_t i = 0; i < each.planes.size(); ++i, ++section)
-            for (ZqOwned<zq_spline>& curve : section->curves) {
-                Dag_node* made = DAG_new_spline_node(curve.release(), each.name);
+            for (PlaneSection& its : section->curves) {
+                Dag_node* made = DAG_new_spline_node(its.curve.release(), each.name);
                 DU_hide_control_points(made);  // there are too many
                 last ? DAG_insert_beside(last, made) : DAG_insert_below(group, made);
                 last = made;

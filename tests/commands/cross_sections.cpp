@@ -183,6 +183,45 @@ TEST_F(Sections, EndWhereTheSurfaceIsTrimmed) {
     EXPECT_NEAR(length(sections.curves[0]), 2, 1e-3);
 }
 
+/// As halves do that meet in the symmetry plane. Sheets that lie on each other are cut one by one.
+TEST_F(Sections, ShowTheCommonEdgeOfPanelsOnce) {
+    using Surface = ZqOwned<zq_surface>;
+    using Place = std::array<double, 3>;
+    const auto plate = [](Place corner, Place right, Place top) {
+        return Surface(zq_srf_pln(corner.data(), right.data(), top.data()));
+    };
+    const auto pipe = [](double low, double high) {
+        const double from[] = {0, 0, low}, to[] = {0, 0, high};
+        return Surface(zq_srf_cyl(from, to, 5));
+    };
+    const auto roof = [&](double eaves) { return plate({eaves, 0, 0}, {4, 0, 3}, {eaves, 8, 0}); };
+    const double centre[] = {0, 0, 0};
+    const struct {
+        const char* name;
+        Surface first, second;
+        SectionRow row;
+        double length;
+    } cases[] = {
+        {"a ridge", roof(0), roof(8), {0, 4, 4, 0}, 8},
+        {"its top", roof(0), roof(8), {2, 3, 3, 0}, 8},
+        {"a shorter neighbour", roof(0), plate({4, 2, 3}, {8, 2, 3}, {4, 6, 3}), {0, 4, 4, 0}, 8},
+        {"pipes", pipe(0, 4), pipe(4, 8), {2, 4, 4, 0}, 10 * M_PI},
+        {"a pipe on a ball", pipe(0, 4), Surface(zq_srf_sph(centre, 5)), {2, 0, 0, 0}, 10 * M_PI},
+        {"sheets", roof(0), roof(0), {0, 2, 2, 0}, 16},
+    };
+    for (const auto& its : cases)
+        for (const bool isTurned : {false, true}) {
+            auto made = std::make_unique<CrossSections>();
+            for (const Surface* surface : {&its.first, &its.second})
+                made->nodes.emplace_back(DagNodeInstance(addSurface(zq_copy(surface->get()))));
+            if (isTurned) std::swap(made->nodes[0], made->nodes[1]);
+            made->rows = {its.row};
+            double sum = 0;
+            for (const Dag_node* curve : install(std::move(made)).curves) sum += length(curve);
+            EXPECT_NEAR(sum, its.length, 1e-2) << its.name;
+        }
+}
+
 /// Not about that of each node.
 TEST_F(Sections, FoundRowsLieAboutTheMiddleOfAllNodes) {
     const auto pipe = [](double low, double high) {

@@ -33,6 +33,7 @@
 #include "scene/flags.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
 #include "shapes/regions/curves_on_surface.h"
 #include "with_commands.h"
 
@@ -1007,6 +1008,62 @@ TEST_F(SurfaceCommands, OffsetsOfProjectionsStayOnTheirSideAlongAllOfTheirPart) 
             }
             EXPECT_NEAR(length, read, 0.1 * read);
         }
+}
+
+/// There curves leave upright lines, which have no direction by where they are.
+TEST_F(SurfaceCommands, OffsetsOfProjectionsStayOnTheirSideOnUprightWalls) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 90}, up[] = {0, 0, 1};
+    const double centre[] = {20, -30, 0}, start[] = {-40, -30, 0};
+    const ZqOwned<zq_spline> across(
+        zq_bs_line_2pt(std::array{-80., 5., 0.}.data(), std::array{80., 5., 0.}.data())),
+        arc(zq_bs_carc_ang(centre, up, 60, start, 0, M_PI / 2));
+    const struct {
+        const char* name;
+        const zq_spline* drawn;
+        size_t read;
+        double moveX, moveY, turn;
+    } cases[] = {{"the pipe turns", across.get(), 0, 0, 0, 30},
+                 {"and the line moves", across.get(), 1, 0, 20, 75},
+                 {"the first one goes", across.get(), 0, 70, 0, 0},
+                 {"the last one goes", across.get(), 1, -70, 0, 0},
+                 {"an arc from the wall on", arc.get(), 0, 30, 10, 0}};
+    for (const auto& its : cases) {
+        SCOPED_TRACE(its.name);
+        Dag_node *const pipe = DAG_new_surface_node(zq_srf_cyl(foot, top, 50)), *const drawn =
+                                                                                    DAG_new_spline_node(
+                                                                                        zq_copy(its.drawn),
+                                                                                        "drawn");
+        DAG_insert_below(VO_getWorld(), pipe), DAG_insert_below(VO_getWorld(), drawn);
+        auto thrown = std::make_unique<Project>();
+        thrown->curves = {on(drawn)}, thrown->surface = pipe;
+        const Project& project = install(std::move(thrown));
+        ASSERT_GT(project.results.size(), its.read);
+        auto made = std::make_unique<Offset>();
+        made->curves = {MoContact(DagNodeInstance(pipe), project.results[its.read].value)};
+        made->distance = 3;
+        const Offset& offset = install(std::move(made));
+        /// To the left of the curve, as it is seen from above
+        const auto aside = [&] {
+            const MO_Curve_on_Surface* const line = offset.curves[0].onSurface.at(0);
+            EXPECT_FALSE(DAG_is_curve_waiting(line));
+            const auto uv = nurbs::pointAt(*line->spline, line->spline->start());
+            const auto ground = MO_copy_world_surface(pipe);
+            const auto curve = MO_copy_world_spline(drawn);
+            double place[4], t, nearest[4], along[4];
+            zq_eval_srf_0(uv[0], uv[1], ground.get(), place);
+            place[2] = 0;
+            zq_cls_pt_bs(curve.get(), place, &t);
+            zq_eval_bs_1(t, curve.get(), nearest, along);
+            return along[0] * (place[1] - nearest[1]) - along[1] * (place[0] - nearest[0]);
+        };
+        const double before = aside();
+        DagTransform moved = DAG_transform_get(drawn), turned = DAG_transform_get(pipe);
+        moved.translation[0] = its.moveX, moved.translation[1] = its.moveY, turned.rotation[2] = its.turn;
+        DAG_transform_set(drawn, moved), DAG_transform_set(pipe, turned);
+        MSG_send_dag_modified(drawn), MSG_send_dag_modified(pipe);
+        MSG_send_update();
+        EXPECT_GT(before * aside(), 0);
+    }
 }
 
 /// On the axis of a round ditch all of its bottom is as near, and the search is given up. The line beside it is drawn all the same.

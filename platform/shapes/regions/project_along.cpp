@@ -321,9 +321,21 @@ void goOnAlongSides(const zq_surface& surface, double tolerance, UvCurves& found
     }
 }
 
+/// What stands upright over one place of the curve has no direction by that. It runs as on a wall that hangs over a little: so the same side
+/// of the curve is always on the same side of it.
+bool runsBackUpright(const zq_spline& found, const zq_spline& onSheet, const zq_spline& curve,
+                     const zq_surface& surface, double rise) {
+    const Point uv = nurbs::pointAt(found, std::midpoint(found.start(), found.end()));
+    double at[4];
+    Vector along;
+    zq_eval_bs_1(nurbs::controlPoint(onSheet, 0)[0], &curve, at, along.data());
+    return rise * dot(nurbs::normalAt(surface, uv[0], uv[1]), along) > 0;
+}
+
 /// Whether what was found on a sheet runs against the curve that leaves this behind. Where it comes back to the same place, as over the
 /// silhouette of a tube, the wall that is met first runs with the curve. Rings have their sides by what they enclose.
-bool runsBack(const zq_spline& onSheet, const zq_spline& curve) {
+bool runsBack(const zq_spline& found, const zq_spline& onSheet, const zq_spline& curve,
+              const zq_surface& surface) {
     const Point first = nurbs::controlPoint(onSheet, 0);
     Vector last;
     double area = 0, height = 0;
@@ -333,9 +345,9 @@ bool runsBack(const zq_spline& onSheet, const zq_spline& curve) {
         height = std::max(height, std::abs(next[1])), last = next;
     }
     const double nothing = 1e-6 * (curve.end() - curve.start());
-    const bool comesBack =
-        !zq_q_bs_clsd(&curve) && std::abs(last[0]) < nothing && std::abs(area) > nothing * height;
-    return (comesBack ? area : last[0]) < 0;
+    if (std::abs(last[0]) >= nothing) return last[0] < 0;
+    if (std::abs(area) <= nothing * height) return runsBackUpright(found, onSheet, curve, surface, last[1]);
+    return (zq_q_bs_clsd(&curve) ? last[0] : area) < 0;
 }
 
 /// Where the sheet that a curve leaves behind meets the surface.
@@ -350,7 +362,7 @@ bool meetSheet(const zq_spline& curve, const zq_surface& surface, const Vector& 
     if (!sheet || !MO_intersect_surfaces(surface, *sheet, tolerance, found, onSheet)) return false;
     MO_keep_to_walls(surface, *sheet, way, tolerance, found, onSheet);
     for (size_t i = found.size(); i-- > 0;) {
-        if (runsBack(*onSheet[i].spline, curve)) {
+        if (runsBack(*found[i].spline, *onSheet[i].spline, curve, surface)) {
             zq_bs_rev_dir(found[i].spline.get());
             zq_bs_rev_dir(onSheet[i].spline.get());
         }

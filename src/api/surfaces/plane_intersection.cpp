@@ -11,7 +11,7 @@
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoSurface.h"
 
-using Splines = std::vector<ZqOwned<zq_spline>>;
+using Sections = std::vector<PlaneSection>;
 
 namespace {
 
@@ -36,21 +36,22 @@ std::vector<Part> partsOf(const zq_ob* object) {
 }
 
 VoStatusCode cut(const std::vector<Part>& parts, const double* point, const double* normal, double tolerance,
-                 Splines& curves) {
+                 Sections& sections) {
     if (!point || !normal || !(tolerance > 0)) return kInvalidArgument;
     const qxLinear::Plane plane{qxLinear::Point(point), qxLinear::Normal(normal)};
     for (const auto& [surface, face] : parts)
-        if (!MS_cut_with_plane(surface, face, plane, tolerance, curves)) return kFailure;
-    if (parts.size() > 1) MS_keep_edges_once(curves, tolerance);
+        if (!MS_cut_with_plane(surface, face, plane, tolerance, sections)) return kFailure;
+    if (parts.size() > 1) MS_keep_edges_once(sections, tolerance);
     return kSuccess;
 }
 
 VoStatusCode cut(const std::vector<Part>& parts, const double* point, const double* normal, double tolerance,
                  std::list<VoCurve*>& pieces) {
-    Splines curves;
-    const VoStatusCode status = cut(parts, point, normal, tolerance, curves);
+    Sections sections;
+    const VoStatusCode status = cut(parts, point, normal, tolerance, sections);
     if (status != kSuccess) return status;
-    for (ZqOwned<zq_spline>& curve : curves) pieces.push_back(VoCurveExt::constructCurve(curve.release()));
+    for (PlaneSection& section : sections)
+        pieces.push_back(VoCurveExt::constructCurve(section.curve.release()));
     return kSuccess;
 }
 
@@ -75,9 +76,10 @@ VoStatusCode VoNurbsPlaneIntersection::intersect(const VoShell* shell, const dou
 
 zq_curve* VoNurbsPlaneIntersection::intersect(const zq_ob* object, const double point[3],
                                               const double normal[3], double tolerance, int) {
-    Splines curves;
-    if (cut(partsOf(object), point, normal, tolerance, curves) != kSuccess || curves.empty()) return nullptr;
+    Sections sections;
+    if (cut(partsOf(object), point, normal, tolerance, sections) != kSuccess || sections.empty())
+        return nullptr;
     ZqOwned<zq_curve> all(zq_bld_crv(3));
-    for (ZqOwned<zq_spline>& curve : curves) zq_crv_app_bs(all.get(), curve.release());
+    for (PlaneSection& section : sections) zq_crv_app_bs(all.get(), section.curve.release());
     return all.release();
 }

@@ -88,7 +88,7 @@ int ImpactLines::run() {
     qxUtil::parallelFor(planes.size(), 1, [&](size_t i) {
         std::vector<const zq_spline*> section;
         for (const auto& ofNode : cuts)
-            for (const auto& curve : ofNode[i].curves) section.push_back(curve.get());
+            for (const auto& its : ofNode[i].curves) section.push_back(its.curve.get());
         constexpr double kStep = 0.1;
         const TautTape tape(section, frame, kStep);
         for (size_t k = 0; k < lengths.size(); ++k) ends[k][i] = tape.end(lengths[k]);

@@ -1,4 +1,4 @@
-// Curves in which planes cut shapes, and which follow both.
+// Curves in which planes cut shapes, and which follow both. Where panels meet in the plane, it shows their common edge once.
 #pragma once
 #include <vector>
 

@@ -42,7 +42,7 @@ uint64_t placeOf(const Dag_node* group) {
 }  // namespace
 
 CutCurve SectionMemory::Cut::curve(size_t plane, size_t number) const {
-    return {(*sections)[plane].curves[number].get(), of ? Fingerprint::of(of, plane, number) : 0};
+    return {&(*sections)[plane].curves[number], of ? Fingerprint::of(of, plane, number) : 0};
 }
 
 void SectionMemory::beginRun(std::span<const qxLinear::Plane> planes, double tolerance, bool makesPolylines,

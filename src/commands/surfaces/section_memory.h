@@ -13,8 +13,9 @@ struct zq_spline;
 
 /// A curve in which a plane cuts a node. It lives as long as the sections.
 struct CutCurve {
-    const zq_spline* curve;
+    const PlaneSection* section;
     uint64_t of = 0;  ///< a number for what it was made of; 0: that can't be told
+    const zq_spline* curve() const { return section->curve.get(); }
 };
 
 class SectionMemory {
