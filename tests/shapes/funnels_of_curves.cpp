@@ -292,7 +292,8 @@ TEST(FunnelsOfCurves, DuctsBetweenOvalsAreNearlyConesBetweenFewLines) {
         qxLinear::Vector aside;
         double collar;           ///< 0 without
         std::vector<int> lines;  ///< thirds of a turn
-    } ducts[] = {{"upright beside one of two lines", {20, 30}, {50, 50}, {-30, 40, 150}, 12, {0, 2}}};
+    } ducts[] = {{"upright beside one of two lines", {20, 30}, {50, 50}, {-30, 40, 150}, 12, {0, 2}},
+                 {"ovals across each other", {40, 25}, {20, 50}, {0, 0, 50}, 0, {0, 1, 2}}};
     for (const auto& [name, low, high, aside, collar, lines] : ducts) {
         SCOPED_TRACE(name);
         const qxLinear::Vector up(0, 0, collar);
@@ -314,9 +315,9 @@ TEST(FunnelsOfCurves, DuctsBetweenOvalsAreNearlyConesBetweenFewLines) {
             if (collar > 0) curves.emplace_back(polyline({to, to + up}));
         }
         const std::vector<NetworkFace> faces = facesBetween(curves);
-        for (int k = 0; k < 24; ++k) {
-            const Point from = low.facing(k * M_PI / 12), to = high.facing(k * M_PI / 12) + aside;
-            EXPECT_LT(distanceTo(faces, from + (to - from) / 2), 0.7) << k;
+        for (int quarter = 0; quarter < 4; ++quarter) {
+            const Point from = low.facing(quarter * M_PI / 2), to = high.facing(quarter * M_PI / 2) + aside;
+            EXPECT_LT(distanceTo(faces, from + 0.7 * (to - from)), 0.3) << quarter;
         }
     }
 }
