@@ -277,6 +277,51 @@ TEST(FunnelsOfCurves, DuctsBetweenCollarsAreConesRoundTheirCorners) {
     }
 }
 
+/// Places where both ovals run the same way lie beside each other, wherever lines stand. A collar has them all.
+TEST(FunnelsOfCurves, DuctsBetweenOvalsAreNearlyConesBetweenFewLines) {
+    struct Oval {
+        double width, depth;
+        Point at(double angle) const { return {width * std::cos(angle), depth * std::sin(angle), 0}; }
+        Point facing(double angle) const {
+            return at(std::atan2(depth * std::sin(angle), width * std::cos(angle)));
+        }
+    };
+    const struct {
+        const char* name;
+        Oval low, high;
+        qxLinear::Vector aside;
+        double collar;           ///< 0 without
+        std::vector<int> lines;  ///< thirds of a turn
+    } ducts[] = {{"upright beside one of two lines", {20, 30}, {50, 50}, {-30, 40, 150}, 12, {0, 2}},
+                 {"ovals across each other", {40, 25}, {20, 50}, {0, 0, 50}, 0, {0, 1, 2}}};
+    for (const auto& [name, low, high, aside, collar, lines] : ducts) {
+        SCOPED_TRACE(name);
+        const qxLinear::Vector up(0, 0, collar);
+        Curves curves;
+        const auto add = [&](const Oval& its, const qxLinear::Vector& place) {
+            const double oval[4][4] = {
+                {its.width, 0, 0, 0}, {0, its.depth, 0, 0}, {0, 0, 1, 0}, {place[0], place[1], place[2], 1}};
+            zq_transform_4x4(curves.emplace_back(circle({0, 0, 0}, 1, {0, 0, 1})).get(), oval);
+        };
+        add(low, {}), add(high, aside);
+        if (collar > 0) add(high, aside + up);
+        for (int third = 0; third < 3; ++third) {
+            const double angle = third * 2 * M_PI / 3;
+            const auto on = [&](const Oval& its) {
+                return its.at(std::atan2(its.width * std::sin(angle), its.depth * std::cos(angle)));
+            };
+            const Point from = on(low), to = on(high) + aside;
+            if (std::ranges::count(lines, third) > 0) curves.emplace_back(polyline({from, to}));
+            if (collar > 0) curves.emplace_back(polyline({to, to + up}));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (int quarter = 0; quarter < 4; ++quarter) {
+            const Point from = low.facing(quarter * M_PI / 2), to = high.facing(quarter * M_PI / 2) + aside;
+            EXPECT_LT(distanceTo(faces, from + 0.7 * (to - from)), 0.3) << quarter;
+        }
+    }
+}
+
 /// Lines at the corners and between them leave the mouth and the neck upright: what lies between two of them does so as well.
 TEST(FunnelsOfCurves, FunnelsRiseAsTheirLinesDo) {
     constexpr double kHeight = 60;

@@ -244,7 +244,17 @@ class Creases {
                std::ranges::all_of(m_uses[edge], [&](const Use& use) { return isBetweenLines(use); });
     }
     bool isBetweenLines(const Use& use) const {
-        return m_isLine[nextEdge(use, false)] && m_isLine[nextEdge(use, true)];
+        return m_isLine[edgeBehind(use, false)] && m_isLine[edgeBehind(use, true)];
+    }
+    /// The next one round a corner of the face: a side runs on where lines only leave it on its other side.
+    int edgeBehind(Use use, bool edgeEnd) const {
+        const int count = static_cast<int>(sidesOf(use).size()), step = isLast(use, edgeEnd) ? 1 : count - 1;
+        const auto cornerBehind = [&] {
+            return m_first[use.face] + (step == 1 ? use.side : (use.side + step) % count);
+        };
+        for (int k = 2; k < count && m_normals[cornerBehind()].length() <= kNoPlane; ++k)
+            use.side = (use.side + step) % count;
+        return sidesOf(use)[(use.side + step) % count].parts[0].edge;
     }
     Vector wayFrom(int edge, int vertex) const {
         return m_graph.wayFrom({edge, m_graph.edges[edge].vertices[1] == vertex});

@@ -13,6 +13,7 @@
 #include "shapes/networks/field_ends.h"
 #include "shapes/networks/led_lines.h"
 #include "shapes/networks/levels.h"
+#include "shapes/networks/tilt.h"
 #include "shapes/networks/turning_outline.h"
 
 using qxLinear::Point;
@@ -20,27 +21,6 @@ using qxLinear::Vector;
 
 namespace curvenet {
 namespace {
-
-/// Turns one direction into another one, and all others as little as that takes.
-class Tilt {
- public:
-    Tilt(const Vector& from, const Vector& to) : m_axis(cross(from, to)), m_cosine(dot(from, to)) {}
-    Vector there(const Vector& its) const { return turned(its, m_axis); }
-    Vector back(const Vector& its) const { return turned(its, -m_axis); }
-    bool isNone() const {
-        constexpr double kSame = 1e-6;
-        return m_axis.length() <= kSame;
-    }
-
- private:
-    Vector turned(const Vector& its, const Vector& axis) const {
-        const Vector across = cross(axis, its);
-        return its + across + cross(axis, across) / (1 + m_cosine);
-    }
-
-    Vector m_axis;
-    double m_cosine;
-};
 
 /// Of both outlines, at the ends of a step.
 struct Speeds {

@@ -8,6 +8,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/roots.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "shapes/networks/facing_rings.h"
 
 using nurbs::Polygon;
 using qxLinear::Point;
@@ -343,7 +344,7 @@ bool Strands::fit(double tolerance, const Strands* carried) {
     const bool areBetweenRings = carried && carried->isClosed() && carried->m_strands.size() == 2;
     if (areBetweenRings && fitOver(waysWith({placesInStep(*carried)}), tolerance)) return true;
     if (carried && fitOver(waysWith({placesAcross(*carried)}), tolerance)) return true;
-    if (!carried && fitUnlikeRings(tolerance)) return true;
+    if (!carried && (fitUnlikeRings(tolerance) || fitRoundRings(tolerance))) return true;
     // Arcs lie side by side, or else noses, wherever crossings do.
     const PlacesOf arcs = &Strand::arcEnds, noses = &Strand::middleOfTurn;
     return fitOver(waysWith({arcs, noses}), tolerance) || fitOver(waysWith({noses}), tolerance) ||
@@ -364,9 +365,18 @@ bool Strands::fitUnlikeRings(double tolerance) {
     return false;
 }
 
+bool Strands::fitRoundRings(double tolerance) {
+    if (!m_isClosed || haveArcs()) return false;
+    const FacingRings rings(m_strands);
+    for (const double evenness : {0., 0.5, 1., 2., 4.})
+        if (const auto ways = rings.ways(evenness); !ways.empty() && fitOver(ways, tolerance)) return true;
+    return false;
+}
+
 bool Strands::fitWithNormals(double tolerance, std::vector<double> leans) {
     constexpr double kExact = 1e-3, kLeast = 0.5;
     m_normals = tolerance / kExact, m_leans = std::move(leans);
+    if (fitRoundRings(tolerance)) return true;
     const double least = kLeast / shortest();
     const PlacesOf arcs = &Strand::arcEnds, turns = [=](const Strand&strand, size_t piece) {
         return strand.placesInTurn(piece, least);

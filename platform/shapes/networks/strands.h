@@ -101,6 +101,8 @@ class Strands {
     /// Where straight sides of some rings lie beside bends of others, equal lengths would have the surface sag between them. So places that run the
     /// same way lie side by side, as nearly as no ring hardly gets on there.
     bool fitUnlikeRings(double tolerance);
+    /// The same for those that are smooth all round.
+    bool fitRoundRings(double tolerance);
     /// Which steps between such places lie in arcs: there all strands go round, and run straight before and behind.
     std::vector<char> arcsAmong(const std::vector<std::vector<double>>& ways) const;
     /// Three numbers for each, and for the normal.
