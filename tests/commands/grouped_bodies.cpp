@@ -97,4 +97,25 @@ TEST_F(GroupedBodies, StayClosedWhereverTheyAreDragged) {
         }
 }
 
+/// A third one lies in what two have in common, and nothing of that is left for a while.
+TEST_F(GroupedBodies, ComeBackWithWhatTheyHaveInCommon) {
+    const Box a{{0, 0, 0}, {50, 40, 20}}, b{{-5, -10, -5}, {25, 20, 40}}, within{{5, 5, 8}, {15, 15, 18}};
+    Dag_node *const first = draw(a), *const second = draw(b), *const both = make("both");
+    meet(second, first);
+    cut(first, b, false), cut(second, a, false);
+    for (Dag_node* const each : {first, second}) DAG_group_general(both, each, true, true);
+    Dag_node* const third = draw(within);
+    auto made = std::make_unique<Intersect>();
+    made->first = third, made->target = both, made->isOnBoth = true, made->tolerance = 1e-3;
+    install(std::move(made), true);
+    for (Dag_node* const each : {first, second})
+        for (Dag_node* const face : childrenOf(each)) DAG_set_disp_invisible(face, true);
+    MSG_send_update();
+    EXPECT_NEAR(volumes(), 1000, 0.1);
+    edit([&] { moveTo(first, {0, 0, -100}); });
+    EXPECT_EQ(volumes(), 0);
+    edit([&] { moveTo(first, {0, 0, 0}); });
+    EXPECT_NEAR(volumes(), 1000, 0.1);
+}
+
 }  // namespace

@@ -179,9 +179,8 @@ TEST_F(RoundBodies, AreCutAsBeforeWhereBothAreBalls) {
         bool isInsideGoneOfFirst, isInsideGoneOfSecond;
         double balls, commons;  ///< what is left is so many of these
     };
-    for (const Case& its : {Case{"united", true, true, 2, -1},
-                            {"cut out", true, false, 1, -1},
-                            {"common", false, false, 0, 1}}) {
+    for (const Case& its :
+         {Case{"united", true, true, 2, -1}, {"cut out", true, false, 1, -1}, {"common", false, false, 0, 1}}) {
         const auto ball = [](double x) {
             return [=](const Point& at) { return std::hypot(at[0] - x, at[1], at[2]) - kRadius; };
         };
@@ -357,6 +356,46 @@ TEST_F(RoundBodies, AreCutAlongTheirSeamsAgain) {
         TearDown(), SetUp();
         faces.clear();
     }
+}
+
+/// Users cut them but for a sliver that they can't see, as where no more than the tip of the box comes out of the ball.
+TEST_F(RoundBodies, AreCutAllAlongOnceOnlySliversWereLeft) {
+    constexpr double kRadius = 20, kBall = 4 * M_PI / 3 * kRadius * kRadius * kRadius;
+    const double middle[] = {0, 0, 0};
+    const Solid inBall = [](const Point& at) { return distance(at, Point(0, 0, 0)) - kRadius; };
+    const Box withTipOut{{-11.8, -11.8, -11.8}, {30, 30, 30}}, withFootTouched{{5, -30, -19.3}, {40, 30, 30}};
+    struct Case {
+        const char* name;
+        bool isBoxCutInside;
+        Box box;
+        Point by;
+        double volume;
+    };
+    for (const Case& its :
+         {Case{"cut out", false, withTipOut, {-30, -9.1, -9.1}, kBall / 2},
+          Case{"united", true, withFootTouched, {-5, 0, 19.3}, kBall * 3 / 4 + 35 * 60 * 49.3}}) {
+        SCOPED_TRACE(its.name);
+        Dag_node *const ball = draw(zq_srf_sph(middle, kRadius)), *const box = draw(its.box);
+        meet(box, ball);
+        cut(ball, its.box), cut(box, inBall, its.isBoxCutInside);
+        edit([&] { moveTo(box, its.by); });
+        EXPECT_NEAR(volume(), its.volume, 0.002 * its.volume);
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
+/// The block's foot lies in the middle of the ring. All that it has in there is next to the ring's axis, where that faces everywhere.
+TEST_F(RoundBodies, AreCutAgainWhereARingHasNoHole) {
+    const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
+    const Box block{{-30, -30, 0}, {30, 30, 20}};
+    Dag_node *const its = draw(block), *const ring = draw(zq_srf_tor(middle, up, 10, 10));
+    meet(ring, its);
+    cut(
+        its, [](const Point& at) { return std::hypot(std::hypot(at[0], at[1]) - 10, at[2]) - 10; }, false);
+    cut(ring, block, false);
+    for (const double z : {3., 0.}) edit([&] { moveTo(its, {0, 0, z}); });
+    EXPECT_NEAR(volume(), M_PI * M_PI * 1000, 20);
 }
 
 }  // namespace

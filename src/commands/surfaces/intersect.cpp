@@ -227,6 +227,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     if (surfaces.size() > 1) MO_leave_out_touched(surfaces, side.uncut, side.drawn);
     DrawnSources now;
     for (const MetSurface& cutter : other.surfaces) now.emplace_back(DagNodeInstance(cutter.its.node));
+    if (now.empty()) std::ranges::copy_if(side.sources, std::back_inserter(now), &DrawnSource::isListed);
     letReturn(now, side.sources);
     const std::vector<bool> areNew = MO_follow_sources(now, side.sources, side.counts, side.drawn);
     DrawnOnEach ofCutters{side.counts, side.sources.size(), areNew};

@@ -268,10 +268,35 @@ double AmongCutters::heightOf(const Point& place, size_t& next) {
     return height;
 }
 
+/// All along a pole there is one point, but the surface faces elsewhere from each parameter: in the hole of a ring without a hole the side
+/// that is next to the place tells.
+static void turnAtPole(const zq_surface& surface, const Point& place, double* at) {
+    const std::array sides{&surface.u, &surface.v};
+    for (const int d : {0, 1}) {
+        const zq_surface::Direction &to = *sides[d], &round = *sides[1 - d];
+        const double size = to.end() - to.start(), near = 1e-6 * size;
+        const bool isAtStart = (to.pole & 1) && at[d] < to.start() + near,
+                   isAtEnd = (to.pole & 2) && at[d] > to.end() - near;
+        if (!isAtStart && !isAtEnd) continue;
+        constexpr int kWays = 16;
+        const double beside = isAtStart ? to.start() + 0.01 * size : to.end() - 0.01 * size;
+        double least = HUGE_VAL;
+        for (int i = 0; i < kWays; ++i) {
+            double uv[2];
+            uv[d] = beside, uv[1 - d] = std::lerp(round.start(), round.end(), (i + 0.5) / kWays);
+            const double far = distance(place, nurbs::pointAt(surface, uv[0], uv[1]));
+            if (far < least) least = far, at[1 - d] = uv[1 - d];
+        }
+    }
+}
+
 bool AmongCutters::closestOn(size_t number, const Point& place, double* at) {
     const MetSurface& cutter = m_cutters[number];
     if (zq_cls_pt_srf(cutter.its.surface.get(), place.data(), at) != 1) return false;
-    if (!cutter.faces) return true;
+    if (!cutter.faces) {
+        turnAtPole(*cutter.its.surface, place, at);
+        return true;
+    }
     std::vector<ZqOwnedFaces>& faces = m_faces[number];
     if (faces.empty()) faces = MO_faces_in_world(cutter);
     double least = HUGE_VAL;
@@ -281,6 +306,7 @@ bool AmongCutters::closestOn(size_t number, const Point& place, double* at) {
         const double far = distance(place, nurbs::pointAt(*face->surface, uv[0], uv[1]));
         if (far < least) least = far, at[0] = uv[0], at[1] = uv[1];
     }
+    turnAtPole(*cutter.its.surface, place, at);
     return least < HUGE_VAL;
 }
 

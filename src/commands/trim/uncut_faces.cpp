@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <iterator>
+#include <map>
 #include <numeric>
 #include <set>
 #include <unordered_map>
@@ -14,15 +16,19 @@
 #include "commands/trim/counted_stages.h"
 #include "commands/trim/further_faces.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_curves.h"
 #include "nurbs/build.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "scene/flags.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+#include "shapes/regions/curves_on_surface.h"
 
 using DrawnLines = std::vector<Output<MO_Curve_on_Surface*>>;
 
@@ -44,8 +50,50 @@ bool isLeftOnBothSides(const MO_Curve_on_Surface* line) {
     return !left || (left->ring && MO_runs_through(*line->spline, left->ring.get()));
 }
 
+using ConstLines = std::vector<const MO_Curve_on_Surface*>;
+
+double lengthOf(const MO_Curve_on_Surface* line) {
+    const zq_spline& its = *line->spline;
+    return MO_uv_curve_length(&its, DAG_get_zq_surface(line->surfaceNode), its.start(), its.end());
+}
+
+/// All but the largest of the pieces into which the lines part the face. Without end where users see that there are several.
+double areaPartedOff(const Dag_node* face, const std::vector<const zq_spline*>& lines) {
+    const auto left = trimFacesAt(face, DAG_get_trim_face_list(face));
+    if (left && !left->ring) return 0;
+    const ZqOwnedFaces whole(left ? nullptr : zq_face_srf(DAG_get_zq_surface(face)));
+    double most = 0, all = 0;
+    for (const UvRegion& region :
+         MO_uv_regions(left ? left->ring.get() : whole.get(), lines, MO_trim_gap(face))) {
+        double area = 0;
+        zq_for_ring(region.get(), [&](const zq_face* its) { area += zq_mp_area_fac(its, 1e-3); });
+        all += area, most = std::max(most, area);
+    }
+    constexpr double kUnseen = 0.01;
+    return all - most < kUnseen * all ? all - most : HUGE_VAL;
+}
+
+/// Where no more than the tip of a corner comes out, users don't see that something is left of it. Lines beside such slivers tell nothing.
+bool doLeaveOnlySlivers(const ConstLines& lines) {
+    std::map<const Dag_node*, std::vector<const zq_spline*>> left;
+    for (const MO_Curve_on_Surface* const line : lines)
+        if (isLeftOnBothSides(line)) left[line->surfaceNode].push_back(line->spline);
+    if (left.empty()) return false;
+    double lengthLeft = 0, lengthCut = 0;
+    for (const MO_Curve_on_Surface* const line : lines) {
+        if (isLeftWhole(line)) lengthLeft += lengthOf(line);
+        if (MO_cos_is_trim_boundary(line) && !DAG_is_curve_waiting(line)) lengthCut += lengthOf(line);
+    }
+    if (lengthLeft > lengthCut / 2) return false;
+    double area = 0;
+    for (const auto& [face, its] : left) area += areaPartedOff(face, its);
+    constexpr double kSmall = 0.004;  // of what the lines that users have cut along would enclose
+    return area < kSmall * lengthCut * lengthCut / (4 * M_PI);
+}
+
 /// Which side of the other body users have cut off one, all along. Nothing where they have left a face whole, or have done both.
-std::optional<CutPart> partCutOff(const std::vector<const MO_Curve_on_Surface*>& lines) {
+std::optional<CutPart> partCutOff(ConstLines lines) {
+    if (doLeaveOnlySlivers(lines)) std::erase_if(lines, isLeftWhole);
     if (std::ranges::any_of(lines, isLeftOnBothSides)) return std::nullopt;
     const std::set<CutPart> parts = MO_parts_cut_off(lines);
     const auto isAsFirst = [&](const CutPart& part) {
@@ -120,15 +168,15 @@ MO_Curve_on_Surface* MO_cut_whole_face(const FaceOfBody& face, const CutPart& pa
 }
 
 UncutFaces::Former UncutFaces::formerOf(const DrawnLines& drawn) const {
-    std::unordered_set<const Dag_node*> faces;
-    bool isAnyCut = false;
-    for (const MO_Curve_on_Surface* line : drawn) {
-        if (!line || !line->surfaceNode) continue;
-        isAnyCut |= MO_cos_is_trim_boundary(line);
+    std::vector<const MO_Curve_on_Surface*> lines;
+    for (const MO_Curve_on_Surface* line : drawn)
+        if (line && line->surfaceNode) lines.push_back(line);
+    if (std::ranges::none_of(lines, MO_cos_is_trim_boundary)) return {};
+    Former former{{}, {}, partCutOffKnown(telling(drawn))};
+    auto& faces = doLeaveOnlySlivers(lines) ? former.leftAsSlivers : former.leftWhole;
+    for (const MO_Curve_on_Surface* line : lines)
         if (isLeftWhole(line)) faces.insert(line->surfaceNode);
-    }
-    if (!isAnyCut) return {};
-    return {std::move(faces), partCutOffKnown(telling(drawn))};
+    return former;
 }
 
 bool UncutFaces::isHiddenSince(const Dag_node* face) const {
@@ -355,7 +403,7 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         if (face.isForUsers && DAG_get_disp_invisible(face.node)) continue;
         const auto before = wereInside.find(face.node);
         if (before == wereInside.end()
-                ? isFurther(face) || isOfHeir(face)
+                ? isFurther(face) || isOfHeir(face) || (!isMet && former.leftAsSlivers.contains(face.node))
                 : isMet || (wereFlush.contains(face.node) && face.isInside && !face.isForUsers) ||
                       face.isInside.value_or(before->second) != before->second)
             moved.push_back(i);

@@ -71,8 +71,10 @@ struct UncutFaces {
     /// What users have made of the body, as it is before the command draws anew.
     struct Former {
         std::unordered_set<const Dag_node*> leftWhole;  ///< though others were cut along their lines
-        std::optional<CutPart> cutOff;                  ///< one side of the other body, all along
-        bool isOther = false;                           ///< another one has taken its place
+        /// So little of them lay on the other side that nobody has seen it.
+        std::unordered_set<const Dag_node*> leftAsSlivers;
+        std::optional<CutPart> cutOff;  ///< one side of the other body, all along
+        bool isOther = false;           ///< another one has taken its place
     };
     Former formerOf(const std::vector<Output<MO_Curve_on_Surface*>>& drawn) const;
     /// After that. Those that go get a line that waits there. `bodies`: for each face the first of those that it hangs together with.
