@@ -61,7 +61,7 @@ TEST(HalfRoundNetworks, TraysKeepTheirSectionUpToMitres) {
 }
 
 /// The mitres between its straight side and the round one are bowed. A hat keeps its section up to these, on a flat panel and on a bent one,
-/// between few rings or all of them.
+/// between few rings or all of them, and whether they are drawn or not.
 TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
     constexpr double kHeight = 25, kTop = 8, kFoot = 5, kBrim = 20;
     const auto quarter = [](double x, double z, double radius, double from) {
@@ -77,20 +77,24 @@ TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
     const std::function<std::array<double, 2>(double)> section[] = {
         line({kBrim, 0}, {kFoot, 0}), [=](double t) { return quarter(kFoot, kFoot, kFoot, M_PI)(1 - t); },
         line({0, kFoot}, {0, kHeight - kTop}), quarter(-kTop, kHeight - kTop, kTop, 0)};
+    enum Lines { Mitres = 1, Middles = 2, All = 3 };
     struct Case {
         const char* name;
         double radius, bend;  ///< the latter is the panel's, along x
-        bool hasMiddles;
+        Lines lines;
         int innerRings;  ///< between the outer one and the lid's
         double allowed;
     };
-    for (const auto& [name, radius, bend, hasMiddles, innerRings, allowed] :
-         {Case{"flat, mitres alone", 50, 0, false, 0, 0.01}, Case{"flat", 50, 0, true, 0, 0.01},
-          Case{"slightly bent", 50, 1. / 1200, true, 3, 0.05},
-          Case{"slightly bent, few rings", 50, 1. / 1200, true, 0, 0.1},
-          Case{"slightly bent, mitres alone", 50, 1. / 1200, false, 0, 0.1},
-          Case{"bent", 50, 1. / 300, true, 3, 0.15}, Case{"small", 30, 1. / 400, true, 1, 0.15},
-          Case{"small, mitres far aslant", 25, 1. / 1200, true, 1, 0.1}}) {
+    for (const auto& [name, radius, bend, lines, innerRings, allowed] :
+         {Case{"flat, mitres alone", 50, 0, Mitres, 0, 0.01}, Case{"flat", 50, 0, All, 0, 0.01},
+          Case{"flat and small, without mitres", 25, 0, Middles, 0, 0.01},
+          Case{"slightly bent", 50, 1. / 1200, All, 3, 0.05},
+          Case{"slightly bent, few rings", 50, 1. / 1200, All, 0, 0.1},
+          Case{"slightly bent, mitres alone", 50, 1. / 1200, Mitres, 0, 0.1},
+          Case{"bent", 50, 1. / 300, All, 3, 0.15}, Case{"small", 30, 1. / 400, All, 1, 0.15},
+          Case{"small, mitres far aslant", 25, 1. / 1200, All, 1, 0.1},
+          Case{"bent, without mitres", 50, 1. / 400, Middles, 3, 0.05},
+          Case{"bent, without mitres, few rings", 50, 1. / 400, Middles, 0, 0.25}}) {
         const auto onPanel = [&, bend = bend](const Point& p) {
             if (bend == 0) return p;
             const double far = 1 / bend + p[2];
@@ -120,8 +124,8 @@ TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
             ring(section[0](0)), ring(section[3](1));
             for (const auto& piece : section) {
                 if (&piece > section && &piece <= section + innerRings) ring(piece(0));
-                draw([&](double t) { return at(isRound, 0, piece(t)); });
-                if (hasMiddles) draw([&](double t) { return at(isRound, 0.5, piece(t)); });
+                if (lines & Mitres) draw([&](double t) { return at(isRound, 0, piece(t)); });
+                if (lines & Middles) draw([&](double t) { return at(isRound, 0.5, piece(t)); });
             }
         }
         const std::vector<NetworkFace> faces = facesBetween(curves);

@@ -13,6 +13,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/networks/graph.h"
+#include "shapes/networks/panel.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -44,8 +45,7 @@ struct Stop {
         return dot(in, out) < kSmooth;
     }
     Vector up() const { return unit(cross(in, out)); }
-    bool runsLike(const Stop& other) const { return areMeant(in, other.in) && areMeant(out, other.out); }
-    /// On a round side corners move along when it is offset, and in an elbow's mitre outlines lean by half of its angle.
+    /// In an elbow's mitre outlines lean by half of its angle.
     static bool areMeant(const Vector& one, const Vector& other) { return dot(one, other) > 0.65; }
 };
 
@@ -80,15 +80,6 @@ class AwayFrom {
     double m_bend;
 };
 
-/// Across two outlines, one of which lies above the other. On a bent panel these lean apart.
-struct Upside {
-    Vector below, above;
-
-    Vector mean() const { return unit(below + above); }
-    /// Four times as high as a panel with these normals rises over the middle of that way.
-    double bowOver(const Vector& way) const { return dot(above - below, way) / 2; }
-};
-
 /// How a line leads away from a side of its outline, over the plane in which that lies.
 class Profile {
  public:
@@ -96,51 +87,46 @@ class Profile {
         : m_curve(graph.curveOf({{{line.first, line.second}}})),
           m_passage(*m_curve),
           m_start(derivativesAt(*m_curve, 0)[0]),
-          m_up(axisAlong(upside.mean())),
-          m_across(axisAlong(unit(cross(m_up.way, side)))),
-          m_bow(upside.bowOver(wayTo(1))) {}
+          m_panel(upside, derivativesAt(*m_curve, 1)[0] - m_start),
+          m_up(axisAlong(m_panel.up())),
+          m_across(axisAlong(unit(cross(m_up.way, side)))) {}
 
     bool isStraight() const { return curvenet::isStraight(*m_curve); }
     double parameterAt(double share) const { return m_passage.parameterAt(share * m_passage.length()); }
     /// On a side whose outlines are that far apart.
     double riseAt(double t, double whole) const { return along(m_up, t, whole); }
     double asideAt(double t, double whole) const { return along(m_across, t, whole); }
-    /// Where the panel below bows otherwise.
-    double riseAt(double t, double whole, double bow) const {
-        const double share = m_across.comesBack ? t : std::clamp(asideAt(t, 1), 0., 1.);
-        return riseAt(t, whole) + share * (1 - share) * (bow - m_bow);
-    }
     /// How much higher or lower it ends.
     double missedBy(double rise) const { return std::abs(m_up.whole - rise); }
-    /// On a bent panel it may swing past the height of its end, and come to others twice.
+    /// So its height tells where it is. On a bent panel that is known too roughly beside an end that lies level.
     bool keepsClimbing() const {
-        constexpr double kSlight = 1e-6;
-        const Vector whole = wayTo(1);
-        return std::ranges::all_of(std::array{0., 1.}, [&](double end) {
-            return dot(derivativesAt(*m_curve, end)[1], m_up.way) * m_up.whole > -kSlight * whole.length2();
-        });
+        constexpr double kLevel = 0.05, kSlight = 1e-6;
+        const double least = m_panel.isBent() ? kLevel : -kSlight;
+        const auto climbs = [&](double end, const Vector& up) {
+            return dot(unit(derivativesAt(*m_curve, end)[1]), up) * std::copysign(1, m_up.whole) > least;
+        };
+        return climbs(0, m_panel.upside().below) && climbs(1, m_panel.upside().above);
     }
-    bool climbsLike(const Profile& other, double whole, double bow, double gap) const {
+    bool climbsLike(const Profile& other, double whole, double gap) const {
         constexpr int kSteps = 16;
         for (int k = 1; k < kSteps; ++k)
             if (const double t = double(k) / kSteps;
-                std::abs(riseAt(t, whole, bow) - other.riseAt(t, whole, bow)) > gap)
+                std::abs(riseAt(t, whole) - other.riseAt(t, whole)) > gap)
                 return false;
         return true;
     }
     /// Where it has risen as far as another one there. As long as a brim lies level, it leads as far aside.
-    std::optional<double> whereAs(const Profile& other, double there, double whole, double bow,
-                                  double gap) const {
-        const double rise = other.riseAt(there, whole, bow), aside = other.asideAt(there, 1),
+    std::optional<double> whereAs(const Profile& other, double there, double whole, double gap) const {
+        const double rise = other.riseAt(there, whole), aside = other.asideAt(there, 1),
                      level = hasBrim(whole, gap) ? gap : 0;
         const auto isBefore = [&](double t) {
-            const double off = riseAt(t, whole, bow) - rise;
+            const double off = riseAt(t, whole) - rise;
             return std::abs(off) < level ? asideAt(t, 1) < aside : (off < 0) == (whole > 0);
         };
         constexpr int kHalvings = 50;
         double low = 0, high = 1;
         for (int k = 0; k < kHalvings; ++k) (isBefore((low + high) / 2) ? low : high) = (low + high) / 2;
-        return std::abs(riseAt(low, whole, bow) - rise) < 2 * gap ? std::optional(low) : std::nullopt;
+        return std::abs(riseAt(low, whole) - rise) < 2 * gap ? std::optional(low) : std::nullopt;
     }
 
  private:
@@ -148,7 +134,8 @@ class Profile {
         constexpr double kBeside = 0.02;
         return std::abs(riseAt(kBeside, whole)) < gap || std::abs(riseAt(1 - kBeside, whole) - whole) < gap;
     }
-    Vector wayTo(double t) const { return derivativesAt(*m_curve, t)[0] - m_start; }
+    /// As it would be over a flat panel.
+    Vector wayTo(double t) const { return m_panel.flattened(derivativesAt(*m_curve, t)[0] - m_start); }
     struct Axis {
         Vector way;
         double whole;    ///< how far it leads that way in all
@@ -172,8 +159,8 @@ class Profile {
     ZqOwned<zq_spline> m_curve;
     EvenSpeed m_passage;
     Vector m_start;
+    OverPanel m_panel;
     Axis m_up, m_across;
-    double m_bow;
 };
 
 /// Between two lines, round corners where nothing is drawn.
@@ -397,6 +384,26 @@ class WallFolds {
             return all;
         }
     };
+    /// How an outline runs where it comes by another corner: on a round side these move along when it is offset.
+    Vector wayBeside(const End& side, const Vector& way, int corner) const {
+        const Edge& edge = m_graph.edges[side.first];
+        const auto at = [&](double share) {
+            return derivativesAt(*edge.curve, side.second ? 1 - share : share);
+        };
+        const Vector along = m_graph.wayFrom(side),
+                     off = m_graph.vertices[corner].at - m_graph.vertices[vertexAt(side)].at;
+        const double share = std::clamp(wayPast(off, along, bendOf(at(0))) / edge.length, 0., 1.);
+        const Vector there = unit(side.second ? -at(share)[1] : at(share)[1]);
+        return dot(along, way) < 0 ? -there : there;
+    }
+    bool runAlike(const std::vector<Stop>& feet, const std::vector<Stop>& tops) const {
+        return std::ranges::equal(feet, tops, [&](const Stop& foot, const Stop& top) {
+            return Stop::areMeant(wayBeside(foot.arriving, foot.in, top.vertex),
+                                  wayBeside(top.arriving, top.in, foot.vertex)) &&
+                   Stop::areMeant(wayBeside(foot.leaving, foot.out, top.vertex),
+                                  wayBeside(top.leaving, top.out, foot.vertex));
+        });
+    }
     /// How a face leaves the end of a side.
     Vector leaving(const Face& face, const End& side) const {
         const size_t count = face.sides.size();
@@ -411,7 +418,7 @@ class WallFolds {
     bool isMissing(const Outline& below, const Outline& above, const auto& faceBeyond) const {
         constexpr double kClimbs = 0.3;
         const std::vector<Stop> feet = below.corners(), tops = above.corners();
-        if (feet.empty() || !std::ranges::equal(feet, tops, &Stop::runsLike)) return false;
+        if (feet.empty() || !runAlike(feet, tops)) return false;
         const auto isBare = [&](const Stop& corner, const Stop& other) {
             const Vector way = m_graph.vertices[other.vertex].at - m_graph.vertices[corner.vertex].at;
             const auto isCovered = [&](const End& side) {
@@ -437,7 +444,7 @@ class WallFolds {
     void addBetween(const End& first, const End& last, const Outline& below, const Outline& above) {
         std::vector<Stop> feet = below.corners();
         const std::vector<Stop> tops = above.corners();
-        if (feet.empty() || !std::ranges::equal(feet, tops, &Stop::runsLike) ||
+        if (feet.empty() || !runAlike(feet, tops) ||
             !m_known.insert(std::minmax(feet[0].vertex, tops[0].vertex)).second)
             return;
         Wall wall{below.sides(), above.sides(), {{first.first, first.second}}};
@@ -481,12 +488,7 @@ class WallFolds {
         for (const Part& part : side) up = carried(*m_graph.edges[part.edge].curve, up, part.isReversed);
         return up;
     }
-    double lengthOf(const std::vector<Part>& side) const {
-        double length = 0;
-        for (const Part& part : side) length += m_graph.edges[part.edge].length;
-        return length;
-    }
-    /// Where a line stands on a side that comes from a corner. On a bent panel it twists on its way to the next one, which tells by how much.
+    /// Where a line stands on a side that comes from a corner. That one, the next one and the side between them tell how the panel bends there.
     Vector upAfter(const std::vector<Part>& side, const Vector& upside) const {
         const Vector up = carriedAlong(side, upside);
         const End arriving{side.back().edge, !side.back().isReversed};
@@ -504,28 +506,38 @@ class WallFolds {
         std::vector<Part> rest;
         for (auto stop = stops.begin(); stop <= corner; ++stop)
             rest.push_back({stop->arriving.first, !stop->arriving.second});
-        const Vector other = carriedAlong(turned(rest), upAt(*corner, carriedAlong(rest, up)));
-        return unit(lengthOf(rest) * up + lengthOf(side) * other);
+        std::vector<Point> places = placesAlong(side);
+        std::ranges::move(placesAlong(rest), std::back_inserter(places));
+        const Panel panel(places, {Panel::Corner{places.front(), upside},
+                                   {places.back(), upAt(*corner, carriedAlong(rest, up))}});
+        return panel.upAt(m_graph.vertices[vertexAt(arriving)].at);
+    }
+    std::vector<Point> placesAlong(const std::vector<Part>& side) const {
+        constexpr int kSteps = 8;
+        std::vector<Point> places;
+        for (const Part& part : side)
+            for (int k = 0; k <= kSteps; ++k)
+                places.emplace_back(
+                    derivativesAt(*m_graph.edges[part.edge].curve, part.parameterAt(double(k) / kSteps))[0]);
+        return places;
     }
     /// As far from both sides as these lie at each height. Sides without a line lie like those beside them: `shares` tell how much like the last.
     ZqOwned<zq_spline> foldAt(const Stop& foot, const Stop& top, const Upside& upside, const Profile& before,
                               const Profile& behind, double shareIn, double shareOut) const {
         const Point start = m_graph.vertices[foot.vertex].at, end = m_graph.vertices[top.vertex].at;
-        const Vector way = end - start;
-        const Vector up = upAt(foot, upside.below);
-        const AwayFrom in(m_graph, foot.arriving, foot.in, up), out(m_graph, foot.leaving, foot.out, up);
+        const OverPanel panel(upside, end - start);
+        const AwayFrom in(m_graph, foot.arriving, foot.in, panel.up()),
+            out(m_graph, foot.leaving, foot.out, panel.up());
         if (before.isStraight() && behind.isStraight() && !in.isRound() && !out.isRound())
             return ZqOwned<zq_spline>(zq_bs_line_2pt(start.data(), end.data()));
-        const double height = dot(way, up);
-        const Vector wayLevel = way - height * up;
-        const double bow = upside.bowOver(way);
+        const double height = panel.height();
         // On a bent panel sides rise unlike: who ends as high as the fold knows more of it.
         const double slight = m_gap / 100, offBefore = before.missedBy(height) + slight,
                      offBehind = behind.missedBy(height) + slight,
                      shareBehind = offBefore / (offBefore + offBehind);
         const auto placeAt = [&](double t, double there) {
             const auto asideOf = [&](const AwayFrom& side, double share) {
-                const double whole = side.at(wayLevel);
+                const double whole = side.at(panel.level());
                 return std::lerp(before.asideAt(t, whole), behind.asideAt(there, whole), share);
             };
             // It lies that far from both sides. Where these are straight, the first round finds it.
@@ -539,9 +551,9 @@ class WallFolds {
                 place += ((offOne - offOther * cosine) * a + (offOther - offOne * cosine) * b) /
                          (1 - cosine * cosine);
             }
-            return start + place +
-                   std::lerp(before.riseAt(t, height, bow), behind.riseAt(there, height, bow), shareBehind) *
-                       up;
+            const double rise =
+                std::lerp(before.riseAt(t, height), behind.riseAt(there, height), shareBehind);
+            return start + panel.placeOver(place, rise);
         };
         /// By the parameters of both lines.
         const auto fitted = [&](const auto& parameters) {
@@ -557,12 +569,12 @@ class WallFolds {
             return ZqOwned<zq_spline>(made ? nurbs::asSpline(std::move(*made)) : nullptr);
         };
         using Both = std::optional<std::array<double, 2>>;
-        if (before.climbsLike(behind, height, bow, m_gap))
-            return fitted([](double t) { return Both({t, t}); });
+        if (before.climbsLike(behind, height, m_gap)) return fitted([](double t) { return Both({t, t}); });
         constexpr double kLevel = 0.1;
-        if (std::abs(height) > kLevel * way.length() && before.keepsClimbing() && behind.keepsClimbing())
+        if (std::abs(height) > kLevel * (end - start).length() && before.keepsClimbing() &&
+            behind.keepsClimbing())
             if (ZqOwned<zq_spline> fold = fitted([&](double t) {
-                    const auto there = behind.whereAs(before, t, height, bow, m_gap / 100);
+                    const auto there = behind.whereAs(before, t, height, m_gap / 100);
                     return there ? Both({t, *there}) : std::nullopt;
                 }))
                 return fold;

@@ -1,0 +1,60 @@
+// Bent panels on which outlines lie.
+#pragma once
+#include <array>
+#include <span>
+
+#include "base/linear/points.h"
+
+namespace curvenet {
+
+/// As a side of an outline and its corners tell: a ball, a cylinder or what bends like these.
+class Panel {
+ public:
+    struct Corner {
+        qxLinear::Point at;
+        qxLinear::Vector up;
+    };
+    Panel(std::span<const qxLinear::Point> side, const std::array<Corner, 2>& corners);
+
+    qxLinear::Vector upAt(const qxLinear::Point& place) const;
+
+ private:
+    qxLinear::Vector m_middle;
+    std::array<qxLinear::Vector, 3> m_turns;  ///< of its normal, with each coordinate
+    qxLinear::Vector m_up;                    ///< at the middle
+};
+
+/// Across two outlines, one of which lies above the other. On a bent panel these lean apart.
+struct Upside {
+    qxLinear::Vector below, above;
+};
+
+/// A way over a panel, from one outline to the other. Where that is bent, what stands upright on it leans apart, and its ground bows. Places are
+/// seen from where it begins.
+class OverPanel {
+ public:
+    OverPanel(const Upside& upside, const qxLinear::Vector& way);
+
+    /// The mean of both ends.
+    const qxLinear::Vector& up() const { return m_up; }
+    const Upside& upside() const { return m_upside; }
+    bool isBent() const;
+    double height() const { return m_height; }
+    /// What is left of the way without its height.
+    const qxLinear::Vector& level() const { return m_level; }
+    qxLinear::Vector placeOver(const qxLinear::Vector& level, double height) const;
+    /// The same place over a flat panel.
+    qxLinear::Vector flattened(const qxLinear::Vector& place) const;
+
+ private:
+    double shareOf(const qxLinear::Vector& level) const;
+    double groundAt(const qxLinear::Vector& level) const;
+    qxLinear::Vector leanAt(const qxLinear::Vector& level, double height) const;
+
+    Upside m_upside;
+    qxLinear::Vector m_up, m_turn;
+    double m_height;
+    qxLinear::Vector m_level;
+};
+
+}  // namespace curvenet
