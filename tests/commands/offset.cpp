@@ -358,6 +358,30 @@ TEST_F(Offsets, OfIntersectionsStayOnTheirSide) {
     }
 }
 
+/// A wall that is turned parts the curve at its seam. Its further part closes a bay with the new offset, which doesn't go along itself.
+TEST_F(Offsets, OfPartedCurvesDontGoAlongThemselves) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 40};
+    Dag_node* const cone = addSurface(zq_srf_cne(foot, top, 50, 10));
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {MoContact(DagNodeInstance(line({{-60, 20, 50}, {60, 20, 50}})))};
+    thrown->surface = cone;
+    const Project& drawn = install(std::move(thrown));
+    const auto offset = [&]() -> const Offset& {
+        auto made = std::make_unique<Offset>();
+        made->curves.emplace_back(MoContact(DagNodeInstance(cone), drawn.results[0].value));
+        made->distance = 3, made->spanFactor = 100;
+        return install(std::move(made));
+    };
+    offset();
+    DagTransform turned = DAG_transform_get(cone);
+    turned.rotation[2] = 30;
+    DAG_transform_set(cone, turned);
+    MSG_send_dag_modified(cone);
+    MSG_send_update();
+    ASSERT_EQ(drawn.results.size(), 2u);
+    EXPECT_EQ(offset().curves.size(), 1u);
+}
+
 /// Moved like that, a square lies where it was, and isn't turned over.
 TEST_F(Offsets, GoRoundWithSquares) {
     Dag_node* const square = sheet({-10, -10, 0}, {20, 0, 0}, {0, 20, 0});

@@ -275,6 +275,8 @@ void goOnRound(const Pieces& window) {
     for (const Piece& piece : window)
         for (MO_Command* reader : MO_cmd_users(piece.curve, NodeUse::Read))
             if (MO_cmd_is_history_type(reader)) readers.insert(reader);
+    // Who draws one of them would go along its own result.
+    for (const Piece& piece : window) readers.erase(static_cast<MO_Command*>(piece.curve->ownerKey));
     for (MO_Command* reader : readers) {
         const auto couldPick = [=](const Piece& piece) {
             const auto* const drawer = static_cast<const MO_Command*>(piece.curve->ownerKey);
@@ -312,7 +314,9 @@ void MO_close_windows(Dag_node* surface, const std::vector<Output<MO_Curve_on_Su
     const auto others = std::ranges::partition(all, isDrawn);
     all = takeConnected(all, size_t(others.begin() - all.begin()), ends);
     if (std::ranges::all_of(all, isDrawn)) return;  // the command knows that itself
-    const std::vector<Window> windows = windowsAmong(all, ends);
+    std::vector<Window> windows = windowsAmong(all, ends);
+    std::erase_if(windows,
+                  [&](const Window& window) { return std::ranges::none_of(window.pieces, isDrawn); });
     for (const Window& window : windows) goOnRound(window.pieces);
     for (const auto& [pieces, isRing] : windows)
         if (isRing)
