@@ -475,29 +475,34 @@ TEST(TwoRails, LeaningFramesDontDependOnTheOrderOfPicks) {
         double at;
     } cases[] = {{"an offset, profile where an arc ends", frame(0, 20), frame(30, 50), 20},
                  {"equal radii", frame(0, 20), frame(30, 20), 100},
+                 {"equal radii, profile where only one arc ends", frame(0, 20), frame(30, 20), 20},
                  {"a slot in a sharp frame", slot(), frame(30, 0), 100}};
     for (const auto& [what, flatInner, flatOuter, at] : cases) {
         SCOPED_TRACE(what);
         const Spline inner = lean(flatInner, 0), outer = lean(flatOuter, 50),
                      bow(arc({at, 0, kSlope * at}, {at, -5, kSlope * at + 35}, {at, -30, kSlope * at + 50}));
-        const auto sweep = [&](const Spline& first, const Spline& second) {
-            Swept made = MO_sweep({.profiles = {{bow.get()}}, .rails = {first.get(), second.get()}},
-                                  {.mode = SweepMode::Lengths});
-            EXPECT_EQ(made.message.number, 0U);
-            return std::move(made.surface);
-        };
-        const auto drawn = sweep(inner, outer), swapped = sweep(outer, inner);
-        zq_bs_dir_rev(inner.get()), zq_bs_dir_rev(outer.get());
-        const auto turned = sweep(inner, outer);
-        ASSERT_TRUE(drawn && swapped && turned);
-        const nurbs::SurfaceSearch search(drawn.get());
-        int off = 0;
-        for (const zq_surface* other : {swapped.get(), turned.get()})
-            for (int i = 0; i <= 100; ++i) {
-                nurbs::SurfacePoint nearest;
-                off += !search.closest(nurbs::pointAt(*other, i / 100., 0.4).data(), nearest, kSame);
-            }
-        EXPECT_EQ(off, 0);
+        for (const SweepMode mode : {SweepMode::Lengths, SweepMode::Direction, SweepMode::Spine}) {
+            SCOPED_TRACE(int(mode));
+            const auto sweep = [&](const Spline& first, const Spline& second) {
+                Swept made = MO_sweep(
+                    {.profiles = {{bow.get()}}, .rails = {first.get(), second.get()}, .spine = inner.get()},
+                    {.mode = mode, .direction = {0, 0, 1}});
+                EXPECT_EQ(made.message.number, 0U);
+                return std::move(made.surface);
+            };
+            const auto drawn = sweep(inner, outer), swapped = sweep(outer, inner);
+            zq_bs_dir_rev(inner.get()), zq_bs_dir_rev(outer.get());
+            const auto turned = sweep(inner, outer);
+            ASSERT_TRUE(drawn && swapped && turned);
+            const nurbs::SurfaceSearch search(drawn.get());
+            int off = 0;
+            for (const zq_surface* other : {swapped.get(), turned.get()})
+                for (int i = 0; i <= 100; ++i) {
+                    nurbs::SurfacePoint nearest;
+                    off += !search.closest(nurbs::pointAt(*other, i / 100., 0.4).data(), nearest, kSame);
+                }
+            EXPECT_EQ(off, 0);
+        }
     }
 }
 
