@@ -630,3 +630,21 @@ TEST(TwoRails, AreLedByADirectionRoundSharperBendsInEitherOrder) {
         }
     }
 }
+
+/// Where round corners belong together, sections between such profiles would lie on each other.
+TEST(TwoRails, StayUprightBetweenProfilesThatLeanFar) {
+    const Spline inner(rounded({{0, 0, 0}, {69, 0, 0}, {69, 98.5, 0}, {0, 98.5, 0}}, 3.5)),
+        outer(rounded({{0, -10, 5}, {98, -10, 5}, {98, 121, 5}, {7.5, 121, 5}}, 12.5));
+    std::vector<Spline> bows;
+    SweepCurves curves{.rails = {inner.get(), outer.get()}, .tolerance = 0.01, .reach = 0.01};
+    for (const auto& [from, to] : {std::pair(Point(0, 0, 0), Point(0, -10, 5)),
+                                   {{69, 64, 0}, {98, 75, 5}},
+                                   {{27.6, 98.5, 0}, {43.7, 121, 5}},
+                                   {{0, 98.5, 0}, {7.5, 121, 5}}}) {
+        bows.emplace_back(arc(from, from + (to - from) / 2 + Vector(0, 0, 10.5), to));
+        curves.profiles.push_back({bows.back().get()});
+    }
+    const Swept made = MO_sweep(curves, {.mode = SweepMode::Direction, .direction = {0, 0, 1}});
+    ASSERT_TRUE(made.surface);
+    EXPECT_EQ(made.message.number, 0U);
+}

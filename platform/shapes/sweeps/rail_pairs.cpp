@@ -94,10 +94,11 @@ bool turnWithSpine(const zq_spline& first, const zq_spline& second, const zq_spl
 /// then the ways tell what belongs together. So they do where rails turn corners together: what leads sections past sharp ones would have
 /// to take them from one to the other at once, and what stands across one rail in a round one doesn't stand across the other.
 SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode asked, const zq_spline* spine,
-                  const std::vector<RailPair>& profiles) {
+                  const std::vector<RailPair>& profiles, bool staysUpright) {
     const auto turns = [&] {
-        return asked == SweepMode::Spine ? turnWithSpine(first, second, *spine, profiles)
-                                         : haveSameCorners(first, second) || haveSameRounds(first, second);
+        return asked == SweepMode::Spine
+                   ? turnWithSpine(first, second, *spine, profiles)
+                   : haveSameCorners(first, second) || (!staysUpright && haveSameRounds(first, second));
     };
     const auto leaps = [&] { return hasLeapingParameters(first) || hasLeapingParameters(second); };
     const bool isLed = asked == SweepMode::Direction || asked == SweepMode::Spine;
@@ -107,10 +108,10 @@ SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode ask
 }  // namespace
 
 RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vector<RailPair> pairs,
-                     const SweepOptions& options, const zq_spline* spine)
+                     const SweepOptions& options, const zq_spline* spine, bool staysUpright)
     : m_first(first),
       m_second(second),
-      m_mode(modeFor(first, second, options.mode, spine, pairs)),
+      m_mode(modeFor(first, second, options.mode, spine, pairs, staysUpright)),
       m_ways{RailWays(first), RailWays(second)},
       m_direction([&] {
           Vector direction = options.direction;
