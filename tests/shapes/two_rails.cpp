@@ -475,29 +475,34 @@ TEST(TwoRails, LeaningFramesDontDependOnTheOrderOfPicks) {
         double at;
     } cases[] = {{"an offset, profile where an arc ends", frame(0, 20), frame(30, 50), 20},
                  {"equal radii", frame(0, 20), frame(30, 20), 100},
+                 {"equal radii, profile where only one arc ends", frame(0, 20), frame(30, 20), 20},
                  {"a slot in a sharp frame", slot(), frame(30, 0), 100}};
     for (const auto& [what, flatInner, flatOuter, at] : cases) {
         SCOPED_TRACE(what);
         const Spline inner = lean(flatInner, 0), outer = lean(flatOuter, 50),
                      bow(arc({at, 0, kSlope * at}, {at, -5, kSlope * at + 35}, {at, -30, kSlope * at + 50}));
-        const auto sweep = [&](const Spline& first, const Spline& second) {
-            Swept made = MO_sweep({.profiles = {{bow.get()}}, .rails = {first.get(), second.get()}},
-                                  {.mode = SweepMode::Lengths});
-            EXPECT_EQ(made.message.number, 0U);
-            return std::move(made.surface);
-        };
-        const auto drawn = sweep(inner, outer), swapped = sweep(outer, inner);
-        zq_bs_dir_rev(inner.get()), zq_bs_dir_rev(outer.get());
-        const auto turned = sweep(inner, outer);
-        ASSERT_TRUE(drawn && swapped && turned);
-        const nurbs::SurfaceSearch search(drawn.get());
-        int off = 0;
-        for (const zq_surface* other : {swapped.get(), turned.get()})
-            for (int i = 0; i <= 100; ++i) {
-                nurbs::SurfacePoint nearest;
-                off += !search.closest(nurbs::pointAt(*other, i / 100., 0.4).data(), nearest, kSame);
-            }
-        EXPECT_EQ(off, 0);
+        for (const SweepMode mode : {SweepMode::Lengths, SweepMode::Direction, SweepMode::Spine}) {
+            SCOPED_TRACE(int(mode));
+            const auto sweep = [&](const Spline& first, const Spline& second) {
+                Swept made = MO_sweep(
+                    {.profiles = {{bow.get()}}, .rails = {first.get(), second.get()}, .spine = inner.get()},
+                    {.mode = mode, .direction = {0, 0, 1}});
+                EXPECT_EQ(made.message.number, 0U);
+                return std::move(made.surface);
+            };
+            const auto drawn = sweep(inner, outer), swapped = sweep(outer, inner);
+            zq_bs_dir_rev(inner.get()), zq_bs_dir_rev(outer.get());
+            const auto turned = sweep(inner, outer);
+            ASSERT_TRUE(drawn && swapped && turned);
+            const nurbs::SurfaceSearch search(drawn.get());
+            int off = 0;
+            for (const zq_surface* other : {swapped.get(), turned.get()})
+                for (int i = 0; i <= 100; ++i) {
+                    nurbs::SurfacePoint nearest;
+                    off += !search.closest(nurbs::pointAt(*other, i / 100., 0.4).data(), nearest, kSame);
+                }
+            EXPECT_EQ(off, 0);
+        }
     }
 }
 
@@ -624,4 +629,22 @@ TEST(TwoRails, AreLedByADirectionRoundSharperBendsInEitherOrder) {
             EXPECT_NEAR(areas.back(), areas.front(), 0.01);
         }
     }
+}
+
+/// Where round corners belong together, sections between such profiles would lie on each other.
+TEST(TwoRails, StayUprightBetweenProfilesThatLeanFar) {
+    const Spline inner(rounded({{0, 0, 0}, {69, 0, 0}, {69, 98.5, 0}, {0, 98.5, 0}}, 3.5)),
+        outer(rounded({{0, -10, 5}, {98, -10, 5}, {98, 121, 5}, {7.5, 121, 5}}, 12.5));
+    std::vector<Spline> bows;
+    SweepCurves curves{.rails = {inner.get(), outer.get()}, .tolerance = 0.01, .reach = 0.01};
+    for (const auto& [from, to] : {std::pair(Point(0, 0, 0), Point(0, -10, 5)),
+                                   {{69, 64, 0}, {98, 75, 5}},
+                                   {{27.6, 98.5, 0}, {43.7, 121, 5}},
+                                   {{0, 98.5, 0}, {7.5, 121, 5}}}) {
+        bows.emplace_back(arc(from, from + (to - from) / 2 + Vector(0, 0, 10.5), to));
+        curves.profiles.push_back({bows.back().get()});
+    }
+    const Swept made = MO_sweep(curves, {.mode = SweepMode::Direction, .direction = {0, 0, 1}});
+    ASSERT_TRUE(made.surface);
+    EXPECT_EQ(made.message.number, 0U);
 }

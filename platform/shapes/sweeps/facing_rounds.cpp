@@ -159,10 +159,7 @@ std::vector<Facing> takeFacing(std::vector<Round>& first, std::vector<Round>& se
     return facing;
 }
 
-}  // namespace
-
-std::vector<FacingRounds> facingRounds(const zq_spline& first, const zq_spline& second) {
-    const Rounds rails[] = {Rounds(first), Rounds(second)};
+std::vector<Facing> facingOf(const Rounds (&rails)[2]) {
     std::vector<Round> left[] = {rails[0].all(), rails[1].all()};
     std::vector<Facing> all = takeFacing(left[0], left[1]);
     for (const int uneven : {0, 1}) {
@@ -171,8 +168,15 @@ std::vector<FacingRounds> facingRounds(const zq_spline& first, const zq_spline& 
         for (const Facing& its : uneven ? takeFacing(ones, twos) : takeFacing(twos, ones)) all.push_back(its);
     }
     std::ranges::sort(all, {}, [](const Facing& its) { return its.first.middle; });
+    return all;
+}
+
+}  // namespace
+
+std::vector<FacingRounds> facingRounds(const zq_spline& first, const zq_spline& second) {
+    const Rounds rails[] = {Rounds(first), Rounds(second)};
     std::vector<FacingRounds> facing;
-    for (const auto& [its, other] : all) {
+    for (const auto& [its, other] : facingOf(rails)) {
         if (its.isSharp() && other.isSharp()) continue;
         FacingRounds both{{its.from, other.from, true}, {its.to, other.to, true}};
         if (its.isUneven() || other.isUneven()) {
@@ -188,12 +192,16 @@ std::vector<FacingRounds> facingRounds(const zq_spline& first, const zq_spline& 
                                                    : RailPair{corner, partner, true});
             }
         }
-        // Where a rail begins or ends in one, the other one has to do so as well.
-        if (rails[0].isStart(both.from.first) != rails[1].isStart(both.from.second) ||
-            rails[0].isEnd(both.to.first) != rails[1].isEnd(both.to.second) ||
-            (!facing.empty() && both.from.second < facing.back().to.second))
-            continue;
+        if (!facing.empty() && both.from.second < facing.back().to.second) continue;
         facing.push_back(std::move(both));
     }
     return facing;
+}
+
+bool haveSameRounds(const zq_spline& first, const zq_spline& second) {
+    const Rounds rails[] = {Rounds(first), Rounds(second)};
+    size_t found[2] = {};
+    for (const auto& [its, other] : facingOf(rails))
+        found[0] += its.areTwo ? 2 : 1, found[1] += other.areTwo ? 2 : 1;
+    return found[0] > 0 && found[0] == rails[0].all().size() && found[1] == rails[1].all().size();
 }

@@ -15,3 +15,6 @@ struct FacingRounds {
 /// Those that turn alike and lie nearest to each other, in the order of the first rail. However wide a frame is for its radii, all that lies
 /// between two of them turns with both, and all that lies beside a side stays straight.
 std::vector<FacingRounds> facingRounds(const zq_spline& first, const zq_spline& second);
+
+/// Both have some corners, and each of them faces one of the other rail, or two.
+bool haveSameRounds(const zq_spline& first, const zq_spline& second);

@@ -62,35 +62,43 @@ bool hasLeapingParameters(const zq_spline& rail) {
         });
 }
 
-/// Sections across the spine lead from end to end, or those that lean as the nearest profile does: on a slope, what is straight in plan
-/// leans a little.
-bool endTogether(const zq_spline& first, const zq_spline& second, const zq_spline& spine,
-                 const std::vector<RailPair>& profiles) {
-    constexpr double kSame = 0.05;  // a cosine
-    const auto leanOf = [&](const RailPair& at) {
-        const Point from = nurbs::pointAt(first, at.first);
-        double foot = 0;
-        if (zq_cls_pt_bs(&spine, from.data(), &foot) != 1) return HUGE_VAL;
-        Vector way = nurbs::wayAt(spine, foot), across = nurbs::pointAt(second, at.second) - from;
-        return way.normalize() && across.normalize() ? dot(way, across) : HUGE_VAL;
-    };
+/// A cosine: 0 where the way from one rail to the other stands across the spine.
+double leanTo(const zq_spline& spine, const zq_spline& first, const zq_spline& second, const RailPair& at) {
+    const Point from = nurbs::pointAt(first, at.first);
+    double foot = 0;
+    if (zq_cls_pt_bs(&spine, from.data(), &foot) != 1) return HUGE_VAL;
+    Vector way = nurbs::wayAt(spine, foot), across = nurbs::pointAt(second, at.second) - from;
+    return way.normalize() && across.normalize() ? dot(way, across) : HUGE_VAL;
+}
+
+/// Rails turn corners together with their spine. Sections across that lead from end to end, or those that lean as the nearest profile does:
+/// on a slope, what is straight in plan leans a little.
+bool turnWithSpine(const zq_spline& first, const zq_spline& second, const zq_spline& spine,
+                   const std::vector<RailPair>& profiles) {
+    constexpr double kSame = 0.05, kAcross = 1e-3;
+    const auto leanOf = [&](const RailPair& at) { return leanTo(spine, first, second, at); };
     const auto isSection = [&](const RailPair& end, const RailPair& profile) {
         const double lean = leanOf(end);
         return std::abs(lean) <= kSame || std::abs(lean - leanOf(profile)) <= kSame;
     };
-    return isSection({first.start(), second.start()}, profiles.front()) &&
+    const auto leans = [&](const RailPair& profile) { return std::abs(leanOf(profile)) > kAcross; };
+    const bool turnsSharply = haveSameCorners(first, second) && haveSameCorners(first, spine);
+    // What stands across the spine is the same from either rail, also in round ones.
+    return (turnsSharply || (std::ranges::any_of(profiles, leans) && haveSameRounds(first, second) &&
+                             haveSameRounds(first, spine))) &&
+           isSection({first.start(), second.start()}, profiles.front()) &&
            isSection({first.end(), second.end()}, profiles.back());
 }
 
 /// By parameters that leap, sections would as well, and the surface be creased. Such parameters come from how a rail was put together:
-/// then the ways tell what belongs together. So they do where rails turn sharp corners together: what leads sections there would have to
-/// take them from one to the other at once.
+/// then the ways tell what belongs together. So they do where rails turn corners together: what leads sections past sharp ones would have
+/// to take them from one to the other at once, and what stands across one rail in a round one doesn't stand across the other.
 SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode asked, const zq_spline* spine,
-                  const std::vector<RailPair>& profiles) {
+                  const std::vector<RailPair>& profiles, bool staysUpright) {
     const auto turns = [&] {
-        return haveSameCorners(first, second) &&
-               (asked != SweepMode::Spine ||
-                (haveSameCorners(first, *spine) && endTogether(first, second, *spine, profiles)));
+        return asked == SweepMode::Spine
+                   ? turnWithSpine(first, second, *spine, profiles)
+                   : haveSameCorners(first, second) || (!staysUpright && haveSameRounds(first, second));
     };
     const auto leaps = [&] { return hasLeapingParameters(first) || hasLeapingParameters(second); };
     const bool isLed = asked == SweepMode::Direction || asked == SweepMode::Spine;
@@ -100,10 +108,10 @@ SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode ask
 }  // namespace
 
 RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vector<RailPair> pairs,
-                     const SweepOptions& options, const zq_spline* spine)
+                     const SweepOptions& options, const zq_spline* spine, bool staysUpright)
     : m_first(first),
       m_second(second),
-      m_mode(modeFor(first, second, options.mode, spine, pairs)),
+      m_mode(modeFor(first, second, options.mode, spine, pairs, staysUpright)),
       m_ways{RailWays(first), RailWays(second)},
       m_direction([&] {
           Vector direction = options.direction;
@@ -330,6 +338,9 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
     const auto isBefore = [](const RailPair& a, const RailPair& b) {
         return a.first < b.first && a.second < b.second;
     };
+    const auto isAside = [](const RailPair& a, const RailPair& b) {
+        return (a.first < b.first) != (a.second < b.second) || (a.first > b.first) != (a.second > b.second);
+    };
     std::vector<double> corners[] = {MC_corners_along(m_first), MC_corners_along(m_second)};
     if (beginInCorners()) corners[0].push_back(m_first.start()), corners[0].push_back(m_first.end());
     const auto isCorner = [&](const RailPair& pair) {
@@ -339,11 +350,18 @@ void RailPairs::addRounds(std::vector<RailPair>& pairs) {
         constexpr double kAcross = 0.5;  // radians
         return !m_isEased || isAcross(end, kAcross);
     };
-    for (const FacingRounds& round : facingRounds(m_first, m_second)) {
+    for (FacingRounds& round : facingRounds(m_first, m_second)) {
         // A profile may stand where one begins or ends, but for rounding.
         for (const RailPair& end : {round.from, round.to})
             for (RailPair& pair : pairs)
                 if (isSame(pair, end)) pair.first = end.first, pair.second = end.second;
+        // Or where only one of them does: then the other one does so there, too.
+        for (const RailPair& pair : pairs) {
+            if (round.uneven >= 0) continue;
+            const RailPair profile{pair.first, pair.second, true};
+            if (isBefore(round.from, pair) && isAside(pair, round.to)) round.to = profile;
+            if (isBefore(pair, round.to) && isAside(pair, round.from)) round.from = profile;
+        }
         // What leans far, as between sharp corners and round ones, would need many knots to pass their ends evenly.
         const bool hasEnds = round.uneven < 0 || !m_isEased;
         std::vector<RailPair> joined = pairs;

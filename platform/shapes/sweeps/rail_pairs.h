@@ -16,9 +16,10 @@
 
 class RailPairs {
  public:
-    /// The pairs ascend on both rails, which have to live as long. Sections through the places between them lean as these do.
+    /// The pairs ascend on both rails, which have to live as long. Sections through the places between them lean as these do. `staysUpright`:
+    /// what a direction leads doesn't turn round corners with both.
     RailPairs(const zq_spline& first, const zq_spline& second, std::vector<RailPair> pairs,
-              const SweepOptions& options, const zq_spline* spine);
+              const SweepOptions& options, const zq_spline* spine, bool staysUpright = false);
     RailPairs(const RailPairs&) = delete;
 
     /// What tells in the end which places belong together.

@@ -37,8 +37,8 @@ namespace {
 class AlongTwo final : SweepSteps {
  public:
     /// `mayMove`: a lone profile goes along its side to where it has room.
-    AlongTwo(const SweepCurves& curves, const SweepOptions& options, bool mayMove)
-        : SweepSteps(curves, options), m_mayMove(mayMove) {}
+    AlongTwo(const SweepCurves& curves, const SweepOptions& options, bool staysUpright, bool mayMove)
+        : SweepSteps(curves, options), m_staysUpright(staysUpright), m_mayMove(mayMove) {}
 
     Swept run() {
         sweep();
@@ -111,7 +111,7 @@ class AlongTwo final : SweepSteps {
         std::vector<RailPair> pairs;
         for (size_t i = 0; i < profiles.size(); ++i) pairs.push_back({places[0][i], places[1][i]});
         const Curve whole(zq_bs_copy(m_rails[0].get()));
-        RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine);
+        RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine, m_staysUpright);
         bool areFlat = true;
         for (size_t i = 0; i < profiles.size(); ++i) areFlat = areFlat && liesAcross(*profiles[i], pairs[i]);
         const RailWay::Turns turns =
@@ -484,7 +484,7 @@ class AlongTwo final : SweepSteps {
     /// The profile keeps its shape, and turns about the first rail until a place of it lies on the second one.
     void turnAlong(const zq_spline& drawn, const double* ends, const RailPair& pair) {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
-        RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine);
+        RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine, m_staysUpright);
         const RailWay::Turns turns =
             passBends(partners, liesAcross(drawn, pair), partners.sharedCorners().has_value());
         takeStretch(partners);
@@ -511,25 +511,25 @@ class AlongTwo final : SweepSteps {
         fit(turned.shown(), section, *m_rails[0], false);
     }
 
-    const bool m_mayMove;
+    const bool m_staysUpright, m_mayMove;
     bool m_hasMoved = false, m_hasLostProfile = false;
     std::vector<RailWay> m_ways;  ///< of the rails, as they are while sections are placed
 };
 
-Swept sweptBetween(const SweepCurves& curves, const SweepOptions& options) {
-    AlongTwo sweep(curves, options, true);
+Swept sweptBetween(const SweepCurves& curves, const SweepOptions& options, bool staysUpright) {
+    AlongTwo sweep(curves, options, staysUpright, true);
     Swept made = sweep.run();
-    return sweep.hasLostProfile() ? AlongTwo(curves, options, false).run() : std::move(made);
+    return sweep.hasLostProfile() ? AlongTwo(curves, options, staysUpright, false).run() : std::move(made);
 }
 
 /// With the second rail as the first one.
-Swept sweptFromOther(SweepCurves curves, const SweepOptions& options) {
+Swept sweptFromOther(SweepCurves curves, const SweepOptions& options, bool staysUpright) {
     std::swap(curves.rails[0], curves.rails[1]);
     std::swap(curves.rebuildsRail[0], curves.rebuildsRail[1]);
     std::swap(curves.pickedRail[0], curves.pickedRail[1]);
     Swept made;
     try {
-        made = sweptBetween(curves, options);
+        made = sweptBetween(curves, options, staysUpright);
     } catch (const Refusal&) {
         return {};
     }
@@ -549,19 +549,37 @@ Swept sweptFromOther(SweepCurves curves, const SweepOptions& options) {
     return made;
 }
 
-}  // namespace
+bool isMissed(const Swept& made) {
+    const uint32_t told = made.message.number;
+    return told == LeavesMode || told == MayFold || told == SpansRanOut;
+}
 
-Swept alongTwoRails(const SweepCurves& curves, const SweepOptions& options) {
-    Swept made = sweptBetween(curves, options);
+Swept sweptFromEither(const SweepCurves& curves, const SweepOptions& options, bool staysUpright) {
+    Swept made = sweptBetween(curves, options, staysUpright);
     // What stands upright across one rail may miss the other one outside of a bend, or turn over there, though all that stands across that
     // one is fine.
     const bool isLedByRail = options.mode == SweepMode::Direction &&
                              (options.fit == SweepFit::Scaled || options.fit == SweepFit::ScaledAcross);
-    const uint32_t told = made.message.number;
-    if (!isLedByRail || (told != LeavesMode && told != MayFold && told != SpansRanOut)) return made;
-    Swept other = sweptFromOther(curves, options);
+    if (!isLedByRail || !isMissed(made)) return made;
+    Swept other = sweptFromOther(curves, options, staysUpright);
     return other.surface && other.message.kind == ConstructionMessage::None ? std::move(other)
                                                                             : std::move(made);
+}
+
+}  // namespace
+
+Swept alongTwoRails(const SweepCurves& curves, const SweepOptions& options) {
+    Swept made = sweptFromEither(curves, options, false);
+    if (options.mode != SweepMode::Direction || !isMissed(made) ||
+        !haveSameRounds(*curves.rails[0], *curves.rails[1]))
+        return made;
+    // Between profiles that lean far, sections that turn round corners with both rails may lie on each other, though upright ones don't.
+    try {
+        Swept upright = sweptFromEither(curves, options, true);
+        if (upright.surface && upright.message.kind == ConstructionMessage::None) return upright;
+    } catch (const Refusal&) {
+    }
+    return made;
 }
 
 }  // namespace sweeping
