@@ -179,8 +179,9 @@ TEST_F(RoundBodies, AreCutAsBeforeWhereBothAreBalls) {
         bool isInsideGoneOfFirst, isInsideGoneOfSecond;
         double balls, commons;  ///< what is left is so many of these
     };
-    for (const Case& its :
-         {Case{"united", true, true, 2, -1}, {"cut out", true, false, 1, -1}, {"common", false, false, 0, 1}}) {
+    for (const Case& its : {Case{"united", true, true, 2, -1},
+                            {"cut out", true, false, 1, -1},
+                            {"common", false, false, 0, 1}}) {
         const auto ball = [](double x) {
             return [=](const Point& at) { return std::hypot(at[0] - x, at[1], at[2]) - kRadius; };
         };
@@ -396,6 +397,33 @@ TEST_F(RoundBodies, AreCutAgainWhereARingHasNoHole) {
     cut(ring, block, false);
     for (const double z : {3., 0.}) edit([&] { moveTo(its, {0, 0, z}); });
     EXPECT_NEAR(volume(), M_PI * M_PI * 1000, 20);
+}
+
+/// The tip of each lies on the other one's outside.
+TEST_F(RoundBodies, AreUnitedWhereRingsTouchInTheirTips) {
+    const double middle[] = {0, 0, 0}, other[] = {0, 20, 0}, up[] = {0, 0, 1};
+    const auto outOf = [](double y) {
+        return [=](const Point& at) { return std::hypot(std::hypot(at[0], at[1] - y) - 10, at[2]) - 10; };
+    };
+    Dag_node *const ring = draw(zq_srf_tor(middle, up, 10, 10)), *const next =
+                                                                     draw(zq_srf_tor(other, up, 10, 10));
+    meet(ring, next);
+    for (const Dag_node* its : {ring, next}) EXPECT_FALSE(DAG_get_curve_on_surface_n(its, 2));
+    cut(ring, outOf(20)), cut(next, outOf(0));
+    EXPECT_NEAR(volume(), 32640, 60);
+}
+
+/// The block's edge touches the ball. There lines were fitted across each other, with a speck between them that has gone the other way.
+TEST_F(RoundBodies, AreCutAsBeforeWhereAnEdgeHasTouchedThem) {
+    const Box block{{15, 10, 15}, {50, 60, 50}};
+    const double middle[] = {35, 25, 35};
+    Dag_node *const its = draw(block), *const ball = draw(zq_srf_sph(middle, 25));
+    meet(its, ball);
+    cut(
+        its, [&](const Point& at) { return qxLinear::distance(at, Point(middle)) - 25; }, false);
+    cut(ball, block, false);
+    edit([&] { moveTo(its, {-5, 5, -5}); });
+    EXPECT_NEAR(volume(), 30213, 40);
 }
 
 }  // namespace

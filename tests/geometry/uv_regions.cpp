@@ -85,6 +85,10 @@ std::vector<Case> cases() {
     add("a dead end", {16}, line(1, 1, 1, 9));
     add("within the gap", {4, 12}, line(1, 0.005, 1, 3.995));
     add("straight ahead rather than aside", {4, 12}, line(1, 4, 1, 0.006), line(1.003, 0.006, 2, 1));
+    add("to what runs across the way there", {0, 0.97, 15.03}, line(1, 2, 1, 6e-4),
+        polygon({{1 + 1e-4, 3e-4}, {0.95, 1e-6}, {0.9, 3e-4}, {0.7, 0.1}, {0.5, 0.1}, {0.5, 2}, {1, 2}}));
+    add("beside the end of a line along a side", {1, 15}, line(0, 0, 0, 2),
+        polygon({{1e-6, 2 - 2e-4}, {1, 2 - 2e-4}, {1, 1 - 2e-4}, {0, 1 - 2e-4}}));
     add("a line that rests at its start", {16}, polygon({{1, 0}, {1, 0}, {4, 0}}));
     add("nearly closed", {1, 15}, polygon({{1, 1}, {2, 1}, {2, 2}, {1, 2}, {1, 1.005}}));
     add("a cross", {4, 4, 4, 4}, line(2, 0, 2, 4), line(0, 2, 4, 2));

@@ -150,6 +150,8 @@ TEST(SurfacePairs, ThatOnceFailed) {
          plane().turn({1, 0, 0}, pi / 2), 6 * pi},
         {"of two circles that touch on a ring's axis one was missing", torus(1, 1),
          plane().turn({1, 0, 0}, pi / 2), 4 * pi},
+        {"where rings without a hole touch in their tips there were strays", torus(1, 1),
+         torus(1, 1).move(0, 2, 0), 9.0432 + 2 * pi},
         {"a ring centred on a sheet's edge got lost there", torus(3, 1), plane(10).move(5, 0, 0), 6 * pi},
         {"a section through the end of a cone's seam got lost there", cone(15, -0.5, 10),
          plane(100).turn({1, 0, 0}, pi / 2).turn({0, 0, 1}, -pi / 4).move(5, 5, 0), 0},

@@ -1,6 +1,7 @@
 #include "nurbs/meeting/smooth_parts.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <iterator>
 #include <list>
@@ -114,6 +115,7 @@ class Joining {
     void run() {
         for (zq_xseg& segment : m_header.segments)
             if (!isKnown(segment)) m_found.push_back(std::move(segment));
+        std::erase_if(m_found, [this](const zq_xseg& segment) { return isEndOfLonger(segment); });
         auto& touches = m_header.touches;
         // What a branch ends in on one side of an edge may look like a touch from the other.
         std::erase_if(touches, [&](const zq_xtouch& t) {
@@ -156,13 +158,13 @@ class Joining {
                 return true;
         return false;
     }
-    /// Whether the other one has the place halfway along a segment.
-    bool hasMiddle(const zq_xseg& segment, const zq_xseg& other) const {
+    /// Whether the other one has the place after a share of a segment.
+    bool hasPlace(const zq_xseg& segment, double share, const zq_xseg& other) const {
         double domain[2], t;
         zq_domain(segment.space, domain);
-        const Vector3 middle = CurveView(segment.space).at(std::midpoint(domain[0], domain[1]));
-        return zq_cls_pt_crv(other.space, middle.data(), &t) &&
-               isNear(CurveView(other.space).at(t).data(), middle.data());
+        const Vector3 place = CurveView(segment.space).at(std::lerp(domain[0], domain[1], share));
+        return zq_cls_pt_crv(other.space, place.data(), &t) &&
+               isNear(CurveView(other.space).at(t).data(), place.data());
     }
     /// The part on the other side of an edge has the same branch. Rings that touch in a pole have the same ends, and differ in between.
     bool isKnown(const zq_xseg& segment) const {
@@ -175,8 +177,18 @@ class Joining {
             const double lengths = segment.points.back().length - other.points.back().length;
             return isAlongCut(other) && std::abs(lengths) <= 4 * m_header.tolerance &&
                    ((isNear(a, c) && isNear(b, d)) || (isNear(a, d) && isNear(b, c))) &&
-                   hasMiddle(segment, other);
+                   hasPlace(segment, 0.5, other);
         });
+    }
+
+    /// Beside a tip all parts that end there lie together. So each of them meets what comes to it, though that only goes on over one.
+    bool isEndOfLonger(const zq_xseg& segment) const {
+        return isAlongCut(segment) && std::ranges::any_of(m_found, [&](const zq_xseg& other) {
+                   const double longer = other.points.back().length - segment.points.back().length;
+                   return isAlongCut(other) && longer > 4 * m_header.tolerance &&
+                          std::ranges::all_of(std::array{0.0, 0.5, 1.0},
+                                              [&](double share) { return hasPlace(segment, share, other); });
+               });
     }
 
     bool leaps(const Point& a, const Point& b, int i) const {

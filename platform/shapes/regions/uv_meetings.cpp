@@ -159,6 +159,21 @@ Meetings between(const zq_spline& a, const zq_spline& b, double tolerance, doubl
     return all;
 }
 
+/// Where the way to the one that is meant ends: another may run across it.
+std::pair<UvCutter*, double> firstOnWay(const Point& from, const Target& meant,
+                                        const std::vector<Target>& targets, double tolerance) {
+    std::pair first{meant.cutter, meant.t};
+    for (const Target& other : targets) {
+        if (!(other.wide < meant.wide)) continue;
+        const Point to = pointAt(*first.first->curve, first.second);
+        const ZqOwned<zq_spline> way(zq_bs_line_2pt(from.data(), to.data(), 2));
+        const Meetings its = between(*way, *other.cutter->curve, tolerance, tolerance);
+        const auto next = std::ranges::min_element(its.onFirst);
+        if (next != its.onFirst.end()) first = {other.cutter, its.onSecond[next - its.onFirst.begin()]};
+    }
+    return first;
+}
+
 /// How far apart in either parameter places within the gap can lie, wherever that is most.
 Point reachAmong(const std::vector<UvCutter>& cutters, const zq_surface* surface, double gap) {
     zq_mmbox all;
@@ -320,16 +335,18 @@ void closeGaps(std::vector<UvCutter>& cutters, const zq_surface* surface, double
                 if (wide <= gap && way <= reach)
                     targets.push_back({&cutters[j], t, wide, way > 0 ? turn / way : 1});
             }
-            const Target* const target = meantOf(targets);
-            if (!target) continue;
-            UvCutter* const nearest = target->cutter;
-            double at = target->t;
+            const Target* const meant = meantOf(targets);
+            if (!meant) continue;
+            auto [nearest, at] = firstOnWay(from, *meant, targets, tolerance);
             for (const double its :
                  {nearest->curve->start(), nearest->curve->end()})  // a cut beside it is none
                 if (distance(pointAt(*nearest->curve, its), pointAt(*nearest->curve, at)) <= tolerance)
                     at = its;
             const Point to = pointAt(*nearest->curve, at);
             nearest->meetings.push_back(at);
+            for (const Target& other : targets)  // one may run along another
+                if (distance(pointAt(*other.cutter->curve, other.t), to) <= tolerance)
+                    other.cutter->meetings.push_back(other.t);
             if (distance(from, to) <= tolerance) continue;  // it ends there
             bridges.push_back({ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data(), 2)), false, {}});
         }

@@ -1,6 +1,7 @@
 #include "commands/trim/further_faces.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <optional>
 
@@ -49,6 +50,13 @@ class Course {
 
 }  // namespace
 
+/// Of its curve.
+static double shareOf(const trim_selector::Edge& edge) {
+    double share = edge.ranges.empty() ? 1 : 0;
+    for (const TrimEdgeRange& range : edge.ranges) share += range.high - range.low;
+    return share;
+}
+
 void MO_add_parts_cut_off(const MO_Curve_on_Surface* curve,
                           const std::unordered_set<const MO_Curve_on_Surface*>& lines,
                           std::set<CutPart>& parts) {
@@ -56,11 +64,17 @@ void MO_add_parts_cut_off(const MO_Curve_on_Surface* curve,
     if (!MO_cos_is_trim_boundary(curve) || !trims || curve->trimStage >= trims->stages.size()) return;
     const TrimStage& stage = *trims->stages[curve->trimStage];
     if (stage.owner != 0) return;
+    std::map<const MO_Curve_on_Surface*, std::array<double, 2>> shares;  // outside and inside
     for (const trim_selector& pick : stage.picks)
         for (const trim_selector::Edge& edge : pick.edges)
             if (const std::optional<bool> isInside = MO_trim_lies_inside(edge);
                 isInside && lines.contains(edge.curve))
-                parts.insert({stage.side, *isInside});
+                shares[edge.curve][*isInside] += shareOf(edge);
+    // Lines that touch were fitted, and may cross there for a little. Nobody sees what lies between them.
+    constexpr double kUnseen = 0.01;
+    for (const auto& [line, its] : shares)
+        for (const bool isInside : {false, true})
+            if (its[isInside] > kUnseen * its[!isInside]) parts.insert({stage.side, isInside});
 }
 
 std::set<CutPart> MO_parts_cut_off(const std::vector<const MO_Curve_on_Surface*>& lines) {
