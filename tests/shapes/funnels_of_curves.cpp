@@ -322,6 +322,46 @@ TEST(FunnelsOfCurves, DuctsBetweenOvalsAreNearlyConesBetweenFewLines) {
     }
 }
 
+/// What lies between straight lines is straight as well, also up to an outline that leans.
+TEST(FunnelsOfCurves, DuctsUpToTiltedOvalsDontBulge) {
+    const struct {
+        const char* name;
+        std::array<double, 2> low, high;
+        double tilt, height;
+        int lines;
+    } ducts[] = {{"leaning between two lines", {25, 25}, {45, 55}, 35, 130, 2},
+                 {"leaning more, between four", {30, 25}, {50, 60}, 45, 90, 4}};
+    for (const auto& [name, low, high, tilt, height, lines] : ducts) {
+        SCOPED_TRACE(name);
+        const double cosine = std::cos(tilt * M_PI / 180), sine = std::sin(tilt * M_PI / 180);
+        const double ovals[2][4][4] = {
+            {{low[0], 0, 0, 0}, {0, low[1], 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}},
+            {{high[0], 0, 0, 0}, {0, high[1] * cosine, high[1] * sine, 0}, {0, 0, 1, 0}, {0, 0, height, 1}}};
+        Curves curves;
+        for (const auto& oval : ovals)
+            zq_transform_4x4(curves.emplace_back(circle({0, 0, 0}, 1, {0, 0, 1})).get(), oval);
+        const auto lineAt = [&](double angle) {
+            const double x = std::cos(angle), y = std::sin(angle);
+            return std::array{Point(low[0] * x, low[1] * y, 0),
+                              Point(high[0] * x, high[1] * cosine * y, height + high[1] * sine * y)};
+        };
+        for (int k = 0; k < lines; ++k) {
+            const auto [from, to] = lineAt(2 * M_PI * k / lines);
+            curves.emplace_back(polyline({from, to}));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        // Both run the same way there.
+        const auto facing = [&](const std::array<double, 2>& its, double angle) {
+            return std::atan2(its[1] * std::sin(angle), its[0] * std::cos(angle));
+        };
+        for (int k = 0; k < 8; ++k) {
+            const double angle = k * M_PI / 4;
+            const Point from = lineAt(facing(low, angle))[0], to = lineAt(facing(high, angle))[1];
+            EXPECT_LT(distanceTo(faces, from + 0.5 * (to - from)), 0.1) << k;
+        }
+    }
+}
+
 /// Lines at the corners and between them leave the mouth and the neck upright: what lies between two of them does so as well.
 TEST(FunnelsOfCurves, FunnelsRiseAsTheirLinesDo) {
     constexpr double kHeight = 60;

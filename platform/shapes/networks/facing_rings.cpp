@@ -1,5 +1,6 @@
 #include "shapes/networks/facing_rings.h"
 
+#include <Eigen/Dense>
 #include <algorithm>
 #include <cmath>
 #include <functional>
@@ -30,12 +31,42 @@ Vector axisOf(const Strand& ring) {
     return unit(area);
 }
 
-/// Where a line stands on places that run different ways, rings hurry or wait beside it until they run alike. So much is left by then.
-double shareLeft(double turned, double off, double room) {
-    constexpr double kSoon = 5;  // none goes less than two fifths as fast
-    const double ahead = 1 - turned / std::min(room, kSoon * std::abs(off));
-    return ahead > 0 ? ahead * ahead * ahead : 0;
-}
+/// From one place of all rings to the next one.
+struct Step {
+    double turn, length;
+    double room;  ///< between the lines beside it
+    bool isAtLine;
+};
+
+/// Where lines stand on places that run different ways, some rings are ahead there. As soon as they calmly can they run alike again, but hardly between
+/// lines near each other: these tell how that goes over from one to the next.
+class Leads {
+ public:
+    /// `most`: by how much any ring is ahead. Where that is more, it takes longer, as none may hardly get on.
+    Leads(const std::vector<Step>& steps, double most) {
+        constexpr double kSoon = 0.5, kNear = std::numbers::pi / 2;
+        const auto count = static_cast<Eigen::Index>(steps.size());
+        Eigen::MatrixXd costs = Eigen::MatrixXd::Zero(count, count);
+        for (Eigen::Index k = 0; k < count; ++k) {
+            const Eigen::Index last = (k + count - 1) % count, next = (k + 1) % count;
+            const double before = steps[last].length, behind = steps[k].length,
+                         length = (before + behind) / 2;
+            Eigen::VectorXd bend = Eigen::VectorXd::Zero(count);
+            bend[last] += 1 / before, bend[next] += 1 / behind, bend[k] -= 1 / before + 1 / behind;
+            costs += bend * bend.transpose() / length;
+            costs(k, k) +=
+                4 * length * std::pow(std::min(1., steps[k].room / kNear) / std::max(kSoon, most), 4);
+        }
+        for (Eigen::Index k = 0; k < count; ++k)
+            if (steps[k].isAtLine) costs.row(k).setZero(), costs(k, k) = 1;
+        m_solver.compute(costs);
+    }
+    /// Of each ring, a column. `atLines`: 0 elsewhere.
+    Eigen::MatrixXd of(const Eigen::MatrixXd& atLines) const { return m_solver.solve(atLines); }
+
+ private:
+    Eigen::PartialPivLU<Eigen::MatrixXd> m_solver;
+};
 
 /// By how much one ring is turned against another one, as the sections of a blade are: lines tell that.
 double twistBetween(const Turning& one, const Turning& other, size_t crossings) {
@@ -44,6 +75,25 @@ double twistBetween(const Turning& one, const Turning& other, size_t crossings) 
     double rest = 0;
     for (size_t k = 1; k < crossings; ++k) rest += std::remainder(turnAt(k) - first, kRound);
     return first + rest / static_cast<double>(crossings);
+}
+
+/// Nothing where rings would have to go back between two lines.
+std::vector<Step> stepsRound(const std::vector<Strand>& rings, const std::vector<Turning>& turnings) {
+    constexpr double kStep = 0.4;
+    const auto turnAt = [&](size_t line) {
+        double sum = 0;
+        for (size_t i = 0; i < turnings.size(); ++i) sum += turnings[i].at(rings[i].ways[line]);
+        return sum / static_cast<double>(turnings.size());
+    };
+    std::vector<Step> steps;
+    for (size_t line = 0; line + 1 < rings[0].ways.size(); ++line) {
+        const double from = turnAt(line), room = turnAt(line + 1) - from;
+        if (room <= 0) return {};
+        const int count = static_cast<int>(std::ceil(room / kStep));
+        for (int k = 0; k < count; ++k)
+            steps.push_back({from + room * k / count, room / count, room, k == 0});
+    }
+    return steps;
 }
 
 }  // namespace
@@ -116,27 +166,21 @@ std::vector<std::vector<double>> FacingRings::ways(double evenness) const {
         if (!evened) return {};
         turnings.push_back(std::move(*evened));
     }
-    std::vector<std::vector<double>> ways(turnings.size(), {0});
-    for (size_t k = 0; !ways.empty() && k + 1 < m_rings[0].ways.size(); ++k) {
-        const auto meanAt = [&](size_t crossing) {
-            double sum = 0;
-            for (size_t i = 0; i < ways.size(); ++i) sum += turnings[i].at(m_rings[i].ways[crossing]);
-            return sum / static_cast<double>(ways.size());
-        };
-        constexpr double kStep = 0.2;
-        const double from = meanAt(k), room = meanAt(k + 1) - from;
-        const int steps = static_cast<int>(std::ceil(room / kStep));
-        for (size_t i = 0; i < ways.size(); ++i) {
-            const std::vector<double>& crossings = m_rings[i].ways;
-            const double first = turnings[i].at(crossings[k]) - from,
-                         last = turnings[i].at(crossings[k + 1]) - from - room;
-            for (int step = 1; step < steps; ++step) {
-                const double turned = room * step / steps;
-                ways[i].push_back(turnings[i].wayTo(from + turned + first * shareLeft(turned, first, room) +
-                                                    last * shareLeft(room - turned, last, room)));
-            }
-            ways[i].push_back(crossings[k + 1]);
-        }
+    if (turnings.empty()) return {};
+    const std::vector<Step> steps = stepsRound(m_rings, turnings);
+    if (steps.empty()) return {};
+    Eigen::MatrixXd ahead = Eigen::MatrixXd::Zero(std::ssize(steps), std::ssize(turnings));
+    for (size_t i = 0; i < turnings.size(); ++i)
+        for (size_t k = 0, line = 0; k < steps.size(); ++k)
+            if (steps[k].isAtLine) ahead(k, i) = turnings[i].at(m_rings[i].ways[line++]) - steps[k].turn;
+    ahead = Leads(steps, ahead.cwiseAbs().maxCoeff()).of(ahead);
+    std::vector<std::vector<double>> ways(turnings.size());
+    for (size_t i = 0; i < ways.size(); ++i) {
+        const std::vector<double>& crossings = m_rings[i].ways;
+        for (size_t k = 0, line = 0; k < steps.size(); ++k)
+            ways[i].push_back(steps[k].isAtLine ? crossings[line++]
+                                                : turnings[i].wayTo(steps[k].turn + ahead(k, i)));
+        ways[i].push_back(crossings.back());
     }
     const auto goesOn = [](const auto& its) { return std::ranges::is_sorted(its, std::less_equal()); };
     return std::ranges::all_of(ways, goesOn) ? std::move(ways) : std::vector<std::vector<double>>();

@@ -340,6 +340,10 @@ bool Strands::pairArcs() const {
     return haveArcs();
 }
 
+bool Strands::areFacing() const {
+    return m_areFacing || pairArcs();
+}
+
 bool Strands::fit(double tolerance, const Strands* carried) {
     const bool areBetweenRings = carried && carried->isClosed() && carried->m_strands.size() == 2;
     if (areBetweenRings && fitOver(waysWith({placesInStep(*carried)}), tolerance)) return true;
@@ -369,7 +373,8 @@ bool Strands::fitRoundRings(double tolerance) {
     if (!m_isClosed || haveArcs()) return false;
     const FacingRings rings(m_strands);
     for (const double evenness : {0., 0.5, 1., 2., 4.})
-        if (const auto ways = rings.ways(evenness); !ways.empty() && fitOver(ways, tolerance)) return true;
+        if (const auto ways = rings.ways(evenness); !ways.empty() && fitOver(ways, tolerance))
+            return m_areFacing = true;
     return false;
 }
 

@@ -71,6 +71,8 @@ class Strands {
     bool haveArcs() const;
     /// Whether arcs lie beside arcs, and lines beside lines.
     bool pairArcs() const;
+    /// Whether they do, or places of smooth rings that run the same way.
+    bool areFacing() const;
     const std::vector<Strand>& all() const { return m_strands; }
     const std::vector<double>& crossings() const { return m_crossings; }
     bool isClosed() const { return m_isClosed; }
@@ -113,7 +115,7 @@ class Strands {
                                    const std::vector<Eigen::VectorXd>& speeds) const;
 
     std::vector<Strand> m_strands;
-    bool m_isClosed;
+    bool m_isClosed, m_areFacing = false;
     double m_normals = 0;  ///< their length; 0 without
     std::vector<double> m_leans;
     bool m_isPeriodic = false;  ///< as fitted: closed ones may begin where an arc ends
