@@ -2,10 +2,16 @@
 
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "application/change.h"
+#include "commands/fillets/draft.h"
+#include "commands/surfaces/project.h"
 #include "commands/trim/absent.h"
 #include "display/entities/planes.h"
 #include "display/entities/space_points.h"
+#include "geometry/edits/parameter_edits.h"
+#include "geometry/trims/stages.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
@@ -184,6 +190,65 @@ TEST_F(Sections, EndWhereTheSurfaceIsTrimmed) {
 }
 
 /// As halves do that meet in the symmetry plane. Sheets that lie on each other are cut one by one.
+/// A window parts a section. Who goes on from one of the parts stays with it, or waits for it.
+TEST_F(Sections, KeepWhatIsBuiltBesideAWindow) {
+    Dag_node *const panel = sheet({-6, -5, 0}, {20, 0, 0}, {0, 10, 0}), *const ring = circle(2, 5);
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(ring)}, thrown->surface = panel;
+    install(std::move(thrown));
+    const std::pair inRing(0.3, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&inRing, 1}));
+
+    const std::vector<SectionRow> rows{{1, 0, 0, 0}, {1, 3, 3, 0}};
+    auto made = std::make_unique<CrossSections>();
+    made->nodes = {DagNodeInstance(panel)}, made->rows = rows;
+    CrossSections& sections = install(std::move(made));
+    ASSERT_EQ(sections.curves.size(), 3);
+    std::vector<Draft*> walls;
+    for (Dag_node* curve : sections.curves) {
+        auto wall = std::make_unique<Draft>();
+        wall->curves = {on(curve)}, wall->height.add(0, 1), wall->angle.add(0, 0);
+        walls.push_back(&install(std::move(wall)));
+    }
+    const auto middles = [&] {
+        std::vector<std::array<double, 3>> all;
+        for (const Draft* wall : walls) all.push_back(at(wall->walls.at(0), 0.5, 0.5));
+        return all;
+    };
+    const auto before = middles();
+
+    const auto turn = [&](UvChange way) { return [=] { mo_srf_node_reverse_dir(panel, way); }; };
+    const auto cut = [&](std::vector<SectionRow> by) {
+        return [&sections, by] { change(&sections, &CrossSections::rows, by); };
+    };
+    const auto move = [&](double y) {
+        return [=] {
+            DagTransform place = DAG_transform_get(ring);
+            place.translation[1] = y;
+            DAG_transform_set(ring, place);
+            MSG_send_dag_modified(ring);
+        };
+    };
+    const struct {
+        const char* name;
+        std::vector<std::function<void()>> steps;
+    } cases[] = {
+        {"u turned round", {turn(UvChange::ReverseU)}},
+        {"v turned round", {turn(UvChange::ReverseV)}},
+        {"u and v exchanged", {turn(UvChange::Swap)}},
+        {"window beside the plane", {move(-2.5), move(-2.6), move(0)}},
+        {"another plane alone", {cut({rows[1]}), move(0.1), cut(rows), move(0)}},
+    };
+    for (const auto& each : cases) {
+        for (const auto& step : each.steps) step(), MSG_send_update();
+        const auto after = middles();
+        for (size_t i = 0; i < walls.size(); ++i) {
+            EXPECT_EQ(walls[i]->command()->status, 0) << each.name << ", wall " << i;
+            for (const int c : {0, 1, 2}) EXPECT_NEAR(after[i][c], before[i][c], 1e-3) << each.name << i;
+        }
+    }
+}
+
 TEST_F(Sections, ShowTheCommonEdgeOfPanelsOnce) {
     using Surface = ZqOwned<zq_surface>;
     using Place = std::array<double, 3>;

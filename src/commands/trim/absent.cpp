@@ -13,7 +13,11 @@
 // The last stage of a surface's trims takes all then, and belongs to nobody. A curve's node is empty.
 
 static bool isEmptied(const Dag_node* curve) {
-    return curve && DAG_get_type(curve) == DAG_GROUP_EMPTY && MO_cmd_maker(curve);
+    if (!curve || DAG_get_type(curve) != DAG_GROUP_EMPTY) return false;
+    const auto isSection = [&](const MO_Command* maker) {
+        return !MO_cmd_is_history_type(maker) && !MO_cmd_is_constructor(maker, curve);
+    };
+    return MO_cmd_maker(curve) || std::ranges::any_of(MO_cmd_users(curve, NodeUse::Made), isSection);
 }
 
 bool MO_is_absent(const Dag_node* result) {
