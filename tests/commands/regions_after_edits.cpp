@@ -109,6 +109,11 @@ TEST_F(RegionsAfterEdits, StayWhatWasPicked) {
           curve({{-60, -30, 0}, {60, -30, 0}})},
          {{13, -41}, {-34, -13}},
          {0, 1}},
+        {"the end of a window goes over the border",
+         {wall({35, -60}, {35, 60}),
+          curve({{10, 30, 0}, {50, 30, 0}, {50, 40, 0}, {10, 40, 0}, {10, 30, 0}})},
+         {{43.6, -9.6}},
+         {5, 0}},
     };
     for (const auto& [name, cutters, picks, step] : cases) {
         SCOPED_TRACE(name);
@@ -175,6 +180,17 @@ TEST_F(RegionsAfterEdits, StayWhatWasPickedOverSeams) {
          {{5.841, 61.694}, {2.615, 62.361}},
          {{-2, 0}, {-2, -5}},
          TrimSide::Discard},
+        {"a corner of lines is cut off elsewhere on a funnel",
+         flared,
+         {curve({{23, -60, 80}, {-13, 60, 80}}), curve({{20, -60, 80}, {20, 10, 80}, {60, 10, 80}})},
+         {{5.506, 94.361}},
+         {{-1, 0}},
+         TrimSide::Discard},
+        {"a circle round a ball's side comes in other parts, and runs the other way",
+         ball,
+         {curve({{-60, -10, 80}, {60, -10, 80}}), circle(0, 20, 30)},
+         {{2.867, 1.289}, {2.783, -0.219}, {3.788, 0.472}},
+         {{-2, 0}}},
     };
     for (const auto& [name, make, cutters, picks, steps, side] : cases) {
         SCOPED_TRACE(name);

@@ -24,6 +24,8 @@ bool MO_runs_through(const zq_spline& curve, const zq_face* faces);
 /// What `TrimStage::cutAlong` is for faces that are cut now.
 uint64_t MO_trim_courses(const Dag_node* surface, int stage);
 
+struct TrimCut;
+
 class TrimReplay {
  public:
     /// Works on a record of its own, and changes nothing on the surface.
@@ -72,6 +74,8 @@ class TrimReplay {
     void setFaces(ZqOwnedFaces faces);
     bool cutOut(const TrimStage& stencil);
     bool cutAgain(int stage);
+    void leaveAlone(int stage, const TrimCut& cut, std::vector<bool>& isPicked,
+                    std::vector<std::vector<size_t>>& picked) const;
     bool cutNext(int last);
     std::vector<HoleStage> holesFrom(int stage, int last) const;
     bool cutOutTogether(std::span<const HoleStage> stages);

@@ -13,6 +13,7 @@
 #include "events/events.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/drawn_together.h"
+#include "geometry/trims/places_left_alone.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_stages.h"
@@ -146,6 +147,7 @@ CutStage cutStage(const Dag_node* surface, const TrimFaces* before, const TrimWi
         made.stage.picks.clear();
     }
     made.stage.owner = wish.owner;
+    made.stage.amid = MO_curves_as_trimmed(surface);
     return made;
 }
 

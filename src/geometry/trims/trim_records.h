@@ -15,6 +15,8 @@
 #include "scene/records.h"
 #include "scene/shapes/surface_curves.h"
 
+struct CurveAsTrimmed;
+
 /// A stretch of a curve on surface that bounds a region, in shares of the curve's parameters.
 struct TrimEdgeRange {
     double low = 0;
@@ -163,6 +165,8 @@ struct TrimStage {
     /// Both hold while the command that follows the curves is in this state. 0: nobody can tell.
     uint64_t state = 0;
     std::vector<TrimDivision> divisions = {};  ///< of the regions that it has left, one after the other
+    /// All that was drawn there when the faces were cut. Null where they aren't what was picked, and in files.
+    std::shared_ptr<const std::vector<CurveAsTrimmed>> amid = nullptr;
 
     bool leavesNothing() const { return faces && !faces->ring; }
     /// It cuts nothing, and has its number for when its owner trims the surface again: others know what they read by these numbers.

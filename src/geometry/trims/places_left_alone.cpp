@@ -1,0 +1,152 @@
+#include "geometry/trims/places_left_alone.h"
+
+#include <algorithm>
+#include <cmath>
+#include <map>
+
+#include "commands/trim/drawers.h"
+#include "geometry/trims/cut.h"
+#include "geometry/trims/region_shapes.h"
+#include "geometry/trims/trim_records.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/region.h"
+#include "nurbs/rings.h"
+#include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
+#include "scene/shapes/waiting_curves.h"
+
+using qxLinear::Point;
+using qxLinear::Vector;
+
+namespace {
+
+constexpr size_t kMost = 16;  ///< curves, and regions
+
+Point placeOn(const Dag_node* surface, const std::array<double, 2>& uv) {
+    double at[4] = {};
+    zq_eval2_0(uv[0], uv[1], DAG_get_zq_surface(surface), at);
+    return Point(at);
+}
+
+/// All that one command draws: its curves may come in other parts than before, and run the other way.
+class Drawing {
+ public:
+    void add(const CurveAsTrimmed& curve) {
+        for (size_t i = 0; i + 1 < curve.places.size(); ++i) {
+            const Vector way = curve.places[i + 1] - curve.places[i];
+            m_steps.push_back({curve.places[i], way, curve.inside == CosInside::Right ? -way : way});
+            m_length += way.length();
+        }
+    }
+
+    /// Where it has gone from there. False where it jumped, or was turned round: then it may have gone any way.
+    bool follow(const Drawing& before) {
+        constexpr double kNear = 0.2;     // of its length
+        constexpr double kChords = 1e-3;  // so far they leave a ring
+        double sum = 0, sameWay = 0;
+        for (Step& step : m_steps) {
+            const double length = step.way.length();
+            const auto [former, distance] = before.nearestTo(step.start + 0.5 * step.way);
+            if (!former) return false;
+            step.reach = distance + length / 2 + kChords * m_length;
+            sum += length * distance;
+            sameWay += dot(step.round, former->round);
+        }
+        return sum <= kNear * m_length * m_length && sameWay >= 0;
+    }
+
+    /// Who lies farther from it than it has come was never on its other side.
+    bool hasPassed(const Point& place) const {
+        return std::ranges::any_of(m_steps, [&](const Step& step) {
+            return (place - step.start - 0.5 * step.way).length() <= step.reach;
+        });
+    }
+
+ private:
+    struct Step {
+        Point start;
+        Vector way, round;  ///< the latter has what it encloses on its left
+        double reach = 0;
+    };
+    std::pair<const Step*, double> nearestTo(const Point& place) const {
+        std::pair<const Step*, double> nearest{nullptr, HUGE_VAL};
+        for (const Step& step : m_steps) {
+            const double length2 = dot(step.way, step.way),
+                         share = length2 > 0 ? std::clamp(dot(place - step.start, step.way) / length2, 0., 1.)
+                                             : 0,
+                         distance = (place - step.start - share * step.way).length();
+            if (distance < nearest.second) nearest = {&step, distance};
+        }
+        return nearest;
+    }
+
+    std::vector<Step> m_steps;
+    double m_length = 0;
+};
+
+std::map<const MO_Command*, Drawing> drawingsOf(const CurvesAsTrimmed& curves) {
+    std::map<const MO_Command*, Drawing> drawings;
+    for (const CurveAsTrimmed& curve : curves) drawings[curve.drawer].add(curve);
+    return drawings;
+}
+
+/// It has the shape and the parameters that it had.
+bool isGroundAsTrimmed(const Dag_node* surface, const CurvesAsTrimmed& curves) {
+    constexpr double kSame = 1e-6;  // of the curve
+    return std::ranges::all_of(curves, [=](const CurveAsTrimmed& curve) {
+        const double near = kSame * (curve.places[0] - curve.places[curve.places.size() / 2]).length();
+        for (size_t i = 0; i < curve.places.size(); ++i)
+            if ((placeOn(surface, curve.parameters[i]) - curve.places[i]).length() > near) return false;
+        return true;
+    });
+}
+
+}  // namespace
+
+std::shared_ptr<const CurvesAsTrimmed> MO_curves_as_trimmed(const Dag_node* surface) {
+    CurvesAsTrimmed curves;
+    for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
+        if (MO_cos_is_internal(curve) || !curve->spline || DAG_is_curve_waiting(curve)) continue;
+        if (curves.size() == kMost) return nullptr;
+        CurveAsTrimmed& its =
+            curves.emplace_back(MO_cos_drawer(curve), MO_cos_inside(curve), MO_places_along(*curve->spline));
+        for (const auto& uv : its.parameters) its.places.push_back(placeOn(surface, uv));
+    }
+    return std::make_shared<const CurvesAsTrimmed>(std::move(curves));
+}
+
+std::vector<std::optional<bool>> MO_were_regions_there(const TrimCut& cut, const Dag_node* surface,
+                                                       const CurvesAsTrimmed& before, const zq_face* faces) {
+    std::vector<std::optional<bool>> wereThere(cut.regions.size());
+    const auto present = cut.regions.size() <= kMost ? MO_curves_as_trimmed(surface) : nullptr;
+    if (!present || !isGroundAsTrimmed(surface, before)) return wereThere;
+    auto now = drawingsOf(*present);
+    auto former = drawingsOf(before);
+    for (auto& [drawer, its] : now)
+        if (!former.contains(drawer) || !its.follow(former.at(drawer)) || !former.at(drawer).follow(its))
+            return wereThere;
+    const auto isLeftAlone = [&](const Point& place) {
+        return std::ranges::none_of(now, [&](const auto& its) {
+            return its.second.hasPassed(place) || former.at(its.first).hasPassed(place);
+        });
+    };
+    std::vector<nurbs::Region> insides;
+    zq_for_ring(faces, [&](const zq_face* face) { insides.emplace_back(face); });
+    for (size_t i = 0; i < wereThere.size(); ++i) {
+        constexpr int kSteps = 8;
+        const zq_mmbox box = region_shapes::boxOf(cut.regions[i]);
+        bool isAnyThere = false, isAnyGone = false;
+        for (int step = 0; step < kSteps * kSteps && !(isAnyThere && isAnyGone); ++step) {
+            const auto at = [&](int c, int number) {
+                return std::lerp(box.min[c], box.max[c], (number + 0.5) / kSteps);
+            };
+            const double u = at(0, step / kSteps), v = at(1, step % kSteps);
+            if (!cut.holds(i, u, v, 0) || !isLeftAlone(placeOn(surface, {u, v}))) continue;
+            const bool wasThere = std::ranges::any_of(
+                insides, [=](const nurbs::Region& inside) { return inside.contains(u, v, 0); });
+            (wasThere ? isAnyThere : isAnyGone) = true;
+        }
+        if (isAnyThere != isAnyGone) wereThere[i] = isAnyThere;
+    }
+    return wereThere;
+}
