@@ -894,29 +894,39 @@ TEST(FunnelsOfCurves, IntakesKeepTheirWallsBetweenUnlikeLines) {
     }
 }
 
-/// Where one outline stands turned above the other, flat sides still lie beside flat sides, and smoothly beside their corners.
-TEST(FunnelsOfCurves, IntakesMayTurnBetweenUnlikeLines) {
+/// Flat sides lie beside flat sides, also where one outline stands turned above the other, and all is smooth up to the end of the collar.
+TEST(FunnelsOfCurves, IntakesFollowUnlikeLines) {
+    using Handles = std::array<std::array<double, 2>, 4>;
+    constexpr Handles kUnlike{{{0.4, 0.5}, {0.4, 0.5}, {0.5, 0.3}, {0.6, 0.3}}},
+        kAlike{{{0.4, 0.4}, {0.4, 0.4}, {0.4, 0.4}, {0.4, 0.4}}},
+        kOpposed{{{0.6, 0.3}, {0.2, 0.4}, {0.5, 0.3}, {0.4, 0.2}}};
     const struct {
         const char* name;
         Outline low, high;
         double height, turn;
-    } intakes[] = {{"round at both ends", {45, 50, 13}, {45, 25, 18}, 110, -0.26},
-                   {"sharp below", {45, 45, 0}, {40, 35, 13}, 70, 0.09}};
+        Handles handles = kUnlike;
+        double aside = 0;
+        double along = 0.8;  // sides, as a share of the way to where they end
+    } intakes[] = {{"turned", {45, 50, 13}, {45, 25, 18}, 110, -0.26},
+                   {"turned, sharp below", {45, 45, 0}, {40, 35, 13}, 70, 0.09},
+                   {"hardly aside", {50, 35, 14}, {45, 35, 10}, 180, 0, kAlike},
+                   {"upright", {45, 35, 0}, {45, 35, 7}, 110, 0},
+                   {"low and aside", {45, 45, 23}, {50, 20, 10}, 70, 0, kUnlike, -50},
+                   {"far aside", {25, 45, 7}, {45, 45, 4}, 220, 0, kOpposed, -60, 0.3}};
     constexpr double kCollar = 22;
-    const std::array<double, 2> handles[] = {{0.4, 0.5}, {0.4, 0.5}, {0.5, 0.3}, {0.6, 0.3}};
-    for (const auto& [name, low, high, height, turn] : intakes) {
+    for (const auto& [name, low, high, height, turn, handles, aside, along] : intakes) {
         SCOPED_TRACE(name);
         const double turned[4][4] = {{std::cos(turn), std::sin(turn), 0, 0},
                                      {-std::sin(turn), std::cos(turn), 0, 0},
                                      {0, 0, 1, 0},
-                                     {0, 0, 0, 1}};
+                                     {aside, 0, 0, 1}};
         /// On the side that a line stands on, as far from that as a share of the way to a corner.
         const auto onSide = [&](bool isHigh, int line, double share) {
             const Outline& its = isHigh ? high : low;
             const Point corner = its.at(line, 0, 0, isHigh ? height : 0),
                         before = its.at((line + 3) % 4, 1, 0, isHigh ? height : 0);
             const Point p = before + (1 + share) / 2 * (corner - before);
-            return isHigh ? Point(turned[0][0] * p[0] + turned[1][0] * p[1],
+            return isHigh ? Point(turned[0][0] * p[0] + turned[1][0] * p[1] + aside,
                                   turned[0][1] * p[0] + turned[1][1] * p[1], p[2])
                           : p;
         };
@@ -955,11 +965,38 @@ TEST(FunnelsOfCurves, IntakesMayTurnBetweenUnlikeLines) {
             if (edge.isJoint && !edge.isCrease) {
                 EXPECT_LT(edge.left.angle, 0.1 * M_PI / 180);
             }
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.hasKink);
         for (int line = 0; line < 4; ++line)
-            for (const double share : {-0.8, 0.8})
+            for (const double share : {-along, along})
                 EXPECT_LT(distanceTo(faces, nurbs::pointAt(*lineAt(line, share), 0.5)), 1)
                     << line << ' ' << share;
     }
+}
+
+/// Lines that differ lead what lies between them smoothly past a ring.
+TEST(FunnelsOfCurves, FunnelsAreSmoothPastTheirRings) {
+    constexpr double kHeight = 100;
+    const auto lineTo = [](double x, double y, double handle) {
+        return ZqOwned<zq_spline>(bezier({{30 * x, 35 * y, 0},
+                                          {30 * x, 35 * y, handle * kHeight},
+                                          {55 * x, 50 * y, (1 - handle) * kHeight},
+                                          {55 * x, 50 * y, kHeight}}));
+    };
+    Curves curves;
+    for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
+        curves.push_back(lineTo(x, y, x ? 0.2 : 0.5));
+    for (const double t : {0., 0.5, 1.}) {
+        const Point right = nurbs::pointAt(*curves[0], t), back = nurbs::pointAt(*curves[1], t);
+        const double wide[4][4] = {
+            {right[0], 0, 0, 0}, {0, back[1], 0, 0}, {0, 0, 1, 0}, {0, 0, right[2], 1}};
+        zq_transform_4x4(curves.emplace_back(circle({0, 0, 0}, 1, {0, 0, 1})).get(), wide);
+    }
+    std::vector<NetworkEdge> edges;
+    std::vector<NetworkCurve> all;
+    for (const auto& curve : curves) all.push_back({curve.get()});
+    MS_curve_network(all, {.gap = 0.01, .mostSpans = 100}, nullptr, &edges);
+    EXPECT_EQ(std::ranges::count_if(edges, &NetworkEdge::isJoint), 12);
+    for (const NetworkEdge& edge : edges) EXPECT_LT(edge.left.angle, 0.1 * M_PI / 180);
 }
 
 }  // namespace

@@ -310,7 +310,7 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     const Lead lead = leadOf(*stand, views, web, !ribs.isClosed());
     std::vector<Web::Woven> surfaces = web.surfacesBetween(lead);
     if (surfaces.empty()) return false;
-    giveWoven(graph, grid, std::move(surfaces), !ribs.areFacing() && !web.isTold(graph, grid, lead, size));
+    giveWoven(graph, grid, std::move(surfaces), !web.isTold(graph, grid, ribs, lead, size, gap));
     for (const std::vector<Cell>& row : grid.rows)
         for (const Cell& cell : row) graph.faces[cell.face].isDrawnOut = isCutAslant;
     return true;

@@ -128,8 +128,8 @@ std::vector<NetworkEdge> measureEdges(const Graph& graph, std::span<const Networ
         auto its = uses.extract(edge.curve.get());
         if (its.empty()) continue;
         edges.push_back(&edge), beside.push_back(std::move(its.mapped()));
-        made.push_back({edge.source < 0 ? -1 : numbers[edge.source], Point(derivativesAt(*edge.curve, 0)[0]),
-                        Point(derivativesAt(*edge.curve, 1)[0])});
+        made.push_back({edge.source < 0 || numbers.empty() ? -1 : numbers[edge.source],
+                        Point(derivativesAt(*edge.curve, 0)[0]), Point(derivativesAt(*edge.curve, 1)[0])});
         made.back().isCrease = sheets[edge.curve.get()] > 1;
     }
     qxUtil::parallelFor(made.size(), 4,

@@ -8,8 +8,9 @@
 
 namespace curvenet {
 
-/// Surfaces have the sides of the graph's faces as their edges, in that order. `numbers`: of each source, which curve it is.
+/// Surfaces have the sides of the graph's faces as their edges, in that order. `numbers`: of each source, which curve it is. Without
+/// them edges don't tell theirs.
 std::vector<NetworkEdge> measureEdges(const Graph& graph, std::span<const NetworkFace> surfaces,
-                                      std::span<const int> numbers);
+                                      std::span<const int> numbers = {});
 
 }  // namespace curvenet

@@ -222,7 +222,7 @@ struct Face {
     std::shared_ptr<const Sheet> sheet{};  ///< it lies there
     std::shared_ptr<const zq_surface> woven{};  ///< its surface, as a part of a grid or drawn out
     bool isMixed =
-        false;  ///< woven between unlike outlines, and curves don't tell what lies beside each other there
+        false;  ///< woven between outlines, and curves don't tell what lies beside each other there
     bool isDrawnOut = false;  ///< between sections: it turns as these do, seen along its way
     /// Its sides, if only so the arcs of opposite ones lie beside each other.
     std::vector<Side> paired{};

@@ -31,6 +31,16 @@ std::array<ZqOwned<zq_spline>, 2> passedBy(const std::array<const zq_spline*, 2>
             std::copy_n(derivativesAt(*lines[i], parameterAt(i, t))[0].data(), 3, out + 3 * i);
         return true;
     };
+    // What goes on behind an end does so the way that each line was drawn there.
+    const auto slopesAt = [&](double end, double beside) {
+        std::array<double, 6> slopes, next;
+        both.value(end, slopes.data()), both.value(beside, next.data());
+        for (int k = 0; k < both.size; ++k) slopes[k] = (next[k] - slopes[k]) / (beside - end);
+        return slopes;
+    };
+    constexpr double kBeside = 1e-6;
+    const std::array<double, 6> start = slopesAt(0, kBeside), end = slopesAt(1, 1 - kBeside);
+    both.startDerivative = start.data(), both.endDerivative = end.data();
     constexpr int kMostSpans = 40;
     const std::optional<nurbs::Polygon> fitted = nurbs::fitFunction(both, tolerance, kMostSpans);
     if (!fitted) return {};
@@ -86,6 +96,20 @@ std::array<ZqOwned<zq_spline>, 2> inStepUpwards(const zq_spline& one, const zq_s
     const Climb climbs[] = {Climb(one, up), Climb(other, up)};
     if (!climbs[0].isSteady() || !climbs[1].isSteady()) return {};
     return passedBy({&one, &other}, tolerance, [&](int i, double t) { return climbs[i].parameterAt(t); });
+}
+
+ZqOwned<zq_spline> calmLine(const Vector& up, const Vector& aside, const std::array<bool, 2>& goesOn) {
+    constexpr double kThird = 1 / 3., kHalf = 1 / 2.;
+    const double low = goesOn[0]   ? 0
+                       : goesOn[1] ? kHalf
+                                   : kThird,
+                 high = goesOn[1]   ? 1
+                        : goesOn[0] ? kHalf
+                                    : 2 * kThird;
+    const Vector places[] = {Vector(), kThird * up + low * aside, 2 * kThird * up + high * aside, up + aside};
+    ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+    for (int k = 0; k <= 3; ++k) std::copy_n(places[k].data(), 3, line->cv(k));
+    return line;
 }
 
 LedLines::LedLines(const zq_spline& first, const zq_spline& last, const Vector& up,

@@ -14,6 +14,10 @@ std::array<ZqOwned<zq_spline>, 2> inStep(const zq_spline& one, const zq_spline& 
 std::array<ZqOwned<zq_spline>, 2> inStepUpwards(const zq_spline& one, const zq_spline& other,
                                                 const qxLinear::Vector& up, double tolerance);
 
+/// How others lead aside between two lines that go straight up, and tell nothing of that: evenly, but upright at an end behind which the wall goes on.
+ZqOwned<zq_spline> calmLine(const qxLinear::Vector& up, const qxLinear::Vector& aside,
+                            const std::array<bool, 2>& goesOn);
+
 /// So much a last line counts, and not the first one, from 0 to 1: for what leads across the side on which the first one stands, and for the rest.
 struct Weight {
     double across, along;

@@ -6,10 +6,12 @@
 #include <numbers>
 #include <optional>
 #include <ranges>
+#include <set>
 #include <vector>
 
 #include "base/groups.h"
 #include "nurbs/fitting/function_fit.h"
+#include "shapes/networks/edge_measure.h"
 #include "shapes/networks/field_ends.h"
 #include "shapes/networks/led_lines.h"
 #include "shapes/networks/levels.h"
@@ -35,6 +37,10 @@ struct Step {
     std::optional<Speeds> speeds{};  ///< where it doesn't go by angles
 
     bool isRound() const { return to > from; }
+    /// On a flat side, along which lines only slide.
+    bool slides() const {
+        return !speeds && (weights[0].across == weights[1].across) != (weights[0].along == weights[1].along);
+    }
 };
 
 struct Wall {
@@ -96,6 +102,10 @@ class WallMaker {
         for (int i = lines[0] + count - 1; i > lines[1]; --i) sides.push_back(face.sides[i % count].turned());
         return sides;
     }
+    static bool goesOnBehind(const Graph& graph, const TurningOutline& outline) {
+        return std::ranges::any_of(
+            outline.sides(), [&](const Side& side) { return !graph.edges[side.parts[0].edge].isRim(); });
+    }
     /// If both lines go alike, the one that leads further aside tells more. Between tilted outlines only straight ones tell how others go.
     bool findLines(const Graph& graph) {
         const ZqOwned<zq_spline> left = graph.curveOf(m_left), right = graph.curveOf(m_right);
@@ -110,6 +120,12 @@ class WallMaker {
             const Vector start = derivativesAt(*left, 0)[0], end = derivativesAt(*left, 1)[0];
             const ZqOwned<zq_spline> line(zq_bld_bs_kn(3, nullptr, nullptr, 0, 2, 1, 0, ZQ_FORM_OPEN, 1));
             for (int k = 0; k <= 2; ++k) std::copy_n((start + k / 2. * (end - start)).data(), 3, line->cv(k));
+            m_lines.emplace(*line, *line, m_up);
+            return leadsBoth();
+        }
+        if (std::max(aside(*left), aside(*right)) <= m_gap) {
+            const ZqOwned<zq_spline> line =
+                calmLine(m_up, m_firstWay, {goesOnBehind(graph, m_low), goesOnBehind(graph, m_high)});
             m_lines.emplace(*line, *line, m_up);
             return leadsBoth();
         }
@@ -277,7 +293,25 @@ class WallMaker {
         m_wall.parts.back().sides[1] = {{{number, false}}};
         return {{{number + isFold, true}}};
     }
+    /// Straight from line to line: where these lead far aside, others would pass each other.
+    std::shared_ptr<const zq_surface> flatSurfaceOn(const Step& its) const {
+        const auto endOf = [](const TurningOutline& outline, const Stretch& stretch) {
+            return Vector(outline.at(stretch.isPlace ? stretch.from : stretch.to));
+        };
+        const std::array<Vector, 2> low{Vector(m_low.at(its.low.from)), endOf(m_low, its.low)},
+            high{Vector(m_high.at(its.high.from)), endOf(m_high, its.high)};
+        const zq_spline& line = m_lines->first();
+        ZqOwned<zq_surface> surface(
+            zq_bld_srf(3, 1, line.degree, 1, line.spans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        surface->u.knots = {0, 1}, surface->v.knots = line.knots;
+        for (const int end : {0, 1})
+            for (int k = 0; k < line.cvCount(); ++k)
+                std::copy_n(m_lines->between(low[end], high[end], its.weights[end], k).data(), 3,
+                            surface->cv(end, k));
+        return {surface.release(), ZqDelete()};
+    }
     std::shared_ptr<const zq_surface> surfaceOn(const Step& its) const {
+        if (its.slides()) return flatSurfaceOn(its);
         if (its.speeds)
             return surfaceBetween(its, PacedPassage(m_low, its.low, its.speeds->low),
                                   PacedPassage(m_high, its.high, its.speeds->high), {});
@@ -360,7 +394,7 @@ bool isCap(const Graph& graph, const Face& face, std::array<int, 2> lines, const
            cross(startOf(lines[1] + 1), endOf(lines[0] + count - 1)).length() > kTurns;
 }
 
-/// A whole ring of walls. What is woven there lies as its outlines do only where arcs are beside arcs.
+/// A whole ring of walls. What is woven there lies as its outlines do only where arcs are beside arcs, and all lines lead them alike.
 bool isUnsureRing(const Graph& graph, const std::vector<int>& faces, const Levels& levels, double gap) {
     const auto isInRing = [&](int f) {
         const std::vector<Side>& sides = graph.faces[f].sides;
@@ -444,6 +478,31 @@ std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, dou
     return {};
 }
 
+void giveWalls(Graph& graph, const std::vector<int>& faces, std::vector<Wall> walls) {
+    for (size_t i = 0; i < walls.size(); ++i) {
+        for (Edge& edge : graph.edges)
+            if (edge.neighbour && edge.neighbour == graph.faces[faces[i]].woven.get())
+                edge.neighbour = nullptr;
+        std::ranges::move(walls[i].lines, std::back_inserter(graph.edges));
+        graph.faces[faces[i]] = std::move(walls[i].parts[0]);
+        std::move(walls[i].parts.begin() + 1, walls[i].parts.end(), std::back_inserter(graph.faces));
+    }
+}
+
+/// Among what is woven in these faces.
+double largestKink(const Graph& graph, const std::vector<int>& faces) {
+    std::set<int> loops;
+    for (const int f : faces) loops.insert(graph.faces[f].loop);
+    std::vector<NetworkFace> surfaces(graph.faces.size());
+    for (size_t f = 0; f < surfaces.size(); ++f)
+        if (loops.contains(graph.faces[f].loop) && graph.faces[f].woven)
+            surfaces[f].surface.reset(zq_srf_copy(graph.faces[f].woven.get()));
+    double kink = 0;
+    for (const NetworkEdge& edge : measureEdges(graph, surfaces))
+        if (edge.isJoint && !edge.isCrease) kink = std::max(kink, edge.left.angle);
+    return kink;
+}
+
 }  // namespace
 
 void leadWalls(Graph& graph, double gap, double angle) {
@@ -478,14 +537,14 @@ void leadWalls(Graph& graph, double gap, double angle) {
         if (faces.size() == 1 && isAlone(graph.faces[faces[0]]))
             continue;  // its outline is all that is drawn
         std::vector<Wall> walls = wallsOf(graph, faces, gap, angle);
-        for (size_t i = 0; i < walls.size(); ++i) {
-            for (Edge& edge : graph.edges)
-                if (edge.neighbour && edge.neighbour == graph.faces[faces[i]].woven.get())
-                    edge.neighbour = nullptr;
-            std::ranges::move(walls[i].lines, std::back_inserter(graph.edges));
-            graph.faces[faces[i]] = std::move(walls[i].parts[0]);
-            std::move(walls[i].parts.begin() + 1, walls[i].parts.end(), std::back_inserter(graph.faces));
-        }
+        if (walls.empty()) continue;
+        // Above a ring between them walls go on smoothly only if lines tell the same of it from both sides. A grid does anyway.
+        const bool areWoven =
+            std::ranges::all_of(faces, [&](int f) { return graph.faces[f].woven != nullptr; });
+        const Graph before = areWoven ? graph : Graph();
+        giveWalls(graph, faces, std::move(walls));
+        if (areWoven && largestKink(graph, faces) > std::max(angle, largestKink(before, faces)))
+            graph = before;
     }
 }
 

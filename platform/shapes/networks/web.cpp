@@ -134,7 +134,13 @@ std::vector<Eigen::MatrixXd> Web::offAs(const MovedTo& moved) const {
     return off;
 }
 
-bool Web::isTold(const Graph& graph, const Grid& grid, const Lead& lead, double size) const {
+bool Web::isTold(const Graph& graph, const Grid& grid, const Strands& ribs, const Lead& lead, double size,
+                 double gap) const {
+    return (ribs.areFacing() && lead.agrees(std::vector<double>(m_crossings.rows() / 3, gap))) ||
+           bendAlike(graph, grid, lead, size);
+}
+
+bool Web::bendAlike(const Graph& graph, const Grid& grid, const Lead& lead, double size) const {
     const double little = 0.003 * size;
     const auto endsAt = [&](const Side& side) {
         return std::ranges::all_of(side.parts,

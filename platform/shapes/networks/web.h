@@ -46,13 +46,16 @@ class Web {
     /// The same with every place of a line, and what is mixed from ribs there, moved elsewhere.
     using MovedTo = std::function<Eigen::Vector3d(size_t line, const Eigen::Vector3d& place)>;
     std::vector<Eigen::MatrixXd> offAs(const MovedTo& moved) const;
-    /// Whether lines tell what lies beside each other: those that bend alike between two ribs do, unless they go on behind these. Straight ones go any way.
-    bool isTold(const Graph& graph, const Grid& grid, const Lead& lead, double size) const;
+    /// Whether it is known what lies beside each other: rings face each other where all lines lead them alike.
+    bool isTold(const Graph& graph, const Grid& grid, const Strands& ribs, const Lead& lead, double size,
+                double gap) const;
     using Woven = std::shared_ptr<const zq_surface>;
     /// Of its cells, row by row. None where one would fold.
     std::vector<Woven> surfacesBetween(const Lead& lead) const;
 
  private:
+    /// Lines that bend alike between two ribs tell it as well, unless they go on behind these. Straight ones go any way.
+    bool bendAlike(const Graph& graph, const Grid& grid, const Lead& lead, double size) const;
     /// Strands between their crossings, and how much each of those that cross them counts there.
     struct Threads {
         Threads(const Strands& strands, const Shares& ofOthers);
