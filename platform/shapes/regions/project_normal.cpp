@@ -63,6 +63,15 @@ class Normals {
           m_range(curve.end() - curve.start()),
           m_effort(effort) {}
 
+    /// On the axis of a round hill so many places are about as near that samples alone would spend the effort. A look at a few tells.
+    bool isHopeless(int samples) const {
+        constexpr int kLooks = 10;
+        const long before = m_effort.spent;
+        for (int i = 0; i < kLooks; ++i)
+            at(std::lerp(m_curve.start(), m_curve.end(), (i + 0.5) / kLooks), nullptr);
+        return (m_effort.spent - before) / kLooks * samples > m_effort.most;
+    }
+
     /// Leaps that are no longer than a few steps from sample to sample may stay unseen.
     std::vector<Stretch> stretches(const Stretch& part, int samples) {
         m_found.clear();
@@ -328,8 +337,10 @@ std::optional<UvCurves> projectNormal(const zq_spline& curve, const zq_surface& 
                 throwInParts(stretch);
         }
     };
-    throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0},
-              std::clamp(16 * spans, 256, kMostSamples), false);
+    const int samples = std::clamp(16 * spans, 256, kMostSamples);
+    if (normals.isHopeless(samples)) return std::nullopt;
+    throwPart(throwPart, {curve.start(), curve.end(), {surface.u.start(), surface.v.start()}, {}, 0}, samples,
+              false);
     if (effort.isSpent()) return std::nullopt;
     // Where the way was found, it can be led by the curve
     for (UvCurve& way : found)

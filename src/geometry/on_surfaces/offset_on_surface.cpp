@@ -6,6 +6,7 @@
 #include <functional>
 #include <numbers>
 #include <optional>
+#include <unordered_map>
 #include <utility>
 
 #include "geometry/transforms.h"
@@ -206,7 +207,12 @@ class OffsetOnSurface {
     }
 
     ZqOwned<zq_spline> fit(double* deviation) const {
-        nurbs::FittedFunction function = inScaleOfSpace([&](double t) { return at(t); });
+        std::unordered_map<double, std::optional<Uv>> known;  // each attempt asks for the same places
+        nurbs::FittedFunction function = inScaleOfSpace([&](double t) {
+            const auto [place, isNew] = known.try_emplace(t);
+            if (isNew) place->second = at(t);
+            return place->second;
+        });
         function.from = m_curve.start(), function.to = m_curve.end();
         function.periodic = m_curve.form == ZQ_FORM_PERIODIC;
         // The offset follows the curve's slope, and is less smooth by a derivative.
