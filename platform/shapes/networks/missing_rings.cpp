@@ -12,6 +12,7 @@
 #include "shapes/curves/bends.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/networks/graph.h"
+#include "shapes/networks/panel.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -157,10 +158,27 @@ class Outline {
     Vector at(const Spot& spot) const {
         return isPoint() ? m_pole : derivativesAt(*m_pieces[spot.piece].curve, spot.t)[0];
     }
-    /// In its plane, and as seen along the body's axis of length 1.
-    Vector outwardsAt(const Spot& spot, const Vector& axis) const {
-        const Vector outwards = unit(cross(wayAt(spot), axis));
-        return outwards - dot(outwards, m_up) / dot(axis, m_up) * axis;
+    Vector wayAt(const Spot& spot) const { return derivativesAt(*m_pieces[spot.piece].curve, spot.t)[1]; }
+    std::vector<Point> places() const {
+        constexpr int kSteps = 8;
+        std::vector<Point> all;
+        for (size_t piece = 0; piece < m_pieces.size(); ++piece)
+            for (int k = 0; k < kSteps; ++k) all.emplace_back(at({piece, double(k) / kSteps}));
+        return all;
+    }
+    /// Without lines that go on into arcs. Then it doesn't tell how a panel below it bends.
+    bool isRound() const {
+        return std::ranges::all_of(m_pieces, [](const Piece& its) { return its.bends.size() == 2; });
+    }
+    bool isFlat() const {
+        constexpr double kFlat = 1e-4;
+        const Vector start = at({0, 0});
+        double size = 0, off = 0;
+        for (const Point& place : places()) {
+            const Vector way = Vector(place.data()) - start;
+            size = std::max(size, way.length()), off = std::max(off, std::abs(dot(way, m_up)));
+        }
+        return off <= kFlat * size;
     }
     /// What lies beside a place of another one: lines lie beside lines, and arcs beside arcs.
     Vector beside(const Outline& other, const Spot& spot) const {
@@ -188,7 +206,6 @@ class Outline {
     double startOf(std::vector<Piece>::const_iterator its) const {
         return its == m_pieces.begin() ? 0 : its[-1].end;
     }
-    Vector wayAt(const Spot& spot) const { return derivativesAt(*m_pieces[spot.piece].curve, spot.t)[1]; }
     /// Between two mirrors that face each other a line may swing and end as it began: those up an intake do, and it has no rings there.
     bool goesRound() const {
         constexpr double kAlike = 0.1;  // radians
@@ -208,29 +225,73 @@ class Outline {
     std::vector<Piece> m_pieces;
 };
 
+/// How a body stands beside a place of an outline: along an axis, or on a bent panel.
+class Standing {
+ public:
+    Standing(const Vector& way, const Vector& across, const Vector& axis, const Vector& up)
+        : m_axis(axis), m_up(up / dot(axis, up)), m_outwards(unit(cross(way, axis))) {
+        m_outwards = levelOf(m_outwards);
+        m_across = levelOf(across), m_rise = riseOf(across);
+    }
+    Standing(const Vector& way, const Vector& across, const Upside& upside)
+        : m_panel(OverPanel(upside, across)),
+          m_axis(m_panel->up()),
+          m_up(m_axis),
+          m_outwards(unit(cross(way, m_axis))),
+          m_across(m_panel->level()),
+          m_rise(m_panel->height()) {}
+
+    /// Across its axis, as the next one.
+    const Vector& outwards() const { return m_outwards; }
+    const Vector& across() const { return m_across; }
+    double rise() const { return m_rise; }
+    /// Level, and how high.
+    std::pair<Vector, double> seen(const Vector& way) const {
+        const Vector its = m_panel ? m_panel->flattened(way) : way;
+        return {levelOf(its), riseOf(its)};
+    }
+    Vector wayTo(const Vector& level, double height) const {
+        return m_panel ? m_panel->placeOver(level, height) : level + height * m_axis;
+    }
+
+ private:
+    double riseOf(const Vector& way) const { return dot(way, m_up); }
+    Vector levelOf(const Vector& way) const { return way - riseOf(way) * m_axis; }
+
+    std::optional<OverPanel> m_panel;
+    Vector m_axis, m_up, m_outwards, m_across;
+    double m_rise;
+};
+
+/// What tells how a body stands: an axis of length 1, or a bent panel.
+struct Ground {
+    Vector axis;
+    std::optional<Panel> panel;
+};
+
 /// A ring through a place on each profile. It keeps its distance from the outline next to it, or is on its way to the other one: as these
 /// places tell.
 class MissingRing {
  public:
     MissingRing(const Outline& near, const Outline& far, const std::vector<Vector>& places,
-                const Vector& axis)
-        : m_near(near), m_far(far), m_axis(axis) {
+                const Ground& ground)
+        : m_near(near), m_far(far), m_ground(ground) {
         const Eigen::Index count = std::ssize(places);
-        const Vector x = unit(near.outwardsAt({0, 0}, axis)), y = cross(near.up(), x);
+        const Vector x = unit(standingAt({0, 0}, far.at({0, 0})).outwards()), y = cross(near.up(), x);
         Eigen::MatrixXd level(2 * count + 4, 4), rise(count + 2, 2);
         Eigen::VectorXd levelWay = Eigen::VectorXd::Zero(2 * count + 4),
                         riseWay = Eigen::VectorXd::Zero(count + 2);
         for (Eigen::Index i = 0; i < count; ++i) {
             const Outline::Spot spot = near.profile(i);
-            const Vector start = near.at(spot), way = places[i] - start, across = far.at(spot) - start,
-                         outwards = near.outwardsAt(spot, axis), acrossLevel = across - riseOf(across),
-                         wayLevel = way - riseOf(way);
+            const Vector start = near.at(spot);
+            const Standing its = standingAt(spot, far.at(spot));
+            const auto [way, height] = its.seen(places[i] - start);
             m_size = std::max(m_size, (start - near.at({0, 0})).length());
-            level.row(2 * i) << dot(outwards, x), dot(acrossLevel, x), 1, 0;
-            level.row(2 * i + 1) << dot(outwards, y), dot(acrossLevel, y), 0, 1;
-            rise.row(i) << 1, dot(riseOf(across), axis);
-            levelWay[2 * i] = dot(wayLevel, x), levelWay[2 * i + 1] = dot(wayLevel, y);
-            riseWay[i] = dot(riseOf(way), axis);
+            level.row(2 * i) << dot(its.outwards(), x), dot(its.across(), x), 1, 0;
+            level.row(2 * i + 1) << dot(its.outwards(), y), dot(its.across(), y), 0, 1;
+            rise.row(i) << 1, its.rise();
+            levelWay[2 * i] = dot(way, x), levelWay[2 * i + 1] = dot(way, y);
+            riseWay[i] = height;
         }
         // Few places leave some of that open: then it keeps its distance from an outline, but shrinks towards a point.
         constexpr double kLittle = 1e-4, kRather = 1, kLess = 3, kHardly = 10;
@@ -241,8 +302,8 @@ class MissingRing {
         level.bottomRows<4>() *= kLittle, rise.bottomRows<2>() *= kLittle;
         const Eigen::Vector4d a = level.colPivHouseholderQr().solve(levelWay);
         const Eigen::Vector2d b = rise.colPivHouseholderQr().solve(riseWay);
-        m_outwards = a[0], m_across = a[1], m_rise = b[1];
-        m_moved = a[2] * x + a[3] * y + b[0] * axis;
+        m_outwards = a[0], m_across = a[1], m_up = b[0], m_rise = b[1];
+        m_moved = a[2] * x + a[3] * y;
         for (Eigen::Index i = 0; i < count; ++i) m_left.push_back(places[i] - evenAt(near.profile(i)));
     }
     double size() const { return m_size; }
@@ -263,15 +324,16 @@ class MissingRing {
     }
 
  private:
-    /// The part that leads along the axis, and not in the outline's plane.
-    Vector riseOf(const Vector& way) const {
-        return dot(way, m_near.up()) / dot(m_axis, m_near.up()) * m_axis;
+    Standing standingAt(const Outline::Spot& spot, const Vector& beside) const {
+        const Vector place = m_near.at(spot), way = m_near.wayAt(spot), across = beside - place;
+        const auto& [axis, panel] = m_ground;
+        if (!panel) return {way, across, axis, m_near.up()};
+        return {way, across, {panel->upAt(Point(place)), panel->upAt(Point(beside))}};
     }
     Vector evenAt(const Outline::Spot& spot) const {
-        const Vector place = m_near.at(spot), across = m_far.beside(m_near, spot) - place,
-                     rise = riseOf(across);
-        return place + m_outwards * m_near.outwardsAt(spot, m_axis) + m_across * (across - rise) +
-               m_rise * rise + m_moved;
+        const Standing its = standingAt(spot, m_far.beside(m_near, spot));
+        return m_near.at(spot) + its.wayTo(m_outwards * its.outwards() + m_across * its.across() + m_moved,
+                                           m_up + m_rise * its.rise());
     }
     /// What is left between places goes over from one to the next.
     Vector at(double share) const {
@@ -281,8 +343,8 @@ class MissingRing {
     }
 
     const Outline &m_near, &m_far;
-    const Vector m_axis;
-    double m_size = 0, m_outwards, m_across, m_rise;
+    const Ground& m_ground;
+    double m_size = 0, m_outwards, m_across, m_up, m_rise;
     Vector m_moved;
     std::vector<Vector> m_left;
 };
@@ -326,6 +388,16 @@ bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const zq_s
     return true;
 }
 
+/// Where both outlines are bent, they may lie on a panel that is.
+Ground groundOf(const Outline& near, const Outline& far) {
+    constexpr double kEven = 1e-3;
+    Ground ground{near.up(), std::nullopt};
+    if (near.isRound() || far.isRound() || near.isFlat() || far.isFlat()) return ground;
+    const Panel panel(near.places(), far.places(), near.up());
+    if (panel.off() < kEven) ground.panel = panel;
+    return ground;
+}
+
 /// Nothing where profiles don't tell of the same rings, and where all of these are woven.
 std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const Belt& belt, const Point& pole, double gap) {
     const size_t count = belt.bends[0].size();
@@ -351,12 +423,15 @@ std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const Belt& belt, co
         const bool isLow = !low.isPoint() && toLow < toHigh;
         const Outline &near = isLow ? low : high, &far = isLow ? high : low;
         // Where a body is drawn aslant, its outlines don't lie across its axis.
-        const MissingRing upright(near, far, places, near.up()), leaning(near, far, places, axis);
-        constexpr double kClear = 1e-5;
-        const MissingRing& ring = leaning.off() + kClear < upright.off() ? leaning : upright;
-        constexpr double kOff = 1e-3, kBeside = 1e-3;
+        const Ground standing = groundOf(near, far), aslant{axis, std::nullopt};
+        const MissingRing upright(near, far, places, standing), leaning(near, far, places, aslant);
+        constexpr double kOff = 1e-3, kClear = 1e-5, kBeside = 1e-3;
+        const bool leans = leaning.off() + (standing.panel ? kOff : kClear) < upright.off();
+        const MissingRing& ring = leans ? leaning : upright;
         if (!(ring.off() < kOff)) return {};
         rings.push_back(ring.fitted(gap / 100));
+        // Beside an outline that was fitted itself it can't be as exact.
+        if (!rings.back() && standing.panel) rings.back() = ring.fitted(gap / 10);
         if (!rings.back()) return {};
         areWoven = areWoven && isWovenAlong(graph, belt.cells, *rings.back(), places, kBeside * ring.size());
     }

@@ -9,44 +9,83 @@ using qxLinear::Vector;
 
 namespace curvenet {
 
-// On balls, cylinders and planes normals change evenly with the place. So the panel is p A p / 2 + b p + c = 0, and A p + b its normal.
-Panel::Panel(std::span<const Point> side, const std::array<Corner, 2>& corners)
-    : m_middle((Vector(corners[0].at.data()) + Vector(corners[1].at.data())) / 2) {
-    constexpr int kUnknown = 10;
-    constexpr double kHardly = 1e-4, kRather = 10;  // what the side hardly tells is as on a ball
+/// On balls, cylinders and planes normals change evenly with the place. So the panel is p A p / 2 + b p + c = 0, and A p + b its normal. These are
+/// the unknowns: xx, yy, zz, xy, yz and zx of A, then b, and c for each height over it.
+struct Panel::Told {
+    static constexpr int kOfNormal = 9;
+    using NormalRows = Eigen::Matrix<double, 3, kOfNormal>;
+
+    Told(const Vector& origin, std::initializer_list<std::span<const Point>> levels, Eigen::Index more)
+        : middle(origin) {
+        Eigen::Index count = 0;
+        for (const auto& level : levels) {
+            count += std::ssize(level);
+            for (const Point& place : level) size = std::max(size, (Vector(place.data()) - middle).length());
+        }
+        rows = Eigen::MatrixXd::Zero(count + more, kOfNormal + std::ssize(levels));
+        wanted = Eigen::VectorXd::Zero(count + more);
+        Eigen::Index row = 0, number = kOfNormal;
+        for (const auto& level : levels) {
+            for (const Point& place : level) {
+                const Vector3d p = seen(place);
+                rows.row(row).head<kOfNormal>() = p.transpose() * normalRows(p);
+                rows.row(row).head<6>() /= 2, rows(row++, number) = 1;
+            }
+            ++number;
+        }
+    }
+    Vector3d seen(const Point& place) const {
+        return Vector3d(((Vector(place.data()) - middle) / size).data());
+    }
+    static NormalRows normalRows(const Vector3d& p) {
+        NormalRows its = NormalRows::Zero();
+        its.leftCols<3>() = p.asDiagonal();
+        its.middleCols<3>(3) << p[1], 0, p[2], p[0], p[2], 0, 0, p[1], p[0];
+        its.rightCols<3>().setIdentity();
+        return its;
+    }
+    /// The normal at a place, in the last rows.
+    void addNormal(Eigen::Index fromLast, const Vector3d& place, const Vector& up) {
+        const Eigen::Index row = rows.rows() - fromLast;
+        rows.block<3, kOfNormal>(row, 0) = normalRows(place);
+        wanted.segment<3>(row) = Vector3d(up.data());
+    }
+
+    Vector middle;
     double size = 0;
-    for (const Point& place : side) size = std::max(size, (Vector(place.data()) - m_middle).length());
-    const auto seen = [&](const Point& place) {
-        return Vector3d(((Vector(place.data()) - m_middle) / size).data());
-    };
-    /// The normal's equations: xx, yy, zz, xy, yz and zx of A, then b.
-    const auto normalRows = [](const Vector3d& p) {
-        Eigen::Matrix<double, 3, kUnknown> rows = Eigen::Matrix<double, 3, kUnknown>::Zero();
-        rows.leftCols<3>() = p.asDiagonal();
-        rows.middleCols<3>(3) << p[1], 0, p[2], p[0], p[2], 0, 0, p[1], p[0];
-        rows.middleCols<3>(6).setIdentity();
-        return rows;
-    };
-    const Eigen::Index count = std::ssize(side);
-    Eigen::MatrixXd rows = Eigen::MatrixXd::Zero(count + 6, kUnknown);
-    Eigen::VectorXd wanted = Eigen::VectorXd::Zero(count + 6);
-    for (Eigen::Index i = 0; i < count; ++i) {
-        const Vector3d p = seen(side[i]);
-        rows.row(i) << p.transpose() * normalRows(p);
-        rows.row(i).head<6>() /= 2, rows(i, kUnknown - 1) = 1;
-    }
-    for (const Eigen::Index end : {0, 1}) {
-        rows.middleRows<3>(count + 3 * end) = normalRows(seen(corners[end].at));
-        wanted.segment<3>(count + 3 * end) = Vector3d(corners[end].up.data());
-    }
-    Eigen::MatrixXd freely = Eigen::MatrixXd::Identity(kUnknown, kUnknown + 1);
+    Eigen::MatrixXd rows;
+    Eigen::VectorXd wanted;
+};
+
+Panel::Panel(std::span<const Point> side, const std::array<Corner, 2>& corners) {
+    Told told((Vector(corners[0].at.data()) + Vector(corners[1].at.data())) / 2, {side}, 6);
+    told.addNormal(6, told.seen(corners[0].at), corners[0].up);
+    told.addNormal(3, told.seen(corners[1].at), corners[1].up);
+    fit(told);
+}
+
+Panel::Panel(std::span<const Point> below, std::span<const Point> above, const Vector& up) {
+    Vector sum;
+    for (const Point& place : below) sum += Vector(place.data());
+    Told told(sum / double(below.size()), {below, above}, 1);
+    told.rows.bottomRows<1>().segment<3>(6) = Vector3d(up.data()).transpose();
+    told.wanted.tail<1>()[0] = 1;
+    fit(told);
+}
+
+void Panel::fit(const Told& told) {
+    constexpr double kHardly = 1e-4, kRather = 10;  // what is hardly told is as on a ball
+    const Eigen::Index count = told.rows.cols();
+    Eigen::MatrixXd freely = Eigen::MatrixXd::Identity(count, count + 1);
     freely.topRightCorner<3, 1>().setConstant(kRather);
-    Eigen::JacobiSVD<Eigen::MatrixXd> solver(rows * freely, Eigen::ComputeThinU | Eigen::ComputeThinV);
+    Eigen::JacobiSVD<Eigen::MatrixXd> solver(told.rows * freely, Eigen::ComputeThinU | Eigen::ComputeThinV);
     solver.setThreshold(kHardly);
-    const Eigen::VectorXd its = freely * solver.solve(wanted);
-    m_turns = {Vector(its[0], its[3], its[5]) / size, Vector(its[3], its[1], its[4]) / size,
-               Vector(its[5], its[4], its[2]) / size};
+    const Eigen::VectorXd its = freely * solver.solve(told.wanted);
+    m_middle = told.middle;
+    m_turns = {Vector(its[0], its[3], its[5]) / told.size, Vector(its[3], its[1], its[4]) / told.size,
+               Vector(its[5], its[4], its[2]) / told.size};
     m_up = Vector(its[6], its[7], its[8]);
+    m_off = (told.rows * its - told.wanted).lpNorm<Eigen::Infinity>();
 }
 
 Vector Panel::upAt(const Point& place) const {

@@ -7,21 +7,31 @@
 
 namespace curvenet {
 
-/// As a side of an outline and its corners tell: a ball, a cylinder or what bends like these.
+/// A ball, a cylinder or what bends like these.
 class Panel {
  public:
     struct Corner {
         qxLinear::Point at;
         qxLinear::Vector up;
     };
+    /// As a side of an outline and its corners tell.
     Panel(std::span<const qxLinear::Point> side, const std::array<Corner, 2>& corners);
+    /// As two outlines tell that lie at different heights over it. `up`: about how it lies.
+    Panel(std::span<const qxLinear::Point> below, std::span<const qxLinear::Point> above,
+          const qxLinear::Vector& up);
 
     qxLinear::Vector upAt(const qxLinear::Point& place) const;
+    /// By how much what told of it leaves it at most, as a share of its size.
+    double off() const { return m_off; }
 
  private:
+    struct Told;
+    void fit(const Told& told);
+
     qxLinear::Vector m_middle;
     std::array<qxLinear::Vector, 3> m_turns;  ///< of its normal, with each coordinate
     qxLinear::Vector m_up;                    ///< at the middle
+    double m_off = 0;
 };
 
 /// Across two outlines, one of which lies above the other. On a bent panel these lean apart.
