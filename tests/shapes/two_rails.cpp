@@ -242,6 +242,39 @@ TEST(TwoRails, ProfilesStandInCorners) {
                 }
 }
 
+/// The sides of the corner aren't equally wide: sections change beside it, and still pass through what was drawn.
+TEST(TwoRails, ProfilesBesideCornersAreMet) {
+    const Spline first(polyline({{0, 0, 0}, {104, 0, 0}, {104, 88, 0}})),
+        second(polyline({{0, -26, 0}, {120, -26, 0}, {120, 92, 0}}));
+    // What turns has to reach further than the second rail.
+    const auto roof = [](const Point& from, const Point& to) {
+        const Vector across = to - from;
+        return Spline(polyline({from, from + across / 2 + Vector(0, 0, 6), to, to + across * 2}));
+    };
+    const Spline start = roof({0, 0, 0}, {0, -26, 0}), upright = roof({104, 9, 0}, {120, 9, 0}),
+                 aslant = roof({104, 26, 0}, {120, 9, 0}), end = roof({104, 88, 0}, {120, 92, 0});
+    const struct {
+        std::vector<const zq_spline*> profiles;
+        SweepFit fit;
+    } cases[] = {{{upright.get()}, SweepFit::Scaled},
+                 {{aslant.get()}, SweepFit::Scaled},
+                 {{start.get(), aslant.get(), end.get()}, SweepFit::Scaled},
+                 {{aslant.get()}, SweepFit::Turned}};
+    for (const auto& [profiles, fit] : cases) {
+        SweepCurves curves{.rails = {first.get(), second.get()}};
+        for (const zq_spline* its : profiles) curves.profiles.push_back({its});
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = fit});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        const nurbs::SurfaceSearch search(made.surface.get());
+        for (const zq_spline* its : profiles) {
+            nurbs::SurfacePoint nearest;
+            search.closest(nurbs::controlPoint(*its, 1).data(), nearest);
+            EXPECT_LT(nearest.distance, 0.01) << profiles.size() << ' ' << int(fit);
+        }
+    }
+}
+
 /// A bottle from two silhouettes and a ring that begins on one of them: whichever of its ends a search finds there, the same half is made.
 TEST(TwoRails, RingsThatBeginOnARailKeepTheirHalf) {
     const Spline ring(shapes_test::circle({0, 0, 0}, 30, {0, 0, 1}));
