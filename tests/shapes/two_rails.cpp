@@ -1,6 +1,7 @@
 // Sweeps between two rails that don't run alike: other corners, bends in place of corners, rings that begin elsewhere.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <numbers>
@@ -661,6 +662,51 @@ TEST(TwoRails, AreLedByADirectionRoundSharperBendsInEitherOrder) {
             areas.push_back(zq_area_srf(made.surface.get(), 1e-5));
             EXPECT_NEAR(areas.back(), areas.front(), 0.01);
         }
+    }
+}
+
+/// What stands upright across one of them leans to the other one, or doesn't even reach it.
+TEST(TwoRails, UprightSectionsLieBetweenUnlikeRails) {
+    const struct {
+        const char* what;
+        Spline first, second;
+        bool hasEnd;  ///< a profile there as well
+    } cases[] = {{"two lines", line({0, 0, 0}, {64, 0, 0}), line({0, 11, 0}, {80, 23, 0}), true},
+                 {"a line and an arc", line({0, 0, 0}, {147, 0, 0}),
+                  Spline(arc({0, 10, 9}, {73, 30, 9}, {140, 10, 9})), false},
+                 {"arcs that lead apart", Spline(arc({0, 0, 0}, {45, -20, 0}, {90, 0, 0})),
+                  Spline(arc({0, 8, 7}, {45, 30, 7}, {90, 8, 7})), true},
+                 {"none reaches the end of the other one", Spline(arc({0, 0, 0}, {41, -3, 0}, {83, 0, 0})),
+                  Spline(arc({-14, 9, -5}, {25, 34, -5}, {64, 9, -5})), true}};
+    for (const auto& [what, first, second, hasEnd] : cases) {
+        SCOPED_TRACE(what);
+        const auto bow = [&](double t) {
+            const Point from = nurbs::pointAt(*first, std::lerp(first->start(), first->end(), t)),
+                        to = nurbs::pointAt(*second, std::lerp(second->start(), second->end(), t));
+            return Spline(arc(from, from + (to - from) / 2 + Vector(0, 0, 8), to));
+        };
+        const Spline start = bow(0), end = bow(1);
+        std::vector<SweepCurves::Profile> profiles{{start.get()}};
+        if (hasEnd) profiles.push_back({end.get()});
+        const auto sweep = [&](const Spline& one, const Spline& other) {
+            Swept made = MO_sweep({.profiles = profiles, .rails = {one.get(), other.get()}},
+                                  {.mode = SweepMode::Direction, .direction = {0, 0, 1}});
+            EXPECT_EQ(made.message.number, 0U);
+            return std::move(made.surface);
+        };
+        const auto drawn = sweep(first, second), swapped = sweep(second, first);
+        std::ranges::reverse(profiles);
+        const auto turned = sweep(first, second);
+        ASSERT_TRUE(drawn && swapped && turned);
+        const nurbs::SurfaceSearch search(drawn.get());
+        double most = 0;
+        for (const zq_surface* other : {swapped.get(), turned.get()})
+            for (int i = 0; i <= 100; ++i) {
+                nurbs::SurfacePoint nearest;
+                search.closest(nurbs::pointAt(*other, i / 100., 0.4).data(), nearest);
+                most = std::max(most, nearest.distance);
+            }
+        EXPECT_LT(most, 0.05);
     }
 }
 
