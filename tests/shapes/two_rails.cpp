@@ -1,6 +1,7 @@
 // Sweeps between two rails that don't run alike: other corners, bends in place of corners, rings that begin elsewhere.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <numbers>
@@ -240,6 +241,39 @@ TEST(TwoRails, ProfilesStandInCorners) {
                                  << rise << ' ' << isFrame << ' ' << side << ' ' << turned);
                     check(rise, isFrame, side, turned);
                 }
+}
+
+/// The sides of the corner aren't equally wide: sections change beside it, and still pass through what was drawn.
+TEST(TwoRails, ProfilesBesideCornersAreMet) {
+    const Spline first(polyline({{0, 0, 0}, {104, 0, 0}, {104, 88, 0}})),
+        second(polyline({{0, -26, 0}, {120, -26, 0}, {120, 92, 0}}));
+    // What turns has to reach further than the second rail.
+    const auto roof = [](const Point& from, const Point& to) {
+        const Vector across = to - from;
+        return Spline(polyline({from, from + across / 2 + Vector(0, 0, 6), to, to + across * 2}));
+    };
+    const Spline start = roof({0, 0, 0}, {0, -26, 0}), upright = roof({104, 9, 0}, {120, 9, 0}),
+                 aslant = roof({104, 26, 0}, {120, 9, 0}), end = roof({104, 88, 0}, {120, 92, 0});
+    const struct {
+        std::vector<const zq_spline*> profiles;
+        SweepFit fit;
+    } cases[] = {{{upright.get()}, SweepFit::Scaled},
+                 {{aslant.get()}, SweepFit::Scaled},
+                 {{start.get(), aslant.get(), end.get()}, SweepFit::Scaled},
+                 {{aslant.get()}, SweepFit::Turned}};
+    for (const auto& [profiles, fit] : cases) {
+        SweepCurves curves{.rails = {first.get(), second.get()}};
+        for (const zq_spline* its : profiles) curves.profiles.push_back({its});
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Lengths, .fit = fit});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        const nurbs::SurfaceSearch search(made.surface.get());
+        for (const zq_spline* its : profiles) {
+            nurbs::SurfacePoint nearest;
+            search.closest(nurbs::controlPoint(*its, 1).data(), nearest);
+            EXPECT_LT(nearest.distance, 0.01) << profiles.size() << ' ' << int(fit);
+        }
+    }
 }
 
 /// A bottle from two silhouettes and a ring that begins on one of them: whichever of its ends a search finds there, the same half is made.
@@ -628,6 +662,51 @@ TEST(TwoRails, AreLedByADirectionRoundSharperBendsInEitherOrder) {
             areas.push_back(zq_area_srf(made.surface.get(), 1e-5));
             EXPECT_NEAR(areas.back(), areas.front(), 0.01);
         }
+    }
+}
+
+/// What stands upright across one of them leans to the other one, or doesn't even reach it.
+TEST(TwoRails, UprightSectionsLieBetweenUnlikeRails) {
+    const struct {
+        const char* what;
+        Spline first, second;
+        bool hasEnd;  ///< a profile there as well
+    } cases[] = {{"two lines", line({0, 0, 0}, {64, 0, 0}), line({0, 11, 0}, {80, 23, 0}), true},
+                 {"a line and an arc", line({0, 0, 0}, {147, 0, 0}),
+                  Spline(arc({0, 10, 9}, {73, 30, 9}, {140, 10, 9})), false},
+                 {"arcs that lead apart", Spline(arc({0, 0, 0}, {45, -20, 0}, {90, 0, 0})),
+                  Spline(arc({0, 8, 7}, {45, 30, 7}, {90, 8, 7})), true},
+                 {"none reaches the end of the other one", Spline(arc({0, 0, 0}, {41, -3, 0}, {83, 0, 0})),
+                  Spline(arc({-14, 9, -5}, {25, 34, -5}, {64, 9, -5})), true}};
+    for (const auto& [what, first, second, hasEnd] : cases) {
+        SCOPED_TRACE(what);
+        const auto bow = [&](double t) {
+            const Point from = nurbs::pointAt(*first, std::lerp(first->start(), first->end(), t)),
+                        to = nurbs::pointAt(*second, std::lerp(second->start(), second->end(), t));
+            return Spline(arc(from, from + (to - from) / 2 + Vector(0, 0, 8), to));
+        };
+        const Spline start = bow(0), end = bow(1);
+        std::vector<SweepCurves::Profile> profiles{{start.get()}};
+        if (hasEnd) profiles.push_back({end.get()});
+        const auto sweep = [&](const Spline& one, const Spline& other) {
+            Swept made = MO_sweep({.profiles = profiles, .rails = {one.get(), other.get()}},
+                                  {.mode = SweepMode::Direction, .direction = {0, 0, 1}});
+            EXPECT_EQ(made.message.number, 0U);
+            return std::move(made.surface);
+        };
+        const auto drawn = sweep(first, second), swapped = sweep(second, first);
+        std::ranges::reverse(profiles);
+        const auto turned = sweep(first, second);
+        ASSERT_TRUE(drawn && swapped && turned);
+        const nurbs::SurfaceSearch search(drawn.get());
+        double most = 0;
+        for (const zq_surface* other : {swapped.get(), turned.get()})
+            for (int i = 0; i <= 100; ++i) {
+                nurbs::SurfacePoint nearest;
+                search.closest(nurbs::pointAt(*other, i / 100., 0.4).data(), nearest);
+                most = std::max(most, nearest.distance);
+            }
+        EXPECT_LT(most, 0.05);
     }
 }
 

@@ -17,11 +17,13 @@ class FollowedRoot {
     double from() const { return m_found.front().t; }
     double to() const { return m_found.back().t; }
     double at(double t) const;
-
- private:
     struct Found {
         double t, value;
     };
+    /// The places that it was followed by, in ascending order.
+    const std::vector<Found>& found() const { return m_found; }
+
+ private:
     void follow(std::vector<Found>& found, double to, double step) const;
 
     Solve m_solve;

@@ -216,8 +216,8 @@ Vector RailMitres::heightAt(const Place& place, double across) const {
                end = leanAt(place.stretch->corners[1], false, across);
     const Vector way = between(place.ways, across);
     const auto& [atStart, atEnd] = place.shares;
-    return upright(place.across, place.ways, across) + way * (start.along * atStart + end.along * atEnd) +
-           start.rest * atStart + end.rest * atEnd;
+    const double slide = place.slides ? start.along * atStart + end.along * atEnd : 0;
+    return upright(place.across, place.ways, across) + way * slide + start.rest * atStart + end.rest * atEnd;
 }
 
 double RailMitres::widthAt(const Place& place) const {

@@ -49,11 +49,12 @@ class RailMitres {
         const Stretch* stretch;  ///< or else this
         double shares[2];  ///< that the stretch's corners have in it, or how far ahead it is in the round one
         qxLinear::Vector span, across, ways[2];
+        bool slides = true;  ///< heights do, along the way
 
         /// As profiles are drawn beside a corner. What slides there takes them along.
         void standUpright() {
             constexpr double kInCorner = 1 - 1e-6;
-            if (!round && std::max(shares[0], shares[1]) < kInCorner) shares[0] = shares[1] = 0;
+            slides = round || std::max(shares[0], shares[1]) >= kInCorner;
         }
     };
     /// `x`: of length 1, from rail to rail.

@@ -17,6 +17,7 @@
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/bends.h"
+#include "shapes/sweeps/mean_pairs.h"
 
 using qxLinear::Point, qxLinear::Vector;
 
@@ -105,10 +106,32 @@ SweepMode modeFor(const zq_spline& first, const zq_spline& second, SweepMode ask
     return (asked == SweepMode::Parameters && leaps()) || (isLed && turns()) ? SweepMode::Lengths : asked;
 }
 
+/// By all of its bends, to either side.
+double turnOf(const zq_spline& rail) {
+    constexpr int kInSpan = 8;
+    constexpr double kLeast = 1e-6;  // so that two lines are alike
+    const int looks = kInSpan * rail.spans;
+    double sum = kLeast;
+    Vector before = MC_way_beside(rail, rail.start(), nurbs::Side::Right);
+    for (int i = 1; i <= looks; ++i) {
+        const double t = std::lerp(rail.start(), rail.end(), double(i) / looks);
+        const Vector way = MC_way_beside(rail, t, nurbs::Side::Left);
+        sum += angle(before, way), before = way;
+    }
+    return sum;
+}
+
+/// Where it turns, or bends, otherwise all at once.
+std::vector<double> leapsOf(const zq_spline& rail) {
+    std::vector<double> leaps = nurbs::kinks(&rail, ZQ_tol_parall);
+    for (const CurveBend& bend : MC_bends_along(rail)) leaps.push_back(bend.t);
+    return leaps;
+}
+
 }  // namespace
 
 RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vector<RailPair> pairs,
-                     const SweepOptions& options, const zq_spline* spine, bool staysUpright)
+                     const SweepOptions& options, const zq_spline* spine, bool staysUpright, bool isEven)
     : m_first(first),
       m_second(second),
       m_mode(modeFor(first, second, options.mode, spine, pairs, staysUpright)),
@@ -125,7 +148,12 @@ RailPairs::RailPairs(const zq_spline& first, const zq_spline& second, std::vecto
     m_given = pairs;
     if (isLed()) {
         followLead();
-        return;
+        if (!isEven || m_mode != SweepMode::Direction) return;
+        for (RailPair& pair : pairs) std::swap(pair.first, pair.second);
+        // It is followed from the first one on.
+        std::ranges::rotate(pairs, std::ranges::find(pairs, m_known.second, &RailPair::first));
+        m_other = std::make_unique<RailPairs>(second, first, pairs, options, spine, staysUpright);
+        if (standBetween()) return;
     }
     pairByWays();
     if (m_mode != SweepMode::Parameters && m_bends.empty()) standAcrossOffset();
@@ -157,6 +185,59 @@ void RailPairs::followLead() {
                               m_known.second, m_first.start(), m_first.end(), kInSpan * m_first.spans);
     m_stretch.reset();
     if (m_partners.to() > m_partners.from()) m_stretch = Stretch{m_partners.from(), m_partners.to()};
+}
+
+/// By ways. Nothing where they don't lead from end to end, and through all profiles.
+std::vector<RailPair> RailPairs::followedPairs() const {
+    constexpr double kSame = 1e-3;
+    const auto isMet = [&](const RailPair& pair) {
+        const double off = m_ways[1].wayTo(plainSecondAt(pair.first)) - m_ways[1].wayTo(pair.second);
+        return std::abs(off) <= kSame * m_ways[1].length();
+    };
+    if (!isLed() || !m_stretch || m_stretch->from > m_first.start() || m_stretch->to < m_first.end() ||
+        !std::ranges::all_of(m_given, isMet))
+        return {};
+    std::vector<RailPair> pairs;
+    const auto add = [&](double t, double second, bool isCorner) {
+        pairs.push_back({m_ways[0].wayTo(t), m_ways[1].wayTo(second), isCorner});
+    };
+    for (const FollowedRoot::Found& found : m_partners.found()) add(found.t, found.value, false);
+    for (const double t : leapsOf(m_first)) add(t, plainSecondAt(t), true);
+    for (const double second : leapsOf(m_second))
+        if (const auto t = firstAt(second)) add(*t, second, true);
+    std::ranges::sort(pairs, {}, &RailPair::first);
+    pairs.front() = {0, 0}, pairs.back() = {m_ways[0].length(), m_ways[1].length()};
+    return std::ranges::is_sorted(pairs, {}, &RailPair::second) ? pairs : std::vector<RailPair>();
+}
+
+/// As where one rail is the other one's offset.
+bool RailPairs::agreesWithOther() const {
+    constexpr double kSame = 1e-4;
+    return std::ranges::all_of(m_partners.found(), [&](const FollowedRoot::Found& found) {
+        const double off = m_ways[0].wayTo(m_other->secondAt(found.value)) - m_ways[0].wayTo(found.t);
+        return std::abs(off) <= kSame * m_ways[0].length();
+    });
+}
+
+/// What stands upright across one rail doesn't across the other: sections lie between both answers, nearer to that of the rail that turns
+/// less. So it makes no difference which was picked first. Where only one leads from end to end, that one does, as the first. False where
+/// neither can: then they go by their lengths.
+bool RailPairs::standBetween() {
+    m_laws.clear();
+    const std::vector<RailPair> own = followedPairs();
+    if (!own.empty() && agreesWithOther()) return true;
+    std::vector<RailPair> other = m_other->followedPairs();
+    if (own.empty() && other.empty()) {
+        m_mode = SweepMode::Lengths, m_other.reset();
+        m_stretch = Stretch{m_first.start(), m_first.end()};
+        return false;
+    }
+    if (own.empty()) m_stretch.reset();
+    if (own.empty() || other.empty()) return true;
+    for (RailPair& pair : other) std::swap(pair.first, pair.second);
+    const double turns[] = {turnOf(m_first), turnOf(m_second)};
+    m_laws = smoothWays(meanPairs(own, other, turns[0] / (turns[0] + turns[1])));
+    return true;
 }
 
 /// Whether a section leans no more than this from the right angle to both rails, in radians.
@@ -265,9 +346,12 @@ std::optional<std::vector<RailPair>> RailPairs::sharedCorners() const {
 void RailPairs::easeBends() {
     m_isEased = true;
     if (isLed() && !m_isOffset) {
+        m_laws.clear();
         m_lead.emplace(m_leader, RailWay::Evenly);
         followLead();
-        return;
+        if (!m_other) return;
+        m_other->easeBends();
+        if (standBetween()) return;
     }
     if (!m_isOffset) {
         m_rounds.clear(), m_bends.clear();
@@ -536,7 +620,7 @@ double RailPairs::plainSecondAt(double t) const {
     double second;
     if (m_mode == SweepMode::Parameters) {
         second = pairedWith(t);
-    } else if (!isLed()) {
+    } else if (!isLed() || (m_other && !m_laws.empty())) {
         second = m_ways[1].parameterAt(pairedWith(m_ways[0].wayTo(t)));
     } else {
         second = m_partners.at(t);

@@ -1,6 +1,7 @@
 // Which places of two rails belong to one section.
 #pragma once
 #include <array>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -17,9 +18,10 @@
 class RailPairs {
  public:
     /// The pairs ascend on both rails, which have to live as long. Sections through the places between them lean as these do. `staysUpright`:
-    /// what a direction leads doesn't turn round corners with both.
+    /// what a direction leads doesn't turn round corners with both. `isEven`: it makes no difference to that which rail is the first.
     RailPairs(const zq_spline& first, const zq_spline& second, std::vector<RailPair> pairs,
-              const SweepOptions& options, const zq_spline* spine, bool staysUpright = false);
+              const SweepOptions& options, const zq_spline* spine, bool staysUpright = false,
+              bool isEven = false);
     RailPairs(const RailPairs&) = delete;
 
     /// What tells in the end which places belong together.
@@ -56,6 +58,9 @@ class RailPairs {
     bool beginInCorners() const;
     static void goRound(std::vector<RailPair>& pairs);
     void followLead();
+    std::vector<RailPair> followedPairs() const;
+    bool agreesWithOther() const;
+    bool standBetween();
     bool isAcross(const RailPair& pair, double most) const;
     bool areAcross(double most) const;
     void standAcrossOffset();
@@ -74,7 +79,7 @@ class RailPairs {
     std::vector<CurveBend> bendsOf(const zq_spline& rail) const;
 
     const zq_spline &m_first, &m_second;
-    const SweepMode m_mode;
+    SweepMode m_mode;
     const RailWays m_ways[2];
     const qxLinear::Vector m_direction;
     const zq_spline& m_leader;  ///< the spine, or the first rail
@@ -90,4 +95,5 @@ class RailPairs {
     bool m_isOffset = false;  ///< the second rail is one of the first, which leads
     FollowedRoot m_partners;  ///< where sections are led by something
     std::optional<Stretch> m_stretch;
+    std::unique_ptr<RailPairs> m_other;  ///< led by the second rail, where neither is to lead alone
 };

@@ -111,7 +111,7 @@ class AlongTwo final : SweepSteps {
         std::vector<RailPair> pairs;
         for (size_t i = 0; i < profiles.size(); ++i) pairs.push_back({places[0][i], places[1][i]});
         const Curve whole(zq_bs_copy(m_rails[0].get()));
-        RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine, m_staysUpright);
+        RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine, m_staysUpright, true);
         bool areFlat = true;
         for (size_t i = 0; i < profiles.size(); ++i) areFlat = areFlat && liesAcross(*profiles[i], pairs[i]);
         const RailWay::Turns turns =
@@ -124,15 +124,15 @@ class AlongTwo final : SweepSteps {
             !isAlone && isRound(*whole) && isRound(*m_rails[1]) &&
             isPickedAgain(*m_curves.profiles.front().curve, *m_curves.profiles.back().curve);
         const std::vector<double> across = sharesAcross(*profiles[0]);
-        const auto sharesAt = [&](double t) {
-            return std::array{ways[0].shareAt(t), ways[1].shareAt(partners.secondAt(t))};
+        const auto sharesAt = [&](double t, double s) {
+            return std::array{ways[0].shareAt(t), ways[1].shareAt(s)};
         };
         // Each control point goes from profile to profile more as along the rail that it is nearer to, whichever was picked first.
         std::vector<ProfileWeights> weights;
         for (const double share : across) {
             std::vector<double> stations;
             for (const double place : places[0]) {
-                const auto [first, second] = sharesAt(place);
+                const auto [first, second] = sharesAt(place, partners.secondAt(place));
                 stations.push_back(std::lerp(first, second, share));
             }
             if (goesRound) stations.pop_back();
@@ -176,9 +176,10 @@ class AlongTwo final : SweepSteps {
         if (std::ranges::any_of(weights, &ProfileWeights::swings)) warn(HasFewSpans);
         std::vector<double> parts(places[0].size() - (goesRound ? 1 : 0), 1);
         const Section section = [&](double t, double* out) {
-            const Span span = spanBetween(*whole, partners, t);
-            const std::vector<Axes> units = unitsAt(span, t, partners.secondAt(t), false);
-            const auto [first, second] = sharesAt(t);
+            const double s = partners.secondAt(t);
+            const Span span = spanBetween(*whole, partners, t, s);
+            const std::vector<Axes> units = unitsAt(span, t, s, false);
+            const auto [first, second] = sharesAt(t, s);
             for (size_t i = 0; i < across.size(); ++i) {
                 Point place = i == 0 ? span.from : span.to;
                 if (i > 0 && i + 1 < across.size()) {
@@ -436,8 +437,8 @@ class AlongTwo final : SweepSteps {
         return span;
     }
     /// Where the rails meet, it faces as it does beside there: what keeps its height needs that.
-    Span spanBetween(const zq_spline& first, const RailPairs& partners, double t) const {
-        Span span = spanAt(first, t, partners.secondAt(t));
+    Span spanBetween(const zq_spline& first, const RailPairs& partners, double t, double s) const {
+        Span span = spanAt(first, t, s);
         if (span.width > 0) return span;
         constexpr double kBeside = 1e-5;
         const double beside = std::clamp(t, kBeside, 1 - kBeside);
@@ -554,16 +555,24 @@ bool isMissed(const Swept& made) {
     return told == LeavesMode || told == MayFold || told == SpansRanOut;
 }
 
+/// What stands upright across one rail may miss the other one outside of a bend, or turn over there, though all that stands across that one
+/// is fine.
 Swept sweptFromEither(const SweepCurves& curves, const SweepOptions& options, bool staysUpright) {
-    Swept made = sweptBetween(curves, options, staysUpright);
-    // What stands upright across one rail may miss the other one outside of a bend, or turn over there, though all that stands across that
-    // one is fine.
-    const bool isLedByRail = options.mode == SweepMode::Direction &&
-                             (options.fit == SweepFit::Scaled || options.fit == SweepFit::ScaledAcross);
-    if (!isLedByRail || !isMissed(made)) return made;
+    const bool isScaled = options.fit == SweepFit::Scaled || options.fit == SweepFit::ScaledAcross;
+    if (options.mode != SweepMode::Direction || (curves.profiles.size() == 1 && !isScaled))
+        return sweptBetween(curves, options, staysUpright);
+    Swept made;
+    std::optional<Refusal> refusal;
+    try {
+        made = sweptBetween(curves, options, staysUpright);
+        if (!isMissed(made)) return made;
+    } catch (const Refusal& its) {
+        refusal = its;
+    }
     Swept other = sweptFromOther(curves, options, staysUpright);
-    return other.surface && other.message.kind == ConstructionMessage::None ? std::move(other)
-                                                                            : std::move(made);
+    if (other.surface && (refusal || other.message.kind == ConstructionMessage::None)) return other;
+    if (refusal) throw *refusal;
+    return made;
 }
 
 }  // namespace
