@@ -10,6 +10,7 @@
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/curves/value_law.h"
 #include "shapes/fillets/blend_ways.h"
@@ -571,8 +572,26 @@ static bool hasWidth(const zq_surface& surface) {
     return false;
 }
 
+/// What lies between the control points of both edges points one way in each span, and so does all between these.
+static bool areEdgesApart(const zq_surface& surface, double gap) {
+    if (surface.rational) return false;
+    const int last = surface.u.cvCount() - 1;
+    for (int span = 0; span < surface.v.spans; ++span) {
+        const auto acrossAt = [&](int k) {
+            return nurbs::controlPoint(surface, last, span + k) - nurbs::controlPoint(surface, 0, span + k);
+        };
+        Vector way;
+        for (int k = 0; k <= surface.v.degree; ++k) way += acrossAt(k);
+        way.normalize();
+        for (int k = 0; k <= surface.v.degree; ++k)
+            if (dot(acrossAt(k), way) <= gap) return false;
+    }
+    return true;
+}
+
 /// Both lines touch on their way, where their sides are at an angle: nothing is left of a section to turn in. Ends may be points.
 static bool turnsWithoutWidth(const zq_surface& surface, double gap, double angle) {
+    if (areEdgesApart(surface, gap)) return false;
     constexpr int kLooks = 256;
     const double edges[] = {surface.u.start(), surface.u.end()};
     int lastWide = kLooks;
