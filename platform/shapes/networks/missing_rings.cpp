@@ -367,7 +367,7 @@ bool bendsAlong(const zq_surface& woven, const nurbs::CurveSearch& ring, const V
         return ring.closest(at(alongU, share).data(), found, near);
     });
 }
-/// Whether a woven face has lines where a belt has outlines: its ribs take their bends along as these lead them.
+/// Whether a woven face has lines where a belt has outlines: its ribs take their bends along as these lead them, unless a panel bends below.
 bool isLedAlong(const Face& face, const Side& outline) {
     return std::ranges::any_of(std::array{0, 2}, [&](int line) {
         return std::ranges::any_of(face.sides[line].parts,
@@ -375,13 +375,13 @@ bool isLedAlong(const Face& face, const Side& outline) {
     });
 }
 bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const zq_spline& ring,
-                  const std::vector<Vector>& places, double near) {
+                  const std::vector<Vector>& places, double near, bool isOnPanel) {
     const nurbs::CurveSearch search(&ring);
     for (size_t i = 0; i < cells.size(); ++i) {
         const Face& face = graph.faces[cells[i].face];
         if (!face.woven) return false;
         // Across a moulding, from one border to the other, it knows more than a ring.
-        if (cells.size() > 1 && !isLedAlong(face, cells[i].high) &&
+        if (cells.size() > 1 && (isOnPanel || !isLedAlong(face, cells[i].high)) &&
             !bendsAlong(*face.woven, search, places[i], places[(i + 1) % places.size()], near))
             return false;
     }
@@ -433,7 +433,8 @@ std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const Belt& belt, co
         // Beside an outline that was fitted itself it can't be as exact.
         if (!rings.back() && standing.panel) rings.back() = ring.fitted(gap / 10);
         if (!rings.back()) return {};
-        areWoven = areWoven && isWovenAlong(graph, belt.cells, *rings.back(), places, kBeside * ring.size());
+        areWoven = areWoven && isWovenAlong(graph, belt.cells, *rings.back(), places, kBeside * ring.size(),
+                                            standing.panel.has_value());
     }
     return areWoven ? std::vector<ZqOwned<zq_spline>>{} : std::move(rings);
 }
