@@ -76,11 +76,13 @@ TEST(FewRings, LieOnBentPanels) {
         double radius, aside;  ///< of the panel, and how far from its crest
         std::vector<double> lines;
     };
-    const std::vector<double> corners{0.5}, middles{0};
+    const std::vector<double> corners{0.5}, middles{0}, both{0, 0.5};
     for (const auto& [name, profile, outline, radius, aside, lines] :
          {Case{"hat, lines at its corners", hat, {80, 60, 15}, 800, 0, corners},
           {"sink, lines at its corners", sink, {75, 60, 20}, 300, -60, corners},
-          {"sink, lines at its sides", sink, {75, 60, 20}, 300, -60, middles}}) {
+          {"sink, lines at its sides", sink, {75, 60, 20}, 300, -60, middles},
+          {"sink, lines at both", sink, {75, 60, 20}, 300, -60, both},
+          {"round sink", sink, {60, 60, 60}, 300, 0, corners}}) {
         const auto onPanel = [&, radius = radius, aside = aside](const Point& place) {
             const double angle = (place[0] + aside) / radius, far = radius + place[2];
             return Point(far * std::sin(angle), place[1], far * std::cos(angle) - radius);

@@ -166,10 +166,6 @@ class Outline {
             for (int k = 0; k < kSteps; ++k) all.emplace_back(at({piece, double(k) / kSteps}));
         return all;
     }
-    /// Without lines that go on into arcs. Then it doesn't tell how a panel below it bends.
-    bool isRound() const {
-        return std::ranges::all_of(m_pieces, [](const Piece& its) { return its.bends.size() == 2; });
-    }
     bool isFlat() const {
         constexpr double kFlat = 1e-4;
         const Vector start = at({0, 0});
@@ -314,8 +310,15 @@ class MissingRing {
     ZqOwned<zq_spline> fitted(double tolerance) const {
         nurbs::FittedFunction ring;
         ring.degree = 5, ring.periodic = m_near.isClosed(), ring.joints = m_near.joints();
+        // Where it closes it can't bend otherwise all at once.
+        const double start = ring.periodic ? ring.joints[1] / 2 : 0;
+        if (ring.periodic) {
+            for (double& its : ring.joints) its += its < start ? 1 - start : -start;
+            std::ranges::sort(ring.joints);
+        }
         ring.value = [&](double share, double* out) {
-            std::copy_n(at(share).data(), 3, out);
+            const double its = start + share;
+            std::copy_n(at(its > 1 ? its - 1 : its).data(), 3, out);
             return true;
         };
         constexpr int kMostSpans = 400;
@@ -367,7 +370,7 @@ bool bendsAlong(const zq_surface& woven, const nurbs::CurveSearch& ring, const V
         return ring.closest(at(alongU, share).data(), found, near);
     });
 }
-/// Whether a woven face has lines where a belt has outlines: its ribs take their bends along as these lead them.
+/// Whether a woven face has lines where a belt has outlines: its ribs take their bends along as these lead them, unless a panel bends below.
 bool isLedAlong(const Face& face, const Side& outline) {
     return std::ranges::any_of(std::array{0, 2}, [&](int line) {
         return std::ranges::any_of(face.sides[line].parts,
@@ -375,13 +378,13 @@ bool isLedAlong(const Face& face, const Side& outline) {
     });
 }
 bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const zq_spline& ring,
-                  const std::vector<Vector>& places, double near) {
+                  const std::vector<Vector>& places, double near, bool isOnPanel) {
     const nurbs::CurveSearch search(&ring);
     for (size_t i = 0; i < cells.size(); ++i) {
         const Face& face = graph.faces[cells[i].face];
         if (!face.woven) return false;
         // Across a moulding, from one border to the other, it knows more than a ring.
-        if (cells.size() > 1 && !isLedAlong(face, cells[i].high) &&
+        if (cells.size() > 1 && (isOnPanel || !isLedAlong(face, cells[i].high)) &&
             !bendsAlong(*face.woven, search, places[i], places[(i + 1) % places.size()], near))
             return false;
     }
@@ -392,7 +395,7 @@ bool isWovenAlong(const Graph& graph, const std::vector<Cell>& cells, const zq_s
 Ground groundOf(const Outline& near, const Outline& far) {
     constexpr double kEven = 1e-3;
     Ground ground{near.up(), std::nullopt};
-    if (near.isRound() || far.isRound() || near.isFlat() || far.isFlat()) return ground;
+    if (near.isPoint() || far.isPoint() || near.isFlat() || far.isFlat()) return ground;
     const Panel panel(near.places(), far.places(), near.up());
     if (panel.off() < kEven) ground.panel = panel;
     return ground;
@@ -433,7 +436,8 @@ std::vector<ZqOwned<zq_spline>> ringsIn(const Graph& graph, const Belt& belt, co
         // Beside an outline that was fitted itself it can't be as exact.
         if (!rings.back() && standing.panel) rings.back() = ring.fitted(gap / 10);
         if (!rings.back()) return {};
-        areWoven = areWoven && isWovenAlong(graph, belt.cells, *rings.back(), places, kBeside * ring.size());
+        areWoven = areWoven && isWovenAlong(graph, belt.cells, *rings.back(), places, kBeside * ring.size(),
+                                            standing.panel.has_value());
     }
     return areWoven ? std::vector<ZqOwned<zq_spline>>{} : std::move(rings);
 }
