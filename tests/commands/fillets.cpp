@@ -486,6 +486,39 @@ TEST_F(Fillets, GoRoundStudsOnLargeSheets) {
         }
 }
 
+/// A wall that one fillet has cut keeps what lies behind the next one, which rounds its corner with a fillet.
+TEST_F(Fillets, LeaveWallsThatOthersHaveCut) {
+    struct Case {
+        double climb;
+        bool isOutside;  ///< of the fillet that it leans on
+        int status;
+        double share;  ///< of the wall
+    };
+    for (const auto& [climb, isOutside, status, share] :
+         {Case{40, false, FilletSrf::IsNotTrimmed, 0.650}, Case{60, false, FilletSrf::IsNotTrimmed, 0.722},
+          Case{40, true, 0, 0.644}}) {
+        Dag_node *const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, climb}),
+                        *const front = sheet({0, 20, -40}, {100, 0, 0}, {0, 0, 100}),
+                        *const side = sheet({20, 0, -40}, {0, 100, 0}, {0, 0, 100});
+        const auto round = [&](Dag_node* a, Dag_node* b, bool flipsA, bool flipsB, double radius,
+                               int expected) -> FilletSrf& {
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {a}, made->second = {b};
+            made->isFirstFlipped = flipsA, made->isSecondFlipped = flipsB;
+            made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+            return WithCommands::install(std::move(made), expected);
+        };
+        FilletSrf& first = round(panel, front, true, true, 8, 0);
+        round(panel, side, true, false, 5, 0);
+        round(first.surfaces.at(0), side, !isOutside, false, 3, status);
+        constexpr int kLooks = 50;
+        int left = 0;
+        for (int i = 0; i < kLooks * kLooks; ++i)
+            left += isThere(side, (i / kLooks + 0.5) / kLooks, (i % kLooks + 0.5) / kLooks);
+        EXPECT_NEAR(left / double(kLooks * kLooks), share, 0.003) << climb << ' ' << isOutside;
+    }
+}
+
 /// Balls that are much larger than the panels touch only a short part of the line on which they touch the whole surfaces.
 TEST_F(Fillets, LieOnPanelsCutOutOfLargerOnes) {
     using Place = std::array<double, 3>;

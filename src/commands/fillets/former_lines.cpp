@@ -140,11 +140,17 @@ bool isWayOut(const Dag_node* surface, const MO_Curve_on_Surface* curve) {
     return false;
 }
 
+/// Where a border turns from the former line into the new one, what is taken stays on the same hand.
+bool goesOnAs(CosInside former, bool formerEnds, CosInside own, bool ownEnds) {
+    return former == CosInside::Unknown || own == CosInside::Unknown ||
+           (former == own) == (formerEnds != ownEnds);
+}
+
 }  // namespace
 
 std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
-                                                     const zq_spline& line, bool atEnd, bool isInCorner,
-                                                     double below, double tolerance) {
+                                                     const zq_spline& line, CosInside taken, bool atEnd,
+                                                     bool isInCorner, double below, double tolerance) {
     const auto own = endOf(line, atEnd, *face.surface);
     if (!own || !face.outer) return std::nullopt;
     const auto isOnFace = [&](const LineEnd& end, double t) {
@@ -163,6 +169,7 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
         if (!MO_cos_is_trim_boundary(curve) || curve->flags & COS_USERS_TRIM || isWayOut(surface, curve))
             continue;
         for (const bool end : {false, true}) {
+            if (!goesOnAs(MO_cos_inside(curve), end, taken, atEnd)) continue;
             const auto former = endOf(*curve->spline, end, *face.surface);
             const auto crossing = former && former->reach > longest
                                       ? crossingOf(*own, *former, below, tolerance)

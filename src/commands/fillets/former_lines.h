@@ -4,6 +4,7 @@
 
 #include "base/linear/fwd.h"
 #include "nurbs/build.h"
+#include "shapes/regions/uv_curve.h"
 
 struct Dag_node;
 
@@ -14,10 +15,10 @@ struct CrossingLines {
 };
 /// Each fillet of a corner ends where an earlier one has cut off one of its sides, and their lines on a face before they cross. Nothing
 /// where no earlier command's line ends near the end of this one, or so far `below` its fillet. In a corner one may also go by. The face is
-/// what the surface was before this command.
+/// what the surface was before this command. `taken`: the side of the new line on which its fillet takes over.
 std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
-                                                     const zq_spline& line, bool atEnd, bool isInCorner,
-                                                     double below, double tolerance);
+                                                     const zq_spline& line, CosInside taken, bool atEnd,
+                                                     bool isInCorner, double below, double tolerance);
 /// A line's end lies in a corner of three: an earlier fillet has cut off the other side of this one there, and joins it to a surface that
 /// the line would come to. `place`: where this fillet leaves that side.
 bool MO_ends_in_corner(const Dag_node* surface, const zq_face& face, const zq_spline& line, bool atEnd,

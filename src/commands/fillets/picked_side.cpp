@@ -584,9 +584,9 @@ void FilletEnds::keepBeyondEnds() {
 
 void FilletEnds::endAtFormer(Line& line, bool atEnd) {
     if (line.stopsEarly[atEnd]) return;
-    std::optional<CrossingLines> crossing =
-        MO_crossing_with_former(line.surface, *line.face, *line.curve, atEnd, isInCorner(line, atEnd),
-                                kBehindCorner * line.toCorner[atEnd], m_tolerances.lines);
+    std::optional<CrossingLines> crossing = MO_crossing_with_former(
+        line.surface, *line.face, *line.curve, line.taken, atEnd, isInCorner(line, atEnd),
+        kBehindCorner * line.toCorner[atEnd], m_tolerances.lines);
     line.meetsFormer[atEnd] = crossing.has_value();
     if (!crossing) return;
     for (ZqOwned<zq_spline>* each : {&crossing->own, &crossing->former})
