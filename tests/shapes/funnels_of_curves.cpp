@@ -847,6 +847,33 @@ TEST(FunnelsOfCurves, DuctsHaveAllWallsThoughLinesAreMissing) {
     }
 }
 
+/// However far aside they lead: lines at their corners are no mitres.
+TEST(FunnelsOfCurves, DuctsHaveFlatSidesBetweenRoundCornersAndSharpOnes) {
+    const struct {
+        Outline low, high;
+        double height, aside;
+    } ducts[] = {{{55, 55, 9}, {20, 20, 0}, 50, 30}, {{42, 42, 0}, {60, 60, 13}, 80, -20}};
+    for (const auto& [low, high, height, aside] : ducts) {
+        SCOPED_TRACE(aside);
+        const Outline &round = low.radius > 0 ? low : high, &sharp = low.radius > 0 ? high : low;
+        const double move = low.radius > 0 ? -aside : aside;  // of the round one
+        Curves curves;
+        const double there[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {move, 0, height, 1}};
+        zq_transform_4x4(curves.emplace_back(round.wholeRing(0, 0)).get(), there);
+        curves.emplace_back(polyline({sharp.at(0, 0, 0, 0), sharp.at(1, 0, 0, 0), sharp.at(2, 0, 0, 0),
+                                      sharp.at(3, 0, 0, 0), sharp.at(0, 0, 0, 0)}));
+        for (int corner = 0; corner < 4; ++corner)
+            curves.emplace_back(polyline({sharp.at(corner, 0.5, 0, 0),
+                                          round.at(corner, 0.5, 0, height) + qxLinear::Vector(move, 0, 0)}));
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
+            EXPECT_LT(distanceTo(faces, {(x * (round.width + sharp.width) + move) / 2,
+                                         y * (round.depth + sharp.depth) / 2, height / 2}),
+                      0.1)
+                << x << ' ' << y;
+    }
+}
+
 /// Each wall keeps the section of its own line up to the corner, and doesn't fold over the next one there.
 TEST(FunnelsOfCurves, IntakesKeepTheirWallsBetweenUnlikeLines) {
     const struct {

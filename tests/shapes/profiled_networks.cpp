@@ -244,6 +244,30 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldingsBetweenMitres) {
     }
 }
 
+/// Mitres may end in small round corners, while the other outline is sharp far behind the middle of these.
+TEST(ProfiledNetworks, FramesMayHaveSmallRoundCornersOutside) {
+    constexpr double kBow = 4;
+    const Outline inner{50, 30, 0};
+    for (const double radius : {2., 6.}) {
+        const Outline outer{inner.width + kMoulding, inner.depth + kMoulding, radius};
+        Curves curves;
+        curves.push_back(outer.wholeRing(0, 0));
+        for (int corner = 0; corner < 4; ++corner) {
+            const Point from = inner.at(corner, 0, 0, 0), to = outer.at(corner, 0.5, 0, 0);
+            curves.emplace_back(polyline({from, inner.at((corner + 1) % 4, 0, 0, 0)}));
+            curves.push_back(section(kBow, [&](double outside, double z) {
+                return from + outside / kMoulding * (to - from) + qxLinear::Vector(0, 0, z);
+            }));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
+            EXPECT_LT(distanceTo(faces, {x * (inner.width + kMoulding / 2), y * (inner.depth + kMoulding / 2),
+                                         0.75 * kBow}),
+                      0.05)
+                << radius << ": " << x << ' ' << y;
+    }
+}
+
 /// Rounds lead from the brim into the wall and from there into the top. Their mitres are creases that fade out in flat corners.
 TEST(ProfiledNetworks, HatsAreExactBetweenMitres) {
     constexpr double kWidth = 60, kDepth = 40, kBrim = 10, kRound = 3, kHeight = 12, kTop = -8;

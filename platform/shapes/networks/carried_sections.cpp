@@ -54,7 +54,7 @@ struct Pairs {
 };
 
 /// How a line is seen along the ribs. That shows the section as it is where a mitre cuts it aslant, though between a straight side and a round
-/// one it is bowed: each place goes round with the ribs.
+/// one it is bowed: each place goes round with the ribs. But nothing goes round a corner that is sharp farther inwards.
 class View {
  public:
     View() = default;  ///< as it stands in space
@@ -64,6 +64,13 @@ class View {
             ribs.all(), {}, [&](const Strand& rib) { return bendOf(rib).length2(); });
         most.placeAt(most.ways[line], m_start.data());
         m_along = Vector3d(most.directionOn(most.ways[line]).data()), m_bend = Vector3d(bendOf(most).data());
+        const auto isBeyondMiddle = [&](const Strand& rib) {
+            Vector3d place;
+            rib.placeAt(rib.ways[line], place.data());
+            constexpr double kNearly = 0.99;
+            return m_bend.dot(place - m_start) > kNearly;
+        };
+        if (std::ranges::any_of(ribs.all(), isBeyondMiddle)) m_bend.setZero();
     }
     Vector3d placeOf(const Vector3d& place) const {
         const Vector3d off = place - m_start;
@@ -158,9 +165,10 @@ bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) 
             return sign * dot(across, along) > aslant * across.length() * along.length();
         });
     };
-    // Round ones run otherwise farther out on a mitre, but not where they lie beside each other.
+    // Round ones run otherwise farther out on a mitre, but not where they lie beside each other. A round corner does all along.
     const auto runAlike = [&](size_t line) {
         constexpr double kAlike = 0.9;
+        const size_t piece = line == 0 ? 0 : line - 1;
         const double inwards = line == 0 ? 1 : -1;
         const auto placeOf = [&](const Strand& rib) {
             Vector place;
@@ -168,8 +176,11 @@ bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) 
             return place;
         };
         const auto wayBeside = [&](const Strand& rib, const Vector& place) {
-            const double start = rib.ways[line], on = rib.wayTo(place, start) - start;
-            return rib.directionOn(start + inwards * std::max(0., inwards * on));
+            const double start = rib.ways[line],
+                         on = std::max(0., inwards * (rib.wayTo(place, start) - start));
+            const bool isPastCorner = std::ranges::any_of(
+                rib.arcEnds(piece), [&](double end) { return inwards * (end - start) < on; });
+            return rib.directionOn(isPastCorner ? start : start + inwards * on);
         };
         const Strand& first = ribs.all()[0];
         return std::ranges::all_of(ribs.all(), [&](const Strand& rib) {

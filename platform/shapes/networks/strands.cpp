@@ -512,7 +512,7 @@ bool Strands::fitOver(const std::vector<std::vector<double>>& ways, double toler
     std::vector<double> steps;
     for (size_t k = 0; k < isArc.size(); ++k) steps.push_back(places[k + 1] - places[k]);
     constexpr double kLeastStep = 1e-3;
-    if (std::ranges::min(steps) < kLeastStep) return false;
+    if (!std::ranges::all_of(steps, [](double its) { return its >= kLeastStep; })) return false;
     const std::vector<Eigen::VectorXd> slopes = speedsOf(ways, steps, isArc, m_isClosed);
     if (slopes.empty()) return false;
     nurbs::FittedFunction function;
