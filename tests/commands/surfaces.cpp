@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 
+#include "../shapes/round_hat.h"
 #include "application/change.h"
 #include "commands/editors/fit_curves.h"
 #include "commands/surfaces/extrude.h"
@@ -1068,20 +1069,7 @@ TEST_F(SurfaceCommands, OffsetsOfProjectionsStayOnTheirSideOnUprightWalls) {
 
 /// On the axis of a round ditch all of its bottom is as near, and the search is given up. The line beside it is drawn all the same.
 TEST_F(SurfaceCommands, ProjectionsTellWhereTooManyPlacesAreAsNear) {
-    constexpr int kSpans = 20;
-    zq_surface* const hat = zq_bld_srf(3, 3, 3, kSpans, kSpans, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
-    for (auto* way : {&hat->u, &hat->v})
-        for (int i = 0; i < std::ssize(way->knots); ++i) way->knots[i] = std::clamp(i - 2, 0, kSpans);
-    const auto at = [&](int i) {
-        const double* const knots = &hat->u.knots[i];
-        return 2 * (knots[0] + knots[1] + knots[2]) / (3 * kSpans) - 1;
-    };
-    for (int i = 0; i < hat->u.cvCount(); ++i)
-        for (int j = 0; j < hat->v.cvCount(); ++j) {
-            const double x = at(i), y = at(j), height = 100 * std::pow(x * x + y * y - 0.4, 2);
-            std::ranges::copy(std::array{50 * x, 50 * y, height}, hat->cv(i, j));
-        }
-    Dag_node* const node = DAG_new_surface_node(hat);
+    Dag_node* const node = DAG_new_surface_node(shapes_test::roundHat(20).release());
     DAG_insert_below(VO_getWorld(), node);
     auto thrown = std::make_unique<ProjectNormal>();
     thrown->curves = {on(line({{{0, 0, 5}}, {{0, 0, 120}}})), on(line({{{-30, 20, 20}}, {{-30, -20, 20}}}))};

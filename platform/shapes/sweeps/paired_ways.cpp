@@ -7,8 +7,10 @@
 #include <utility>
 
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/points.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/fit.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/roots.h"
 
 namespace {
@@ -21,39 +23,35 @@ std::array<double, 2> valueAt(const zq_spline& law, double sum) {
 }
 
 /// The cubic with continuous curvature, where that ascends. It leaves its ends as the parabola through the three places there.
-ZqOwned<zq_spline> cubicThrough(const std::vector<MO_ValueLaw::Sample>& samples) {
-    const size_t last = samples.size() - 1;
-    std::vector<double> steps, rates;
-    for (size_t i = 0; i < last; ++i) {
-        steps.push_back(samples[i + 1].parameter - samples[i].parameter);
-        rates.push_back((samples[i + 1].value - samples[i].value) / steps[i]);
+ZqOwned<zq_spline> risingCubic(const std::vector<MO_ValueLaw::Sample>& samples) {
+    std::vector<double> parameters, rates;
+    zq_cpl values{1, {}};
+    for (const auto& [parameter, value] : samples) {
+        if (!parameters.empty())
+            rates.push_back((value - values.values.back()) / (parameter - parameters.back()));
+        parameters.push_back(parameter), values.values.push_back(value);
     }
+    const size_t last = rates.size();
     const auto slopeAtEnd = [&](size_t end, size_t next) {
-        return last < 2 ? rates[0]
-                        : rates[end] + (rates[end] - rates[next]) * steps[end] / (steps[end] + steps[next]);
+        const double step = parameters[end + 1] - parameters[end],
+                     other = parameters[next + 1] - parameters[next];
+        return rates[end] + (rates[end] - rates[next]) * step / (step + other);
     };
-    std::vector<double> slopes(last + 1), shares(last + 1);
-    slopes[0] = slopeAtEnd(0, 1), slopes[last] = slopeAtEnd(last - 1, last - 2);
-    for (size_t i = 1; i < last; ++i) {
-        const double before = steps[i], behind = steps[i - 1],
-                     whole = 2 * (before + behind) - before * shares[i - 1];
-        shares[i] = behind / whole;
-        slopes[i] = (3 * (before * rates[i - 1] + behind * rates[i]) - before * slopes[i - 1]) / whole;
-    }
-    for (size_t i = last; i-- > 1;) slopes[i] -= shares[i] * slopes[i + 1];
+    const double ends[] = {slopeAtEnd(0, std::min<size_t>(1, last - 1)),
+                           slopeAtEnd(last - 1, last < 2 ? 0 : last - 2)};
+    const ZqOwned<zq_spline> smooth(
+        nurbs::asSpline(nurbs::cubicThrough(parameters, values, false, &ends[0], &ends[1])));
     // Beside places where the rate changes quickly one of both rails would run back.
+    std::vector<double> places;
     for (size_t i = 0; i <= last; ++i) {
         const auto [least, most] = std::minmax({rates[i ? i - 1 : 0], rates[std::min(i, last - 1)]});
         const double low = std::max(0., 3 * most - 2), high = std::min(1., 3 * least);
-        slopes[i] = low < high ? std::clamp(slopes[i], low, high) : std::midpoint(least, most);
-    }
-    std::vector<double> parameters, values;
-    for (size_t i = 0; i <= last; ++i) {
-        parameters.push_back(samples[i].parameter);
-        values.insert(values.end(), {samples[i].value, slopes[i]});
+        const double slope = valueAt(*smooth, parameters[i])[1];
+        places.insert(places.end(), {samples[i].value,
+                                     low < high ? std::clamp(slope, low, high) : std::midpoint(least, most)});
     }
     return ZqOwned<zq_spline>(
-        zq_bs_hrm_intp(1, 1, static_cast<int>(last) + 1, parameters.data(), values.data()));
+        zq_bs_hrm_intp(1, 1, static_cast<int>(samples.size()), parameters.data(), places.data()));
 }
 
 }  // namespace
@@ -71,7 +69,7 @@ void PairedWays::build() {
 
 void PairedWays::buildSmoothly() {
     if (m_first.samples.size() < 2) return build();
-    m_splines[0] = cubicThrough(m_first.sorted()), m_splines[1] = cubicThrough(m_second.sorted());
+    m_splines[0] = risingCubic(m_first.sorted()), m_splines[1] = risingCubic(m_second.sorted());
     m_end = firstAtSum(endSum());
 }
 
