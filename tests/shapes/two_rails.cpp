@@ -677,7 +677,9 @@ TEST(TwoRails, UprightSectionsLieBetweenUnlikeRails) {
                  {"arcs that lead apart", Spline(arc({0, 0, 0}, {45, -20, 0}, {90, 0, 0})),
                   Spline(arc({0, 8, 7}, {45, 30, 7}, {90, 8, 7})), true},
                  {"none reaches the end of the other one", Spline(arc({0, 0, 0}, {41, -3, 0}, {83, 0, 0})),
-                  Spline(arc({-14, 9, -5}, {25, 34, -5}, {64, 9, -5})), true}};
+                  Spline(arc({-14, 9, -5}, {25, 34, -5}, {64, 9, -5})), true},
+                 {"one turns back just before its end", Spline(arc({0, 0, 0}, {43, -24.5, 0}, {86, 0, 0})),
+                  Spline(arc({0, 29.5, 1}, {43, 46.5, 1}, {104.5, 29.5, 1})), true}};
     for (const auto& [what, first, second, hasEnd] : cases) {
         SCOPED_TRACE(what);
         const auto bow = [&](double t) {

@@ -194,8 +194,12 @@ std::vector<RailPair> RailPairs::followedPairs() const {
         const double off = m_ways[1].wayTo(plainSecondAt(pair.first)) - m_ways[1].wayTo(pair.second);
         return std::abs(off) <= kSame * m_ways[1].length();
     };
+    // Two places may stand upright near a profile. They meet further on, and from the other profile one comes to the wrong one.
+    const auto turnsAlike = [&, side = slopeAt(m_given.front())](const RailPair& pair) {
+        return slopeAt(pair) * side >= 0;
+    };
     if (!isLed() || !m_stretch || m_stretch->from > m_first.start() || m_stretch->to < m_first.end() ||
-        !std::ranges::all_of(m_given, isMet))
+        !std::ranges::all_of(m_given, isMet) || !std::ranges::all_of(m_given, turnsAlike))
         return {};
     std::vector<RailPair> pairs;
     const auto add = [&](double t, double second, bool isCorner) {
@@ -536,11 +540,28 @@ std::optional<double> RailPairs::leanOf(const RailPair& pair) const {
     return dot(leadAt(pair.first, places[0]), across);
 }
 
+/// How far a section is from its lean, and how that changes along the second rail, which goes on straight beyond its ends.
+std::array<double, 2> RailPairs::offAt(const Point& from, const Vector& lead, double lean,
+                                       double second) const {
+    Point to;
+    Vector way;
+    const double inside = std::clamp(second, m_second.start(), m_second.end());
+    placeAt(m_second, inside, to, way);
+    Vector across = to + way * (second - inside) - from;
+    if (m_mode == SweepMode::Direction)
+        across -= m_direction * dot(across, m_direction), way -= m_direction * dot(way, m_direction);
+    const double length = across.length();
+    return {dot(lead, across) - length * lean,
+            dot(lead, way) - (length > 0 ? lean * dot(across, way) / length : 0)};
+}
+double RailPairs::slopeAt(const RailPair& pair) const {
+    const Point from = nurbs::pointAt(m_first, pair.first);
+    return offAt(from, leadAt(pair.first, from), leanOf(pair).value_or(0), pair.second)[1];
+}
+
 /// Newton's method from a guess. Nothing where it leads off the second rail.
 std::optional<double> RailPairs::solve(double t, double guess) const {
-    Point from, to;
-    Vector way;
-    placeAt(m_first, t, from, way);
+    const Point from = nurbs::pointAt(m_first, t);
     const Vector lead = leadAt(t, from);
     const double lean = valueOf(m_leans, m_ways[0].wayTo(t)), range = m_second.end() - m_second.start();
     const auto isOnRail = [&](double s) {
@@ -552,16 +573,7 @@ std::optional<double> RailPairs::solve(double t, double guess) const {
     const double noise = 1e-15 * std::max({std::abs(from.x()), std::abs(from.y()), std::abs(from.z())});
     double s = besideRest(m_second, guess, m_ways[1].length() / range);
     for (int i = 0; i < kSteps; ++i) {
-        placeAt(m_second, std::clamp(s, m_second.start(), m_second.end()), to, way);
-        // Beyond its ends the rail goes on straight.
-        to += way * (s - std::clamp(s, m_second.start(), m_second.end()));
-        Vector across = to - from;
-        if (m_mode == SweepMode::Direction) {
-            across -= m_direction * dot(across, m_direction), way -= m_direction * dot(way, m_direction);
-        }
-        const double length = across.length();
-        const double off = dot(lead, across) - length * lean;
-        const double slope = dot(lead, way) - (length > 0 ? lean * dot(across, way) / length : 0);
+        const auto [off, slope] = offAt(from, lead, lean, s);
         if (!(std::abs(slope) > 0)) return std::nullopt;
         const double step = std::clamp(-off / slope, -0.1 * range, 0.1 * range);
         s += step;

@@ -67,6 +67,9 @@ class RailPairs {
     bool isLed() const { return m_isOffset || m_mode == SweepMode::Direction || m_mode == SweepMode::Spine; }
     qxLinear::Vector leadAt(double t, const qxLinear::Point& at) const;
     std::optional<double> leanOf(const RailPair& pair) const;
+    std::array<double, 2> offAt(const qxLinear::Point& from, const qxLinear::Vector& lead, double lean,
+                                double second) const;
+    double slopeAt(const RailPair& pair) const;
     std::optional<double> solve(double t, double guess) const;
     /// Beside a bend, on one side of it, where they pass both rails at another rate than further on.
     struct Easing {
