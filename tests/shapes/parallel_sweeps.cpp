@@ -36,6 +36,8 @@ TEST(ParallelSweeps, TellWhereTheyLoseTheirShape) {
         {"the top of an angle along it", step.get(), Spline(polyline({{0, 0, 0}, {0, 0, 5}, {0, -15, 5}})),
          kMayFold},
         {"an upright line", step.get(), Spline(polyline({{0, 0, 0}, {0, 0, 5}})), 0},
+        {"a ridge that is nearly as sharp as a knife", sharp.get(),
+         Spline(polyline({{0, 0, 0}, {-1, -1, 16}, {-2, -2, 0}})), 0},
         {"a line across a slanting side", slanting.get(), Spline(polyline({{0, 0, 0}, {0, -15, 0}})), 0},
         {"a pipe that lies flat behind a corner", sharp.get(), Spline(circle({0, 0, 0}, 5, {1, 0, 0})),
          kMayFold},

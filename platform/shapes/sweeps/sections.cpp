@@ -789,9 +789,11 @@ bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
         std::vector<Side> section = placesAt(surface, v, inSpan);
         for (size_t i = 1; i < section.size(); ++i) {
             const Side &one = section[i - 1], &next = section[i];
-            if (dot(one.way, next.way) < 0 || turnsOver(surface, one, next, &Side::along)) return true;
-            if (staysEdgewise(one) && staysEdgewise(next)) return true;
+            // The first place of a span lies beside the last one before it: a corner there may be as sharp as it was drawn.
             const int place = static_cast<int>(i) % (inSpan + 1);
+            if (dot(one.way, next.way) < 0 || (place > 0 && turnsOver(surface, one, next, &Side::along)))
+                return true;
+            if (staysEdgewise(one) && staysEdgewise(next)) return true;
             if (place > 0 && !isFirst && !isBehindCorner) {
                 const std::array round{before[i - 1], before[i], next, one};
                 if (std::ranges::all_of(round, &Side::isThere) && turnsAbout(surface, round)) return true;
