@@ -4,8 +4,10 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "base/os/tasks.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -183,9 +185,66 @@ double heightOf(const WallTask& task, int i) {
 
 enum class Corner : char { None, Closed, Open };
 
+/// Both slides in lengths, and both heights.
+using Meeting = Eigen::Vector4d;
+
+/// At a height, from a guess. Nothing where the end of one wall doesn't meet the start of the other.
+std::optional<Meeting> meetingAt(double height, Meeting x, const Wall& first, const Wall& second,
+                                 double unit) {
+    const double lengths[2] = {first.rail().length(), second.rail().length()};
+    const auto apart = [&](const Meeting& at) -> std::optional<Eigen::Vector4d> {
+        const auto P = first.at(1 + at[0] / lengths[0], at[2]), Q = second.at(at[1] / lengths[1], at[3]);
+        if (!P || !Q) return std::nullopt;
+        const Vector off = (*P - *Q) / unit;
+        return Eigen::Vector4d(off[0], off[1], off[2], at[2] + at[3] - 2 * height);
+    };
+    auto left = apart(x);
+    constexpr int kMostSteps = 12;
+    constexpr double kThere = 1e-10, kNear = 1e-5;  // the latter where rounding allows no more
+    for (int step = 0; left && left->norm() > kThere && step < kMostSteps; ++step) {
+        Eigen::Matrix4d change;
+        for (int c = 0; c < 4; ++c) {
+            const double by = 1e-5 * (c < 2 ? unit : 1);
+            Meeting beside = x;
+            beside[c] += by;
+            const auto moved = apart(beside);
+            if (!moved) return std::nullopt;
+            change.col(c) = (*moved - *left) / by;
+        }
+        x -= change.fullPivLu().solve(*left);
+        if (!x.allFinite()) return std::nullopt;
+        left = apart(x);
+    }
+    constexpr double kFar = 5;  // lengths: they all but run on into each other
+    if (!left || left->norm() > kNear || x.head<2>().norm() > kFar * unit * std::abs(height))
+        return std::nullopt;
+    return x;
+}
+
+/// Walls that bend off each other just beyond an edge part ever faster up to there: no section follows their line.
+bool isFollowed(const std::array<Meeting, kHeights + 1>& line, const Wall& first, const Wall& second,
+                double unit) {
+    constexpr double kAskew = 0.02;  // radians
+    const auto isFollowedTo = [&](int edge) {
+        const double u = std::midpoint(placeUp(edge), placeUp(edge ? edge - 1 : 1)),
+                     height = std::lerp(first.task().lowest, first.task().highest, u);
+        Meeting there = Meeting::Zero();
+        for (int i = 0; i <= kHeights; ++i) {
+            double share = 1;
+            for (int k = 0; k <= kHeights; ++k)
+                if (k != i) share *= (u - placeUp(k)) / (placeUp(i) - placeUp(k));
+            there += share * line[i];
+        }
+        const auto met = meetingAt(height, there, first, second, unit);
+        const double away = std::abs(heightOf(first.task(), edge) - height);
+        return met && (*met - there).head<2>().norm() <= kAskew * unit * away;
+    };
+    const bool beginsOnRail = first.task().lowest == 0;
+    return isFollowedTo(kHeights) && (beginsOnRail || isFollowedTo(0));
+}
+
 /// The line that the end of one wall and the start of another have in common. No change where there is none.
 Corner meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
-    const double lengths[2] = {first.rail().length(), second.rail().length()};
     const auto last = first.lineAt(1), next = second.lineAt(0);
     if (!last || !next) return Corner::None;
     const double unit = last->up.length();
@@ -195,8 +254,9 @@ Corner meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
     };
     // One runs on into the other.
     if (areAlike(last->up, next->up) && areAlike(last->across, next->across)) return Corner::None;
-    Slant found[2];
-    Eigen::Vector4d x(0, 0, 0, 0);  // both slides in lengths, both heights
+    std::array<Meeting, kHeights + 1> line;
+    line.fill(Meeting::Zero());
+    Meeting x = Meeting::Zero();
     double before = 0;
     for (int i = 0; i <= kHeights; ++i) {
         const double height = heightOf(first.task(), i);
@@ -206,36 +266,16 @@ Corner meet(const Wall& first, const Wall& second, Slant& end, Slant& start) {
         else
             x.head<2>().setZero();
         x[2] = x[3] = before = height;
-        const auto apart = [&](const Eigen::Vector4d& at) -> std::optional<Eigen::Vector4d> {
-            const auto P = first.at(1 + at[0] / lengths[0], at[2]), Q = second.at(at[1] / lengths[1], at[3]);
-            if (!P || !Q) return std::nullopt;
-            const Vector off = (*P - *Q) / unit;
-            return Eigen::Vector4d(off[0], off[1], off[2], at[2] + at[3] - 2 * height);
-        };
-        auto left = apart(x);
-        constexpr int kMostSteps = 12;
-        constexpr double kThere = 1e-10, kNear = 1e-5;  // the latter where rounding allows no more
-        for (int step = 0; left && left->norm() > kThere && step < kMostSteps; ++step) {
-            Eigen::Matrix4d change;
-            for (int c = 0; c < 4; ++c) {
-                const double by = 1e-5 * (c < 2 ? unit : 1);
-                Eigen::Vector4d beside = x;
-                beside[c] += by;
-                const auto moved = apart(beside);
-                if (!moved) return Corner::Open;
-                change.col(c) = (*moved - *left) / by;
-            }
-            x -= change.fullPivLu().solve(*left);
-            if (!x.allFinite()) return Corner::Open;
-            left = apart(x);
-        }
-        if (!left || left->norm() > kNear) return Corner::Open;
-        constexpr double kFar = 5;  // lengths: they all but run on into each other
-        if (x.head<2>().norm() > kFar * unit * std::abs(height)) return Corner::Open;
-        for (const int k : {0, 1})
-            found[k].slide[i] = x[k] / lengths[k], found[k].lift[i] = x[2 + k] - height;
+        const auto met = meetingAt(height, x, first, second, unit);
+        if (!met) return Corner::Open;
+        line[i] = x = *met;
     }
-    end = found[0], start = found[1];
+    if (!isFollowed(line, first, second, unit)) return Corner::Open;
+    for (int i = 0; i <= kHeights; ++i) {
+        const double height = heightOf(first.task(), i);
+        end.slide[i] = line[i][0] / first.rail().length(), end.lift[i] = line[i][2] - height;
+        start.slide[i] = line[i][1] / second.rail().length(), start.lift[i] = line[i][3] - height;
+    }
     return Corner::Closed;
 }
 
