@@ -122,6 +122,24 @@ TEST_F(ShapeEditors, SurfacesTurnToNormalsAndHoldEdges) {
     EXPECT_NE(editor.command()->status, 0) << "one place is told twice where to go";
 }
 
+/// Two places within one span, one up and one down, both level: only a shape that leaves the room has them.
+TEST_F(ShapeEditors, TellWhereTheySwingFarBeyondWhatWasPulled) {
+    for (const double apart : {0.4, 2.5}) {
+        zq_surface* sheet = zq_bld_srf(3, 3, 3, 4, 4, 0, 0, 0);
+        zq_set_srf_sim_knu(sheet), zq_set_srf_sim_knv(sheet);
+        for (int j = 0; j < 7; ++j)
+            for (int i = 0; i < 7; ++i) sheet->cv(i, j)[0] = 15 * i, sheet->cv(i, j)[1] = 15 * j;
+        Dag_node* const node = DAG_new_surface_node(sheet, "sheet");
+        DAG_insert_below(VO_getWorld(), node);
+        auto made = std::make_unique<ShapeEditor>();
+        made->node.emplace(node);
+        made->addPoint(1, 2, true).position[2] = 5;
+        made->addPoint(1 + apart, 2, true).position[2] = -10;
+        install(std::move(made), apart < 1 ? ShapeEditor::kSwings : 0);
+        EXPECT_NEAR(WithCommands::at(node, 1, 2)[2], 5, 1e-6);
+    }
+}
+
 /// Edits go on where they were when a shape is turned round.
 TEST_F(ShapeEditors, FollowNewParameters) {
     zq_surface* flat = zq_bld_srf(3, 3, 3, 6, 6, 0, 0, 0);
@@ -194,6 +212,21 @@ TEST_F(ShapeEditors, MovedCurvesComeBackWithTheirLength) {
         EXPECT_LT(distance(at(curve, now.end()), Point(10, 0, -3)), 1e-9);
     }
     EXPECT_LT(distance(at(curve, DAG_get_zq_spline(curve)->start()), Point(0, 0, -3)), 1e-9);
+}
+
+/// Whatever rounding makes of them
+TEST_F(ShapeEditors, MovedCurvesGoWithTheFirstOfTwoThatGoEquallyFar) {
+    for (int i = 1; i < 8; ++i) {
+        Dag_node* const curve = wave();
+        const Point before = at(curve, 0);
+        auto made = std::make_unique<ShapeEditor>();
+        made->node.emplace(curve);
+        made->way = ShapeEditWay::Move;
+        made->addPoint(0.37 * i).position[2] += 0.7;
+        made->addPoint(8 - 0.41 * i).position[0] += 0.7;
+        install(std::move(made));
+        EXPECT_LT((at(curve, 0) - before - Vector(0, 0, 0.7)).length(), 1e-9) << i;
+    }
 }
 
 TEST_F(ShapeEditors, CurvesOnSurfacesKeepToThem) {

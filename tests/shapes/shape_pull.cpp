@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <vector>
 
 #include "base/linear/points.h"
 #include "nurbs/curves/forms.h"
@@ -53,6 +54,21 @@ TEST(ShapePull, CurvesReachTheirTargets) {
     EXPECT_LT((Vector(derivative) - Vector(along)).length(), 1e-9);
     for (const int held : {0, 1, 6, 11, 12, 13, 14})
         for (int c = 0; c < 3; ++c) EXPECT_EQ(pull.curve().cv(held)[c], curve->cv(held)[c]) << held;
+}
+
+/// Shares of what was turned round are rounded.
+TEST(ShapePull, PlacesNextToAKnotLieOnIt) {
+    const auto from = sheet();
+    std::vector<ZqOwned<zq_surface>> pulled;
+    for (const double off : {0., -1e-15, 1e-15}) {
+        const PullPlace places[] = {{.u = 4 + off, .v = 7 - off}};
+        ShapePull pull(*from, places);
+        const double target[] = {2, 4, 5};
+        pull.setPoint(0, target);
+        pulled.emplace_back(zq_srf_copy(&pull.surface()));
+        for (size_t i = 0; i < from->cvs.size(); ++i)
+            ASSERT_NEAR(pulled.back()->cvs[i], pulled[0]->cvs[i], 1e-9) << off;
+    }
 }
 
 TEST(ShapePull, PeriodicCurvesStaySmoothAtTheirSeam) {

@@ -46,8 +46,15 @@ std::pair<PointRange, bool> nearestOf(const Direction& row, double t, const Poin
     return {nearest, isOnlyOne};
 }
 
+/// On a knot that is next to it: shares of a shape that was turned round are rounded.
+double onKnot(const Direction& row, double t) {
+    const auto next = std::ranges::lower_bound(row.knots, t - ZQ_tol_knot);
+    return next != row.knots.end() && *next <= t + ZQ_tol_knot ? *next : t;
+}
+
 /// The control points that have a say at a place, as far as they are wanted. Where as many lie on either side, neither side is pulled more.
-PointRange deciding(const Direction& row, double t, int reach, bool hasTangents) {
+PointRange deciding(const Direction& row, double place, int reach, bool hasTangents) {
+    const double t = onKnot(row, place);
     int span = row.spans - 1;  // the last one that begins before t, or there
     while (span > 0 && (row.knots[span + row.degree - 1] > t ||
                         row.knots[span + row.degree] <= row.knots[span + row.degree - 1]))

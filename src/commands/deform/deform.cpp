@@ -5,6 +5,7 @@
 #include <cmath>
 #include <iterator>
 #include <numbers>
+#include <unordered_map>
 #include <utility>
 
 #include "application/change.h"
@@ -23,7 +24,9 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/polysets.h"
 #include "scene/shapes/surface_curves.h"
+#include "scene/walks/walkers.h"
 #include "system/user_messages.h"
+#include "universe/universe.h"
 #include "warps/drivers.h"
 
 using qxLinear::Point, qxLinear::Vector;
@@ -154,23 +157,37 @@ bool areSolid(const std::vector<DeformShape>& shapes, const qxWarp::RestBox& box
 
 }  // namespace
 
+/// Of targets, else of bodies: it tells how all lie at rest, whichever was picked first.
+DagNodeInstance Deform::firstInScene() const {
+    std::unordered_map<const Dag_node*, DagNodeInstance> all;
+    for (const DeformTarget& target : targets) all.try_emplace(target.node->node(), target.node);
+    if (targets.empty())
+        for (const DeformBody& body : bodies) all.try_emplace(body.node, body.node.place());
+    if (all.size() > 1)
+        for (DagWalker walk(VO_getWorld(), true); walk.notAtEnd(); walk.next())
+            if (const auto found = all.find(walk.current()); found != all.end()) return found->second;
+    return all.begin()->second;
+}
+
 std::optional<qxWarp::RestBox> Deform::restBox() const {
     const std::vector<DeformShape> all = shapesInSight();
     std::vector<Point> corners = cornersOfBodies();
     for (const DeformShape& shape : all) std::ranges::copy(shape.corners(), std::back_inserter(corners));
     if (all.empty() && bodies.empty()) return {};
-    // Nothing tells which side of a whole body is its upper one, but how it was drawn. Where that lies across, it is the same one at least.
-    const auto asDrawn = [&](const qxLinear::AffineMatrix& drawn) {
-        return qxWarp::restBox(corners, drawn, drawn.axis(0) + drawn.axis(1) * 1e-3,
-                               drawn.axis(2) + (drawn.axis(1) + drawn.axis(0) / 2) * 1e-3);
+    const DagNodeInstance first = firstInScene();
+    const qxLinear::AffineMatrix drawn = first.worldMatrix();
+    const auto boxAlong = [&](const Vector& along, const Vector& up) {
+        return qxWarp::restBox(corners, drawn, along, up);
     };
-    if (all.empty()) return asDrawn(bodies[0].node.place().worldMatrix());
-    const DagNodeInstance& first = targets[0].node;
-    if (first.hasMesh()) return asDrawn(first.worldMatrix());
+    // Nothing tells which side of a whole body is its upper one, but how it was drawn. Where that lies across, it is the same one at least.
+    const auto asDrawn = [&] {
+        return boxAlong(drawn.axis(0) + drawn.axis(1) * 1e-3,
+                        drawn.axis(2) + (drawn.axis(1) + drawn.axis(0) / 2) * 1e-3);
+    };
+    if (all.empty() || first.hasMesh()) return asDrawn();
     const auto [along, aside] = deformShapeOf(first, false).ways();
-    const Vector up = cross(along, aside) * (first.isFlipped() ? -1 : 1);
-    const auto box = qxWarp::restBox(corners, first.worldMatrix(), along, up);
-    return box && areSolid(all, *box) ? asDrawn(first.worldMatrix()) : box;
+    const auto box = boxAlong(along, cross(along, aside) * (first.isFlipped() ? -1 : 1));
+    return box && areSolid(all, *box) ? asDrawn() : box;
 }
 
 // ---- Where it goes

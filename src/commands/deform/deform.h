@@ -194,6 +194,7 @@ struct Deform final : CommandOf<Deform>,
     std::vector<DeformMove> snapped(std::string& problem);
     std::vector<DeformMove> placed(std::string& problem);
     nurbs::Warp latticesWarp() const;  ///< null without any
+    DagNodeInstance firstInScene() const;
     std::optional<qxWarp::RestBox> restBox() const;
     bool findRestPlane();
     std::optional<qxLinear::Point> placeOfSpot() const;

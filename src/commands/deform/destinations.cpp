@@ -90,9 +90,7 @@ bool Deform::findRestPlane() {
     if (restPlane.isInvertible()) return true;
     const std::optional<qxWarp::RestBox> box = restBox();
     if (!box) return false;
-    const Vector drawnUp =
-        (targets.empty() ? bodies[0].node.place() : targets[0].node.value).worldMatrix().axis(2);
-    restPlane = rig == DeformRig::Place ? standing(*box, drawnUp) : box->frame;
+    restPlane = rig == DeformRig::Place ? standing(*box, firstInScene().worldMatrix().axis(2)) : box->frame;
     const bool isBentAbout = rig == DeformRig::Bend && !followsSurfaces;  // with its middle on the axis
     if (!isBentAbout) {
         const AffineMatrix toPlane = *restPlane.inverse();

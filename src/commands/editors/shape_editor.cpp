@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/linear/shapes.h"
+#include "base/rounding.h"
 #include "commands/former_ways.h"
 #include "commands/new_parameters.h"
 #include "commands/registry.h"
@@ -14,9 +15,12 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/samples.h"
+#include "shapes/rebuild/rebuilt_surface.h"
 #include "shapes/rebuild/shape_edit.h"
 
 using qxLinear::Point;
@@ -142,7 +146,7 @@ bool ShapeEditor::moveAll(zq_spline& curve) {
                                         isRigid, keepsScale) == 1;
     Vector longest;
     for (size_t i = 0; i < from.size(); ++i)
-        if ((to[i] - from[i]).length2() > longest.length2()) longest = to[i] - from[i];
+        if ((to[i] - from[i]).length2() > (1 + qx::kNothing) * longest.length2()) longest = to[i] - from[i];
     for (int i = 0; i < curve.cvCount(); ++i) {
         double* cv = curve.cv(i);
         for (int c = 0; c < std::min(curve.dim, 3); ++c) cv[c] += longest[c] * curve.weightOf(cv);
@@ -159,6 +163,34 @@ ShapePull* ShapeEditor::solve(OwnShape<zq_spline> fromCurve, OwnShape<zq_surface
     return solved->pull.status() == PullStatus::Ready ? &solved->pull : nullptr;
 }
 
+namespace {
+
+double apartAtMost(const zq_spline& a, const zq_spline& b) {
+    return MC_apart_at_most(&a, &b);
+}
+double apartAtMost(const zq_surface& a, const zq_surface& b) {
+    return MS_apart_at_most(a, b).distance;
+}
+
+/// How far a turned or stretched tangent takes the shape along.
+template <class Row>
+double goneBeside(const Row& row, const Vector& before, const Vector& now) {
+    return (now - before).length() * (row.end() - row.start()) / row.spans;
+}
+
+template <class Shape>
+int statusOf(const Shape& before, const Shape& now, double pulled) {
+    constexpr double kMuchFarther = 3;
+    const double most = kMuchFarther * pulled + ZQ_tol_dist;
+    bool isNear = true;  // if control points are, all is
+    for (size_t i = 0; i < before.cvs.size(); i += before.stride())
+        isNear &= zq_v_dist(&before.cvs[i], &now.cvs[i], std::min(before.dim, 3)) <=
+                  most * before.weightOf(&before.cvs[i]);
+    return isNear || apartAtMost(before, now) <= most ? 0 : ShapeEditor::kSwings;
+}
+
+}  // namespace
+
 template <class Edited>
 int ShapeEditor::editCurve(Edited& edited) {
     edited.takeOver();
@@ -174,12 +206,18 @@ int ShapeEditor::editCurve(Edited& edited) {
     }
     ShapePull* const pull = solve(from, {});
     if (!pull) return 1;
+    double pulled = 0;
     for (size_t i = 0; i < points.size(); ++i) {
-        pull->setPoint(i, points[i].position.data());
-        if (points[i].place.hasTangents) pull->setTangentU(i, points[i].direction.data());
+        const EditPoint& point = points[i];
+        const double t = point.place.u;
+        pull->setPoint(i, point.position.data());
+        pulled = std::max(pulled, distance(point.position, nurbs::pointAt(*from, t)));
+        if (!point.place.hasTangents) continue;
+        pull->setTangentU(i, point.direction.data());
+        pulled = std::max(pulled, goneBeside(*from, nurbs::wayAt(*from, t), point.direction));
     }
     edited.put(ZqOwned<zq_spline>(zq_copy(&pull->curve())));
-    return 0;
+    return statusOf(*from, pull->curve(), pulled);
 }
 
 // ---- Surfaces
@@ -189,13 +227,18 @@ int ShapeEditor::editSurface() {
     edited.takeOver();
     ShapePull* const pull = solve({}, edited.before);
     if (!pull) return 1;
+    const zq_surface& before = *edited.before;
+    double pulled = 0;
     for (size_t i = 0; i < points.size(); ++i) {
         const EditPoint& point = points[i];
         pull->setPoint(i, point.position.data());
+        pulled =
+            std::max(pulled, distance(point.position, nurbs::pointAt(before, point.place.u, point.place.v)));
         if (!point.place.hasTangents) continue;
         // They turn with the normal, the shortest way.
-        std::array<Vector, 2> tangents = tangentsAt(*edited.before, point.place);
-        const Vector normal = nurbs::normalAt(*edited.before, point.place.u, point.place.v);
+        const std::array<Vector, 2> own = tangentsAt(before, point.place);
+        std::array<Vector, 2> tangents = own;
+        const Vector normal = nurbs::normalAt(before, point.place.u, point.place.v);
         Vector axis = cross(normal, point.direction);
         const double angle = std::atan2(axis.length(), dot(normal, point.direction));
         const bool turns = axis.normalize();
@@ -205,9 +248,11 @@ int ShapeEditor::editSurface() {
         }
         pull->setTangentU(i, tangents[0].data());
         pull->setTangentV(i, tangents[1].data());
+        pulled = std::max(
+            {pulled, goneBeside(before.u, own[0], tangents[0]), goneBeside(before.v, own[1], tangents[1])});
     }
     edited.put(ZqOwned<zq_surface>(zq_copy(&pull->surface())));
-    return 0;
+    return statusOf(before, pull->surface(), pulled);
 }
 
 int ShapeEditor::run() {

@@ -41,6 +41,8 @@ struct EditPoint {
 
 struct ShapeEditor final : CommandOf<ShapeEditor>, ChangesResults {
     static constexpr int kNumber = 41;
+    /// A status: it only meets its points by going several times as far elsewhere as they are pulled. It is shown all the same.
+    static constexpr int kSwings = 2;
 
     // One of them
     std::optional<Input<Dag_node*>> node;
