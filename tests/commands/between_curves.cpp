@@ -1,6 +1,10 @@
 // Surfaces that lie between curves.
+#include <numeric>
+#include <optional>
+
 #include "commands/surfaces/boundary.h"
 #include "commands/surfaces/set_face.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "scene/places/world_matrices.h"
@@ -82,6 +86,38 @@ TEST_F(BetweenCurves, BoundariesOfFourCurvesAndOfThree) {
     EXPECT_NEAR(area(four.surface), 12, 1e-6);
     move(sides[2], {0, 0, 0});
     EXPECT_EQ(four.command()->status, 0);
+}
+
+/// Three sides meet in a point of the surface, and which one that is shows in its shape.
+TEST_F(BetweenCurves, TheSurfaceOfThreeIsTheSameHoweverTheyWerePicked) {
+    using Place = std::array<double, 3>;
+    const struct {
+        const char* name;
+        std::array<Place, 3> corners;
+    } drawings[] = {{"unlike sides", {{{0, 0, 0}, {60, 0, 0}, {0, 45, 0}}}},
+                    {"two alike", {{{0, 0, 0}, {60, 0, 0}, {30, 20, 0}}}},
+                    {"all alike", {{{50, 0, 0}, {0, 50, 0}, {0, 0, 50}}}}};
+    for (const auto& [name, corners] : drawings) {
+        std::optional<Place> middle;
+        for (int way = 0; way < 8; ++way)
+            for (std::array order = {0, 1, 2};;) {
+                auto made = std::make_unique<Boundary>();
+                for (const int side : order) {
+                    const Place &from = corners[side], &to = corners[(side + 1) % 3];
+                    Place over;
+                    for (int c = 0; c < 3; ++c) over[c] = 0.6 * (from[c] + to[c]) + 8;
+                    zq_spline* bow = zq_bs_carc_3pt(from.data(), over.data(), to.data());
+                    if (way >> side & 1) zq_bs_dir_rev(bow);
+                    made->curves.emplace_back(on(add(bow)));
+                }
+                const zq_surface& s = *DAG_get_zq_surface(install(std::move(made)).surface);
+                const Place now =
+                    at(s, std::midpoint(s.u.start(), s.u.end()), std::midpoint(s.v.start(), s.v.end()));
+                if (!middle) middle = now;
+                for (int c = 0; c < 3; ++c) ASSERT_NEAR(now[c], (*middle)[c], 1e-6) << name << way;
+                if (!std::ranges::next_permutation(order).found) break;
+            }
+    }
 }
 
 }  // namespace

@@ -188,7 +188,7 @@ TEST_F(Corners, KeepTangentPlanesWhereCurvaturesContradict) {
     for (FilletSrf* fillet : fillets) made->blends.emplace_back(DagNodeInstance(fillet->surfaces.at(0)));
     made->base = {DagNodeInstance(floor)};
     made->continuity = 2;
-    const auto patch = MO_copy_world_surface(install(std::move(made)).patch);
+    const auto patch = MO_copy_world_surface(install(std::move(made), CornerBlend::NotSmooth).patch);
     int onFloor = 0;
     for (int i = 0; i <= 40; ++i)
         for (const auto& [u, v] : {std::pair{i / 40., 0.}, {i / 40., 1.}, {0., i / 40.}, {1., i / 40.}}) {
@@ -202,6 +202,27 @@ TEST_F(Corners, KeepTangentPlanesWhereCurvaturesContradict) {
             EXPECT_LT(std::hypot(normal[0], normal[1]), 2e-4);
         }
     EXPECT_GE(onFloor, 41);
+}
+
+/// Where round fillets meet, no patch bends like both of them. Those that run on into their walls with curvature leave it a way.
+TEST_F(Corners, TellWhetherCurvatureGoesOn) {
+    for (const auto section : {FilletSettings::Round, FilletSettings::Curvature}) {
+        for (FilletSrf* fillet : fillets) {
+            FilletSettings settings = fillet->settings;
+            settings.section = section;
+            change(fillet, &FilletSrf::settings, settings);
+        }
+        MSG_send_update();
+        const bool goesOn = section == FilletSettings::Curvature;
+        auto patch = std::make_unique<CornerBlend>();
+        for (FilletSrf* fillet : fillets) patch->blends.emplace_back(DagNodeInstance(fillet->surfaces.at(0)));
+        patch->base = {DagNodeInstance(floor)}, patch->continuity = 2;
+        install(std::move(patch), goesOn ? 0 : CornerBlend::NotSmooth);
+        auto ball = std::make_unique<BallCorner>();
+        ball->first = fillets[0]->surfaces[0].value, ball->middle = fillets[1]->surfaces[0].value;
+        ball->second = fillets[2]->surfaces[0].value, ball->base = floor, ball->continuity = 2;
+        install(std::move(ball), goesOn ? 0 : BallCorner::IsNotSmooth);
+    }
 }
 
 TEST_F(Corners, BallsLeaveTheBaseWhereTheyAreAskedTo) {

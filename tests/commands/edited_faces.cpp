@@ -128,6 +128,14 @@ Dag_node* ditch(int number) {
     const double y = number == 1 ? 0 : 20;
     return plate({0, y, 0}, {60, y, 0}, {0, y, -30. - number});
 }
+/// The bowed sides of one, then others.
+Dag_node* triangle(int number) {
+    if (number > 2) return wave(number);
+    const Point corners[] = {{0, 0, 0}, {12, 0, 2}, {3, 9, 0}}, from = corners[number],
+                to = corners[(number + 1) % 3];
+    const Point over = from + (to - from) * 0.5 + qxLinear::Vector(0, 0, 2);
+    return put(DAG_new_spline_node(zq_bs_carc_3pt(from.data(), over.data(), to.data()), "side"));
+}
 /// They all rise from 0 to 15.
 Dag_node* rising(int number) {
     zq_spline* curve = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 3, 0, ZQ_FORM_OPEN, 1);
@@ -470,6 +478,12 @@ const EditedInputs kKinds[] = {
             for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
         },
         true, 4).unmoved(),
+    kind<Boundary>(
+        "Boundary of three sides", triangle, 3, 3,
+        [](Boundary& made, auto nodes) {
+            for (Dag_node* node : nodes) made.curves.emplace_back(on(node));
+        },
+        true, 3).unmoved(),
     kind<CombineCurves>(
         "CombineCurves", rising, 2, 2,
         [](CombineCurves& made, auto nodes) { made.first = on(nodes[0]), made.second = on(nodes[1]); }),

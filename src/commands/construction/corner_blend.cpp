@@ -117,7 +117,8 @@ int CornerBlend::run() {
     if (!corner.surface) return corner.fault == CornerFault::NoPatch ? NoPatch : NoCorner;
     bool isSmooth =
         MO_make_plain(corner.surface.get(), command()->surfaces, {tolerances.gap, tolerances.angle}) &&
-        corner.left.gap <= tolerances.gap && corner.left.angle <= tolerances.angle;
+        corner.left.gap <= tolerances.gap && corner.left.angle <= tolerances.angle &&
+        corner.left.curvature <= tolerances.curvature;
     show(patch, corner.surface.release(), "cornerblend");
 
     // It may have trimmed them before it was to shorten them.

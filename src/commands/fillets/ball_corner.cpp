@@ -120,7 +120,7 @@ int BallCorner::run() {
     showEnds(cuts, std::move(ends), trim);
     if (trim == EndTrim::Surfaces && gone.areLeft(cuts)) return IsNotTrimmed;
     if (!made.isAsAsked) return HasTooManySpans;
-    return closed.left.gap <= options.tolerances.gap && closed.left.angle <= options.tolerances.angle
-               ? 0
-               : IsNotSmooth;
+    const bool isSmooth = closed.left.gap <= tolerances.gap && closed.left.angle <= tolerances.angle &&
+                          closed.left.curvature <= tolerances.curvature;
+    return isSmooth ? 0 : IsNotSmooth;
 }

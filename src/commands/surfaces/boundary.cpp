@@ -1,7 +1,12 @@
 #include "commands/surfaces/boundary.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "commands/registry.h"
-#include "construction/contacts/contact_chain.h"
+#include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
 
 namespace {
@@ -16,11 +21,37 @@ int Boundary::validate() const {
     return curves.size() < 3 || curves.size() > 4 ? -2 : CommandOf::validate();
 }
 
+/// The point is the corner whose sides are most alike in length: what was drawn evenly gets an even surface. On a ball all are alike, and
+/// it is the highest one.
+void Boundary::findAcross(const MoMultiContact& chain, const std::vector<const zq_spline*>& sides) {
+    size_t second = 1;
+    if (across != AsPicked) {
+        double lengths[3], all = 0;
+        for (int i = 0; i < 3; ++i) all += lengths[i] = zq_len_bs(sides[i], ZQ_tol_dist10);
+        const qxLinear::Vector up(0.01, 0.1, 1);  // a little aslant: no two corners of a drawing are as high
+        double least = HUGE_VAL;
+        for (int i = 0; i < 3; ++i) {
+            const qxLinear::Point corner = nurbs::pointAt(*sides[i], sides[i]->start());
+            const double unlike = std::abs(std::log(lengths[i] / lengths[(i + 2) % 3])) -
+                                  1e-6 * dot(corner - qxLinear::Point(), up) / all;
+            if (unlike < least) least = unlike, second = (i + 1) % 3;
+        }
+    }
+    for (int i = 0; i < 3; ++i)
+        if (chain.indexOf(curves[i]) == second) across = i;
+}
+
 int Boundary::run() {
     const MoMultiContact chain(curves, {});
     if (!chain.isContinuous() || (chain.count() == 4 && !chain.isClosed())) return 1;
-    const zq_spline* sides[4] = {};
-    for (size_t i = 0; i < chain.count(); ++i)
-        if (!(sides[i] = chain[i].xyzCurve(true))) return 1;
+    std::vector<const zq_spline*> sides;
+    for (const MoContact& contact : chain) sides.push_back(contact.xyzCurve(true));
+    if (std::ranges::find(sides, nullptr) != sides.end()) return 1;
+    if (sides.size() == 3 && chain.isClosed()) {
+        if (across < 0) findAcross(chain, sides);
+        const size_t second = chain.indexOf(curves[std::max(across, 0)]).value_or(1);
+        std::ranges::rotate(sides, sides.begin() + (second + 2) % 3);
+    }
+    sides.resize(4);
     return show(surface, zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]), "boundary") ? 0 : 1;
 }

@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "commands/command.h"
+#include "construction/contacts/contact_chain.h"
 
 struct Boundary final : CommandOf<Boundary> {
     static constexpr int kNumber = 14;
@@ -10,12 +11,24 @@ struct Boundary final : CommandOf<Boundary> {
     /// In any order. Three that don't close get a straight side.
     std::vector<Input<MoContact>> curves;
     Output<Dag_node*> surface;
+    /// Of three that close, the others meet in a point across from this one. The first run finds it, whichever curve was picked first or
+    /// runs the other way, and it stays: what others build on the surface's edges lies along the same curves.
+    enum Across : int32_t {
+        NotFound = -1,
+        AsPicked = -2
+    };  ///< where it isn't a curve's number; the second in older files
+    int32_t across = NotFound;
 
     template <class Io>
     void fields(Io& io) {
         io("curves", curves);
         io("surface", surface);
+        io("across", across, Range(AsPicked, 2), NotCopied, Since(2));
     }
     int validate() const override;
     int run() override;
+    void read(ioReadContext& io) override { across = AsPicked, CommandOf::read(io); }
+
+ private:
+    void findAcross(const MoMultiContact& chain, const std::vector<const zq_spline*>& sides);
 };
