@@ -441,7 +441,8 @@ bool isShownWith(const EditedInputs& kind, int status) {
            (kind.number == Square::kNumber && status == Square::FoldsBack) ||
            (kind.number == Skin::kNumber && status == Skin::FoldsBack) ||
            (kind.number == SkinTool::kNumber && status == SkinTool::IsNotSmooth) ||
-           (kind.number == ProfileBlend::kNumber && status == ProfileBlend::MissesProfile);
+           (kind.number == ProfileBlend::kNumber &&
+            (status == ProfileBlend::MissesProfile || status == ProfileBlend::IsNotSmooth));
 }
 
 void PrintTo(const EditedInputs& kind, std::ostream* out) {

@@ -186,6 +186,33 @@ TEST(SurfaceBlends, TellWhereTheirLinesTouch) {
     }
 }
 
+/// From the side of one panel to the front of another: sections that come back cross those that lead on.
+TEST(SurfaceBlends, TellWhereTheyTurnOver) {
+    const auto sheet = [](const Point& corner, const qxLinear::Vector& across,
+                          const qxLinear::Vector& along) {
+        Surface s(zq_bld_srf(3, 1, 1, 1, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        s->u.knots = {0, 1}, s->v.knots = {0, 1};
+        for (const int i : {0, 1})
+            for (const int j : {0, 1}) {
+                const Point at = corner + i * across + j * along;
+                std::copy_n(at.data(), 3, s->cv(i, j));
+            }
+        return s;
+    };
+    const Surface panel = sheet({100, 25, 0}, {-100, 0, 0}, {0, 75, 0});
+    const struct {
+        double from, to, height;
+        bool isFolded;
+    } cases[] = {{0, 200, 10, true}, {0, 200, 60, false}, {310, 110, 10, false}};
+    for (const auto& [from, to, height, isFolded] : cases) {
+        const Surface front = sheet({from, 120, -height}, {0, 60, 0}, {to - from, 0, 0});
+        const SurfaceBlend blend =
+            MS_blend_joints(jointOnEdge(*panel, {false, false}), jointOnEdge(*front, {false, false}), {});
+        ASSERT_TRUE(blend.surface);
+        EXPECT_EQ(blend.isPinched, isFolded) << to << ' ' << height;
+    }
+}
+
 /// From one ball to another, through a ring beside the way.
 TEST(SurfaceBlends, PassRingsOnTheirWay) {
     const double low[] = {0, 0, 0}, high[] = {15, 0, 150}, middle[] = {20, 5, 80}, up[] = {0, 0, 1},

@@ -610,7 +610,8 @@ static bool turnsWithoutWidth(const zq_surface& surface, double gap, double angl
 }
 /// `angle`: 0 where sections may leave their sides anyhow.
 static bool isPinched(const zq_surface& blend, double gap, double angle) {
-    return MS_is_pinched(blend) || (angle > 0 && turnsWithoutWidth(blend, gap, angle));
+    return MS_is_pinched(blend) || MS_twists_over(blend) ||
+           (angle > 0 && turnsWithoutWidth(blend, gap, angle));
 }
 
 /// Through sections that are known wherever the lines are, which begin together.

@@ -141,7 +141,53 @@ bool isPinchedIn(const zq_surface& surface, int spanU, int spanV) {
     return false;
 }
 
+/// Where the surface goes from there, of length 1.
+struct SectionFrame {
+    Vector ahead, normal;
+
+    SectionFrame(const zq_surface& surface, double u, double v) {
+        double P[4];
+        Vector along;
+        if (zq_eval2_1(u, v, &surface, P, ahead.data(), along.data()) != 0) return;
+        normal = cross(ahead, along);
+        ahead.normalize(), normal.normalize();
+    }
+    /// By how much the surface has turned about the section, which may bend as it likes.
+    double twistSince(const SectionFrame& before) const {
+        const Vector both = before.ahead + ahead,
+                     carried =
+                         before.normal - dot(before.normal, ahead) / (1 + dot(before.ahead, ahead)) * both;
+        return std::atan2(dot(cross(carried, normal), ahead), dot(carried, normal));
+    }
+};
+
+bool twistsOverAt(const zq_surface& surface, double v) {
+    constexpr int kSteps = 40;
+    std::vector<SectionFrame> frames;
+    for (int i = 0; i <= kSteps; ++i)
+        frames.emplace_back(surface, std::lerp(surface.u.start(), surface.u.end(), double(i) / kSteps), v);
+    // It may do so at any place of a step.
+    for (int i = 2; i <= kSteps; ++i)
+        if (std::abs(frames[i - 1].twistSince(frames[i - 2]) + frames[i].twistSince(frames[i - 1])) >
+            M_PI / 2)
+            return true;
+    return false;
+}
+
 }  // namespace
+
+bool MS_twists_over(const zq_surface& surface) {
+    const auto keepsSide = [&](int spanV) {
+        for (int spanU = 0; spanU < surface.u.spans; ++spanU)
+            if (!keepsItsSide(surface, spanU, spanV)) return false;
+        return true;
+    };
+    for (int spanV = 0; spanV < surface.v.spans; ++spanV)
+        if (!keepsSide(spanV) && std::ranges::any_of(placesIn(surface.v, spanV),
+                                                     [&](double v) { return twistsOverAt(surface, v); }))
+            return true;
+    return false;
+}
 
 bool MS_is_pinched(const zq_surface& surface) {
     for (int spanV = 0; spanV < surface.v.spans; ++spanV)

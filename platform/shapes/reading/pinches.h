@@ -4,3 +4,7 @@
 
 /// Sections run along u, and less than a hundredth of their width counts as nothing. Corners at knots are no pinches.
 bool MS_is_pinched(const zq_surface& surface);
+
+/// Sections cross one above the other: a surface that runs along them turns over about them within a twentieth of their length, though
+/// smoothly.
+bool MS_twists_over(const zq_surface& surface);
