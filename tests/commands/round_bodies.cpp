@@ -386,6 +386,24 @@ TEST_F(RoundBodies, AreCutAllAlongOnceOnlySliversWereLeft) {
     }
 }
 
+/// Nobody sees that a speck of the box's top lies in the ball, and users hide it with the other walls that don't.
+TEST_F(RoundBodies, ShowTheWallOfWhichNoMoreThanASpeckWasInside) {
+    constexpr double kRadius = 20, kBall = 4 * M_PI / 3 * kRadius * kRadius * kRadius;
+    const double middle[] = {0, 0, 0};
+    const Solid inBall = [](const Point& at) { return distance(at, Point(0, 0, 0)) - kRadius; };
+    const Box tool{{-30, -30, -30}, {0, 30, 19.98}};
+    Dag_node *const ball = draw(zq_srf_sph(middle, kRadius)), *const box = draw(tool);
+    Dag_node* const top = childrenOf(box)[5];
+    meet(box, ball);
+    cutAtOnce(ball, tool);
+    for (Dag_node* const wall : childrenOf(box))
+        if (wall != top) cutAtOnce(wall, inBall, false);
+    DAG_set_disp_invisible(top, true);
+    MSG_send_update();
+    edit([&] { moveTo(box, {0, 0, -19.98}); });
+    EXPECT_NEAR(volume(), kBall * 3 / 4, 0.002 * kBall);
+}
+
 /// The block's foot lies in the middle of the ring. All that it has in there is next to the ring's axis, where that faces everywhere.
 TEST_F(RoundBodies, AreCutAgainWhereARingHasNoHole) {
     const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
