@@ -427,7 +427,9 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         for (const size_t i : moved) {
             const FaceOfBody& face = faces[i];
             const Body& body = all[numbers[i]];
-            std::optional<CutPart> part = meant ? meant : partCutOff(body.lines);
+            std::optional<CutPart> part = meant;
+            if (!part && isInsideGone) part = CutPart{TrimSide::Discard, *isInsideGone};
+            if (!part) part = partCutOff(body.lines);
             if (!part) part = former.cutOff;
             if (!part || areSpared.contains(face.node)) continue;
             const auto before = wereInside.find(face.node);
