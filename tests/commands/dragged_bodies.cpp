@@ -184,6 +184,21 @@ TEST_F(DraggedBodies, StayClosedWhereTheyAreFlush) {
         }
 }
 
+/// A wall of both lies in one plane, but for what rounding leaves between them.
+TEST_F(DraggedBodies, HaveNothingLeftInAToolThatIsFlush) {
+    const Box block{{0, 0, 0}, {20, 20, 20}}, tool{{10, -5, -5}, {50, 25, 25}};
+    Dag_node *const drawn = draw(block), *const other = draw(tool);
+    meet(other, drawn);
+    cut(drawn, tool), cut(other, block, false);
+    for (const double hair : {-1e-12, 1e-12}) {
+        edit([&] { moveTo(drawn, {20, -5 + hair, 0}); });
+        for (const Dag_node* const face : faces)
+            EXPECT_TRUE(DAG_get_disp_invisible(face) || DAG_is_trimmed_away(face)) << hair;
+        edit([&] { moveTo(drawn, {0, 0, 0}); });
+        EXPECT_NEAR(volume(), 4000, 0.1);
+    }
+}
+
 /// With the block's faces, in which those of the box lie: that says nothing about the box's other faces.
 TEST_F(DraggedBodies, LeaveWhatTheyHaveInCommon) {
     constexpr double kOver = 0.2;

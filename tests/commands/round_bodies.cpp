@@ -386,6 +386,57 @@ TEST_F(RoundBodies, AreCutAllAlongOnceOnlySliversWereLeft) {
     }
 }
 
+/// Each bore has a command of its own. The block's other walls stay whole, whichever block comes.
+TEST_F(RoundBodies, HaveTheirRowOfBoresInEachBlockThatComes) {
+    constexpr double kRadius = 5, kFloor = 10;
+    const Box low{{0, 0, 0}, {100, 40, 30}};
+    Dag_node* block = draw(low);
+    Dag_node *const top = faces.back(), *middle = nullptr;
+    std::vector<Dag_node*> bores;
+    std::vector<MO_Command*> commands;
+    for (const double x : {10., 50., 90.}) {
+        const Pin bore = drawPin({x, 20, kFloor}, {x, 20, 40}, kRadius);
+        meet(bore.group, block);
+        commands.push_back(MO_cmd_find(bore.group, NodeUse::Read, Intersect::kNumber));
+        cutAtOnce(top, round({x, 20, 0}, kRadius)), cutAtOnce(bore.wall, low, false), hide({bore.top});
+        bores.insert(bores.end(), {bore.wall, bore.foot});
+        if (x == 50) middle = bore.group;
+    }
+    for (int i = 1; i < 9; ++i) {
+        const double height = i % 2 ? 35 : 25;
+        faces.clear();
+        Dag_node* const next = draw(Box{{0, 0, 0}, {100, 40, height}});
+        edit([&] {
+            for (MO_Command* const command : commands) EXPECT_TRUE(MO_cmd_replace(command, block, next));
+            MSG_send_update();
+        });
+        block = next;
+        faces.insert(faces.end(), bores.begin(), bores.end());
+        for (const double by : {0., 3., 0.}) {
+            edit([&] { moveTo(middle, {by, 0, 0}); });
+            EXPECT_NEAR(volume(), 4000 * height - 3 * M_PI * kRadius * kRadius * (height - kFloor), 10) << i;
+        }
+    }
+}
+
+/// Nobody sees that a speck of the box's top lies in the ball, and users hide it with the other walls that don't.
+TEST_F(RoundBodies, ShowTheWallOfWhichNoMoreThanASpeckWasInside) {
+    constexpr double kRadius = 20, kBall = 4 * M_PI / 3 * kRadius * kRadius * kRadius;
+    const double middle[] = {0, 0, 0};
+    const Solid inBall = [](const Point& at) { return distance(at, Point(0, 0, 0)) - kRadius; };
+    const Box tool{{-30, -30, -30}, {0, 30, 19.98}};
+    Dag_node *const ball = draw(zq_srf_sph(middle, kRadius)), *const box = draw(tool);
+    Dag_node* const top = childrenOf(box)[5];
+    meet(box, ball);
+    cutAtOnce(ball, tool);
+    for (Dag_node* const wall : childrenOf(box))
+        if (wall != top) cutAtOnce(wall, inBall, false);
+    DAG_set_disp_invisible(top, true);
+    MSG_send_update();
+    edit([&] { moveTo(box, {0, 0, -19.98}); });
+    EXPECT_NEAR(volume(), kBall * 3 / 4, 0.002 * kBall);
+}
+
 /// The block's foot lies in the middle of the ring. All that it has in there is next to the ring's axis, where that faces everywhere.
 TEST_F(RoundBodies, AreCutAgainWhereARingHasNoHole) {
     const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};

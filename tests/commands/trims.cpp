@@ -18,6 +18,7 @@
 #include "commands/surfaces/tube_surface.h"
 #include "commands/trim/divided_piece.h"
 #include "commands/trim/ends.h"
+#include "commands/trim/further_faces.h"
 #include "commands/trim/trim_surface.h"
 #include "events/events.h"
 #include "geometry/edits/node_cuts.h"
@@ -1586,6 +1587,26 @@ TEST_F(FollowedTrims, StandAwkwardCurves) {
             EXPECT_NEAR(before - area(), each.cutOff, 1e-3);
             EXPECT_EQ(DAG_get_trim_face_list(sheet), 1 + (each.status == TrimStatus::Done));
         }
+}
+
+/// They were fitted to end in one place, and cross just before it. What was cut off lies on one side of each all the same.
+TEST_F(FollowedTrims, KnowOnWhichSideOfLinesThatMeetTheyLie) {
+    constexpr double kSpeck = 1e-5;
+    Dag_node* const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+    std::vector<const MO_Curve_on_Surface*> lines;
+    for (const std::vector<std::array<double, 2>>& places :
+         {std::vector<std::array<double, 2>>{{0, 0.5}, {0.5, 0.5}},
+          {{0.5, 0.5}, {0.5 - kSpeck, 0.5 + kSpeck}, {0.5 - kSpeck, 0}}}) {
+        zq_spline* const course =
+            zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(places.size()) - 1, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; const auto& place : places) std::ranges::copy(place, course->cv(i++));
+        MO_Curve_on_Surface* const line = DAG_create_curve_on_surface(panel, course);
+        MO_cos_set_sides(line, {CosInside::Right});
+        lines.push_back(line);
+    }
+    const std::pair outside(0.8, 0.8);
+    ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&outside, 1}));
+    EXPECT_EQ(MO_parts_cut_off(lines), (std::set<CutPart>{{TrimSide::Discard, false}}));
 }
 
 }  // namespace

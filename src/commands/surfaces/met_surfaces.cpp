@@ -161,9 +161,11 @@ std::vector<Vector> MO_ways_through(const std::vector<MetSurface>& cutters,
 AmongCutters::AmongCutters(const std::vector<MetSurface>& cutters, bool doEnclose, double tolerance)
     : m_cutters(cutters), m_sameEdge(std::max(10 * tolerance, ZQ_tol_dist)), m_faces(cutters.size()) {
     zq_set_box_init(&m_around, 3);
-    if (doEnclose)
-        for (const MetSurface& each : cutters)
-            zq_box_box_join(&m_around, zq_box(each.its.surface.get()), &m_around, 3);
+    if (!doEnclose) return;
+    for (const MetSurface& each : cutters)
+        zq_box_box_join(&m_around, zq_box(each.its.surface.get()), &m_around, 3);
+    // Who is flush with them may lie beyond them for a hair.
+    for (const int axis : {0, 1, 2}) m_around.min[axis] -= m_sameEdge, m_around.max[axis] += m_sameEdge;
 }
 
 namespace {

@@ -17,6 +17,7 @@
 #include "commands/trim/further_faces.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/pick_insides.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
@@ -257,6 +258,15 @@ static bool isCutTakenBack(const MO_Curve_on_Surface* line) {
     return line && line->flags & COS_USERS_TRIM && isLeftOnBothSides(line);
 }
 
+static std::map<Dag_node*, std::vector<MO_Curve_on_Surface*>> linesOnHidden(const DrawnLines& drawn) {
+    std::map<Dag_node*, std::vector<MO_Curve_on_Surface*>> lines;
+    for (MO_Curve_on_Surface* const line : drawn)
+        if (line && line->surfaceNode && DAG_get_disp_invisible(line->surfaceNode) &&
+            !DAG_is_curve_waiting(line) && MO_cos_inside(line) != CosInside::Unknown)
+            lines[line->surfaceNode].push_back(line);
+    return lines;
+}
+
 void UncutFaces::learn(const DrawnLines& drawn, const std::optional<CutPart>& meant) {
     if (isInsideGone && std::ranges::any_of(drawn, isCutTakenBack)) {
         if (!MO_are_trimmed_along(drawn)) isInsideGone.reset();
@@ -272,6 +282,9 @@ void UncutFaces::learn(const DrawnLines& drawn, const std::optional<CutPart>& me
         there.insert(outside.begin(), outside.end());
         std::ranges::copy_if(there, std::back_inserter(hiddenAsCut),
                              [this](const Dag_node* face) { return isHiddenSince(face); });
+        for (const auto& [face, lines] : linesOnHidden(drawn))
+            if (!there.contains(face) && isHiddenSince(face) && liesOnSide(face, lines, part->isInsideGone()))
+                hiddenAsCut.push_back(face);
     }
     isInsideGone = part->isInsideGone();
 }
@@ -414,7 +427,9 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         for (const size_t i : moved) {
             const FaceOfBody& face = faces[i];
             const Body& body = all[numbers[i]];
-            std::optional<CutPart> part = meant ? meant : partCutOff(body.lines);
+            std::optional<CutPart> part = meant;
+            if (!part && isInsideGone) part = CutPart{TrimSide::Discard, *isInsideGone};
+            if (!part) part = partCutOff(body.lines);
             if (!part) part = former.cutOff;
             if (!part || areSpared.contains(face.node)) continue;
             const auto before = wereInside.find(face.node);

@@ -456,6 +456,15 @@ bool TrimCut::liesBesideOthers(size_t curve, const TrimEdgeRange& stretch,
     return false;
 }
 
+/// Lines that end in one place were fitted, and may cross just before it. Nobody sees what lies between them there.
+static void leaveOutSpecks(Ranges& ranges) {
+    constexpr double kSpeck = 1e-4;
+    double onLeft = 0, onRight = 0;
+    for (const TrimEdgeRange& range : ranges) (range.increasing ? onLeft : onRight) += range.high - range.low;
+    if (std::min(onLeft, onRight) > kSpeck * std::max(onLeft, onRight)) return;
+    std::erase_if(ranges, [=](const TrimEdgeRange& range) { return range.increasing != (onLeft > onRight); });
+}
+
 void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbers) const {
     if (std::ranges::none_of(numbers, [&](size_t i) { return holds(i, selector.u, selector.v, m_near); }))
         findInside(regions[numbers[0]].get(), selector.u, selector.v);
@@ -475,6 +484,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
         Ranges ranges;
         for (const auto& [range, side] : sides)
             if (side != 0) ranges.push_back({range.first, range.second, side > 0});
+        leaveOutSpecks(ranges);
         if (ranges.empty()) continue;
         const auto known = std::ranges::find(selector.edges, curves[i], &trim_selector::Edge::curve);
         const bool isOfOther =

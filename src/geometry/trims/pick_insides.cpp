@@ -48,6 +48,20 @@ bool isCutBeside(const Dag_node* surface, int stage, const std::vector<MO_Curve_
     return true;
 }
 
+bool liesOnSide(const Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& curves, bool isInside) {
+    const auto left = trimFacesAt(surface, DAG_get_trim_face_list(surface));
+    if (left && !left->ring) return false;
+    const TrimCut cut(surface, left ? left->ring.get() : nullptr, curves);
+    const std::vector<bool> areInside = areInsideAny(surface, cut);
+    double there = 0, all = 0;
+    for (size_t i = 0; i < cut.regions.size(); ++i) {
+        all += cut.areaOf(i);
+        if (areInside[i] == isInside) there += cut.areaOf(i);
+    }
+    constexpr double kUnseen = 0.01;
+    return there > (1 - kUnseen) * all;
+}
+
 TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Curve_on_Surface*>& curves,
                            bool areInsidesGone) {
     TrimReplay replay(surface);

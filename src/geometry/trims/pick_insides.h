@@ -10,3 +10,5 @@ TrimStatus trimAgainBeside(Dag_node* surface, int stage, const std::vector<MO_Cu
 /// The stage has left just what it would if it was cut so.
 bool isCutBeside(const Dag_node* surface, int stage, const std::vector<MO_Curve_on_Surface*>& curves,
                  bool areInsidesGone);
+/// But for slivers that nobody sees, all that is left of the surface lies inside the curves, or outside.
+bool liesOnSide(const Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& curves, bool isInside);
