@@ -69,6 +69,8 @@ struct DrawnOfInputs {
     std::vector<bool> areNew = {};  ///< of the inputs; empty where that isn't known
     /// Of each input, where its curves run at its own parameters.
     std::vector<SourceStep> courses = {};
+    /// Of each input, in which direction it is thrown onto surfaces. None where it isn't.
+    std::vector<qxLinear::Vector> ways = {};
     /// Others have gone on from these, or trimmed along them, and there is nothing of them now. With their inputs' numbers, which never
     /// fall.
     std::vector<std::pair<size_t, MO_Curve_on_Surface*>> waiting = {};

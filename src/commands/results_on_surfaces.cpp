@@ -23,8 +23,10 @@
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/selectors.h"
 #include "nurbs/build.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
@@ -394,12 +396,21 @@ void takePartWhereTheyMeet(const Dag_node* surface, const CurveOutputs& outputs,
         });
 }
 
-/// A ring in pieces may run round what it encloses the other way now. Whose inside is known tells that itself.
-void turnReadersOfPieces(const DrawnParts& parts, const CurveOutputs& outputs) {
+/// In which direction a curve was thrown onto the surface. Null where it wasn't.
+const qxLinear::Vector* wayOf(size_t i, const DrawnOfInputs* ofInputs) {
+    const bool isThrown = ofInputs && ofInputs->inputs[i] < ofInputs->ways.size();
+    return isThrown ? &ofInputs->ways[ofInputs->inputs[i]] : nullptr;
+}
+
+/// A ring in pieces may run round what it encloses the other way now. Whose inside is known tells that itself. A line that was thrown all
+/// round a ball has none: in the parameters it encloses one side of that, and beyond a pole the other one.
+void turnReadersOfPieces(const DrawnParts& parts, const DrawnOfInputs* ofInputs,
+                         const CurveOutputs& outputs) {
     std::vector<size_t> standing;
     std::vector<const zq_spline*> before;
     const auto isAsked = [&](size_t i) {
-        return parts.sides[i].inside == CosInside::Unknown &&
+        const bool isRoundBall = wayOf(i, ofInputs) && zq_q_bs_clsd(parts.curves[i]);
+        return parts.sides[i].inside == CosInside::Unknown && !isRoundBall &&
                !MO_cmd_users(outputs[i].value, NodeUse::Read).empty();
     };
     for (size_t i = 0; i < parts.size(); ++i)
@@ -453,7 +464,48 @@ void goOnAlongCovered(const DrawnParts& parts, const DrawnOfInputs& ofInputs, co
     }
 }
 
-void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides) {
+/// The wall of a tube that the way comes to first, where a line lies on both and comes back to where it began, as it is seen along the way.
+/// None for others: they run as their source.
+CosWall firstWall(Dag_node* surface, const qxLinear::Vector& way, const zq_spline& line) {
+    const auto toOwn = DagNodeInstance(surface).worldMatrix().inverse();
+    if (!toOwn) return CosWall::Unknown;
+    const zq_surface& ground = *DAG_get_zq_surface(surface);
+    const qxLinear::Vector through = way * *toOwn;
+    const auto placeAt = [&](double t) {
+        const auto uv = nurbs::pointAt(line, t);
+        return nurbs::pointAt(ground, uv[0], uv[1]);
+    };
+    constexpr double kNear = 1e-4;
+    const zq_mmbox& box = *zq_box(&ground);
+    const double size = distance(qxLinear::Point(box.min), qxLinear::Point(box.max));
+    const qxLinear::Vector back = placeAt(line.end()) - placeAt(line.start());
+    if (cross(back, through).length() > kNear * size * through.length()) return CosWall::Unknown;
+    constexpr int kPlaces = 32;
+    double heights[] = {0, 0};
+    int counts[] = {0, 0};
+    for (int i = 0; i < kPlaces; ++i) {
+        const auto uv = nurbs::pointAt(line, std::lerp(line.start(), line.end(), (i + 0.5) / kPlaces));
+        const bool isAlong = dot(nurbs::normalAt(ground, uv[0], uv[1]), through) > 0;
+        heights[isAlong] += dot(nurbs::pointAt(ground, uv[0], uv[1]) - qxLinear::Point(), through);
+        ++counts[isAlong];
+    }
+    if (counts[0] == 0 || counts[1] == 0) return CosWall::Unknown;
+    return heights[0] / counts[0] < heights[1] / counts[1] ? CosWall::Against : CosWall::Along;
+}
+
+/// A line over both walls runs as its part on the first one. What lay on the other one alone would have its sides exchanged. Trims know
+/// theirs by what was picked.
+bool runsBackOverBoth(const MO_Curve_on_Surface& curve, const zq_spline& shape, CosSides sides,
+                      const qxLinear::Vector* way) {
+    const CosSides before = MO_cos_sides(&curve);
+    const bool isLine = sides.inside == CosInside::Unknown && before.inside == CosInside::Unknown &&
+                        !MO_cos_is_trim_boundary(&curve) && !MO_has_left_trim(&curve);
+    return way && isLine && sides.wall == CosWall::Unknown && before.wall != CosWall::Unknown &&
+           firstWall(curve.surfaceNode, *way, shape) == MO_other_wall(before.wall);
+}
+
+void redraw(MO_Curve_on_Surface* curve, zq_spline* shape, CosSides sides, const qxLinear::Vector* way) {
+    if (runsBackOverBoth(*curve, *shape, sides, way)) zq_bs_dir_rev(shape);
     // A window's piece keeps its side while the others are on their way.
     if (sides.inside == CosInside::Unknown && MO_cos_is_trim_boundary(curve))
         sides.inside = MO_cos_inside(curve);
@@ -546,7 +598,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     const auto areOfOneInput = [&](size_t i, const auto& output) {
         return !ofInputs || ofInputs->inputs[i] == ofInputs->inputs[&output - outputs.data()];
     };
-    turnReadersOfPieces(parts, outputs);
+    turnReadersOfPieces(parts, ofInputs, outputs);
     const bool isPatch = qxDMD::MultiSurfacePatch::find(surface);  // the trims of the whole know better
     const auto isOfNewInput = [=](size_t i) { return ofInputs && ofInputs->isNew(ofInputs->inputs[i]); };
     /// Which one's trim a new curve takes part in. That of another input is none of it, unless they meet, or all that was drawn has been
@@ -578,7 +630,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
             const bool hadNoEdge = isFollowed && !bounds(standing) && !MO_has_left_trim(standing) &&
                                    MO_runs_along_border(standing);
-            redraw(standing, parts.curves[i], parts.sides[i]);
+            redraw(standing, parts.curves[i], parts.sides[i], wayOf(i, ofInputs));
             if (hadNoEdge && !MO_runs_along_border(standing))
                 open.push_back(standing), come.push_back(standing);
             if (!isBack(standing) || (ofInputs && ofInputs->isSpared(standing))) continue;

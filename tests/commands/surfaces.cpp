@@ -972,9 +972,13 @@ TEST_F(SurfaceCommands, OffsetsOfProjectionsStayOnTheirSideAlongAllOfTheirPart) 
     struct Case {
         const char* name;
         double start, move;
+        CosWall other = CosWall::Along;  ///< which isn't read
     };
-    for (const auto& [name, start, move] :
-         {Case{"off the seam", -20, 25}, {"over the silhouette", 5, 20}, {"beyond the silhouette", 25, -20}})
+    for (const auto& [name, start, move, other] :
+         {Case{"off the seam", -20, 25},
+          {"over the silhouette", 5, 20},
+          {"on the far wall, over the silhouette", 5, 20, CosWall::Against},
+          {"beyond the silhouette", 25, -20}})
         for (const double distance : {3, -3}) {
             SCOPED_TRACE(testing::Message() << name << " by " << distance);
             Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(O, 50));
@@ -983,11 +987,11 @@ TEST_F(SurfaceCommands, OffsetsOfProjectionsStayOnTheirSideAlongAllOfTheirPart) 
             auto thrown = std::make_unique<Project>();
             thrown->curves = {on(drawn)}, thrown->surface = ball;
             const Project& project = install(std::move(thrown));
-            const auto top = std::ranges::find_if(
-                project.results, [](const auto& its) { return MO_cos_sides(its).wall != CosWall::Along; });
-            ASSERT_NE(top, project.results.end());
+            const auto part = std::ranges::find_if(
+                project.results, [=](const auto& its) { return MO_cos_sides(its).wall != other; });
+            ASSERT_NE(part, project.results.end());
             auto made = std::make_unique<Offset>();
-            made->curves = {MoContact(DagNodeInstance(ball), top->value)};
+            made->curves = {MoContact(DagNodeInstance(ball), part->value)};
             made->distance = distance, made->spanFactor = 100;
             const Offset& offset = install(std::move(made));
             const auto aside = [&] {
@@ -1009,6 +1013,53 @@ TEST_F(SurfaceCommands, OffsetsOfProjectionsStayOnTheirSideAlongAllOfTheirPart) 
             }
             EXPECT_NEAR(length, read, 0.1 * read);
         }
+}
+
+/// All round a ball a line is a ring. In the parameters it encloses one side of the ball, and beyond a pole the other one.
+TEST_F(SurfaceCommands, OffsetsOfLinesRoundABallStayOnTheirSide) {
+    const double O[] = {0, 0, 0};
+    Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(O, 50));
+    DAG_insert_below(VO_getWorld(), ball);
+    Dag_node* const drawn = line({{{-60, 30, 100}}, {{60, 30, 100}}});
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {on(drawn)}, thrown->surface = ball;
+    const Project& project = install(std::move(thrown));
+    ASSERT_EQ(project.results.size(), 1U);
+    auto made = std::make_unique<Offset>();
+    made->curves = {MoContact(DagNodeInstance(ball), project.results[0].value)};
+    made->distance = 3, made->spanFactor = 100;
+    const Offset& offset = install(std::move(made));
+    const auto aside = [&](double y) {
+        const zq_spline& its = *offset.curves[0].onSurface.at(0)->spline;
+        const auto uv = nurbs::pointAt(its, std::midpoint(its.start(), its.end()));
+        return at(ball, uv[0], uv[1])[1] - y;
+    };
+    const double before = aside(30);
+    for (const double y : {10, -20, -30, 20}) {
+        DagTransform place = DAG_transform_get(drawn);
+        place.translation[1] = y - 30;
+        DAG_transform_set(drawn, place);
+        MSG_send_dag_modified(drawn);
+        MSG_send_update();
+        EXPECT_GT(before * aside(y), 0) << y;
+    }
+}
+
+/// Some ways lead by a pole on one side, and those next to them on the other: no curve follows them all.
+TEST_F(SurfaceCommands, OffsetsThatLeapOverAPoleAreNone) {
+    const double O[] = {0, 0, 0};
+    Dag_node* const ball = DAG_new_surface_node(zq_srf_sph(O, 50));
+    DAG_insert_below(VO_getWorld(), ball);
+    auto thrown = std::make_unique<Project>();
+    thrown->curves = {
+        on(line({{{40, -40, 0}}, {{80, -40, 0}}, {{80, 10, 0}}, {{40, 10, 0}}, {{40, -40, 0}}}))};
+    thrown->surface = ball;
+    const Project& project = install(std::move(thrown));
+    ASSERT_FALSE(project.results.empty());
+    auto made = std::make_unique<Offset>();
+    made->curves = {MoContact(DagNodeInstance(ball), project.results[0].value)};
+    made->distance = 80, made->spanFactor = 100;
+    install(std::move(made), Offset::NotAllMade);
 }
 
 /// There curves leave upright lines, which have no direction by where they are.

@@ -311,7 +311,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
             MO_pass_to_next_faces(*DAG_get_zq_surface(curves[i].first), curves[i].second, ofInputs.inputs[i],
                                   ofInputs.windows, ofInputs.courses, own.curves, own.counts);
         DrawnOfInputs known{ofInputs.inputs[i], own.counts, count, newOn(own, ofInputs)};
-        known.courses = ofInputs.courses, known.spared = &spared;
+        known.courses = ofInputs.courses, known.ways = ofInputs.ways, known.spared = &spared;
         known.areDrawnWhole = bodies.isCutWithOthers(curves[i].first);
         if (!drawing.showOn(curves[i].first, own.curves, std::move(curves[i].second), &known)) continue;
         if (count == 1) own.counts = {static_cast<int32_t>(own.curves.size())};

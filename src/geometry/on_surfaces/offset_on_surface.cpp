@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <numeric>
 #include <optional>
 #include <unordered_map>
 #include <utility>
@@ -45,10 +46,12 @@ class Walk {
 
     /// Where the way ends that leaves a place to the left of a direction in the parameters. It may first go straight ahead.
     std::optional<Uv> end(const Uv& from, const Uv& direction, double ahead = 0) const {
-        // Half the steps are off by four times as much, which tells where none of it would be left.
+        // Half the steps are off by so much more, which tells where none of it would be left.
+        const double more = m_isStraight ? 16 : 4;
         const auto fine = end(from, direction, ahead, steps), coarse = end(from, direction, ahead, steps / 2);
         if (!fine || !coarse) return std::nullopt;
-        return Uv{(4 * (*fine)[0] - (*coarse)[0]) / 3, (4 * (*fine)[1] - (*coarse)[1]) / 3};
+        const auto limit = [&](int c) { return (more * (*fine)[c] - (*coarse)[c]) / (more - 1); };
+        return Uv{limit(0), limit(1)};
     }
 
     /// All directions at a place of the surface, as angles from one towards its left.
@@ -82,11 +85,18 @@ class Walk {
     struct Place {
         Uv uv;
         Vector P, Pu, Pv, normal;  ///< not of length 1
+        Vector Puu, Puv, Pvv;
 
         /// The step in the parameters that leads along a vector, as far as it lies in the surface.
         Uv along(const Vector& way) const {
             const double area2 = normal.length2();
             return {dot(cross(way, Pv), normal) / area2, dot(cross(Pu, way), normal) / area2};
+        }
+        /// How a straight way turns there: only as the surface does.
+        Vector turnOf(const Vector& way) const {
+            const auto [u, v] = along(way);
+            const Vector bent = Puu * (u * u) + Puv * (2 * u * v) + Pvv * (v * v);
+            return normal * (dot(bent, normal) / normal.length2());
         }
         Vector laidInto(const Vector& way) const {
             Vector flat = way - normal * (dot(way, normal) / normal.length2());
@@ -96,33 +106,42 @@ class Walk {
     };
 
     std::optional<Place> placeAt(const Uv& uv) const {
-        double d[9];
-        if (!nurbs::evaluate(m_surface, uv[0], uv[1], 1, d)) return std::nullopt;
+        double d[18];
+        if (!nurbs::evaluate(m_surface, uv[0], uv[1], 2, d)) return std::nullopt;
         const Vector Pu(d + 3), Pv(d + 6);
-        const Place place{uv, Vector(d), Pu, Pv, cross(Pu, Pv)};
+        const Place place{
+            uv, Vector(d), Pu, Pv, cross(Pu, Pv), Vector(d + 9), Vector(d + 12), Vector(d + 15)};
         constexpr double kPole = 1e-10;
         const bool isPole = !(place.normal.length() > kPole * (Pu.length2() + Pv.length2()));
         return isPole ? std::nullopt : std::optional(place);
     }
 
     /// The place next to a point in space, beginning nearby. Where the parameters change their speed, this doesn't.
-    std::optional<Place> nextTo(const Vector& point, const Place& from) const {
+    std::optional<Place> nextTo(const Vector& point, const Place& from, double step) const {
         constexpr int kCorrections = 3;
+        const double near = 1e-9 * std::abs(step);
         std::optional<Place> at = from;
         for (int i = 0; i < kCorrections && at; ++i) {
-            const Uv by = at->along(point - at->P);
-            at = placeAt({at->uv[0] + by[0], at->uv[1] + by[1]});
+            const auto [u, v] = at->along(point - at->P);
+            if ((at->Pu * u + at->Pv * v).length2() < near * near) break;
+            at = placeAt({at->uv[0] + u, at->uv[1] + v});
         }
         return at;
     }
 
-    /// Straight on means to turn only as the surface does: half of it before the middle of the step, half behind.
+    /// By the rule of Runge, Kutta and Nyström
     std::optional<Place> straightOn(const Place& from, Vector& way, double step) const {
-        const auto middle = nextTo(from.P + way * (step / 2), from);
+        const Vector first = from.turnOf(way);
+        const auto middle = nextTo(from.P + way * (step / 2) + first * (step * step / 8), from, step);
         if (!middle) return std::nullopt;
-        const Vector between = middle->laidInto(way);
-        auto to = nextTo(from.P + between * step, *middle);
-        if (to) way = to->laidInto(between * (2 * dot(way, between)) - way);
+        const Vector second = middle->turnOf(way + first * (step / 2)),
+                     third = middle->turnOf(way + second * (step / 2));
+        const auto near = nextTo(from.P + way * step + third * (step * step / 2), *middle, step);
+        if (!near) return std::nullopt;
+        const Vector last = near->turnOf(way + third * step);
+        const auto to =
+            nextTo(from.P + way * step + (first + second + third) * (step * step / 6), *near, step);
+        if (to) way = to->laidInto(way + (first + (second + third) * 2 + last) * (step / 6));
         return to;
     }
 
@@ -217,12 +236,9 @@ class OffsetOnSurface {
         function.periodic = m_curve.form == ZQ_FORM_PERIODIC;
         // The offset follows the curve's slope, and is less smooth by a derivative.
         function.joints = nurbs::softKnots(m_curve.knots, m_curve.degree - 1, m_curve.start(), m_curve.end());
-        constexpr int kFewest = 8, kAttempts = 20;
+        constexpr int kFewest = 8;
         const int most = std::max(kFewest, static_cast<int>(m_offset.spanFactor * m_curve.spans));
-        double tolerance = m_offset.tolerance;
-        std::optional<nurbs::Polygon> polygon;
-        for (int i = 0; i < kAttempts && (!polygon || polygon->spans > most); ++i, tolerance *= 2)
-            polygon = nurbs::fitFunction(function, tolerance, most);
+        std::optional<nurbs::Polygon> polygon = nearestFit(function, most);
         if (!polygon) return nullptr;
         ZqOwned<zq_spline> made = inParameters(std::move(*polygon), m_curve.form);
         if (deviation) *deviation = measured(*made);
@@ -330,6 +346,23 @@ class OffsetOnSurface {
         };
         function.size = function.dim = 2;
         return function;
+    }
+    /// As near as so many spans allow. What is off by a good part of the distance is no offset.
+    std::optional<nurbs::Polygon> nearestFit(const nurbs::FittedFunction& function, int mostSpans) const {
+        constexpr double kMostOff = 0.1;
+        const auto fit = [&](int doublings) {
+            return nurbs::fitFunction(function, std::ldexp(m_offset.tolerance, doublings), mostSpans);
+        };
+        std::optional<nurbs::Polygon> nearest = fit(0);
+        int tooNear = 0, enough = std::ilogb(kMostOff * std::abs(m_offset.distance) / m_offset.tolerance);
+        if (nearest || enough <= 0 || !(nearest = fit(enough))) return nearest;
+        while (enough - tooNear > 1) {
+            const int middle = std::midpoint(tooNear, enough);
+            std::optional<nurbs::Polygon> nearer = fit(middle);
+            (nearer ? enough : tooNear) = middle;
+            if (nearer) nearest = std::move(nearer);
+        }
+        return nearest;
     }
     /// Over shares from 0 to 1. Null where one of the places is missing.
     template <class Place>
