@@ -1000,6 +1000,46 @@ TEST(FunnelsOfCurves, IntakesFollowUnlikeLines) {
     }
 }
 
+/// Sides without a line get on as both lines do on the average, however little these lead aside, and don't fold round small corners.
+TEST(FunnelsOfCurves, IntakesHaveFlatSidesBetweenTwoLines) {
+    using Handles = std::array<double, 2>;
+    const struct {
+        const char* name;
+        Outline low, high;
+        double aside, height;
+        std::array<Handles, 2> handles;  // to the right, and to the left
+    } intakes[] = {{"aside", {50, 60, 21}, {45, 45, 21}, -10, 90, {{{0.2, 0.5}, {0.5, 0.5}}}},
+                   {"small corners", {30, 25, 7}, {20, 40, 4}, 50, 230, {{{0.6, 0.2}, {0.4, 0.3}}}}};
+    for (const auto& [name, low, high, aside, height, handles] : intakes) {
+        SCOPED_TRACE(name);
+        Curves curves;
+        curves.push_back(low.wholeRing(0, 0)), curves.push_back(high.wholeRing(0, height));
+        const double there[4][4] = {{1, 0, 0, 0}, {0, 1, 0, 0}, {0, 0, 1, 0}, {aside, 0, 0, 1}};
+        zq_transform_4x4(curves.back().get(), there);
+        double share = 0;  // of the way aside, halfway up
+        for (const int left : {0, 1}) {
+            const auto& [start, end] = handles[left];
+            const double from = left ? -low.width : low.width, to = aside + (left ? -high.width : high.width);
+            const zq_spline& line = *curves.emplace_back(bezier(
+                {{from, 0, 0}, {from, 0, start * height}, {to, 0, (1 - end) * height}, {to, 0, height}}));
+            double before = 0, behind = 1;
+            for (int k = 0; k < 40; ++k) {
+                const double middle = (before + behind) / 2;
+                (nurbs::pointAt(line, middle)[2] < height / 2 ? before : behind) = middle;
+            }
+            share += (nurbs::pointAt(line, before)[0] - from) / (to - from) / 2;
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+        for (const double side : {-1., 1.})
+            for (const double x : {-10., 0., 10.})
+                EXPECT_LT(distanceTo(faces, {share * aside + x,
+                                             side * std::lerp(low.depth, high.depth, share), height / 2}),
+                          0.05)
+                    << side << ' ' << x;
+    }
+}
+
 /// Lines that differ lead what lies between them smoothly past a ring.
 TEST(FunnelsOfCurves, FunnelsAreSmoothPastTheirRings) {
     constexpr double kHeight = 100;

@@ -307,6 +307,7 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     if (grid.isClosed[0]) return false;
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip() || ribs.hasTip()) return false;
+    if (lines.tellSharesAlone(ribs)) return false;
     const double size = std::min(lines.shortest(), ribs.shortest()), tolerance = exactGap(gap, size) / 10;
     const std::optional<std::vector<double>> leans = leansOf(lines, ribs);
     if (!leans || !ribs.fitWithNormals(tolerance, *leans)) return false;

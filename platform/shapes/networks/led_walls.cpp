@@ -235,22 +235,30 @@ class WallMaker {
             for (const int end : {0, 1}) steps[k].weights[end] = {sums[k + end] / sum, sums[k + end] / sum};
     }
     /// Between flat sides with a line on each, round one corner, either keeps the section that its own line shows: else the longer way of one
-    /// would fold over the other. Only along a side places slide.
+    /// would fold over the other. So it is round two corners, with a side between them that has what both lines have in common. Only along a side
+    /// places slide.
     void leadEachSide(std::vector<Step>& steps) {
-        if (steps.size() < 2 || steps.front().isRound() || steps.back().isRound() ||
-            !std::all_of(steps.begin() + 1, steps.end() - 1, [](const Step& its) { return its.isRound(); }))
-            return;
-        const std::array sides{wayAt(steps.front().from), wayAt(steps.back().to)};
+        if (steps.size() < 2 || steps.front().isRound() || steps.back().isRound()) return;
+        const auto isFlat = [](const Step& its) { return !its.isRound(); };
+        const auto last = steps.end() - 1, between = std::find_if(steps.begin() + 1, last, isFlat);
+        const bool hasSideBetween = between != last;
         constexpr double kTurns = 0.3;
+        const std::array sides{wayAt(steps.front().from), wayAt(between->from)};
         if (cross(sides[0], sides[1]).length() < kTurns) return;
-        const auto [first, last] = inStepUpwards(*m_unlike[0], *m_unlike[1], m_up, m_gap / 10);
+        if (hasSideBetween &&
+            (between->low.isPlace || between->high.isPlace || std::any_of(between + 1, last, isFlat) ||
+             cross(sides[0], wayAt(last->from)).length() > TurningOutline::kSameWay))
+            return;
+        const auto [first, other] = inStepUpwards(*m_unlike[0], *m_unlike[1], m_up, m_gap / 10);
         if (!first) return;
-        LedLines lines(*first, *last, m_up, sides);
+        LedLines lines(*first, *other, m_up, sides);
         if (!lines.areSteady()) return;
         m_lines.emplace(std::move(lines));
-        constexpr Weight kFirst{0, 0}, kCorner{0, 1}, kLast{1, 1};
-        for (Step& its : steps) its.weights = {kCorner, kCorner};
-        steps.front().weights[0] = kFirst, steps.back().weights[1] = kLast;
+        const double common = hasSideBetween ? 0.5 : 1;
+        const Weight start{0, 0}, corner{0, common}, nextCorner{hasSideBetween ? 1. : 0., common}, end{1, 1};
+        std::for_each(steps.begin(), between, [&](Step& its) { its.weights = {corner, corner}; });
+        std::for_each(between, steps.end(), [&](Step& its) { its.weights = {nextCorner, nextCorner}; });
+        steps.front().weights[0] = start, between->weights[0] = corner, steps.back().weights[1] = end;
     }
     Vector wayAt(double angle) const {
         return std::cos(angle) * m_firstWay + std::sin(angle) * cross(m_up, m_firstWay);

@@ -258,6 +258,20 @@ std::vector<double> Strand::placesInStep(size_t i, const Vector& up) const {
     return placesAhead(i, ahead);
 }
 
+bool Strand::isSteady(const Vector& up) const {
+    constexpr int kSteps = 16;
+    constexpr double kSlightly = 1e-3;
+    const Vector chord = derivativesOn(ways.back())[0] - derivativesOn(0)[0],
+                 aside = chord - dot(chord, up) * up;
+    const bool isUpright = aside.length() <= kSlightly * chord.length();
+    for (int k = 0; k <= kSteps; ++k) {
+        const Vector way = directionOn(ways.back() * k / kSteps), its = way - dot(way, up) * up;
+        const double ahead = isUpright ? 0 : dot(its, unit(aside));
+        if (dot(way, up) * dot(chord, up) < 0 || its.length() - ahead > kSlightly) return false;
+    }
+    return true;
+}
+
 Vector Strand::chordOf(size_t i) const {
     return tip ? Vector() : derivativesOn(ways[i + 1])[0] - derivativesOn(ways[i])[0];
 }
@@ -394,6 +408,24 @@ double Strands::shortest() const {
         ->ways.back();
 }
 
+bool Strands::tellSharesAlone(const Strands& rings) const {
+    constexpr size_t kFew = 2;
+    if (!rings.isClosed() || rings.m_strands.size() != 2 || m_strands.size() != kFew) return false;
+    const auto isFlatBesideLines = [](const Strand& ring) {
+        constexpr double kHardly = 0.01;
+        return std::ranges::all_of(
+            ring.ways, [&](double way) { return ring.bendOn(way).length() * ring.ways.back() < kHardly; });
+    };
+    return std::ranges::all_of(rings.m_strands, isFlatBesideLines) &&
+           std::ranges::all_of(m_strands, [up = rings.up()](const Strand& its) { return its.isSteady(up); });
+}
+
+Vector Strands::up() const {
+    Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
+    for (const Strand& strand : m_strands) spread += strand.spread();
+    return Vector(Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvectors().col(0).data());
+}
+
 bool Strands::areLevel() const {
     constexpr double kLevel = 1e-5;
     Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
@@ -463,12 +495,8 @@ Strands::PlacesOf Strands::placesAcross(const Strands& sections) {
 }
 
 Strands::PlacesOf Strands::placesInStep(const Strands& sections) {
-    Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
-    for (const Strand& section : sections.m_strands) spread += section.spread();
-    const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> axes(spread);
-    return [up = Vector(axes.eigenvectors().col(0).data())](const Strand& strand, size_t piece) {
-        return strand.placesInStep(piece, up);
-    };
+    const Vector up = sections.up();
+    return [=](const Strand& strand, size_t piece) { return strand.placesInStep(piece, up); };
 }
 
 std::vector<char> Strands::arcsAmong(const std::vector<std::vector<double>>& ways) const {

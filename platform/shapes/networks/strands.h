@@ -39,6 +39,8 @@ class Strand {
     std::vector<double> placesAcross(size_t i, const qxLinear::Vector& sections) const;
     /// Where it has gone as far aside and up as others that go the same way between their own ends. Nothing where it does only one of that.
     std::vector<double> placesInStep(size_t i, const qxLinear::Vector& up) const;
+    /// Whether it only leads up and towards its end, however soon it does either.
+    bool isSteady(const qxLinear::Vector& up) const;
     Eigen::Vector3d centre() const { return places().rowwise().mean(); }
     /// How its places are spread about their middle.
     Eigen::Matrix3d spread() const;
@@ -77,6 +79,9 @@ class Strands {
     const std::vector<double>& crossings() const { return m_crossings; }
     bool isClosed() const { return m_isClosed; }
     double shortest() const;
+    /// Whether two of them alone lead steadily from a flat side of one ring to that of another one. They tell how soon others do, but not how what
+    /// lies between both rings would move and grow as a whole.
+    bool tellSharesAlone(const Strands& rings) const;
     /// Whether all lie in parallel planes.
     bool areLevel() const;
 
@@ -107,6 +112,8 @@ class Strands {
     bool fitRoundRings(double tolerance);
     /// Which steps between such places lie in arcs: there all strands go round, and run straight before and behind.
     std::vector<char> arcsAmong(const std::vector<std::vector<double>>& ways) const;
+    /// Across the planes in which they lie.
+    qxLinear::Vector up() const;
     /// Three numbers for each, and for the normal.
     void placesAt(const std::vector<double>& ways, double* out) const;
     double leanOn(double way) const;

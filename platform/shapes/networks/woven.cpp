@@ -136,7 +136,7 @@ bool canCarry(Carried carried, const Strands& lines, const Strands& ribs, const 
                (carried == Carried::Alike ? isPair && !areRings
                                           : isWall || (areRings && (isPair || !ribs.haveArcs())));
     }
-    if (its.isStraight != (carried == Carried::Straight)) return false;
+    if (its.isStraight != (carried == Carried::Straight) || lines.tellSharesAlone(ribs)) return false;
     constexpr size_t kLeadsAny = 2;  // so few lines agree on any section
     return !its.isStraight || its.isWing || count != kLeadsAny || ribs.hasTip();
 }
