@@ -154,6 +154,10 @@ TEST(BentFrames, StandEvenlyOnTheirPanel) {
                       [](double t) {
                           return std::array{4.5 * (1 - std::cos(M_PI * t)), 12 * std::sin(M_PI * t)};
                       },
+                  skirt =
+                      [](double t) {
+                          return std::array{25 * t, 20 * std::pow(1 - t, 4)};
+                      },
                   swell = [](double t) {
                       return std::array{16 * t, 3 - 3 * std::cos(2 * M_PI * t)};
                   };
@@ -162,14 +166,15 @@ TEST(BentFrames, StandEvenlyOnTheirPanel) {
         const Corners& corners;
         double radius, turned;
         Section section;
-        bool isInMitres, hasCrest = false;
+        bool isInMitres, hasCrest = false, isInPieces = false;
     } cases[] = {{"slight folds", hexagon, 600, 78, ogee, true},
                  {"a side that twists on its way", rectangle, 300, 52, bead, false},
                  {"a section that turns more sharply than its mitres", rectangle, 300, 20, bead, true},
                  {"mitres that run alike", bracket, 300, 45, ogee, true},
                  {"a lid with an inner corner", bracket, 800, 0, ogee, true},
+                 {"lines that lead aslant from their sides", bracket, 800, 0, skirt, false, false, true},
                  {"lines that are cut at a crest", rectangle, 400, 35, swell, false, true}};
-    for (const auto& [name, corners, radius, turned, section, isInMitres, hasCrest] : cases) {
+    for (const auto& [name, corners, radius, turned, section, isInMitres, hasCrest, isInPieces] : cases) {
         const size_t count = corners.size();
         const double cosine = std::cos(turned * M_PI / 180), sine = std::sin(turned * M_PI / 180);
         const auto onPanel = [&](double x, double y, double height) {
@@ -195,7 +200,7 @@ TEST(BentFrames, StandEvenlyOnTheirPanel) {
             for (const double line : {0., 0.5, 1.})
                 if (hasCrest || line != 0.5)
                     curves.push_back(drawn([&](double t) { return at(side, t, line); }));
-            const double station = isInMitres ? 0 : 0.5, piece = hasCrest ? 0.5 : 1;
+            const double station = isInMitres ? 0 : 0.5, piece = hasCrest || isInPieces ? 0.5 : 1;
             for (double from = 0; from < 1; from += piece)
                 curves.push_back(drawn([&](double t) { return at(side, station, from + piece * t); }));
         }

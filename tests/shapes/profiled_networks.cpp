@@ -244,27 +244,43 @@ TEST(ProfiledNetworks, FramesHaveEvenMouldingsBetweenMitres) {
     }
 }
 
-/// Mitres may end in small round corners, while the other outline is sharp far behind the middle of these.
-TEST(ProfiledNetworks, FramesMayHaveSmallRoundCornersOutside) {
-    constexpr double kBow = 4;
+/// Mitres may end in round corners, while the other outline is sharp. The section keeps its height there, though it is narrower, also beside
+/// lines halfway between them, and however steeply it rises.
+TEST(ProfiledNetworks, FramesMayHaveRoundCornersOutside) {
     const Outline inner{50, 30, 0};
-    for (const double radius : {2., 6.}) {
+    const struct {
+        double radius, bow, rise;
+        bool hasMiddles;
+    } cases[] = {{2, 4, 0, false},  {6, 4, 0, false}, {4, 12, 0, false}, {2, 12, -5, false},
+                 {8, 8, -5, false}, {6, 12, 0, true}, {8, 8, -5, true},  {8, 6, 10, true}};
+    for (const auto& [radius, bow, rise, hasMiddles] : cases) {
         const Outline outer{inner.width + kMoulding, inner.depth + kMoulding, radius};
         Curves curves;
-        curves.push_back(outer.wholeRing(0, 0));
-        for (int corner = 0; corner < 4; ++corner) {
-            const Point from = inner.at(corner, 0, 0, 0), to = outer.at(corner, 0.5, 0, 0);
-            curves.emplace_back(polyline({from, inner.at((corner + 1) % 4, 0, 0, 0)}));
-            curves.push_back(section(kBow, [&](double outside, double z) {
+        curves.push_back(outer.wholeRing(0, rise));
+        const auto draw = [&](const Point& from, const Point& to) {
+            curves.push_back(section(bow, [&](double outside, double z) {
                 return from + outside / kMoulding * (to - from) + qxLinear::Vector(0, 0, z);
             }));
+        };
+        for (int corner = 0; corner < 4; ++corner) {
+            const Point from = inner.at(corner, 0, 0, 0);
+            curves.emplace_back(polyline({from, inner.at((corner + 1) % 4, 0, 0, 0)}));
+            draw(from, outer.at(corner, 0.5, 0, rise));
         }
+        const std::pair<int, int> sides[] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
+        for (const auto& [x, y] : sides)
+            if (hasMiddles)
+                draw({x * inner.width, y * inner.depth, 0}, {x * outer.width, y * outer.depth, rise});
         const std::vector<NetworkFace> faces = facesBetween(curves);
-        for (const auto& [x, y] : {std::pair{1, 0}, {0, 1}, {-1, 0}, {0, -1}})
-            EXPECT_LT(distanceTo(faces, {x * (inner.width + kMoulding / 2), y * (inner.depth + kMoulding / 2),
-                                         0.75 * kBow}),
-                      0.05)
-                << radius << ": " << x << ' ' << y;
+        double most = 0;
+        for (const auto& [x, y] : sides)
+            for (const double along : {0., 0.4, 0.8})
+                for (const double t : {0.2, 0.5, 0.8})
+                    most = std::max(
+                        most, distanceTo(faces, {x * (inner.width + kMoulding * t) + along * y * inner.width,
+                                                 y * (inner.depth + kMoulding * t) + along * x * inner.depth,
+                                                 rise * t + 3 * t * (1 - t) * bow}));
+        EXPECT_LT(most, 0.05) << "radius " << radius << ", bow " << bow << ", rise " << rise;
     }
 }
 

@@ -150,21 +150,9 @@ bool isMoulding(const Strands& lines, const Strands& ribs) {
     return lines.all().size() == 1 || !ribs.isClosed();
 }
 
-/// Whether it ends in mitres, which cut it aslant: those of a frame's sides open towards the same outline, but for one of them at the inner
-/// corner of an L. What has nothing behind its ends may also be a panel that gets narrower, or a slanted one. All outlines run alike there: else
-/// a fold fades out between them, as up a wall of a duct.
-bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) {
-    const double aslant = isBetweenCreases ? 0.15 : 0.4;
-    const auto leansAlong = [&](size_t line, double sign) {
-        const Strand& its = lines.all()[line];
-        Vector from, to;
-        its.placeAt(0, from.data()), its.placeAt(its.ways.back(), to.data());
-        const Vector across = to - from;
-        return std::ranges::all_of(ribs.all(), [&](const Strand& rib) {
-            const Vector along = rib.directionOn(rib.ways[line]);
-            return sign * dot(across, along) > aslant * across.length() * along.length();
-        });
-    };
+/// Whether all outlines run alike at both of its ends. Else a fold fades out between them, as up a wall of a duct, or from the sharp corner of a
+/// frame to a round one: no way along them shows the section there.
+bool endAlike(const Strands& lines, const Strands& ribs) {
     // Round ones run otherwise farther out on a mitre, but not where they lie beside each other. A round corner does all along.
     const auto runAlike = [&](size_t line) {
         constexpr double kAlike = 0.9;
@@ -187,9 +175,26 @@ bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) 
             return dot(wayBeside(rib, placeOf(first)), wayBeside(first, placeOf(rib))) > kAlike;
         });
     };
+    return runAlike(0) && runAlike(lines.all().size() - 1);
+}
+
+/// Whether it ends in mitres, which cut it aslant: those of a frame's sides open towards the same outline, but for one of them at the inner
+/// corner of an L. What has nothing behind its ends may also be a panel that gets narrower, or a slanted one.
+bool isMitred(const Strands& lines, const Strands& ribs, bool isBetweenCreases) {
+    const double aslant = isBetweenCreases ? 0.15 : 0.4;
+    const auto leansAlong = [&](size_t line, double sign) {
+        const Strand& its = lines.all()[line];
+        Vector from, to;
+        its.placeAt(0, from.data()), its.placeAt(its.ways.back(), to.data());
+        const Vector across = to - from;
+        return std::ranges::all_of(ribs.all(), [&](const Strand& rib) {
+            const Vector along = rib.directionOn(rib.ways[line]);
+            return sign * dot(across, along) > aslant * across.length() * along.length();
+        });
+    };
     const size_t last = lines.all().size() - 1;
     const auto leans = [&](size_t line) { return leansAlong(line, 1) || leansAlong(line, -1); };
-    return last > 0 && runAlike(0) && runAlike(last) &&
+    return last > 0 && endAlike(lines, ribs) &&
            ((leansAlong(0, 1) && leansAlong(last, -1)) || (leansAlong(0, -1) && leansAlong(last, 1)) ||
             (isBetweenCreases && leans(0) && leans(last)));
 }
@@ -313,8 +318,10 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     if (!leans || !ribs.fitWithNormals(tolerance, *leans)) return false;
     const Width width(ribs);
     const bool isCutAslant = isMitred(lines, ribs, grid.isBetweenCreases(graph));
-    if (isMoulding(lines, ribs) && !(width.isEven() && (isCutAslant || width.isSlender(ribs.shortest()))))
-        return false;
+    // Between flat outlines that end unlike, what is woven knows more.
+    const bool isWoven = !ribs.isClosed() && ribs.areLevel(true) && !endAlike(lines, ribs),
+               isLong = !isWoven && width.isSlender(ribs.shortest());
+    if (isMoulding(lines, ribs) && !(width.isEven() && (isCutAslant || isLong))) return false;
     const Views views = viewsOf(ribs, lines.all().size());
     const std::optional<Stand> stand = standOf(lines, ribs, views, width, size);
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;

@@ -34,7 +34,10 @@ double straightnessOf(const Matrix3Xd& centres, double radius, double size) {
 
 }  // namespace
 
-LedSections::LedSections(const Ribs& ribs, How how) : m_up(acrossSections(ribs.spread)), m_size(ribs.size) {
+LedSections::LedSections(const Ribs& ribs, How how)
+    : m_up(acrossSections(ribs.spread)),
+      m_size(ribs.size),
+      m_risesAlike(how == How::Between && ribs.areLevel) {
     const Eigen::Index numbers = ribs.crossings.rows(), count = numbers / 3;
     const auto placesOf = [&](Eigen::Index line) -> Matrix3Xd {
         return ribs.crossings.middleRows<3>(3 * line);
@@ -90,9 +93,10 @@ MatrixXd LedSections::lead(MatrixXd& off) const {
 
 LedSections::Ways LedSections::waysOf(const Matrix3Xd& places) const {
     const Vector3d change = places.rightCols<1>() - places.col(0), across = m_up.dot(change) * m_up,
+                   rise = m_risesAlike ? m_size * m_up : across,
                    place = (places.rowwise().mean() - m_middle) / m_size;
     Ways ways;
-    ways << change - across, across, Matrix3d::Identity(), place, Vector3d::UnitX().cross(place),
+    ways << change - across, rise, Matrix3d::Identity(), place, Vector3d::UnitX().cross(place),
         Vector3d::UnitY().cross(place), Vector3d::UnitZ().cross(place);
     return ways;
 }

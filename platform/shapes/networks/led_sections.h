@@ -12,6 +12,7 @@ class LedSections {
         Eigen::Matrix3Xd centres;
         Eigen::Matrix3d spread;  ///< of their places, about these
         double size;
+        bool areLevel = false;  ///< in parallel planes
     };
     enum class How {
         Between,   ///< as from the first rib to the last one, and no more
@@ -36,7 +37,8 @@ class LedSections {
 
     Eigen::Vector3d m_up, m_middle;
     double m_size, m_straightness;
-    Eigen::MatrixXd m_ways;                  ///< of the crossings
+    bool m_risesAlike;       ///< everywhere, as between level ribs: also where both lie at one height
+    Eigen::MatrixXd m_ways;  ///< of the crossings
     Eigen::MatrixXd m_byChanges, m_byMoves;  ///< what is off, times these, tells by how much
 };
 

@@ -110,6 +110,8 @@ std::vector<Eigen::VectorXd> speedsOf(const std::vector<std::vector<double>>& wa
     return speeds;
 }
 
+constexpr int kSteps = 1000;  // along a piece, to add up what it does on its way
+
 }  // namespace
 
 Strand::Strand(const Graph& graph, const std::vector<const Side*>& sides, bool isClosed) {
@@ -214,33 +216,50 @@ std::vector<double> Strand::middleOfTurn(size_t i) const {
 }
 
 std::vector<double> Strand::placesAcross(size_t i, const Vector& sections) const {
-    constexpr double kAcross = 0.3;
+    constexpr double kAcross = 0.3, kBack = -0.02;
     const Vector chord = chordOf(i);
-    const double length = ways[i + 1] - ways[i];
-    Vector ahead = sections;
-    if (std::abs(dot(chord, sections)) < kAcross * length) {  // it leads aside more than up
-        ahead = chord - dot(chord, sections) * sections;
-        if (!(sections.length2() > 0 && ahead.normalize()) ||
-            std::min(dot(directionAt(i, 0), ahead), dot(directionAt(i, 1), ahead)) < kAcross)
-            return {};
-    }
+    const double length = ways[i + 1] - ways[i], up = dot(chord, sections);
+    const bool leadsAside = std::abs(up) < kAcross * length;
+    Vector ahead = leadsAside ? chord - up * sections : up * sections;
+    if (!(sections.length2() > 0 && ahead.normalize()) ||
+        std::min(dot(directionAt(i, 0), ahead), dot(directionAt(i, 1), ahead)) <
+            (leadsAside ? kAcross : kBack))
+        return {};
     return placesAhead(i, ahead);
 }
 
+std::vector<double> Strand::placesOver(size_t i, const Vector& sections) const {
+    constexpr int kPlaces = 16;
+    constexpr double kHardly = 1e-3;
+    const Vector chord = chordOf(i), aside = unit(chord - dot(chord, sections) * sections);
+    const std::array<Vector, 2> axes{aside, sections};
+    std::array<double, 2> sums{};
+    for (int k = 0; k < kSteps; ++k)
+        for (int axis = 0; axis < 2; ++axis)
+            sums[axis] += std::abs(dot(directionAt(i, (k + 0.5) / kSteps), axes[axis])) / kSteps;
+    if (std::ranges::min(sums) < kHardly) return {};
+    return placesBySum(i, kPlaces, [&](const Vector& way, double) {
+        return std::abs(dot(way, axes[0])) / sums[0] + std::abs(dot(way, axes[1])) / sums[1];
+    });
+}
+
 std::vector<double> Strand::placesInTurn(size_t i, double least) const {
-    constexpr int kSteps = 1000, kPlaces = 24;
-    const double step = (ways[i + 1] - ways[i]) / kSteps;
-    std::vector<double> turns{0}, places;
+    constexpr int kPlaces = 24;
     Vector before = directionAt(i, 0);
-    for (int k = 1; k <= kSteps; ++k) {
-        const Vector way = directionAt(i, double(k) / kSteps);
-        turns.push_back(turns.back() + std::max(least * step, cross(before, way).length()));
-        before = way;
-    }
-    for (int k = 1; k < kPlaces; ++k) {
-        const double turned = turns.back() * k / kPlaces;
-        const size_t next = std::ranges::upper_bound(turns, turned) - turns.begin();
-        const double share = (turned - turns[next - 1]) / (turns[next] - turns[next - 1]);
+    return placesBySum(i, kPlaces, [&](const Vector& way, double step) {
+        return std::max(least * step, cross(std::exchange(before, way), way).length());
+    });
+}
+
+std::vector<double> Strand::placesBySum(size_t i, int count, const Growth& growth) const {
+    const double step = (ways[i + 1] - ways[i]) / kSteps;
+    std::vector<double> sums{0}, places;
+    for (int k = 1; k <= kSteps; ++k)
+        sums.push_back(sums.back() + growth(directionAt(i, double(k) / kSteps), step));
+    for (int k = 1; k < count; ++k) {
+        const double sum = sums.back() * k / count;
+        const size_t next = std::ranges::upper_bound(sums, sum) - sums.begin();
+        const double share = (sum - sums[next - 1]) / (sums[next] - sums[next - 1]);
         places.push_back(ways[i] + step * (static_cast<double>(next - 1) + share));
     }
     return places;
@@ -361,7 +380,10 @@ bool Strands::areFacing() const {
 bool Strands::fit(double tolerance, const Strands* carried) {
     const bool areBetweenRings = carried && carried->isClosed() && carried->m_strands.size() == 2;
     if (areBetweenRings && fitOver(waysWith({placesInStep(*carried)}), tolerance)) return true;
-    if (carried && fitOver(waysWith({placesAcross(*carried)}), tolerance)) return true;
+    if (carried && fitOver(waysWith({placesIn(*carried, &Strand::placesAcross),
+                                     placesIn(*carried, &Strand::placesOver)}),
+                           tolerance))
+        return true;
     if (!carried && (fitUnlikeRings(tolerance) || fitRoundRings(tolerance))) return true;
     // Arcs lie side by side, or else noses, wherever crossings do.
     const PlacesOf arcs = &Strand::arcEnds, noses = &Strand::middleOfTurn;
@@ -426,12 +448,12 @@ Vector Strands::up() const {
     return Vector(Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvectors().col(0).data());
 }
 
-bool Strands::areLevel() const {
-    constexpr double kLevel = 1e-5;
+bool Strands::areLevel(bool exactly) const {
+    constexpr double kLevel = 1e-5, kExact = 1e-10;
     Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
     for (const Strand& strand : m_strands) spread += strand.spread();
     const Eigen::Vector3d wide = Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvalues();
-    return wide[0] <= kLevel * wide[1];
+    return wide[0] <= (exactly ? kExact : kLevel) * wide[1];
 }
 
 void Strands::placesAt(const std::vector<double>& ways, double* out) const {
@@ -476,7 +498,7 @@ std::vector<std::vector<double>> Strands::waysWith(const std::vector<PlacesOf>& 
     return ways;
 }
 
-Strands::PlacesOf Strands::placesAcross(const Strands& sections) {
+Strands::PlacesOf Strands::placesIn(const Strands& sections, PlacesBy places) {
     std::vector<Eigen::Matrix3d> spreads;
     for (const Strand& section : sections.m_strands) spreads.push_back(section.spread());
     std::vector<Vector> ways;  // from each section to the next one; 0 without
@@ -489,8 +511,8 @@ Strands::PlacesOf Strands::placesAcross(const Strands& sections) {
         const bool isFlat = wide[0] <= kFlat * wide[1] && wide[1] >= kStraight * wide[2];
         ways.push_back(isFlat ? Vector(axes.eigenvectors().col(0).data()) : Vector());
     }
-    return [ways = std::move(ways)](const Strand& strand, size_t piece) {
-        return strand.placesAcross(piece, ways[piece]);
+    return [=, ways = std::move(ways)](const Strand& strand, size_t piece) {
+        return (strand.*places)(piece, ways[piece]);
     };
 }
 

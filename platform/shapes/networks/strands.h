@@ -35,8 +35,10 @@ class Strand {
     std::vector<double> middleOfTurn(size_t i) const;
     /// At even steps of its turn. Straight parts count by their length: `least` turns for each unit of it.
     std::vector<double> placesInTurn(size_t i, double least) const;
-    /// At even steps across sections. Nothing where a piece runs along them.
+    /// At even steps across sections. Nothing where a piece runs along them, or turns back.
     std::vector<double> placesAcross(size_t i, const qxLinear::Vector& sections) const;
+    /// At even steps of its way aside and of that up and down, as shares of both: so wide arches and narrow ones have places beside each other.
+    std::vector<double> placesOver(size_t i, const qxLinear::Vector& sections) const;
     /// Where it has gone as far aside and up as others that go the same way between their own ends. Nothing where it does only one of that.
     std::vector<double> placesInStep(size_t i, const qxLinear::Vector& up) const;
     /// Whether it only leads up and towards its end, however soon it does either.
@@ -52,6 +54,9 @@ class Strand {
  private:
     std::array<qxLinear::Vector, 4> derivativesOn(double way) const;
     qxLinear::Vector chordOf(size_t i) const;
+    /// At even steps of a sum that grows by so much on each short step that way.
+    using Growth = std::function<double(const qxLinear::Vector& way, double step)>;
+    std::vector<double> placesBySum(size_t i, int count, const Growth& growth) const;
     /// At even steps that way.
     std::vector<double> placesAhead(size_t i, const qxLinear::Vector& ahead) const;
     Eigen::Matrix3Xd places() const;
@@ -82,8 +87,8 @@ class Strands {
     /// Whether two of them alone lead steadily from a flat side of one ring to that of another one. They tell how soon others do, but not how what
     /// lies between both rings would move and grow as a whole.
     bool tellSharesAlone(const Strands& rings) const;
-    /// Whether all lie in parallel planes.
-    bool areLevel() const;
+    /// Whether all lie in parallel planes, as nearly as on a panel that hardly bends there, or exactly.
+    bool areLevel(bool exactly = false) const;
 
     /// False where they are too different. Sections that they carry stay as flat as they are drawn.
     bool fit(double tolerance, const Strands* carried = nullptr);
@@ -103,7 +108,8 @@ class Strands {
     /// With places between the crossings that lie beside each other: the first ones that all strands have.
     std::vector<std::vector<double>> waysWith(const std::vector<PlacesOf>& places) const;
     /// Those that lie in one section.
-    static PlacesOf placesAcross(const Strands& sections);
+    using PlacesBy = std::vector<double> (Strand::*)(size_t piece, const qxLinear::Vector& sections) const;
+    static PlacesOf placesIn(const Strands& sections, PlacesBy places);
     static PlacesOf placesInStep(const Strands& sections);
     /// Where straight sides of some rings lie beside bends of others, equal lengths would have the surface sag between them. So places that run the
     /// same way lie side by side, as nearly as no ring hardly gets on there.

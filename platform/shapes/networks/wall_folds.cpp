@@ -85,13 +85,15 @@ class Profile {
  public:
     Profile(const Graph& graph, const End& line, const Vector& side, const Upside& upside)
         : m_curve(graph.curveOf({{{line.first, line.second}}})),
-          m_passage(*m_curve),
           m_start(derivativesAt(*m_curve, 0)[0]),
           m_panel(upside, derivativesAt(*m_curve, 1)[0] - m_start),
           m_up(axisAlong(m_panel.up())),
-          m_across(axisAlong(unit(cross(m_up.way, side)))) {}
+          m_across(axisAlong(unit(cross(m_up.way, side)))),
+          m_seen(seenAlong(cross(m_up.way, m_across.way))),
+          m_passage(*m_seen) {}
 
     bool isStraight() const { return curvenet::isStraight(*m_curve); }
+    /// By the way along it, as it is seen along the side.
     double parameterAt(double share) const { return m_passage.parameterAt(share * m_passage.length()); }
     /// On a side whose outlines are that far apart.
     double riseAt(double t, double whole) const { return along(m_up, t, whole); }
@@ -151,16 +153,26 @@ class Profile {
         return {way, whole,
                 std::abs(whole) <= kComesBack * wayTo(1).length() || farthest > kBeyond * std::abs(whole)};
     }
+    /// So lines that lead aslant from their side show the same section as others.
+    ZqOwned<zq_spline> seenAlong(const Vector& side) const {
+        ZqOwned<zq_spline> seen(zq_bs_copy(m_curve.get()));
+        for (int i = 0; i < seen->cvCount(); ++i) {
+            const Vector place(seen->cv(i)), its = place - dot(place, side) * side;
+            std::copy_n(its.data(), 3, seen->cv(i));
+        }
+        return seen;
+    }
     double along(const Axis& axis, double t, double whole) const {
         const double its = dot(wayTo(t), axis.way);
         return axis.comesBack ? its + t * (whole - axis.whole) : its * whole / axis.whole;
     }
 
     ZqOwned<zq_spline> m_curve;
-    EvenSpeed m_passage;
     Vector m_start;
     OverPanel m_panel;
     Axis m_up, m_across;
+    ZqOwned<zq_spline> m_seen;
+    EvenSpeed m_passage;
 };
 
 /// Between two lines, round corners where nothing is drawn.

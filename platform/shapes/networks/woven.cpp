@@ -61,7 +61,7 @@ bool turnsSharply(const zq_spline& curve) {
 
 LedSections::Ribs ribsOf(const Strands& sections, const Eigen::MatrixXd& crossings, double size) {
     LedSections::Ribs ribs{crossings, Eigen::Matrix3Xd(3, sections.all().size()), Eigen::Matrix3d::Zero(),
-                           size};
+                           size, sections.areLevel()};
     for (Eigen::Index i = 0; i < ribs.centres.cols(); ++i)
         ribs.centres.col(i) = sections.all()[i].centre(), ribs.spread += sections.all()[i].spread();
     return ribs;
