@@ -442,17 +442,19 @@ bool Strands::tellSharesAlone(const Strands& rings) const {
            std::ranges::all_of(m_strands, [up = rings.up()](const Strand& its) { return its.isSteady(up); });
 }
 
-Vector Strands::up() const {
+Strands::Axes Strands::axes() const {
     Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
     for (const Strand& strand : m_strands) spread += strand.spread();
-    return Vector(Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvectors().col(0).data());
+    return Axes(spread);
+}
+
+Vector Strands::up() const {
+    return Vector(axes().eigenvectors().col(0).data());
 }
 
 bool Strands::areLevel(bool exactly) const {
     constexpr double kLevel = 1e-5, kExact = 1e-10;
-    Eigen::Matrix3d spread = Eigen::Matrix3d::Zero();
-    for (const Strand& strand : m_strands) spread += strand.spread();
-    const Eigen::Vector3d wide = Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>(spread).eigenvalues();
+    const Eigen::Vector3d wide = axes().eigenvalues();
     return wide[0] <= (exactly ? kExact : kLevel) * wide[1];
 }
 

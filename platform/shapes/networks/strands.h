@@ -1,6 +1,6 @@
 // Curves of a grid that run side by side, as one function of common parameters.
 #pragma once
-#include <Eigen/Core>
+#include <Eigen/Eigenvalues>
 #include <algorithm>
 #include <array>
 #include <functional>
@@ -118,7 +118,9 @@ class Strands {
     bool fitRoundRings(double tolerance);
     /// Which steps between such places lie in arcs: there all strands go round, and run straight before and behind.
     std::vector<char> arcsAmong(const std::vector<std::vector<double>>& ways) const;
-    /// Across the planes in which they lie.
+    using Axes = Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d>;
+    /// Of all of them, each about its own middle: the one across the planes in which they lie is the first.
+    Axes axes() const;
     qxLinear::Vector up() const;
     /// Three numbers for each, and for the normal.
     void placesAt(const std::vector<double>& ways, double* out) const;
