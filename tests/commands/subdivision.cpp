@@ -166,6 +166,34 @@ TEST_F(CageCommands, RingsSpreadAllAroundClosedCurves) {
     }
 }
 
+/// As by a box, which gathers them by their numbers
+TEST_F(CageCommands, RowsAndRingsSpreadInTheirOwnOrder) {
+    Dag_node *const straight = line({0., 0., 1.}, {9., 0., 1.}), *ring = nullptr;
+    edit([&] {
+        // It begins between two vertices.
+        const double centre[] = {1.5, 1.5, 4}, normal[] = {0, 0, 1}, start[] = {2.5, 1.5, 4};
+        ring = DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 1, start, 0, 2 * M_PI));
+        DAG_insert_beside(VO_getWorld(), ring);
+    });
+    const auto spread = [](AlignCageToCurve& a) {
+        a.mode = AlignCageToCurve::Mode::Spread, a.spacing = AlignCageToCurve::Spacing::Length;
+    };
+    std::vector<int32_t> row{0, 1, 2, 3}, around{6, 7, 11, 12};
+    do {
+        const AlignCageToCurve& align = alignTo(straight, row, spread);
+        for (const int32_t v : row) EXPECT_LT((at(v) - Point(3. * v, 0, 1)).length(), 1e-6);
+        edit([&] { MO_cmd_undo(align.command()); });
+    } while (std::ranges::next_permutation(row).found);
+    std::map<int32_t, Point> places;
+    do {
+        const AlignCageToCurve& align = alignTo(ring, around, spread);
+        for (const int32_t v : around)
+            EXPECT_LT(distance(at(v), places.try_emplace(v, at(v)).first->second), 1e-6);
+        EXPECT_NEAR(distance(at(6), at(12)), 2, 1e-6);
+        edit([&] { MO_cmd_undo(align.command()); });
+    } while (std::ranges::next_permutation(around).found);
+}
+
 TEST_F(CageCommands, TheLimitSurfaceReachesTheCurve) {
     Dag_node* curve = line({0., 2., 1.}, {10., 2., 1.});
     alignTo(curve, {11, 12, 13}, [](AlignCageToCurve& a) { a.movesLimit = true; });

@@ -4,8 +4,8 @@
 #include "commands/group_moves.h"
 #include "commands/subdiv/cage_command.h"
 
-/// On a curve, piece by piece: each at its closest place, or all of them spread along it in their order. A ring of vertices goes all around
-/// a closed one.
+/// On a curve, piece by piece: each at its closest place, or all of them spread along it, in the order in which edges join them or else as
+/// they were picked. A ring of vertices goes all around a closed one.
 struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
     static constexpr int kNumber = 89;
     enum class Mode : int32_t { Closest, Spread };
