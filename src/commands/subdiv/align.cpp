@@ -182,6 +182,7 @@ int AlignCageToSurface::run() {
 
     const nurbs::SurfaceSearch search(target.get());
     std::vector<Point> targets = moves.starts;
+    bool misses = false;
     for (size_t i = 0; i < points.size(); ++i) {
         double found[3];
         if (direction == Direction::Closest) {
@@ -193,13 +194,16 @@ int AlignCageToSurface::run() {
             std::vector<ZqRayHit> hits;
             const auto axis = axes.now.axis(int(direction) - 1);
             if (zq_x_ray_srf_eps(points[i].data(), axis.data(), target.get(), 0, 1e-4, &hits) != 0 ||
-                hits.empty())
+                hits.empty()) {
+                misses = true;
                 continue;
+            }
             const auto nearest =
                 std::ranges::min_element(hits, {}, [](const ZqRayHit& hit) { return std::abs(hit.t); });
             std::copy_n(nearest->point, 3, found);
         }
         targets[i] = Point(found) * toBody;
     }
-    return moves.finish(parts, targets, false) ? 0 : 1;
+    if (!moves.finish(parts, targets, false)) return 1;
+    return misses ? kMisses : 0;
 }

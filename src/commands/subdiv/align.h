@@ -45,10 +45,10 @@ struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
 };
 extern template class CommandOf<AlignCageToCurve>;
 
-/// On a surface: at the closest place, or along an axis of the world, which goes along where both are moved as one. A vertex that misses it
-/// stays.
+/// On a surface: at the closest place, or along an axis of the world, which goes along where both are moved as one.
 struct AlignCageToSurface final : LedByGroups<CommandOf<AlignCageToSurface>>, CagePartsUser {
     static constexpr int kNumber = 90;
+    static constexpr int kMisses = 2;  ///< a status: vertices stay that find no surface along the axis
     enum class Direction : int32_t { Closest, X, Y, Z };
 
     Input<qxDMD::CageParts> parts;
