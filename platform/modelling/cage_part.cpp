@@ -90,18 +90,13 @@ void PartMaker::reflect(const CageMirror& mirror) {
 
 void PartMaker::shapeCrease(int32_t beside) {
     if (std::ranges::count(m_shaped, beside) || std::ranges::count(m_shaped, m_cage.twin(beside))) return;
-    // As far both ways as the face's surface depends on it.
-    constexpr int kReach = 4;
+    // The face's surface depends on one more both ways. In a small ring others would come round to its far side.
     std::vector<int32_t> chain = {beside};
     for (const bool forward : {false, true}) {
-        int32_t e = beside;
-        for (int i = 0; i < kReach; ++i) {
-            const int32_t before = std::exchange(e, straightOn(m_cage, e, forward));
-            const bool goesOn =
-                e != kNone && (isShapedCrease(m_cage, e) || isPlainCrease(before, e, forward));
-            if (!goesOn || std::ranges::count(chain, e)) break;
+        const int32_t e = straightOn(m_cage, beside, forward);
+        if (e != kNone && (isShapedCrease(m_cage, e) || isPlainCrease(beside, e, forward)) &&
+            !std::ranges::count(chain, e))
             chain.push_back(e);
-        }
     }
     m_shaped.insert(m_shaped.end(), chain.begin(), chain.end());
     std::vector<std::pair<int32_t, qxLinear::Vector>> moved;

@@ -1,6 +1,7 @@
 #include "modelling/cage_shapes.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <numeric>
@@ -8,7 +9,9 @@
 #include "base/linear/matrix.h"
 #include "modelling/limit_surface.h"
 #include "nurbs/curves/forms.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "shapes/chains/paired_corners.h"
 
 namespace qxDGD {
 
@@ -18,37 +21,79 @@ using qxLinear::Vector;
 
 namespace {
 
-/// So many steps along the curve, each with as much of its length and its bending as the others.
-std::vector<Point> spaced(const zq_spline& curve, int steps, double byBending) {
-    constexpr int kSamples = 400;
-    std::vector<Point> places(kSamples + 1);
-    std::vector<double> lengths(kSamples + 1), turns(kSamples + 1);
-    Vector last;
-    for (int i = 0; i <= kSamples; ++i) {
-        Vector way;
-        zq_eval_bs_1(std::lerp(curve.start(), curve.end(), double(i) / kSamples), &curve, places[i].data(),
-                     way.data());
-        if (i > 0) {
-            lengths[i] = lengths[i - 1] + distance(places[i], places[i - 1]);
-            turns[i] = turns[i - 1] + angle(last, way);
+/// Without a corner inside.
+class Stretch {
+ public:
+    Stretch(const zq_spline& curve, double from, double to) : m_curve(curve), m_from(from), m_to(to) {
+        Point before, place;
+        Vector last, way;
+        for (int i = 0; i <= kSamples; ++i) {
+            zq_eval_bs_1(at(i), &curve, place.data(), way.data());
+            if (i > 0) {
+                m_lengths[i] = m_lengths[i - 1] + distance(place, before);
+                m_turns[i] = m_turns[i - 1] + angle(last, way);
+            }
+            before = place, last = way;
         }
-        last = way;
     }
-    if (!(lengths.back() > 0)) return {};
-    const double share = turns.back() > 1e-3 ? std::clamp(byBending, 0.0, 1.0) : 0;
-    std::vector<double> ways;
-    for (int i = 0; i <= kSamples; ++i)
-        ways.push_back((1 - share) * lengths[i] / lengths.back() +
-                       (share > 0 ? share * turns[i] / turns.back() : 0));
-    std::vector<Point> found;
-    for (int k = 0; k <= steps; ++k) {
-        const double way = double(k) / steps;
-        const size_t i = std::clamp<size_t>(std::ranges::lower_bound(ways, way) - ways.begin(), 1, kSamples);
-        const double step = ways[i] - ways[i - 1], share = step > 0 ? (way - ways[i - 1]) / step : 1;
-        zq_eval_bs_0(std::lerp(curve.start(), curve.end(), (double(i) - 1 + share) / kSamples), &curve,
-                     found.emplace_back().data());
+    double length() const { return m_lengths.back(); }
+    double turn() const { return m_turns.back(); }
+
+    /// So many steps, without the last place. Each has as much of its length and its bending, by these weights, as the others.
+    void addPlaces(int steps, double byLength, double byTurn, std::vector<Point>& places) const {
+        const auto wayTo = [&](size_t i) { return byLength * m_lengths[i] + byTurn * m_turns[i]; };
+        size_t i = 1;
+        for (int k = 0; k < steps; ++k) {
+            const double way = wayTo(kSamples) * k / steps;
+            while (i < kSamples && wayTo(i) < way) ++i;
+            const double step = wayTo(i) - wayTo(i - 1), share = step > 0 ? (way - wayTo(i - 1)) / step : 1;
+            zq_eval_bs_0(at(double(i) - 1 + share), &m_curve, places.emplace_back().data());
+        }
     }
-    return found;
+
+ private:
+    static constexpr int kSamples = 400;
+    double at(double sample) const { return std::lerp(m_from, m_to, sample / kSamples); }
+
+    const zq_spline& m_curve;
+    double m_from, m_to;
+    std::array<double, kSamples + 1> m_lengths{}, m_turns{};
+};
+
+/// Where rows of vertices lie along a curve.
+struct Profile {
+    std::vector<Point> places;
+    std::vector<size_t> corners;  ///< those in which it turns sharply
+};
+
+/// About so many steps, and at least one between two corners.
+Profile profileOf(const zq_spline& curve, int steps, double byBending) {
+    static const double kCorner = std::cos(qxLinear::toRadians(1));
+    std::vector<double> ends = nurbs::kinks(&curve, kCorner);
+    ends.push_back(curve.end());
+    std::vector<Stretch> stretches;
+    double from = curve.start(), length = 0, turn = 0;
+    for (const double end : ends) {
+        // Behind a corner the curve has another direction already.
+        const double justBefore = end == curve.end() ? end : end - 1e-9 * (end - from);
+        stretches.emplace_back(curve, from, justBefore);
+        length += stretches.back().length(), turn += stretches.back().turn();
+        from = end;
+    }
+    if (!(length > 0)) return {};
+    const double share = turn > 1e-3 ? std::clamp(byBending, 0.0, 1.0) : 0;
+    const double byLength = (1 - share) / length, byTurn = share > 0 ? share / turn : 0;
+    Profile profile;
+    for (const Stretch& stretch : stretches) {
+        const double part = byLength * stretch.length() + byTurn * stretch.turn();
+        if (!profile.places.empty()) profile.corners.push_back(profile.places.size());
+        stretch.addPlaces(std::max(1, int(std::lround(steps * part))), byLength, byTurn, profile.places);
+    }
+    if (zq_q_bs_clsd(&curve) != 1)
+        zq_eval_bs_0(curve.end(), &curve, profile.places.emplace_back().data());
+    else if (MC_begins_at_corner(curve, kCorner))
+        profile.corners.push_back(0);
+    return profile;
 }
 
 }  // namespace
@@ -77,9 +122,8 @@ SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how) {
     const bool isRound = std::abs(turn) == 360, isRing = zq_q_bs_clsd(&curve) == 1;
     const int around = std::clamp(how.facesAround, isRound ? 3 : 1, 10'000),
               along = std::clamp(how.facesAlong, isRing ? 3 : 1, 10'000);
-    std::vector<Point> profile = spaced(curve, along, how.byBending);
+    const auto [profile, corners] = profileOf(curve, along, how.byBending);
     if (profile.empty() || !(std::abs(turn) > 0)) return {};
-    if (isRing) profile.pop_back();
 
     const int columns = isRound ? around : around + 1, rows = int(profile.size());
     const double size = distance(profile[0], profile[rows / 2]) + distance(profile[0], profile.back());
@@ -107,11 +151,17 @@ SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how) {
         for (int column = 0; column < around; ++column) {
             const std::vector<int32_t>&low = net[row], &high = net[(row + 1) % rows];
             const int next = (column + 1) % columns;
-            std::vector<int32_t> corners = {low[column], low[next], high[next], high[column]};
-            corners.erase(std::unique(corners.begin(), corners.end()), corners.end());
-            if (corners.front() == corners.back()) corners.pop_back();
-            if (turn < 0) std::ranges::reverse(corners);
-            if (cage.addFace(corners) == kNone) return {};
+            std::vector<int32_t> face = {low[column], low[next], high[next], high[column]};
+            face.erase(std::unique(face.begin(), face.end()), face.end());
+            if (face.front() == face.back()) face.pop_back();
+            if (turn < 0) std::ranges::reverse(face);
+            if (cage.addFace(face) == kNone) return {};
+        }
+    for (const size_t row : corners)
+        for (int column = 0; column < around; ++column) {
+            const int32_t a = net[row][column], b = net[row][(column + 1) % columns];
+            for (const int32_t e : {cage.find(a, b), cage.find(b, a)})
+                if (e != kNone) cage.editEdge(e) = kSharp;
         }
     if (isInsideOut(cage)) cage.turnRound();
     std::vector<int32_t> all(places.size());

@@ -9,12 +9,14 @@ namespace qxDGD {
 struct CageRevolve {
     qxLinear::Line axis{{}, qxLinear::Normal::zAxis};
     double from = 0, to = 360;  ///< degrees about the axis
-    int facesAround = 12, facesAlong = 6;
+    int facesAround = 12;
+    int facesAlong = 6;  ///< about so many where the curve has sharp corners: faces end there
     /// How far faces go by the way that the curve turns in, and not by its length.
     double byBending = 0.8;
 };
-/// The limit surface passes through the curve wherever it stops on its way round. Where the curve ends on the axis, it closes there.
-/// A closed one has its outside outside, whichever way that runs. Empty where it meets the axis elsewhere or isn't sound, and for no turn.
+/// The limit surface passes through the curve wherever it stops on its way round, and its sharp corners are creases. Where the curve ends on
+/// the axis, it closes there. A closed one has its outside outside, whichever way that runs. Empty where it meets the axis elsewhere or isn't
+/// sound, and for no turn.
 SubdivControlCage revolvedCage(const zq_spline& curve, const CageRevolve& how);
 
 /// All faces show their other side, and creases are drawn as before.

@@ -7,7 +7,9 @@
 #include "construction/contacts/pick_item.h"
 #include "modelling/limit_surface.h"
 #include "nurbs/build.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "scene/edits.h"
 #include "scene/node.h"
 #include "universe/universe.h"
@@ -53,6 +55,31 @@ TEST_F(SubdivShapes, RevolvedCurvesMakeBodies) {
     revolve.how.to = 0;
     EXPECT_FALSE(revolve.run(quarter.get()));
     EXPECT_FALSE(revolve.run(arc(-2, 2).get())) << "it crosses the axis";
+}
+
+/// The surface keeps to the curve all the way: a can, a rim with a step, and a square ring that begins in a corner or amid a side.
+TEST_F(SubdivShapes, CornersOfRevolvedCurvesAreCreases) {
+    const std::vector<Point> profiles[] = {
+        {{0, 0, 0}, {50, 0, 0}, {50, 0, 100}, {0, 0, 100}},
+        {{50, 0, 0}, {50, 0, 50}, {30, 0, 50}, {30, 0, 100}},
+        {{50, 0, 0}, {80, 0, 0}, {80, 0, 40}, {50, 0, 40}, {50, 0, 0}},
+        {{65, 0, 0}, {80, 0, 0}, {80, 0, 40}, {50, 0, 40}, {50, 0, 0}, {65, 0, 0}}};
+    for (const std::vector<Point>& corners : profiles) {
+        const ZqOwned<zq_spline> profile(
+            zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(corners.size()) - 1, 0, ZQ_FORM_OPEN, 1));
+        for (size_t i = 0; i < corners.size(); ++i) std::copy_n(corners[i].data(), 3, profile->cv(int(i)));
+        const auto cage = qxDGD::revolvedCage(*profile, {});
+        for (const auto& surface : qxDGA::limitSurfaces(cage, cages::allFaces(cage)))
+            for (const double u : {0.0, 0.2, 0.5, 0.9})
+                for (const double v : {0.0, 0.3, 0.5, 0.8}) {
+                    double at[3], t, nearest[3];
+                    surface.eval(u, v, 0, at);
+                    const Point inPlane(std::hypot(at[0], at[1]), 0, at[2]);
+                    zq_cls_pt_bs(profile.get(), inPlane.data(), &t);
+                    zq_eval_bs_0(t, profile.get(), nearest);
+                    EXPECT_LT(distance(inPlane, Point(nearest)), 0.02);
+                }
+    }
 }
 
 TEST_F(SubdivShapes, PickedFacesBecomeCalm) {

@@ -4,6 +4,7 @@
 #include "commands/history.h"
 #include "display/entities/space_points.h"
 #include "geometry/edits/parameter_edits.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/surfaces/primitives.h"
@@ -137,6 +138,28 @@ TEST_F(ShapeEditors, TellWhereTheySwingFarBeyondWhatWasPulled) {
         made->addPoint(1 + apart, 2, true).position[2] = -10;
         install(std::move(made), apart < 1 ? ShapeEditor::kSwings : 0);
         EXPECT_NEAR(WithCommands::at(node, 1, 2)[2], 5, 1e-6);
+    }
+}
+
+/// Two places take the far end of an arc along as a lever does; close ones that bend it throw that away.
+TEST_F(ShapeEditors, TellWhereStretchedCurvesSwing) {
+    const struct {
+        std::vector<std::pair<double, double>> places;  ///< shares of the arc, and how far they rise
+        int status;
+    } cases[] = {{{{0.9, 0}, {1, 10}}, 0},
+                 {{{0, 0}, {0.5, 10}, {1, 0}}, 0},
+                 {{{0.8, 0}, {0.9, 10}, {1, 0}}, ShapeEditor::kSwings},
+                 {{{1, 0}, {0.8, 0}, {0.9, 10}}, ShapeEditor::kSwings}};
+    for (const auto& [places, status] : cases) {
+        const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, start[] = {100, 0, 0};
+        Dag_node* const arc = add(zq_bs_carc_ang(centre, up, 100, start, 0, M_PI / 2));
+        const zq_spline& shape = *DAG_get_zq_spline(arc);
+        auto made = std::make_unique<ShapeEditor>();
+        made->node.emplace(arc);
+        made->way = ShapeEditWay::Stretch;
+        for (const auto& [share, rise] : places)
+            made->addPoint(std::lerp(shape.start(), shape.end(), share)).position[2] = rise;
+        install(std::move(made), status);
     }
 }
 

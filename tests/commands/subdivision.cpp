@@ -1,5 +1,6 @@
 // Commands on cages: vertices follow curves and surfaces, whatever else happens to the body.
 #include "../bodies/bodies.h"
+#include "../messages.h"
 #include "application/change.h"
 #include "bodies/subdiv_edits.h"
 #include "commands/commands.h"
@@ -166,6 +167,34 @@ TEST_F(CageCommands, RingsSpreadAllAroundClosedCurves) {
     }
 }
 
+/// As by a box, which gathers them by their numbers
+TEST_F(CageCommands, RowsAndRingsSpreadInTheirOwnOrder) {
+    Dag_node *const straight = line({0., 0., 1.}, {9., 0., 1.}), *ring = nullptr;
+    edit([&] {
+        // It begins between two vertices.
+        const double centre[] = {1.5, 1.5, 4}, normal[] = {0, 0, 1}, start[] = {2.5, 1.5, 4};
+        ring = DAG_new_spline_node(zq_bs_carc_ang(centre, normal, 1, start, 0, 2 * M_PI));
+        DAG_insert_beside(VO_getWorld(), ring);
+    });
+    const auto spread = [](AlignCageToCurve& a) {
+        a.mode = AlignCageToCurve::Mode::Spread, a.spacing = AlignCageToCurve::Spacing::Length;
+    };
+    std::vector<int32_t> row{0, 1, 2, 3}, around{6, 7, 11, 12};
+    do {
+        const AlignCageToCurve& align = alignTo(straight, row, spread);
+        for (const int32_t v : row) EXPECT_LT((at(v) - Point(3. * v, 0, 1)).length(), 1e-6);
+        edit([&] { MO_cmd_undo(align.command()); });
+    } while (std::ranges::next_permutation(row).found);
+    std::map<int32_t, Point> places;
+    do {
+        const AlignCageToCurve& align = alignTo(ring, around, spread);
+        for (const int32_t v : around)
+            EXPECT_LT(distance(at(v), places.try_emplace(v, at(v)).first->second), 1e-6);
+        EXPECT_NEAR(distance(at(6), at(12)), 2, 1e-6);
+        edit([&] { MO_cmd_undo(align.command()); });
+    } while (std::ranges::next_permutation(around).found);
+}
+
 TEST_F(CageCommands, TheLimitSurfaceReachesTheCurve) {
     Dag_node* curve = line({0., 2., 1.}, {10., 2., 1.});
     alignTo(curve, {11, 12, 13}, [](AlignCageToCurve& a) { a.movesLimit = true; });
@@ -217,12 +246,14 @@ TEST_F(CageCommands, VerticesFollowASurface) {
         MSG_send_update();
     });
     expectNear(at(0), {0., 0.5, -0.5});
+    EXPECT_EQ(command.command()->status, 0);
     // What misses the surface stays where it started.
     edit([&] {
         change(&command, &AlignCageToSurface::direction, AlignCageToSurface::Direction::X);
         MSG_send_update();
     });
     expectNear(at(0), {0., 0., 0.});
+    EXPECT_EQ(command.command()->status, AlignCageToSurface::kMisses);
     check(body);
 }
 
@@ -460,6 +491,25 @@ TEST_F(Creases, BesideEachOtherLeaveNoGap) {
             EXPECT_LT(gap(), 1e-14);
             check(body);
         }
+}
+
+/// Around a tube, one edge short of a ring: it fades out at one end, and is crossed beside the other.
+TEST_F(Creases, AroundThinTubesLeaveNoGap) {
+    constexpr int32_t n = 6;
+    std::vector<Point> points;
+    cages::FaceList faces;
+    for (int32_t v = 0; v < 5 * n; ++v) {
+        const double angle = 2 * M_PI * v / n, radius = 5 - 0.3 * (v / n - 2) * (v / n - 2);
+        points.emplace_back(radius * std::cos(angle), radius * std::sin(angle), v / n);
+        const int32_t next = v / n * n + (v + 1) % n;
+        if (v < 4 * n) faces.push_back({v, next, next + n, v + n});
+    }
+    Subdiv::Cage cage = cages::cageOf(points, faces);
+    for (const auto& [a, b] : {std::pair(12, 13), {13, 14}, {14, 15}, {15, 16}, {17, 12}, {6, 12}, {12, 18}})
+        cages::crease(cage, a, b, qxDGD::kSharp);
+    body = make(cage);
+    modify(14, 0.5);
+    EXPECT_LT(gap(), 1e-14);
 }
 
 TEST_F(Creases, NearCornersLeaveNoGap) {
@@ -742,8 +792,10 @@ TEST_F(CageCommands, SymmetricCagesStaySymmetric) {
     EXPECT_EQ(commandCount(), 1);
     editCage(body, [](auto& c) { c.editVertex(6)[2] = 4; });
     EXPECT_EQ(at(18)[2], 4);
+    const Messages messages;
     editCage(body, [](auto& c) { c.removeFace(1); });
     EXPECT_EQ(commandCount(), 0);
+    EXPECT_TRUE(messages.have("isn't kept so"));
     editCage(body, [](auto& c) { c.editVertex(6)[2] = 5; });
     EXPECT_EQ(at(18)[2], 4);
     undo(), undo();

@@ -13,6 +13,7 @@
 #include "display/entities/displayables.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -178,15 +179,34 @@ double goneBeside(const Row& row, const Vector& before, const Vector& now) {
     return (now - before).length() * (row.end() - row.start()) / row.spans;
 }
 
+bool swings(double farthest, double pulled) {
+    constexpr double kMuchFarther = 3;
+    return farthest > kMuchFarther * pulled + ZQ_tol_dist;
+}
+
 template <class Shape>
 int statusOf(const Shape& before, const Shape& now, double pulled) {
-    constexpr double kMuchFarther = 3;
-    const double most = kMuchFarther * pulled + ZQ_tol_dist;
-    bool isNear = true;  // if control points are, all is
+    double farthest = 0;  // of the control points: the shape goes no farther
     for (size_t i = 0; i < before.cvs.size(); i += before.stride())
-        isNear &= zq_v_dist(&before.cvs[i], &now.cvs[i], std::min(before.dim, 3)) <=
-                  most * before.weightOf(&before.cvs[i]);
-    return isNear || apartAtMost(before, now) <= most ? 0 : ShapeEditor::kSwings;
+        farthest = std::max(farthest, zq_v_dist(&before.cvs[i], &now.cvs[i], std::min(before.dim, 3)) /
+                                          before.weightOf(&before.cvs[i]));
+    return swings(farthest, pulled) && swings(apartAtMost(before, now), pulled) ? ShapeEditor::kSwings : 0;
+}
+
+/// How far a stretched curve goes where it doesn't swing: as its places, and as its ends do when the outermost two lead it as a lever.
+double reachOf(const zq_spline& curve, std::span<const EditPoint> points) {
+    const auto wayOf = [&](const EditPoint& point) {
+        return point.position - nurbs::pointAt(curve, point.place.u);
+    };
+    double reach = 0;
+    for (const EditPoint& point : points) reach = std::max(reach, wayOf(point).length());
+    if (zq_q_bs_clsd(&curve)) return reach;
+    const auto [first, last] =
+        std::ranges::minmax_element(points, {}, [](const EditPoint& point) { return point.place.u; });
+    const Vector way = wayOf(*first), slope = (wayOf(*last) - way) / (last->place.u - first->place.u);
+    for (const double end : {curve.start(), curve.end()})
+        reach = std::max(reach, (way + slope * (end - first->place.u)).length());
+    return reach;
 }
 
 }  // namespace
@@ -195,6 +215,7 @@ template <class Edited>
 int ShapeEditor::editCurve(Edited& edited) {
     edited.takeOver();
     OwnShape<zq_spline> from = edited.before;
+    int status = 0;
     if (way != ShapeEditWay::Pull) {
         ZqOwned<zq_spline> moved(zq_copy(from.get()));
         const bool isMoved = moveAll(*moved);
@@ -202,6 +223,8 @@ int ShapeEditor::editCurve(Edited& edited) {
             if (isMoved) edited.put(std::move(moved));
             return isMoved ? 0 : 1;
         }
+        if (isMoved && points.size() > 1 && swings(apartAtMost(*from, *moved), reachOf(*from, points)))
+            status = kSwings;
         if (isMoved) from = std::move(moved);
     }
     ShapePull* const pull = solve(from, {});
@@ -217,7 +240,7 @@ int ShapeEditor::editCurve(Edited& edited) {
         pulled = std::max(pulled, goneBeside(*from, nurbs::wayAt(*from, t), point.direction));
     }
     edited.put(ZqOwned<zq_spline>(zq_copy(&pull->curve())));
-    return statusOf(*from, pull->curve(), pulled);
+    return std::max(status, statusOf(*from, pull->curve(), pulled));
 }
 
 // ---- Surfaces

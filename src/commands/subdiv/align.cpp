@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <map>
 
 #include "base/linear/matrix.h"
 #include "base/rounding.h"
@@ -18,6 +19,7 @@
 #include "scene/places/world_matrices.h"
 
 using qxDMD::Subdiv;
+using qxGeom::kNone;
 using qxLinear::AffineMatrix;
 using qxLinear::Point;
 
@@ -44,15 +46,42 @@ int AlignCageToCurve::validate() const {
 
 namespace {
 
+bool areJoined(const Subdiv::Cage& cage, int32_t a, int32_t b) {
+    return cage.find(a, b) != kNone || cage.find(b, a) != kNone;
+}
+bool isRow(const Subdiv::Cage& cage, const std::vector<int32_t>& vertices) {
+    const auto areApart = [&](int32_t a, int32_t b) { return !areJoined(cage, a, b); };
+    return std::ranges::adjacent_find(vertices, areApart) == vertices.end();
+}
+
+/// As edges lead from one to the next, in whichever order they were picked. As picked where that is no single row or ring.
+std::vector<int32_t> inRow(const Subdiv::Cage& cage, const std::vector<int32_t>& picked) {
+    if (isRow(cage, picked)) return picked;
+    std::map<int32_t, std::vector<int32_t>> beside;
+    for (const int32_t v : picked) beside[v];
+    for (auto& [v, its] : beside)
+        cage.eachFrom(v, [&](int32_t e) {
+            for (const int32_t other : {cage.to(e), cage.from(cage.previous(e))})
+                if (beside.contains(other) && !std::ranges::count(its, other)) its.push_back(other);
+        });
+    const auto isEnd = [&](int32_t v) { return beside[v].size() < 2; };
+    const auto first = std::ranges::find_if(picked, isEnd);
+    std::vector<int32_t> row{first == picked.end() ? picked.front() : *first};
+    for (bool goesOn = true; goesOn;) {
+        const std::vector<int32_t> next = beside[row.back()];
+        if (next.size() > 2) return picked;
+        const auto isNew = [&](int32_t v) { return row.size() == 1 || v != row[row.size() - 2]; };
+        const auto found = std::ranges::find_if(next, isNew);
+        goesOn = found != next.end() && *found != row.front();
+        if (goesOn) row.push_back(*found);
+    }
+    return row.size() == picked.size() ? row : picked;
+}
+
 /// Edges lead from each vertex to the next, and from the last to the first.
 bool isRing(const Subdiv::Cage& cage, const std::vector<int32_t>& vertices) {
-    const auto areJoined = [&](int32_t a, int32_t b) {
-        return cage.find(a, b) != qxGeom::kNone || cage.find(b, a) != qxGeom::kNone;
-    };
-    if (vertices.size() < 3 || !areJoined(vertices.back(), vertices.front())) return false;
-    for (size_t i = 1; i < vertices.size(); ++i)
-        if (!areJoined(vertices[i - 1], vertices[i])) return false;
-    return true;
+    if (vertices.size() < 3 || !areJoined(cage, vertices.back(), vertices.front())) return false;
+    return isRow(cage, vertices);
 }
 
 /// Which place of a ring is the first one, and which way they follow: as near to the starts as can be, wherever these lie.
@@ -113,7 +142,19 @@ int AlignCageToCurve::run() {
     std::vector<Point> targets = starts;
     if (mode == Mode::Spread) {
         const bool isAround = std::abs(to - from) == 1 && zq_q_bs_clsd(spline.get()) == 1;
-        targets = spread(*spline, starts, isAround && isRing(body->getControlCage(), parts->vertices));
+        std::vector<int32_t> row = inRow(body->getControlCage(), parts->vertices);
+        const bool isWholeRing = isAround && isRing(body->getControlCage(), row);
+        if (isWholeRing) {  // where it may be turned either way, it isn't by the picks
+            std::ranges::rotate(row, std::ranges::min_element(row));
+            if (row[1] > row.back()) std::reverse(row.begin() + 1, row.end());
+        }
+        std::map<int32_t, Point> places;
+        for (size_t i = 0; i < starts.size(); ++i) places[parts->vertices[i]] = starts[i];
+        std::vector<Point> along;
+        for (const int32_t v : row) along.push_back(places[v]);
+        along = spread(*spline, along, isWholeRing);
+        for (size_t i = 0; i < row.size(); ++i) places[row[i]] = along[i];
+        for (size_t i = 0; i < targets.size(); ++i) targets[i] = places[parts->vertices[i]];
     } else {
         const qxZQ::zqCompactSpline compact(spline.get());
         for (Point& target : targets) {
@@ -141,6 +182,7 @@ int AlignCageToSurface::run() {
 
     const nurbs::SurfaceSearch search(target.get());
     std::vector<Point> targets = moves.starts;
+    bool misses = false;
     for (size_t i = 0; i < points.size(); ++i) {
         double found[3];
         if (direction == Direction::Closest) {
@@ -152,13 +194,16 @@ int AlignCageToSurface::run() {
             std::vector<ZqRayHit> hits;
             const auto axis = axes.now.axis(int(direction) - 1);
             if (zq_x_ray_srf_eps(points[i].data(), axis.data(), target.get(), 0, 1e-4, &hits) != 0 ||
-                hits.empty())
+                hits.empty()) {
+                misses = true;
                 continue;
+            }
             const auto nearest =
                 std::ranges::min_element(hits, {}, [](const ZqRayHit& hit) { return std::abs(hit.t); });
             std::copy_n(nearest->point, 3, found);
         }
         targets[i] = Point(found) * toBody;
     }
-    return moves.finish(parts, targets, false) ? 0 : 1;
+    if (!moves.finish(parts, targets, false)) return 1;
+    return misses ? kMisses : 0;
 }

@@ -4,8 +4,8 @@
 #include "commands/group_moves.h"
 #include "commands/subdiv/cage_command.h"
 
-/// On a curve, piece by piece: each at its closest place, or all of them spread along it in their order. A ring of vertices goes all around
-/// a closed one.
+/// On a curve, piece by piece: each at its closest place, or all of them spread along it, in the order in which edges join them or else as
+/// they were picked. A ring of vertices goes all around a closed one.
 struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
     static constexpr int kNumber = 89;
     enum class Mode : int32_t { Closest, Spread };
@@ -45,10 +45,10 @@ struct AlignCageToCurve final : CommandOf<AlignCageToCurve>, CagePartsUser {
 };
 extern template class CommandOf<AlignCageToCurve>;
 
-/// On a surface: at the closest place, or along an axis of the world, which goes along where both are moved as one. A vertex that misses it
-/// stays.
+/// On a surface: at the closest place, or along an axis of the world, which goes along where both are moved as one.
 struct AlignCageToSurface final : LedByGroups<CommandOf<AlignCageToSurface>>, CagePartsUser {
     static constexpr int kNumber = 90;
+    static constexpr int kMisses = 2;  ///< a status: vertices stay that find no surface along the axis
     enum class Direction : int32_t { Closest, X, Y, Z };
 
     Input<qxDMD::CageParts> parts;

@@ -7,6 +7,8 @@
 #include "commands/commands.h"
 #include "commands/registry.h"
 #include "scene/flags.h"
+#include "scene/node.h"
+#include "system/user_messages.h"
 
 using qxDMD::Subdiv;
 
@@ -119,8 +121,10 @@ int KeepSymmetry<Number>::run() {
     if (!body) return 1;
     comeLast(*this->command(), *body);
     if (!m_symmetry || !isBuiltLike(body->getControlCage(), m_seen)) {
-        if (!learn(body->getControlCage())) MO_cmd_delete(this->command());
-        return 0;
+        if (learn(body->getControlCage())) return 0;
+        api_prompt_printf("%s isn't symmetric, and isn't kept so.", parts->body->name.c_str());
+        MO_cmd_delete(this->command());
+        return 1;
     }
     Subdiv::Cage cage = body->getControlCage();
     m_symmetry->apply(cage, m_seen);
