@@ -103,6 +103,27 @@ TEST(ClosestOnSurface, EndsWithAPlaceThatIsNearEnough) {
     EXPECT_LE(found.distance, 3);
 }
 
+// The width of the middle span, .9 - .3, is rounded: added to its start it leads beyond its end, onto the next side.
+TEST(ClosestOnSurface, OnTheSidesOfABox) {
+    const Surface box(zq_bld_srf(3, 1, 1, 1, 3, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    box->u.knots = {0, 1}, box->v.knots = {0, .3, .9, 1.2};
+    const double section[4][2] = {{4, 0}, {4, 3}, {-4, 3}, {-4, 0}};
+    for (int j = 0; j < 4; ++j) {
+        const auto& [y, z] = section[j];
+        const double start[3] = {0, y, z}, end[3] = {77 - y, y, z};  // cut as in a mitre
+        std::copy_n(start, 3, box->cv(0, j)), std::copy_n(end, 3, box->cv(1, j));
+    }
+    const nurbs::SurfaceSearch search(box.get());
+    for (int i = 0; i <= 40; ++i)
+        for (int j = 0; j <= 40; ++j) {
+            double place[3];
+            ASSERT_EQ(zq_eval2_0(i / 40., j / 40. * 1.2, box.get(), place), 0);
+            nurbs::SurfacePoint found;
+            ASSERT_TRUE(search.closest(place, found));
+            EXPECT_NEAR(found.distance, 0, 1e-9) << i << ' ' << j;
+        }
+}
+
 // No direction leads from there to the middle of the control points.
 TEST(ClosestOnSurface, MiddleOfAPatch) {
     const double corners[4][3] = {{0, 0, 0}, {4, 1, 1}, {5, 0, 0}, {3, 5, 3}}, middle[3] = {3, 1.5, 1};

@@ -256,6 +256,17 @@ TEST(SmoothSweeps, Lean) {
     }
 }
 
+/// The rail comes to each of them from another side.
+TEST(SmoothSweeps, PassThroughProfilesBesideTheirRail) {
+    const Spline rail = bend(0, 60, 10, 80), first = line({0, -5, 2}, {0, -12, 6}),
+                 last = line({65, 80, 2}, {72, 80, 6});
+    const Swept made = MO_sweep({.profiles = {{first.get()}, {last.get()}}, .rails = {rail.get()}}, {});
+    ASSERT_TRUE(made.surface);
+    EXPECT_EQ(made.message.number, 0U);
+    constexpr double kSeen = 0.002;  // radians
+    EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+}
+
 /// On a panel both sides of a corner bulge, and what stands on them passes each other there. Where a profile was drawn, sections have come
 /// back to their shape without a crease, also where they grow on their way. Only what is seen is told.
 TEST(SmoothSweeps, ComeBackFromCornersOfBentRails) {

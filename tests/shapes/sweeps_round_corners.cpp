@@ -51,6 +51,32 @@ TEST(SweepsRoundCorners, HoldUnlikeProfilesThatStandCloseToThem) {
     }
 }
 
+/// Sections that stand upright slide level into a corner, but a profile is drawn as the rail leans there.
+TEST(SweepsRoundCorners, PassThroughAProfileThatLeansInOne) {
+    struct Case {
+        SweepMode mode;
+        double slope;
+        Vector up, out;
+    };
+    for (const auto& [mode, slope, up, out] :
+         {Case{SweepMode::Direction, 0.3, {-0.3, 0, 1}, {1, -1, 0.3}},
+          Case{SweepMode::Direction, 0.1, {0, 0, 1}, {0, -1, 0}},  // across one side
+          Case{SweepMode::Spine, 0.2, {-0.2, 0, 1}, {1, -1, 0.2}},
+          Case{SweepMode::Rail, 0.1, {0, 0, 1}, {1, -1, 0}}}) {
+        SCOPED_TRACE("mode " + std::to_string(static_cast<int>(mode)) + ", slope " + std::to_string(slope));
+        const Point corner(80, 0, 80 * slope);
+        const Spline rail(polyline({{0, 0, 0}, corner, {80, 90, 80 * slope}})),
+            spine(polyline({{0, 0, 0}, {80, 0, 0}, {80, 90, 0}})),
+            profile(polyline({corner, corner + up * 10, corner + out * 20}));
+        const Swept made =
+            MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}, .spine = spine.get()},
+                     {.mode = mode, .direction = {0, 0, 1}});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0);
+        EXPECT_LT(farFrom(*profile, *made.surface), 0.2);  // a hundredth of its size
+    }
+}
+
 /// Nothing but their corners tells there which places of two rails belong together.
 TEST(SweepsRoundCorners, TurnBothRailsTogetherWhateverLeadsThem) {
     const auto frame = [](double out, double slope) {

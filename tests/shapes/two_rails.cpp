@@ -9,11 +9,13 @@
 #include <vector>
 
 #include "drawn_curves.h"
+#include "far_from.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/sweep.h"
@@ -640,6 +642,43 @@ TEST(TwoRails, ARestOfTheSecondOneIsToldToo) {
                  {.mode = SweepMode::Spine});
     ASSERT_TRUE(made.surface);
     EXPECT_EQ(made.message.number, 41U);
+}
+
+/// Sections that lean against their spine would lie elsewhere if they were told along the other rail.
+TEST(TwoRails, AreLedByASpineInEitherOrder) {
+    const Spline flat = line({0, 0, 0}, {130, 0, 0}), bow(arc({0, 0, 0}, {65, -12, 0}, {130, 0, 0}));
+    for (const auto& [inner, end] : {std::pair(flat.get(), 110.), {bow.get(), 145.}}) {
+        SCOPED_TRACE(end);
+        const Spline outer(arc({10, 20, 0}, {65, 35, 0}, {end, 20, 0})),
+            first(polyline({{0, 0, 0}, {0, 0, 10}, {10, 20, 0}})),
+            last(polyline({{130, 0, 0}, {130, 0, 10}, {end, 20, 0}}));
+        Swept made[2];
+        for (const bool isTurned : {false, true}) {
+            made[isTurned] =
+                MO_sweep({.profiles = {{first.get()}, {last.get()}},
+                          .rails = {isTurned ? outer.get() : inner, isTurned ? inner : outer.get()},
+                          .spine = inner},
+                         {.mode = SweepMode::Spine});
+            ASSERT_TRUE(made[isTurned].surface);
+            EXPECT_EQ(made[isTurned].message.number, 0U);
+        }
+        for (const double u : {0.1, 0.3, 0.5, 0.7, 0.9}) {
+            const Spline section(zq_bs_srf_u(u, made[0].surface.get()));
+            EXPECT_LT(shapes_test::farFrom(*section, *made[1].surface), 2e-3) << u;
+        }
+    }
+
+    // Texts name the rails as they were picked.
+    const Spline other = line({0, 10, 0}, {130, 10, 0}),
+                 loop(polyline({{0, 0, 0}, {0, 10, 0}, {0, 20, 0}, {0, 20, 10}, {0, 10, 0}}));
+    const auto toldOf = [&](const Spline& one, const Spline& two) {
+        return MO_sweep({.profiles = {{loop.get()}}, .rails = {one.get(), two.get()}, .spine = flat.get()},
+                        {.mode = SweepMode::Spine})
+            .message.number;
+    };
+    constexpr uint32_t kMeetsFirstOften = 10, kMeetsSecondOften = 13;
+    EXPECT_EQ(toldOf(flat, other), kMeetsSecondOften);
+    EXPECT_EQ(toldOf(other, flat), kMeetsFirstOften);
 }
 
 /// Outside of a bend that is as round as the inner one, nothing that stands across the outer rail there reaches the other one.

@@ -2,6 +2,7 @@
 // the surface counts as flat, which always leads down.
 #include "nurbs/closest/surface_walk.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -87,7 +88,9 @@ bool take(const std::array<double, 2>& step, const Window& w, double (&x)[2]) {
 
 SurfacePoint walkDown(const SurfaceView& s, const double* point, const Window& w, double u, double v,
                       double precision) {
-    double x[2] = {u, v}, last[2] = {u, v}, lastSquare = HUGE_VAL;
+    // A hair's breadth beyond the window another span may lead elsewhere.
+    double x[2] = {std::clamp(u, w.from[0], w.to[0]), std::clamp(v, w.from[1], w.to[1])};
+    double last[2] = {x[0], x[1]}, lastSquare = HUGE_VAL;
     // Beside the centre of a ball flat steps would go on without end.
     double longer = 0.25;
     bool isTooFar = false;

@@ -365,9 +365,13 @@ class AlongOne final : SweepSteps {
                 return true;
         return false;
     }
-    /// All along, the same section stands across the rail. Others would have a crease where they turn at another speed all at once.
+    /// All along, the same section stands across the rail. Others would have a crease where they turn at another speed all at once, and so
+    /// would those to which the rail comes from one side and from another one.
     bool staysAcross(const SeenProfiles& seen, const RailCorners::Frames& frames) const {
-        if (!keepsProfiles()) return false;
+        const auto isSameMove = [&](const Vector& move) {
+            return (move - seen.moves[0]).length() <= 2 * m_curves.reach;
+        };
+        if (!keepsProfiles() || !std::ranges::all_of(seen.moves, isSameMove)) return false;
         const auto isFlat = [&](const Vector& point) { return std::abs(point.z()) <= m_curves.tolerance; };
         if (!areAlike(seen) || !std::ranges::all_of(seen.points[0], isFlat)) return false;
         const auto isAcross = [&](double t) {

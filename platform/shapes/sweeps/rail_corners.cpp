@@ -177,11 +177,15 @@ double RailCorners::shareAt(const Stretch& stretch, double t, const Point& at) c
                       0., 1.);
 }
 
+Vector RailCorners::slidesAt(const Stretch& stretch, double t, const Point& at) const {
+    const auto [start, end] = stretch.slidAt(shareAt(stretch, t, at));
+    return stretch.atStart * start + stretch.atEnd * end;
+}
+
 SectionFrame RailCorners::at(double t) const {
     const Stretch& stretch = stretchAt(t);
     const RailFrame frame = frameAt(stretch, t);
-    const auto [start, end] = stretch.slidAt(shareAt(stretch, t, frame.origin));
-    const Vector slides = stretch.atStart * start + stretch.atEnd * end;
+    const Vector slides = slidesAt(stretch, t, frame.origin);
     // Without a corner to be seen the whole section turns into the plane there, so that both sides meet.
     const Vector turns = stretch.isSmooth() ? frame.x * slides.x() + frame.y * slides.y() : Vector();
     return {frame.origin, frame.x + frame.along * slides.x(), frame.y + frame.along * slides.y(),
@@ -194,35 +198,75 @@ double RailCorners::depthOf(const RailFrame& frame, const std::vector<Vector>& p
     return most;
 }
 
-/// The one across whose side the points stand, at a corner. Nothing elsewhere.
-std::optional<RailFrame> RailCorners::frameInCorner(double t, const std::vector<Vector>& points) const {
-    const Stretch& stretch = stretchAt(t);
+/// Both sides of the corner there, if it is one.
+std::optional<std::array<RailCorners::CornerSide, 2>> RailCorners::cornerAt(double t) const {
+    const size_t count = m_stretches.size(), on = &stretchAt(t) - m_stretches.data();
+    const Stretch& stretch = m_stretches[on];
     const double beside = 1e-9 * (m_rail->end() - m_rail->start());
     const bool begins = t <= stretch.from + beside && stretch.atStart.z() != 0,
                ends = t >= stretch.to - beside && stretch.atEnd.z() != 0;
     if (!begins && !ends) return std::nullopt;
-    const Stretch* const last = &m_stretches.back();
-    const RailFrame frame = frameAt(stretch, t),
-                    other =
-                        begins ? m_frames((&stretch == &m_stretches[0] ? last : &stretch - 1)->to, Side::Left)
-                               : m_frames((&stretch == last ? &m_stretches[0] : &stretch + 1)->from,
-                                          Side::Right);
-    return depthOf(other, points) < depthOf(frame, points) ? other : frame;
+    const Stretch &before = m_stretches[begins ? (on + count - 1) % count : on],
+                  &behind = m_stretches[begins ? on : (on + 1) % count];
+    return std::array{CornerSide{&before, true, m_frames(before.to, Side::Left)},
+                      CornerSide{&behind, false, m_frames(behind.from, Side::Right)}};
+}
+
+/// Where the rail leans against its sections, those slide level into the corner while the surface runs along the rail. So a point that lies
+/// beside the corner's plane belongs to a section that stands a little before the corner, or behind it.
+Vector RailCorners::seenBeside(const CornerSide& side, const Vector& point) const {
+    const auto& [stretch, atEnd, frame] = side;
+    constexpr double kBeside = 1e-3, kThere = 1e-9;
+    constexpr int kMostSteps = 10;
+    const double corner = atEnd ? stretch->to : stretch->from, far = atEnd ? stretch->from : stretch->to,
+                 near = std::lerp(corner, far, kBeside);
+    const Vector way = MC_way_beside(*m_rail, corner, atEnd ? Side::Left : Side::Right),
+                 slides = atEnd ? stretch->atEnd : stretch->atStart;
+    const Point at = frameAt(*stretch, near).origin;
+    const Vector change = (slidesAt(*stretch, near, at) - slides) / dot(at - frame.origin, way);
+    const auto seen = [&](double by) {
+        const Vector v = point - way * by;
+        return Vector(dot(v, frame.x), dot(v, frame.y), dot(v, frame.along));
+    };
+    const auto aheadOfSection = [&](double by) {
+        const Vector v = seen(by), slid = slides + change * by;
+        return v.z() - v.x() * slid.x() - v.y() * slid.y();
+    };
+    const double size = point.length(), step = kBeside * size;
+    double by = 0;
+    for (int i = 0; i < kMostSteps; ++i) {
+        const double off = aheadOfSection(by);
+        if (std::abs(off) <= kThere * size) break;
+        by -= off * step / (aheadOfSection(by + step) - off);
+    }
+    const Vector made = seen(std::isfinite(by) ? by : 0);
+    return {made.x(), made.y(), 0};
 }
 
 bool RailCorners::standBetween(double t, const std::vector<Vector>& points, double tolerance) const {
-    const std::optional<RailFrame> frame = frameInCorner(t, points);
-    return frame && depthOf(*frame, points) > tolerance;
+    const auto corner = cornerAt(t);
+    return corner && std::ranges::all_of(*corner, [&](const CornerSide& side) {
+               return depthOf(side.frame, points) > tolerance;
+           });
 }
 
 std::vector<Vector> RailCorners::seenFrom(double t, std::vector<Vector> points) const {
+    if (const auto corner = cornerAt(t)) {
+        const auto& [in, out] = *corner;
+        const double depths[] = {depthOf(in.frame, points), depthOf(out.frame, points)};
+        constexpr double kAcross = 0.5;  // of how far they reach beside the other side
+        const bool isAcross = std::min(depths[0], depths[1]) < kAcross * std::max(depths[0], depths[1]);
+        const Vector plane = in.frame.along + out.frame.along;
+        for (Vector& v : points)
+            v = seenBeside((isAcross ? depths[0] < depths[1] : dot(v, plane) < 0) ? in : out, v);
+        return points;
+    }
     const Stretch& stretch = stretchAt(t);
-    const std::optional<RailFrame> inCorner = frameInCorner(t, points);
-    RailFrame frame = inCorner ? *inCorner : frameAt(stretch, t);
+    RailFrame frame = frameAt(stretch, t);
     if (stretch.isSmooth()) {
         const SectionFrame section = at(t);
         frame.x = section.x, frame.y = section.y, frame.along = section.along;
     }
-    for (Vector& v : points) v = {dot(v, frame.x), dot(v, frame.y), inCorner ? 0 : dot(v, frame.along)};
+    for (Vector& v : points) v = {dot(v, frame.x), dot(v, frame.y), dot(v, frame.along)};
     return points;
 }

@@ -50,7 +50,7 @@ class RailCorners {
 
     SectionFrame at(double t) const;
     /// Points of a profile that was drawn there, seen from its contact, in the coordinates of that frame. At a corner it may stand across
-    /// either side, or between them: it slides into the plane that halves the angle.
+    /// either side, or between them: then each point has those of the section that passes through it.
     std::vector<qxLinear::Vector> seenFrom(double t, std::vector<qxLinear::Vector> points) const;
     /// Such points stand at a corner, and across neither of its sides.
     bool standBetween(double t, const std::vector<qxLinear::Vector>& points, double tolerance) const;
@@ -79,8 +79,15 @@ class RailCorners {
  private:
     const Stretch& stretchAt(double t) const;
     double shareAt(const Stretch& stretch, double t, const qxLinear::Point& at) const;
+    qxLinear::Vector slidesAt(const Stretch& stretch, double t, const qxLinear::Point& at) const;
     static double depthOf(const RailFrame& frame, const std::vector<qxLinear::Vector>& points);
-    std::optional<RailFrame> frameInCorner(double t, const std::vector<qxLinear::Vector>& points) const;
+    struct CornerSide {
+        const Stretch* stretch;
+        bool atEnd;  ///< of the stretch
+        RailFrame frame;
+    };
+    std::optional<std::array<CornerSide, 2>> cornerAt(double t) const;
+    qxLinear::Vector seenBeside(const CornerSide& side, const qxLinear::Vector& point) const;
     bool hasRoom(const qxLinear::Point& at, const Stretch& before, const Stretch& behind,
                  const SectionReach& reach) const;
     void slideOverSeam(const SectionReach& reach);

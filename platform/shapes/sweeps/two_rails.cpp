@@ -523,6 +523,15 @@ Swept sweptBetween(const SweepCurves& curves, const SweepOptions& options, bool 
     return sweep.hasLostProfile() ? AlongTwo(curves, options, staysUpright, false).run() : std::move(made);
 }
 
+/// Its text names the other rail.
+void swapRails(ConstructionMessage& message) {
+    constexpr uint32_t kTexts = MeetsSecondOften - MeetsRailOften;
+    if (message.number >= MeetsRailOften && message.number < MeetsSecondOften)
+        message.number += kTexts;
+    else if (message.number >= MeetsSecondOften && message.number < MeetsSecondOften + kTexts)
+        message.number -= kTexts;
+}
+
 /// With the second rail as the first one.
 Swept sweptFromOther(SweepCurves curves, const SweepOptions& options, bool staysUpright) {
     std::swap(curves.rails[0], curves.rails[1]);
@@ -534,6 +543,7 @@ Swept sweptFromOther(SweepCurves curves, const SweepOptions& options, bool stays
     } catch (const Refusal&) {
         return {};
     }
+    swapRails(made.message);
     zq_surface& surface = *made.surface;
     zq_srf_rev_dir_v(&surface);
     const auto way = [&] { return Curve(zq_bs_srf_v(surface.v.start(), &surface)); };
@@ -555,10 +565,17 @@ bool isMissed(const Swept& made) {
     return told == LeavesMode || told == MayFold || told == SpansRanOut;
 }
 
+/// Sections that a spine leads are told along one rail: the one that keeps closer to it, whichever was picked first.
+bool isLedAlongSecond(const SweepCurves& curves) {
+    return MC_off_at_most(curves.rails[1], curves.spine) < MC_off_at_most(curves.rails[0], curves.spine);
+}
+
 /// What stands upright across one rail may miss the other one outside of a bend, or turn over there, though all that stands across that one
 /// is fine.
 Swept sweptFromEither(const SweepCurves& curves, const SweepOptions& options, bool staysUpright) {
     const bool isScaled = options.fit == SweepFit::Scaled || options.fit == SweepFit::ScaledAcross;
+    if (options.mode == SweepMode::Spine && isScaled && isLedAlongSecond(curves))
+        if (Swept made = sweptFromOther(curves, options, staysUpright); made.surface) return made;
     if (options.mode != SweepMode::Direction || (curves.profiles.size() == 1 && !isScaled))
         return sweptBetween(curves, options, staysUpright);
     Swept made;
