@@ -94,10 +94,11 @@ TEST_F(BetweenCurves, TheSurfaceOfThreeIsTheSameHoweverTheyWerePicked) {
     const struct {
         const char* name;
         std::array<Place, 3> corners;
+        int status = 0;
     } drawings[] = {{"unlike sides", {{{0, 0, 0}, {60, 0, 0}, {0, 45, 0}}}},
-                    {"two alike", {{{0, 0, 0}, {60, 0, 0}, {30, 20, 0}}}},
+                    {"two alike", {{{0, 0, 0}, {60, 0, 0}, {30, 20, 0}}}, Boundary::FoldsBack},
                     {"all alike", {{{50, 0, 0}, {0, 50, 0}, {0, 0, 50}}}}};
-    for (const auto& [name, corners] : drawings) {
+    for (const auto& [name, corners, status] : drawings) {
         std::optional<Place> middle;
         for (int way = 0; way < 8; ++way)
             for (std::array order = {0, 1, 2};;) {
@@ -110,7 +111,7 @@ TEST_F(BetweenCurves, TheSurfaceOfThreeIsTheSameHoweverTheyWerePicked) {
                     if (way >> side & 1) zq_bs_dir_rev(bow);
                     made->curves.emplace_back(on(add(bow)));
                 }
-                const zq_surface& s = *DAG_get_zq_surface(install(std::move(made)).surface);
+                const zq_surface& s = *DAG_get_zq_surface(install(std::move(made), status).surface);
                 const Place now =
                     at(s, std::midpoint(s.u.start(), s.u.end()), std::midpoint(s.v.start(), s.v.end()));
                 if (!middle) middle = now;

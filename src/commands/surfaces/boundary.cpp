@@ -1,6 +1,7 @@
 #include "commands/surfaces/boundary.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "commands/registry.h"
@@ -8,6 +9,8 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/networks/square.h"
+#include "system/user_messages.h"
 
 namespace {
 
@@ -18,24 +21,36 @@ const CommandRow row(Boundary::kNumber, kPlainCommand, makeCommand<Boundary>);
 template class CommandOf<Boundary>;
 
 int Boundary::validate() const {
-    return curves.size() < 3 || curves.size() > 4 ? -2 : CommandOf::validate();
+    return curves.size() < 3 || curves.size() > 4 ? HasWrongCount : CommandOf::validate();
+}
+
+/// Of three that close, the first and the third end in a point across from the second.
+static ZqOwned<zq_surface> between(std::vector<const zq_spline*> sides, size_t second) {
+    if (sides.size() == 3) std::ranges::rotate(sides, sides.begin() + (second + 2) % 3);
+    sides.resize(4);
+    return ZqOwned<zq_surface>(zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]));
 }
 
 /// The point is the corner whose sides are most alike in length: what was drawn evenly gets an even surface. On a ball all are alike, and
-/// it is the highest one.
+/// it is the highest one. Where the surface would fold back, it is the next one.
 void Boundary::findAcross(const MoMultiContact& chain, const std::vector<const zq_spline*>& sides) {
     size_t second = 1;
     if (across != AsPicked) {
-        double lengths[3], all = 0;
+        double lengths[3], unlike[3], all = 0;
         for (int i = 0; i < 3; ++i) all += lengths[i] = zq_len_bs(sides[i], ZQ_tol_dist10);
         const qxLinear::Vector up(0.01, 0.1, 1);  // a little aslant: no two corners of a drawing are as high
-        double least = HUGE_VAL;
         for (int i = 0; i < 3; ++i) {
             const qxLinear::Point corner = nurbs::pointAt(*sides[i], sides[i]->start());
-            const double unlike = std::abs(std::log(lengths[i] / lengths[(i + 2) % 3])) -
-                                  1e-6 * dot(corner - qxLinear::Point(), up) / all;
-            if (unlike < least) least = unlike, second = (i + 1) % 3;
+            unlike[i] = std::abs(std::log(lengths[i] / lengths[(i + 2) % 3])) -
+                        1e-6 * dot(corner - qxLinear::Point(), up) / all;
         }
+        std::array corners = {0, 1, 2};
+        std::ranges::sort(corners, {}, [&](int corner) { return unlike[corner]; });
+        const auto calm = std::ranges::find_if(corners, [&](int corner) {
+            const ZqOwned<zq_surface> made = between(sides, (corner + 1) % 3);
+            return made && !MS_square_folds(*made);
+        });
+        second = ((calm == corners.end() ? corners[0] : *calm) + 1) % 3;
     }
     for (int i = 0; i < 3; ++i)
         if (chain.indexOf(curves[i]) == second) across = i;
@@ -43,15 +58,19 @@ void Boundary::findAcross(const MoMultiContact& chain, const std::vector<const z
 
 int Boundary::run() {
     const MoMultiContact chain(curves, {});
-    if (!chain.isContinuous() || (chain.count() == 4 && !chain.isClosed())) return 1;
+    if (!chain.isContinuous() || (chain.count() == 4 && !chain.isClosed())) return NotMade;
     std::vector<const zq_spline*> sides;
     for (const MoContact& contact : chain) sides.push_back(contact.xyzCurve(true));
-    if (std::ranges::find(sides, nullptr) != sides.end()) return 1;
+    if (std::ranges::find(sides, nullptr) != sides.end()) return NotMade;
+    size_t second = 1;
     if (sides.size() == 3 && chain.isClosed()) {
         if (across < 0) findAcross(chain, sides);
-        const size_t second = chain.indexOf(curves[std::max(across, 0)]).value_or(1);
-        std::ranges::rotate(sides, sides.begin() + (second + 2) % 3);
+        second = chain.indexOf(curves[std::max(across, 0)]).value_or(1);
     }
-    sides.resize(4);
-    return show(surface, zq_srf_4bs(sides[0], sides[1], sides[2], sides[3]), "boundary") ? 0 : 1;
+    ZqOwned<zq_surface> made = between(std::move(sides), second);
+    const bool isFolded = made && MS_square_folds(*made);
+    if (!show(surface, made.release(), "boundary")) return NotMade;
+    if (!isFolded) return 0;
+    api_prompt_printf("Boundary: The surface folds back over itself");
+    return FoldsBack;
 }

@@ -7,6 +7,8 @@
 
 struct Boundary final : CommandOf<Boundary> {
     static constexpr int kNumber = 14;
+    /// Where it folds the surface is there all the same.
+    enum Status : int { HasWrongCount = -2, NotMade = 1, FoldsBack = 2 };
 
     /// In any order. Three that don't close get a straight side.
     std::vector<Input<MoContact>> curves;
