@@ -3,6 +3,7 @@
 #include "commands/construction/corner_blend.h"
 #include "commands/fillets/ball_corner.h"
 #include "commands/fillets/surface_fillet.h"
+#include "geometry/trims/stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/faces/faces.h"
@@ -141,6 +142,31 @@ TEST_F(Corners, ShortenWhatTheyHaveTrimmed) {
             Dag_node* const blend = fillet->surfaces[0];
             EXPECT_EQ(!DAG_get_first_trim_region(blend), trim == CornerBlend::Trim::Shorten);
             EXPECT_GT(start(blend), 9.8);
+        }
+    }
+}
+
+/// Where another fillet changes, the corner shortens this one anew: what was cut off that stays away.
+TEST_F(Corners, LeaveTrimsOfWhatTheyShorten) {
+    close(CornerBlend::Trim::Shorten, EndTrim::None);
+    Dag_node* const fillet = fillets[0]->surfaces[0];
+    const auto place = [&](double u, double v) {
+        const zq_surface& s = *DAG_get_zq_surface(fillet);
+        return std::array{std::lerp(s.u.start(), s.u.end(), u), std::lerp(s.v.start(), s.v.end(), v)};
+    };
+    DAG_create_curve_on_surface(fillet, zq_bs_line_2pt(place(0, 0.7).data(), place(1, 0.7).data(), 2));
+    const std::pair<double, double> end(place(0.5, 0.8)[0], place(0.5, 0.8)[1]);
+    ASSERT_TRUE(mo_trim_node_with_picks(fillet, TrimSide::Discard, {&end, 1}));
+    for (const double radius : {11., 10.}) {
+        FilletSettings settings = fillets[1]->settings;
+        settings.radius = radius;
+        change(fillets[1], &FilletSrf::settings, settings);
+        MSG_send_update();
+        for (const double share : {0.6, 0.8}) {
+            const auto [u, v] = place(0.5, share);
+            const zq_face* const left = DAG_get_first_trim_region(fillet);
+            EXPECT_EQ(!left || ZQI_isParameterValueActive(left, u, v) == 1, share < 0.7)
+                << radius << ' ' << share;
         }
     }
 }

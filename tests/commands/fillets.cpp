@@ -486,6 +486,34 @@ TEST_F(Fillets, GoRoundStudsOnLargeSheets) {
         }
 }
 
+/// A fillet between two walls leaves another one over their edges nothing of the first one to lie on. That loses its end all the same.
+TEST_F(Fillets, RunOnOverAllThatWasPicked) {
+    struct Case {
+        double first, walls, over;
+    };
+    for (const auto& [firstRadius, wallRadius, radius] : {Case{3, 5, 8}, Case{3, 8, 5}, Case{5, 8, 8}}) {
+        Dag_node *const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}),
+                        *const front = sheet({0, 20, -40}, {100, 0, 0}, {0, 0, 100}),
+                        *const side = sheet({20, 0, -40}, {0, 100, 0}, {0, 0, 100});
+        const auto round = [&](std::vector<Dag_node*> a, Dag_node* b, bool flipsA, bool flipsB,
+                               double size) -> FilletSrf& {
+            auto made = std::make_unique<FilletSrf>();
+            made->first.assign(a.begin(), a.end()), made->second = {b};
+            made->isFirstFlipped = flipsA, made->isSecondFlipped = flipsB;
+            made->settings.radius = size, made->settings.trim = EndTrim::Surfaces;
+            return WithCommands::install(std::move(made), 0);
+        };
+        Dag_node* const first = round({panel}, front, true, true, firstRadius).surfaces.at(0);
+        round({side}, front, false, true, wallRadius);
+        round({panel, first}, side, true, false, radius);
+        const zq_surface::Direction& way = DAG_get_zq_surface(first)->v;
+        for (const double beyond : {-0.1, 0.1})  // the new fillet's line
+            EXPECT_EQ(isThere(first, 0.5, std::lerp(way.start(), way.end(), (20 + radius + beyond) / 100)),
+                      beyond > 0)
+                << firstRadius << ' ' << wallRadius << ' ' << beyond;
+    }
+}
+
 /// A wall that one fillet has cut keeps what lies behind the next one, which rounds its corner with a fillet.
 TEST_F(Fillets, LeaveWallsThatOthersHaveCut) {
     struct Case {

@@ -6,6 +6,7 @@
 #include "geometry/edits/reshape.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
 #include "scene/places/instance.h"
@@ -27,6 +28,12 @@ bool haveTheSameEdge(const zq_surface& a, const zq_surface& b, int edge) {
             2 * get_crv_fit_tolerance())
             return false;
     return true;
+}
+
+/// What trims a surface stands by its parameters.
+void keepRangeOf(const zq_surface& former, zq_surface& surface) {
+    zq_srf_reparamU(&surface, former.u.start(), former.u.end());
+    zq_srf_reparamV(&surface, former.v.start(), former.v.end());
 }
 
 }  // namespace
@@ -65,6 +72,7 @@ bool ShortenedSurface::shorten(const CornerCut& cut, const JointDeviation& toler
                          cut.atEnd ? to + growth * (to - from) : from - growth * (to - from));
     ZqOwned<zq_surface> part = MS_shortened_to_corner(*whole, cut, tolerances);
     if (!part) return false;
+    keepRangeOf(*DAG_get_zq_surface(whose), *part);
     m_trimmed = ZqOwned<zq_surface>(zq_copy(part.get())),
     m_line = ZqOwned<zq_spline>(zq_copy(cut.line.get()));
     m_edge = cut.runsInV ? (cut.atEnd ? 2 : 0) : cut.atEnd ? 1 : 3;

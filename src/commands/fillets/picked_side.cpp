@@ -356,7 +356,7 @@ CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& s
 }  // namespace
 
 void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which) {
-    m_areAlone = true;
+    m_own = &side;
     const auto isKnown = [&](int i) {
         const zq_face* const face = side.faces()[i].face;
         return m_onFace.contains(face) ||
@@ -589,6 +589,7 @@ void FilletEnds::endAtFormer(Line& line, bool atEnd) {
         kBehindCorner * line.toCorner[atEnd], m_tolerances.lines);
     line.meetsFormer[atEnd] = crossing.has_value();
     if (!crossing) return;
+    if (!crossing->passedAt) runOn(line, atEnd, crossing->own.get());
     for (ZqOwned<zq_spline>* each : {&crossing->own, &crossing->former})
         if (*each) m_ends[line.surface].curves.push_back({std::move(*each)});
     if (!crossing->passedAt) return;
@@ -600,6 +601,7 @@ void FilletEnds::endAtFormer(Line& line, bool atEnd) {
     std::erase_if(line.behind,
                   [](const auto& place) { return place.first < kBesideEnd || place.first > 1 - kBesideEnd; });
     line.curve.reset(zq_bs_trim(now[0], now[1], line.curve.get()));
+    runOn(line, atEnd, nullptr);
 }
 
 bool FilletEnds::isInCorner(const Line& line, bool atEnd) const {
@@ -707,6 +709,63 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
                                                                                        : std::move(under);
 }
 
+std::optional<FilletEnds::NextFace> FilletEnds::nextFace(const Line& line, bool atEnd,
+                                                         const zq_spline* out) const {
+    double from[5], P[4];
+    Vector along[2];
+    if (!m_own || line.stopsEarly[atEnd] ||
+        zq_eval_bs_1(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), from, from + 2) != 0)
+        return std::nullopt;
+    const double* const to = out ? out->cv(out->cvCount() - 1) : from;
+    if (zq_eval2_1(to[0], to[1], line.face->surface, P, along[0].data(), along[1].data()) != 0)
+        return std::nullopt;
+    NextFace next;
+    next.ahead = (atEnd ? 1 : -1) * (from[2] * along[0] + from[3] * along[1]);
+    Vector way = (to[0] - from[0]) * along[0] + (to[1] - from[1]) * along[1];
+    constexpr double kStraight = 0.9, kNear = 0.1;  // the latter of the fillet's width
+    if (!next.ahead.normalize() || (way.normalize() && dot(way, next.ahead) < kStraight)) return std::nullopt;
+    const FaceSide& side = m_own->faces();
+    int own = 0;
+    while (own < side.count() && side[own].face != line.face) ++own;
+    const auto place = side.neighbour(own, Point(P), kNear * line.widths[atEnd]);
+    if (!place || !side.footAt(place->face, place->uv, next.foot)) return std::nullopt;
+    next.face = side[place->face].face, next.surface = m_own->nodeOf(place->face);
+    std::copy_n(place->uv, 2, next.uv);
+    const bool isGone =
+        std::ranges::any_of(m_gone, [&](const auto& gone) { return gone.second == next.face; });
+    return isGone || m_onFace.contains(next.face) ? std::nullopt : std::optional(next);
+}
+
+void FilletEnds::runOn(const Line& line, bool atEnd, const zq_spline* out) {
+    const auto next = nextFace(line, atEnd, out);
+    if (!next) return;
+    const auto onFace = [&](const Vector& way) {
+        const Vector& normal = next->foot.normal;
+        return next->foot.along(way - dot(way, normal) * normal);
+    };
+    const auto wayTo = [&](const Vector& way) {
+        return wayOut(*next->face, next->uv, onFace(way), line.widths[atEnd], m_tolerances.lines);
+    };
+    const WayOut over = wayTo(next->ahead), back = wayTo(-1 * next->ahead);
+    if (over.isOut && !over.line) return;  // it only comes to that face's border
+    m_cutAll &= over.isOut && back.isOut;
+    if (!over.isOut || !back.isOut || line.behind.empty()) return;
+    const double *const first = back.line ? back.line->cv(1) : next->uv, *const last = over.line->cv(1);
+    // What stays lies on the same side of the line as on its own face.
+    const auto& [share, stays] = line.behind[0];
+    double on[4];
+    zq_eval_bs_0(std::lerp(line.curve->start(), line.curve->end(), share), line.curve.get(), on);
+    const auto aside = onFace(nurbs::pointAt(*line.face->surface, stays.first, stays.second) -
+                              nurbs::pointAt(*line.face->surface, on[0], on[1]));
+    const double middle[] = {std::midpoint(first[0], last[0]), std::midpoint(first[1], last[1])},
+                 wanted[] = {middle[0] + aside[0], middle[1] + aside[1]};
+    const auto place = insideTowards(*next->face, middle, wanted, HUGE_VAL, m_tolerances.together);
+    if (!place) return;
+    SurfaceEnd& end = m_ends[next->surface];
+    end.curves.push_back({ZqOwned<zq_spline>(zq_bs_line_2pt(first, last, 2))});
+    end.behind.push_back(*place);
+}
+
 void FilletEnds::keepOthers() {
     std::set<const zq_face*> known;
     for (const auto& [face, lines] : m_onFace) known.insert(face);
@@ -781,7 +840,7 @@ void FilletEnds::joinEnds() {
 }
 
 SurfaceEnds FilletEnds::take(EndTrim trim) {
-    for (size_t i = 0; i < m_lines.size() && m_areAlone; ++i)
+    for (size_t i = 0; i < m_lines.size() && m_own; ++i)
         for (const bool atEnd : {false, true})
             if (!meetsAnother(i, atEnd)) endAtFormer(m_lines[i], atEnd);
     for (const Line& line : m_lines)
@@ -792,13 +851,14 @@ SurfaceEnds FilletEnds::take(EndTrim trim) {
             if (place && (isFillets || std::ranges::none_of(m_onFace.at(line.face), takes)))
                 m_ends[line.surface].behind.push_back(*place);
         }
-    if (m_areAlone) keepBeyondEnds();
+    if (m_own) keepBeyondEnds();
     for (size_t i = 0; i < m_lines.size(); ++i)
         for (const bool atEnd : {false, true})
             if (!m_lines[i].meetsFormer[atEnd] && !meetsAnother(i, atEnd)) {
                 WayOut out = wayFrom(m_lines[i], atEnd);
                 m_cutAll &=
                     out.isOut || m_lines[i].widths[atEnd] == 0;  // what ends a fillet stops where that does
+                if (out.isOut) runOn(m_lines[i], atEnd, out.line.get());
                 if (out.line) m_ends[m_lines[i].surface].curves.push_back({std::move(out.line)});
             }
     // What a fillet leaves along a line, it may also touch in one point: where the line comes to the face's border.

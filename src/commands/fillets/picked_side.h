@@ -129,6 +129,18 @@ class FilletEnds {
     /// Where a fillet ends at a hole, its face keeps what lies between that and its edge.
     void cutBesideHoles(Dag_node* surface, const zq_face& face, std::span<const FilletCover> fillets,
                         int side);
+    /// Of its own side, ahead of where a line leaves its face.
+    struct NextFace {
+        Dag_node* surface;
+        const zq_face* face;
+        double uv[2];
+        Foot foot;
+        qxLinear::Vector ahead;  ///< of length 1
+    };
+    /// `out`: the line's way from its end to the border. Nothing where the next face has lines of its own, or goes.
+    std::optional<NextFace> nextFace(const Line& line, bool atEnd, const zq_spline* out) const;
+    /// The line cuts that one as well: else it would go on beyond the fillet.
+    void runOn(const Line& line, bool atEnd, const zq_spline* out);
     /// What earlier fillets have left beside the corner goes with it.
     void endAtFormer(Line& line, bool atEnd);
     /// Lines that pass each other by their last digits would cut nothing off.
@@ -155,9 +167,10 @@ class FilletEnds {
 
     Tolerances m_tolerances;
     const PickedSide* m_other;
+    const PickedSide* m_own =
+        nullptr;                  ///< null where other rounds of a body may take what lies beyond the ends
     SurfaceEnds m_ends, m_below;  ///< the latter have no contact lines
     bool m_cutAll = true;
-    bool m_areAlone = false;  ///< other rounds of a body may take what lies beyond the ends of these
     std::vector<Line> m_lines;
     std::unordered_map<const zq_face*, std::vector<size_t>> m_onFace;  ///< their numbers
     std::vector<std::pair<Dag_node*, const zq_face*>> m_gone;
