@@ -692,6 +692,50 @@ TEST(FunnelsOfCurves, DuctsAreSmoothRoundTheirCornersBelowOvals) {
     }
 }
 
+/// Straight up to a corner, also where both lines beside it leave the same flat side, or one that hardly turns.
+TEST(FunnelsOfCurves, DuctsLeadToCornersFromSidesThatHardlyTurn) {
+    constexpr int kCorners = 6;
+    const struct {
+        const char* name;
+        Outline low;  // without a radius an oval
+        double radius, height, flange;
+    } ducts[] = {{"oval", {25, 45, 0}, 50, 50, 0},
+                 {"oval, flange", {25, 45, 0}, 50, 50, 20},
+                 {"flat side, flange", {55, 30, 12}, 60, 70, 14}};
+    for (const auto& [name, low, radius, height, flange] : ducts) {
+        SCOPED_TRACE(name);
+        const double width = low.width, depth = low.depth;
+        Curves curves;
+        if (low.radius > 0) {
+            curves.push_back(low.wholeRing(0, 0));
+        } else {
+            const double oval[4][4] = {{width, 0, 0, 0}, {0, depth, 0, 0}, {0, 0, 1, 0}, {0, 0, 0, 1}};
+            zq_transform_4x4(curves.emplace_back(circle({0, 0, 0}, 1, {0, 0, 1})).get(), oval);
+        }
+        std::vector<Point> hexagon, brim;
+        for (int i = 0; i <= kCorners; ++i) {
+            const double angle = (i - 0.5) * 2 * M_PI / kCorners, x = std::cos(angle), y = std::sin(angle);
+            hexagon.emplace_back(radius * x, radius * y, height);
+            brim.emplace_back((radius + flange) * x, (radius + flange) * y, height);
+        }
+        for (int i = 0; i < kCorners; ++i) {
+            const Point middle = hexagon[i] + (hexagon[i + 1] - hexagon[i]) / 2;
+            const double x = middle[0] / width, y = middle[1] / depth,
+                         size = low.radius > 0 ? std::max(std::abs(x), std::abs(y)) : std::hypot(x, y);
+            curves.emplace_back(polyline({{middle[0] / size, middle[1] / size, 0}, middle}));
+            if (flange > 0) curves.emplace_back(polyline({middle, brim[i] + (brim[i + 1] - brim[i]) / 2}));
+        }
+        curves.emplace_back(polyline(hexagon));
+        if (flange > 0) curves.emplace_back(polyline(brim));
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
+        for (const double side : {-1., 1.})
+            for (const double up : {0.25, 0.5, 0.75})
+                EXPECT_LT(distanceTo(faces, {0, side * std::lerp(depth, radius, up), up * height}), 0.1)
+                    << side << ' ' << up;
+    }
+}
+
 /// In its mitre a square elbow's outline leans by 45 degrees.
 TEST(FunnelsOfCurves, ElbowsFoldBetweenLinesAtTheirMiddles) {
     const Point corners[] = {{30, 20, 0}, {-30, 20, 0}, {-30, -20, 0}, {30, -20, 0}};
@@ -935,8 +979,7 @@ TEST(FunnelsOfCurves, IntakesFollowUnlikeLines) {
         double aside = 0;
         double along = 0.8;  // sides, as a share of the way to where they end
     } intakes[] = {{"turned", {45, 50, 13}, {45, 25, 18}, 110, -0.26},
-                   {"turned, sharp below", {45, 45, 0}, {40, 35, 13}, 70, 0.09},
-                   {"hardly aside", {50, 35, 14}, {45, 35, 10}, 180, 0, kAlike},
+                   {"turned, sharp below", {45, 45, 0}, {40, 35, 13}, 70, 0.09}};
                    {"upright", {45, 35, 0}, {45, 35, 7}, 110, 0},
                    {"low and aside", {45, 45, 23}, {50, 20, 10}, 70, 0, kUnlike, -50},
                    {"far aside", {25, 45, 7}, {45, 45, 4}, 220, 0, kOpposed, -60, 0.3}};

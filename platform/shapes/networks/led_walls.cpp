@@ -200,7 +200,8 @@ class WallMaker {
         // Between two corners there would be a fold, and without any the wall is calmer if it is woven.
         if (smooth.sides().size() != 1 || sharp.sides().size() < 2) return false;
         std::vector<double> cuts{0};  // of the smooth one, beside corners
-        for (const double angle : sharp.corners()) cuts.push_back(smooth.before(angle).share);
+        for (const std::array<double, 2>& corner : sharp.corners())
+            cuts.push_back(smooth.placeBeside(corner));
         cuts.push_back(1);
         std::vector<Step> steps;
         const int last = static_cast<int>(sharp.sides().size()) - 1;

@@ -34,12 +34,25 @@ void TurningOutline::turnBy(double angle) {
 void TurningOutline::addAngles(std::vector<double>& angles) const {
     for (const Piece& its : m_pieces) angles.insert(angles.end(), {its.first, its.last});
 }
-std::vector<double> TurningOutline::corners() const {
-    std::vector<double> corners;
+std::vector<std::array<double, 2>> TurningOutline::corners() const {
+    std::vector<std::array<double, 2>> corners;
     for (size_t i = 1; i < m_pieces.size(); ++i)
         if (m_pieces[i].side != m_pieces[i - 1].side)
-            corners.push_back((m_pieces[i - 1].last + m_pieces[i].first) / 2);
+            corners.push_back({m_pieces[i - 1].last, m_pieces[i].first});
     return corners;
+}
+double TurningOutline::placeBeside(const std::array<double, 2>& corner) const {
+    constexpr int kSteps = 32;  // of each piece
+    double mean = 0;
+    for (const Piece& its : m_pieces)
+        for (int k = 0; k < kSteps; ++k) {
+            const double angle = angleAt(its, std::lerp(its.from, its.to, (k + 0.5) / kSteps)),
+                         passed = (angle - corner[0]) / std::max(kSameWay, corner[1] - corner[0]);
+            mean += (its.to - its.from) / kSteps * (1 - std::clamp(passed, 0., 1.));
+        }
+    const double halfway = (corner[0] + corner[1]) / 2,
+                 place = std::clamp(mean, before(halfway).share, behind(halfway).share);
+    return std::clamp(place, mean / 2, (1 + mean) / 2);
 }
 Point TurningOutline::at(const Place& place) const {
     return isPoint() ? m_start : Point(derivativesAt(*m_curves[place.side], place.share)[0]);
@@ -99,14 +112,16 @@ TurningOutline::Place TurningOutline::within(const Piece& its, double angle) con
     if (angle <= its.first + kSameWay) return {its.side, its.from};
     if (angle >= its.last - kSameWay) return {its.side, its.to};
     constexpr int kHalvings = 40;
-    const Vector start = wayAt(its, its.from);
     double low = its.from, high = its.to;
     for (int k = 0; k < kHalvings; ++k) {
-        const double middle = (low + high) / 2, turn = angleBetween(start, wayAt(its, middle)),
-                     turned = turn < -kSameWay ? turn + 2 * std::numbers::pi : turn;
-        (its.first + turned < angle ? low : high) = middle;
+        const double middle = (low + high) / 2;
+        (angleAt(its, middle) < angle ? low : high) = middle;
     }
     return {its.side, (low + high) / 2};
+}
+double TurningOutline::angleAt(const Piece& its, double share) const {
+    const double turn = angleBetween(wayAt(its, its.from), wayAt(its, share));
+    return its.first + (turn < -kSameWay ? turn + 2 * std::numbers::pi : turn);
 }
 
 EvenTurn::EvenTurn(const TurningOutline& outline, const Stretch& its, double from, double to)

@@ -27,8 +27,11 @@ class TurningOutline {
     qxLinear::Vector startWay() const;
     void turnBy(double angle);
     void addAngles(std::vector<double>& angles) const;
-    /// Halfway between the ways in which each of its sides ends and the next one begins.
-    std::vector<double> corners() const;
+    /// The angles between which it turns at once from each of its sides to the next one.
+    std::vector<std::array<double, 2>> corners() const;
+    /// Where it runs as a corner does halfway round, as a share of the only side. On a flat part, or near an end that doesn't turn as far, the mean
+    /// of all places beside the corner tells.
+    double placeBeside(const std::array<double, 2>& corner) const;
     qxLinear::Point at(const Place& place) const;
     /// By the share of its side; 0 for a point. At a corner it counts what follows, or else what comes before.
     qxLinear::Vector slopeAt(const Place& place, nurbs::Side side) const;
@@ -47,6 +50,7 @@ class TurningOutline {
     double angleBetween(const qxLinear::Vector& one, const qxLinear::Vector& other) const;
     bool add(int side, double from, double to);
     Place within(const Piece& its, double angle) const;
+    double angleAt(const Piece& its, double share) const;
 
     std::vector<Side> m_sides;
     qxLinear::Point m_start;
