@@ -215,6 +215,65 @@ TEST(BentFrames, StandEvenlyOnTheirPanel) {
     }
 }
 
+/// A bead is as high beside a round corner as beside a sharp one, whether it stands square to the panel or upright in space.
+TEST(BentFrames, KeepTheirBeadsBetweenUnlikeCorners) {
+    const struct {
+        double radius, within, width, bow, rise;
+        bool isUpright, hasMiddles;
+    } cases[] = {{4, 0, 16, 10, -5, false, false},
+                 {12, 0, 13, 12, -10, false, false},
+                 {4, 4, 12, 12, -5, false, true},
+                 {10, 10, 9, 8, -5, false, false},
+                 {10, 0, 16, 10, 0, true, false}};
+    for (const auto& [radius, within, width, bow, rise, isUpright, hasMiddles] : cases) {
+        const Outline outer{40, 30, radius}, inner{40 - width, 30 - width, within};
+        const auto onPanel = [&, isUpright = isUpright](const Point& place) {
+            return isUpright ? onCylinder(place[0] + 60, place[1], 0) + Vector(0, 0, place[2])
+                             : onCylinder(place[0] + 60, place[1], place[2]);
+        };
+        const auto beadAt = [&, bow = bow](const Point& from, const Point& to, double t) {
+            return from + t * (to - from) + Vector(0, 0, 4 * t * (1 - t) * bow);
+        };
+        Curves curves;
+        const auto drawRing = [&](const Outline& outline, double z) {
+            for (int corner = 0; corner < 4; ++corner) {
+                const Point end = outline.at(corner, 1, 0, z), next = outline.at((corner + 1) % 4, 0, 0, z);
+                curves.push_back(drawn([&](double t) { return onPanel(end + t * (next - end)); }));
+                if (outline.radius > 0)
+                    curves.push_back(drawn([&](double t) { return onPanel(outline.at(corner, t, 0, z)); }));
+            }
+        };
+        drawRing(outer, 0), drawRing(inner, rise);
+        const auto draw = [&](const Point& from, const Point& to) {
+            curves.push_back(drawn([&](double t) { return onPanel(beadAt(from, to, t)); }));
+        };
+        for (int corner = 0; corner < 4; ++corner)
+            draw(outer.at(corner, 0.5, 0, 0), inner.at(corner, 0.5, 0, rise));
+        const std::pair<int, int> sides[] = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}};
+        const auto sideAt = [&](int x, int y, double along) {
+            const double aside = along * (x ? inner.depth - within : inner.width - within);
+            const auto on = [&](const Outline& its, double z) {
+                return Point(x ? x * its.width : aside, y ? y * its.depth : aside, z);
+            };
+            return std::pair(on(outer, 0), on(inner, rise));
+        };
+        for (const auto& [x, y] : sides)
+            if (hasMiddles) {
+                const auto [from, to] = sideAt(x, y, 0);
+                draw(from, to);
+            }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        double most = 0;
+        for (const auto& [x, y] : sides)
+            for (const double along : {-0.8, 0., 0.4})
+                for (const double t : {0.2, 0.5, 0.8}) {
+                    const auto [from, to] = sideAt(x, y, along);
+                    most = std::max(most, distanceTo(faces, onPanel(beadAt(from, to, t))));
+                }
+        EXPECT_LT(most, 0.1) << "radii " << radius << " and " << within << ", rise " << rise;
+    }
+}
+
 /// Even if it lies nearly in a plane.
 TEST(BentFrames, KeepStripsRoundTheirCorners) {
     const Outline outline{62, 56, 15};

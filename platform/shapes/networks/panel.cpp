@@ -2,6 +2,9 @@
 
 #include <Eigen/Dense>
 #include <algorithm>
+#include <cmath>
+
+#include "shapes/networks/graph.h"
 
 using Eigen::Vector3d;
 using qxLinear::Point;
@@ -88,12 +91,54 @@ void Panel::fit(const Told& told) {
     m_off = (told.rows * its - told.wanted).lpNorm<Eigen::Infinity>();
 }
 
+/// By how much its normal changes on the way.
+Vector Panel::turnAlong(const Vector& way) const {
+    return way[0] * m_turns[0] + way[1] * m_turns[1] + way[2] * m_turns[2];
+}
+
 Vector Panel::upAt(const Point& place) const {
+    return unit(m_up + turnAlong(Vector(place.data()) - m_middle));
+}
+
+Panel Panel::standing(const Vector& upright) const {
+    Panel its = *this;
+    its.m_upright = unit(upright);
+    return its;
+}
+
+Vector Panel::up() const {
+    return m_upright ? *m_upright : unit(m_up);
+}
+
+Vector Panel::acrossAt(const Vector& foot) const {
+    return m_upright ? *m_upright : unit(m_up + turnAlong(foot));
+}
+
+double Panel::heightOf(const Vector& place, const Vector& across) const {
+    const Vector turn = turnAlong(place);
+    const double rise = dot(m_up + turn / 2, place), slope = dot(m_up + turn, across),
+                 bend = dot(turnAlong(across), across);
+    return 2 * rise / (slope + std::sqrt(slope * slope - 2 * bend * rise));
+}
+
+std::optional<Point> Panel::laidFlat(const Point& place) const {
+    constexpr int kRounds = 8;  // on balls and cylinders the first one tells it
     const Vector off = Vector(place.data()) - m_middle;
-    Vector up = m_up;
-    for (int i = 0; i < 3; ++i) up += off[i] * m_turns[i];
-    up.normalize();
-    return up;
+    Vector foot = off;
+    double height = 0;
+    for (int round = 0; round < kRounds; ++round) {
+        const Vector across = acrossAt(foot);
+        height = heightOf(off, across), foot = off - height * across;
+    }
+    if (!std::isfinite(height)) return std::nullopt;
+    return Point(m_middle + foot + (height - dot(foot, up())) * up());
+}
+
+std::optional<Point> Panel::laidOn(const Point& place) const {
+    const Vector off = Vector(place.data()) - m_middle, level = off - dot(off, up()) * up(),
+                 foot = level - heightOf(level, up()) * up();
+    if (!std::isfinite(foot.length2())) return std::nullopt;
+    return Point(m_middle + foot + dot(off, up()) * acrossAt(foot));
 }
 
 OverPanel::OverPanel(const Upside& upside, const Vector& way)

@@ -1,6 +1,7 @@
 // Bent panels on which outlines lie.
 #pragma once
 #include <array>
+#include <optional>
 #include <span>
 
 #include "base/linear/points.h"
@@ -20,17 +21,31 @@ class Panel {
     Panel(std::span<const qxLinear::Point> below, std::span<const qxLinear::Point> above,
           const qxLinear::Vector& up);
 
+    /// The same panel, but what stands on it does so upright in space, not square to it.
+    Panel standing(const qxLinear::Vector& upright) const;
+
     qxLinear::Vector upAt(const qxLinear::Point& place) const;
+    /// Out of the panel once it is laid flat.
+    qxLinear::Vector up() const;
+    /// The same place there: as high, above what is seen below it.
+    std::optional<qxLinear::Point> laidFlat(const qxLinear::Point& place) const;
+    /// And back. Neither has a place where the panel doesn't reach so far.
+    std::optional<qxLinear::Point> laidOn(const qxLinear::Point& place) const;
     /// By how much what told of it leaves it at most, as a share of its size.
     double off() const { return m_off; }
 
  private:
     struct Told;
     void fit(const Told& told);
+    qxLinear::Vector turnAlong(const qxLinear::Vector& way) const;
+    qxLinear::Vector acrossAt(const qxLinear::Vector& foot) const;
+    /// How high a place is over it, that way. Not a number where the panel doesn't reach so far.
+    double heightOf(const qxLinear::Vector& place, const qxLinear::Vector& across) const;
 
     qxLinear::Vector m_middle;
     std::array<qxLinear::Vector, 3> m_turns;  ///< of its normal, with each coordinate
     qxLinear::Vector m_up;                    ///< at the middle
+    std::optional<qxLinear::Vector> m_upright;
     double m_off = 0;
 };
 

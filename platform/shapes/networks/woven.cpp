@@ -12,6 +12,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "shapes/networks/carried_sections.h"
+#include "shapes/networks/laid_panels.h"
 #include "shapes/networks/led_sections.h"
 #include "shapes/networks/ruled.h"
 #include "shapes/networks/web.h"
@@ -292,8 +293,8 @@ std::vector<std::vector<int>> sheetsAmong(const Graph& graph, const std::vector<
     return all;
 }
 
-/// Every sheet that is a whole grid.
-void weaveSheets(Graph& graph, double gap) {
+/// Every sheet that is a whole grid, among these faces.
+void weaveSheets(Graph& graph, double gap, const std::vector<int>& among) {
     std::vector<char> isSharp(graph.edges.size());
     qxUtil::parallelFor(isSharp.size(), 8,
                         [&](size_t i) { isSharp[i] = turnsSharply(*graph.edges[i].curve); });
@@ -303,9 +304,7 @@ void weaveSheets(Graph& graph, double gap) {
     for (const Edge& edge : graph.edges)
         for (const int f : edge.faces)
             if (f >= 0 && edge.neighbour) isUsable[f] = false;
-    std::vector<int> all(graph.faces.size());
-    std::iota(all.begin(), all.end(), 0);
-    for (std::vector<std::vector<int>> sheets = sheetsAmong(graph, all); !sheets.empty();) {
+    for (std::vector<std::vector<int>> sheets = sheetsAmong(graph, among); !sheets.empty();) {
         const std::vector<int> faces = std::move(sheets.back());
         sheets.pop_back();
         if (!std::ranges::all_of(faces, [&](int f) { return isUsable[f]; })) continue;
@@ -353,8 +352,12 @@ void weaveSheets(Graph& graph, double gap) {
 }  // namespace
 
 void weaveGrids(Graph& graph, double gap) {
-    if (pointTips(graph, gap)) weaveSheets(graph, gap), bluntTips(graph);
-    weaveSheets(graph, gap);
+    std::vector<int> all(graph.faces.size());
+    std::iota(all.begin(), all.end(), 0);
+    weaveOverPanels(graph, gap,
+                    [=](Graph& flat, const std::vector<int>& faces) { weaveSheets(flat, gap, faces); });
+    if (pointTips(graph, gap)) weaveSheets(graph, gap, all), bluntTips(graph);
+    weaveSheets(graph, gap, all);
     meetWoven(graph);
 }
 
