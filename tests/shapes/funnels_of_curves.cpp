@@ -979,7 +979,8 @@ TEST(FunnelsOfCurves, IntakesFollowUnlikeLines) {
         double aside = 0;
         double along = 0.8;  // sides, as a share of the way to where they end
     } intakes[] = {{"turned", {45, 50, 13}, {45, 25, 18}, 110, -0.26},
-                   {"turned, sharp below", {45, 45, 0}, {40, 35, 13}, 70, 0.09}};
+                   {"turned, sharp below", {45, 45, 0}, {40, 35, 13}, 70, 0.09},
+                   {"hardly aside", {50, 35, 14}, {45, 35, 10}, 180, 0, kAlike},
                    {"upright", {45, 35, 0}, {45, 35, 7}, 110, 0},
                    {"low and aside", {45, 45, 23}, {50, 20, 10}, 70, 0, kUnlike, -50},
                    {"far aside", {25, 45, 7}, {45, 45, 4}, 220, 0, kOpposed, -60, 0.3}};

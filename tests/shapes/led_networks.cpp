@@ -185,6 +185,11 @@ std::vector<Case> cases() {
         const double a = pi / 2 * round, wide = 40 * up * (2 - up), rake = 10 * (1 - up);
         return Point(200 * up - rake * (1 - std::cos(a)), wide * std::sin(a), -30 * std::cos(a));
     };
+    const auto fender = [](double up, double round) {
+        const double t = up, s = 1 - t, high = 3 * s * t * std::lerp(30, 36, round),
+                     aside = 3 * s * s * t * 0.15 + 3 * s * t * t * 0.85 + t * t * t;
+        return Point(100 * round, 16 * round * (1 - round) + aside * std::lerp(40, 25, round), high);
+    };
     const auto overRoof = [](double radius, double turn) {
         return [=](double up, double round) {
             const double a = turn * round;
@@ -286,6 +291,7 @@ std::vector<Case> cases() {
         {"half of a boat with a chine", halfBoat, {0, 1. / 3, 2. / 3, 1}, {0, 0.5, 1}, 0.4},
         {"bead over a roof", overRoof(8, pi), {0, 1}, {0, 1}, 0.01},
         {"quarter round over a roof", overRoof(8, pi / 2), {0, 1}, {0, 1}, 0.01},
+        {"unlike arches between rails that bow to one side", fender, {0, 1}, {0, 1}, 0.3},
     };
 }
 

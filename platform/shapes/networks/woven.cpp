@@ -148,7 +148,10 @@ std::vector<LedSections::How> waysToLead(Carried carried, const Strands& lines, 
     if (carried == Carried::Alike || carried == Carried::Likewise)
         return {ribs.all().size() == 2 ? How::Between : How::Moving};
     if (carried == Carried::Round) return {How::Growing};
-    return lines.isClosed() ? std::vector{How::Moving} : std::vector{How::Changing, How::Moving};
+    if (lines.isClosed()) return {How::Moving};
+    // What several lines do alike moves sections. A single one can't tell that.
+    return lines.all().size() > 1 ? std::vector{How::Moving, How::Changing}
+                                  : std::vector{How::Changing, How::Moving};
 }
 
 /// By how much each line may leave what they have in common. Between rings crossings know least of all, and all lines may differ by a part
