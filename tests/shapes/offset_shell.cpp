@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <functional>
 
 #include "base/linear/points.h"
@@ -506,6 +507,50 @@ TEST(OffsetShell, WallsMayEndBeforeTheirCorner) {
         EXPECT_NEAR(zq_area_srf(piece.made.surface.get(), 1e-6), areas[piece.part], 1e-3);
         EXPECT_NEAR(piece.made.deviation, piece.part ? 0 : 0.2, 1e-6) << "as far as they cross";
     }
+}
+
+/// Walls come over a hole in their floor, and a hole that its collar widens comes over the outline of the plate.
+TEST(OffsetShell, HolesMayReachOverOutlines) {
+    const qxLinear::Vector up(0, 0, 20);
+    const Point corners[] = {{-12, -24, 0}, {12, -24, 0}, {12, 24, 0}, {-12, 24, 0}};
+    const auto floorWith = [&](double radius) {
+        Body body{"", 5, {}, {}};
+        Surface floor = plane(corners[0], corners[1], corners[3]);
+        ZqOwnedFaces holed = cutRound(*floor, radius, true);
+        body.add(std::move(floor), std::move(holed));
+        return body;
+    };
+    Body tray = floorWith(0.375), plate = floorWith(0.375);
+    for (int i = 0; i < 4; ++i) tray.add(plane(corners[i], corners[(i + 1) % 4], corners[i] + up));
+    plate.add(sheet([](double u, double v) {
+        return Point(9 * std::cos(2 * M_PI * u), 18 * std::sin(2 * M_PI * u), 20 * v);
+    }));
+    // 14 x 38 without an ellipse, and 24 x 48 without what lies within 5 of it
+    for (const auto& [body, left] : {std::pair(&tray, 84.884), {&plate, 195.017}}) {
+        ShellOffset how;
+        how.distance = body->distance;
+        const OffsetShell made = MS_offset_shell(body->parts(), how);
+        const ShellPiece& floor = made.sides[0][0];
+        ASSERT_TRUE(floor.faces);
+        TR_setFaceSurface(floor.faces.get(), floor.made.surface.get());
+        double area = 0;
+        zq_for_ring(floor.faces.get(), [&](const zq_face* face) { area += zq_mp_area_fac(face, 1e-6); });
+        EXPECT_NEAR(area, left, 0.01);
+    }
+}
+
+/// Where three panels bulge towards each other, their offsets meet nowhere beyond some place.
+TEST(OffsetShell, TellsSoonWhereNothingMeets) {
+    const auto arch = [](double u, double v) { return 192 * u * (1 - u) * v * (1 - v); };
+    Body corner{"", -8, {}, {}};
+    corner.add(sheet([=](double u, double v) { return Point(90 * u, 90 * v, arch(u, v)); }))
+        .add(sheet([=](double u, double v) { return Point(90 * u, arch(u, v), 90 * v); }))
+        .add(sheet([=](double u, double v) { return Point(arch(u, v), 90 * u, 90 * v); }));
+    ShellOffset how;
+    how.distance = corner.distance;
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_FALSE(MS_offset_shell(corner.parts(), how).sides[0][0].made.surface);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
 }
 
 /// Three sheets along one line, and two that lie on each other: not all can go on meeting.

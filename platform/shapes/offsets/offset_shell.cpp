@@ -23,6 +23,7 @@
 #include "shapes/offsets/shell_overlaps.h"
 #include "shapes/offsets/shell_walls.h"
 #include "shapes/patchworks/edges_that_met.h"
+#include "shapes/regions/bounded_faces.h"
 #include "shapes/sweeps/skin.h"
 
 using qxLinear::Point;
@@ -264,14 +265,17 @@ class Shell {
         while (m_loops[next].piece != number) ++next;
         bool areMade = true;
         zq_for_ring(m_pieces[number].faces.get(), [&](const zq_face* old) {
-            zq_face* const face = zq_face_srf(&surface);
-            zq_join_ring(ring, face);
+            const zq_boundary* const outline = zq_outermost(old);
+            ZqOwnedFaces face(zq_face_srf(&surface));
             zq_for_ring(old->outer, [&](const zq_boundary* oldBoundary) {
-                zq_boundary* const boundary = zq_bld_bnd(nullptr, nullptr, face, 0);
-                if (oldBoundary == old->outer) face->outer = boundary;
+                zq_boundary* const boundary = zq_bld_bnd(nullptr, nullptr, face.get(), 0);
+                if (oldBoundary == outline) face->outer = boundary;
                 areMade &= addEdges(boundary, m_loops[next], reaches[next], surface, edges);
                 ++next;
             });
+            if (areMade) face = besideHoles(std::move(face), m_offset.tolerance);
+            zq_face* its = face.release();
+            zq_empty_ring(its, [&](zq_face* each) { zq_join_ring(ring, each); });
         });
         ZqOwnedFaces faces(ring);
         if (!areMade) return nullptr;

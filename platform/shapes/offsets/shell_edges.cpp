@@ -97,6 +97,7 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
     step(here, a, corner - a.at), step(there, b, corner - b.at);
     constexpr double kYields = 1e-3;
     constexpr int kMostSteps = 20;
+    double moved = 0;
     for (int i = 0; i < kMostSteps; ++i) {
         if (!m_side->footAt(stretch.piece, here.data(), a) || !m_side->footAt(stretch.other, there.data(), b))
             return {};
@@ -120,9 +121,10 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
         if (!by.allFinite()) return {};
         here[0] += by[0], here[1] += by[1], there[0] += by[2], there[1] += by[3];
         constexpr double kStill = 1e-12;
-        if ((by[0] * a.du + by[1] * a.dv).length() <= kStill * (std::abs(m_distance) + distance(place, a.at)))
-            break;
+        moved = (by[0] * a.du + by[1] * a.dv).length();
+        if (moved <= kStill * (std::abs(m_distance) + distance(place, a.at))) return here;
     }
+    if (moved > m_tolerance) return {};  // they come together nowhere
     return here;
 }
 

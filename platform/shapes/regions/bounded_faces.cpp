@@ -152,6 +152,24 @@ ZqOwnedFaces withoutOverlaps(ZqOwnedFaces face) {
 
 }  // namespace
 
+ZqOwnedFaces besideHoles(ZqOwnedFaces face, double gap) {
+    const bool isOutermost = zq_outermost(face.get()) == face->outer;  // or a hole has grown larger
+    if (isOutermost && holesLieInside(face.get(), ZQ_tol_knot) && !doHolesOverlap(face.get())) return face;
+    const zq_surface* const surface = face->surface;
+    ZqOwnedFaces within, holes;
+    bool areMade = true;
+    zq_for_ring(face->outer, [&](const zq_boundary* boundary) {
+        zq_curve* curve = zq_crv_bnd_uv(boundary);
+        zq_face* disc = curve ? zq_face_crv_uv_arr_t(surface, 1, &curve, ZQ_tol_dist, nullptr) : nullptr;
+        if (!disc) zq_delete(&curve);
+        areMade &= disc != nullptr;
+        zq_face* ring = boundary == face->outer ? within.release() : holes.release();
+        if (disc) zq_join_ring(ring, disc);
+        (boundary == face->outer ? within : holes).reset(ring);
+    });
+    return areMade ? MO_faces_beside(std::move(within), holes.get(), gap) : nullptr;
+}
+
 zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundaries, double tolerance) {
     if (boundaries.empty() || !bringOntoSurface(boundaries, *surface)) return nullptr;
     ZqOwnedFaces faces(zq_face_crv_uv_arr_t(surface, static_cast<int>(boundaries.size()), boundaries.data(),

@@ -11,6 +11,10 @@
 /// at, and the caller's.
 zq_face* facesWithin(const zq_surface* surface, std::vector<zq_curve*>& boundaries, double tolerance);
 
+/// What a face's first boundary bounds and its holes don't, also where these have come over it, or into each other: then new faces take its
+/// place. Null where nothing is left.
+ZqOwnedFaces besideHoles(ZqOwnedFaces face, double gap);
+
 struct UvRectangle {
     double low[2] = {HUGE_VAL, HUGE_VAL};
     double high[2] = {-HUGE_VAL, -HUGE_VAL};
