@@ -1,5 +1,9 @@
 // Bodies that were united, grouped, and then cut out of a block or united with it: two commands cut their faces. They stay closed wherever
 // the group, or one of them, is dragged.
+#include <algorithm>
+#include <cmath>
+
+#include "nurbs/curves/conics.h"
 #include "united_bodies.h"
 
 namespace {
@@ -116,6 +120,61 @@ TEST_F(GroupedBodies, ComeBackWithWhatTheyHaveInCommon) {
     EXPECT_EQ(volumes(), 0);
     edit([&] { moveTo(first, {0, 0, 0}); });
     EXPECT_NEAR(volumes(), 1000, 0.1);
+}
+
+/// One of two lies beside the other, so that nothing was cut, and users have hidden it. A third one is cut out of both.
+TEST_F(GroupedBodies, AreCutByOneThatWasHiddenOnceItComesThere) {
+    const Box block{{0, 0, 0}, {30, 30, 30}}, beside{{40, 0, 0}, {60, 30, 30}},
+        third{{10, 10, 10}, {50, 20, 20}};
+    Dag_node *const first = draw(block), *const second = draw(beside), *const both = make("both");
+    auto made = std::make_unique<Intersect>();
+    made->first = first, made->target = second, made->isOnBoth = true, made->tolerance = 1e-3;
+    install(std::move(made), true);
+    for (Dag_node* const face : childrenOf(second)) DAG_set_disp_invisible(face, true);
+    MSG_send_update();
+    for (Dag_node* const each : {first, second}) DAG_group_general(both, each, true, true);
+    Dag_node* const tool = draw(third);
+    MSG_send_update();
+    meet(tool, both);
+    cutAtOnce(first, third), cutAtOnce(tool, block, false);
+    MSG_send_update();
+    EXPECT_NEAR(volumes(), 27000 - 20 * 10 * 10, 0.1);
+    edit([&] { moveTo(second, {-20, 5, 3}); });
+    EXPECT_NEAR(volumes(), 27000 - 10 * 25 * 27 - 10 * 10 * 10, 0.1);
+    edit([&] { moveTo(second, {0, 0, 0}); });
+    EXPECT_NEAR(volumes(), 27000 - 20 * 10 * 10, 0.1);
+}
+
+/// Edges of the third one run into the seam of a bore, where the lines end along which that was cut.
+TEST_F(GroupedBodies, AreCutOnceMoreWhereTheirBoreHasItsSeam) {
+    const Box block{{0, 0, 0}, {40, 40, 20}}, third{{20, 20, 10}, {35, 35, 30}};
+    const Solid bore = [](const Point& at) {
+        return std::max({std::hypot(at[0] - 20, at[1] - 20) - 10, -5 - at[2], at[2] - 25});
+    };
+    const auto without = [](const Solid& whole, const Solid& gone) {
+        return [=](const Point& at) { return std::max(whole(at), -gone(at)); };
+    };
+    const double low[] = {20, 20, -5}, high[] = {20, 20, 25}, up[] = {0, 0, 1};
+    Dag_node *const drawn = draw(block), *const drill = make("drill"), *const both = make("both");
+    DAG_group_general(drill, draw(zq_srf_cyl(low, high, 10)), true, true);
+    for (const double* const end : {low, high}) {
+        face({}, {zq_bs_cir_CrN(end, 10, up)});
+        DAG_group_general(drill, faces.back(), true, true);
+    }
+    meet(drill, drawn);
+    cut(drawn, bore), cut(drill, block, false);
+    for (Dag_node* const each : {drawn, drill}) DAG_group_general(both, each, true, true);
+    Dag_node* const tool = draw(third);
+    meet(tool, both);
+    cutShown(drawn, without(third, bore), true);
+    cutShown(
+        drill, [&](const Point& at) { return std::max(third(at), block(at)); }, true);
+    cutAtOnce(tool, without(block, bore), false);
+    MSG_send_update();
+    for (const double up : {0, 5, -5, 0}) {
+        edit([&] { moveTo(tool, {0, 0, up}); });
+        EXPECT_NEAR(volumes(), 20 * (1600 - 100 * M_PI) - (10 - up) * (225 - 25 * M_PI), 1) << up;
+    }
 }
 
 }  // namespace

@@ -189,7 +189,8 @@ bool UncutFaces::isHiddenThere(const Dag_node* face, const DrawnLines& drawn) co
         return line && line->surfaceNode == face && MO_cos_is_trim_boundary(line);
     };
     if (!isHiddenSince(face) || std::ranges::any_of(drawn, isCutThere)) return false;
-    const std::optional<CutPart> part = partCutOffKnown(telling(drawn));
+    const std::optional<CutPart> part =
+        isInsideGone ? CutPart{TrimSide::Discard, *isInsideGone} : partCutOffKnown(telling(drawn));
     const std::vector<Dag_node*>& there = part && part->isInsideGone() ? inside : outside;
     return part && std::ranges::find(there, face) != there.end();
 }

@@ -136,21 +136,21 @@ double MO_cos_length(const MO_Curve_on_Surface* curve, const Dag_path* path) {
     return MO_uv_curve_length(curve->spline, surface.get(), curve->spline->start(), curve->spline->end());
 }
 
+std::array<qxLinear::Point, 2> MO_ends_in_space(const zq_surface& ground, const zq_spline& uvCurve) {
+    std::array<qxLinear::Point, 2> ends;
+    for (const int i : {0, 1}) {
+        double uv[4] = {}, place[4] = {};
+        zq_eval_bs_0(i ? uvCurve.end() : uvCurve.start(), &uvCurve, uv);
+        zq_eval_srf_0(uv[0], uv[1], &ground, place);
+        ends[i] = qxLinear::Point(place);
+    }
+    return ends;
+}
 bool MO_do_ends_meet(const zq_surface& ground, const zq_spline& a, const zq_spline& b, double near) {
-    const auto endsOf = [&](const zq_spline& curve) {
-        std::array<qxLinear::Point, 2> ends;
-        for (const int i : {0, 1}) {
-            double uv[4] = {}, place[4] = {};
-            zq_eval_bs_0(i ? curve.end() : curve.start(), &curve, uv);
-            zq_eval_srf_0(uv[0], uv[1], &ground, place);
-            ends[i] = qxLinear::Point(place);
-        }
-        return ends;
-    };
     const zq_mmbox& box = *zq_box(&ground);
     const double room = near * distance(qxLinear::Point(box.min), qxLinear::Point(box.max));
-    const auto others = endsOf(b);
-    return std::ranges::any_of(endsOf(a), [&](const qxLinear::Point& end) {
+    const auto others = MO_ends_in_space(ground, b);
+    return std::ranges::any_of(MO_ends_in_space(ground, a), [&](const qxLinear::Point& end) {
         return distance(end, others[0]) <= room || distance(end, others[1]) <= room;
     });
 }

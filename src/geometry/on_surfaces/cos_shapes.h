@@ -1,6 +1,7 @@
 // Curves on the surfaces of nodes, and what else of a node's curves only the scene can tell: how they run in space, what of
 // them a trimmed node shows, and which places tools snap to.
 #pragma once
+#include <array>
 #include <optional>
 #include <vector>
 
@@ -50,6 +51,8 @@ UvRun MO_cos_uv_polyline_run_at(const MO_Curve_on_Surface* curve, double t);
 /// Sides of the domain (`UvSide`) that the whole curve runs along, or beyond.
 int MO_cos_on_domain_side(const MO_Curve_on_Surface* curve, double tolerance);
 
+/// Where it starts and ends, as the surface itself lies.
+std::array<qxLinear::Point, 2> MO_ends_in_space(const zq_surface& ground, const zq_spline& uvCurve);
 /// One of them ends where the other does, also behind a seam. `near`: a share of the surface's size, for each is fitted by itself.
 bool MO_do_ends_meet(const zq_surface& ground, const zq_spline& a, const zq_spline& b, double near);
 /// Two curves with one parameter, each on its own surface: where both lie on what the nodes show.

@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "commands/trim/drawers.h"
+#include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/selectors.h"
@@ -16,6 +17,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
+#include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
@@ -38,6 +40,23 @@ bool leavesLines(const TrimStage& stage) {
     };
     return std::ranges::any_of(stage.picks, [&](const trim_selector& pick) {
         return std::ranges::any_of(pick.edges, isPartlyUsed);
+    });
+}
+
+/// It goes on where a ring of the stage ends, which comes in parts. Where two of these meet, as in a corner, the ring is closed, and others
+/// only come up to it.
+bool isRestOfRing(const MO_Curve_on_Surface* curve, const Curves& stage) {
+    if (MO_cos_inside(curve) == CosInside::Unknown) return false;
+    const zq_surface& ground = *DAG_get_zq_surface(curve->surfaceNode);
+    std::vector<qxLinear::Point> ends;
+    for (const MO_Curve_on_Surface* const line : stage)
+        if (MO_cos_inside(line) != CosInside::Unknown)
+            std::ranges::copy(MO_ends_in_space(ground, *line->spline), std::back_inserter(ends));
+    const zq_mmbox& box = *zq_box(&ground);
+    const double near = 1e-3 * zq_v_dist(box.min, box.max, 3);
+    return std::ranges::any_of(MO_ends_in_space(ground, *curve->spline), [&](const qxLinear::Point& its) {
+        const auto isThere = [&](const qxLinear::Point& end) { return distance(end, its) <= near; };
+        return std::ranges::count_if(ends, isThere) % 2 == 1;
     });
 }
 
@@ -104,11 +123,8 @@ std::optional<MeantStages> findMeant(Dag_node* surface, const TrimCut& others,
         const TrimStage& its = *MO_trim_record_stage(DAG_get_trim_face(surface), stage);
         if (!mayGoOn(its)) continue;
         const Curves& lines = ofStages[stage - 1];
-        const bool hasRest = std::ranges::any_of(bounds, [&](size_t bound) {
-            return std::ranges::any_of(lines, [&](const MO_Curve_on_Surface* line) {
-                return MO_is_window_of_both(line, others.curves[bound]);
-            });
-        });
+        const bool hasRest = std::ranges::any_of(
+            bounds, [&](size_t bound) { return isRestOfRing(others.curves[bound], lines); });
         if (!(isIsland || hasRest || leavesLines(its))) continue;
         const bool mayClose =
             hasRest || std::ranges::any_of(nearestFirst(lines, point), [&](const MO_Curve_on_Surface* curve) {

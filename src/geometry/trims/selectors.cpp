@@ -38,10 +38,6 @@ static bool doMeet(const MO_Curve_on_Surface& a, const MO_Curve_on_Surface& b) {
     return ground && a.surfaceNode == b.surfaceNode && MO_do_ends_meet(*ground, *a.spline, *b.spline, kNear);
 }
 
-bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
-    return MO_cos_inside(a) != CosInside::Unknown && MO_cos_inside(b) != CosInside::Unknown && doMeet(*a, *b);
-}
-
 bool MO_are_drawn_as_one(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
     const MO_Command* const drawer = MO_cos_drawer(a);
     return (drawer && drawer == MO_cos_drawer(b)) || doMeet(*a, *b);

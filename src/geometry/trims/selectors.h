@@ -19,8 +19,6 @@ std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge);
 /// For a region that does, all along a curve that encloses something.
 trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside);
 
-/// They are parts of one ring, or would be but for the surface's sides: some of it may enclose a region together with other curves.
-bool MO_is_window_of_both(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
 /// By the same command, or in parts that go on as each other.
 bool MO_are_drawn_as_one(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);
 
