@@ -1044,7 +1044,8 @@ TEST(FunnelsOfCurves, IntakesFollowUnlikeLines) {
     }
 }
 
-/// Sides without a line get on as both lines do on the average, however little these lead aside, and don't fold round small corners.
+/// Sides without a line get on as both lines do on the average, however little these lead aside, and don't fold round small corners. Those
+/// with one go as that does.
 TEST(FunnelsOfCurves, IntakesHaveFlatSidesBetweenTwoLines) {
     using Handles = std::array<double, 2>;
     const struct {
@@ -1053,7 +1054,8 @@ TEST(FunnelsOfCurves, IntakesHaveFlatSidesBetweenTwoLines) {
         double aside, height;
         std::array<Handles, 2> handles;  // to the right, and to the left
     } intakes[] = {{"aside", {50, 60, 21}, {45, 45, 21}, -10, 90, {{{0.2, 0.5}, {0.5, 0.5}}}},
-                   {"small corners", {30, 25, 7}, {20, 40, 4}, 50, 230, {{{0.6, 0.2}, {0.4, 0.3}}}}};
+                   {"small corners", {30, 25, 7}, {20, 40, 4}, 50, 230, {{{0.6, 0.2}, {0.4, 0.3}}}},
+                   {"hardly aside", {60, 25, 19}, {55, 35, 4}, 0, 170, {{{0.5, 0.3}, {0.6, 0.5}}}}};
     for (const auto& [name, low, high, aside, height, handles] : intakes) {
         SCOPED_TRACE(name);
         Curves curves;
@@ -1081,6 +1083,14 @@ TEST(FunnelsOfCurves, IntakesHaveFlatSidesBetweenTwoLines) {
                                              side * std::lerp(low.depth, high.depth, share), height / 2}),
                           0.05)
                     << side << ' ' << x;
+        // Those with one keep its section up to their corners.
+        constexpr double kUp = 0.8;
+        const double flat = std::lerp(low.depth - low.radius, high.depth - high.radius, kUp);
+        for (const int line : {2, 3}) {
+            const Point at = nurbs::pointAt(*curves[line], kUp);
+            for (const double y : {-flat, flat})
+                EXPECT_LT(distanceTo(faces, {at[0], y, at[2]}), 0.1) << line << ' ' << y;
+        }
     }
 }
 

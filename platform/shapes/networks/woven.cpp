@@ -224,7 +224,7 @@ std::optional<Weave> weaveOf(const Graph& graph, const Grid& grid, double gap, b
         if (!lead.agrees(mostApart(carried, sections, web.crossings(), little))) continue;
         std::vector<Web::Woven> surfaces = web.surfacesBetween(lead);
         if (surfaces.empty()) return std::nullopt;
-        const bool isMixed = !web.isTold(graph, grid, ribs, lead, size, gap);
+        const bool isMixed = lines.tellSharesAlone(ribs) || !web.isTold(graph, grid, ribs, lead, size, gap);
         return Weave{&grid, std::move(surfaces), isMixed, isWall};
     }
     return std::nullopt;
