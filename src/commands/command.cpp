@@ -197,11 +197,14 @@ bool command_fields::showOtherSides(const DagNodeInstance& a, const DagNodeInsta
     // Pipes and halves of them have an inside, wherever they stand.
     constexpr double kClear = 0.6;
     const double itsWay = pointsOut(*its), othersWay = pointsOut(*other);
-    if (std::min(std::abs(itsWay), std::abs(othersWay)) > kClear) return itsWay * othersWay < 0;
+    // Kinds that read a surface go by the side that it was drawn with, and normals point to the other one in a mirror.
+    const bool isOneMirrored = a.isMirrored() != b.isMirrored();
+    if (std::min(std::abs(itsWay), std::abs(othersWay)) > kClear)
+        return (itsWay * othersWay < 0) != isOneMirrored;
     const zq_mmbox& box = *zq_box(its.get());
     const Point middle = Point(box.min) + (Point(box.max) - Point(box.min)) * 0.5;
     const auto from = normalNear(*its, middle), to = normalNear(*other, middle);
-    return from && to && dot(*from, *to) < -kUpright;
+    return from && to && (dot(*from, *to) < -kUpright) != isOneMirrored;
 }
 
 bool command_fields::leaveTrimEdge(MoContact& contact) {

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <vector>
 
@@ -216,4 +217,21 @@ TEST(Triangles, AreTheSameFromEachSideOn) {
         heights.push_back(middle[2]);
         EXPECT_NEAR(middle[2], heights[0], 1e-3) << first;
     }
+}
+
+/// Close round one place normals turn to every side, and nothing tells of it farther away. With another corner as the point the same three
+/// curves have a calm surface.
+TEST(SurfacesOfThree, FoldAlsoWhereItHardlyShows) {
+    const double start[] = {0, 0, 15}, top[] = {10, 0, 15}, low[] = {20, 0, 0};
+    const Spline arc(zq_bs_carc_3pt(start, top, low)), straight = line({20, 0, 0}, {20, 100, 0});
+    const Spline deep(zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; i < 4; ++i) {
+        const double share = i / 3.,
+                     at[] = {20 - 20 * share, 100 - 100 * share, 15 * share - (i == 1 || i == 2 ? 30.9 : 0)};
+        std::copy_n(at, 3, deep->cv(i));
+    }
+    const ZqOwned<zq_surface> folded(zq_srf_4bs(deep.get(), arc.get(), straight.get(), nullptr)),
+        calm(zq_srf_4bs(arc.get(), straight.get(), deep.get(), nullptr));
+    EXPECT_TRUE(MS_square_folds(*folded));
+    EXPECT_FALSE(MS_square_folds(*calm));
 }

@@ -39,6 +39,46 @@ bool foldsBetween(const zq_surface& surface, const Place& a, const Place& b, int
            foldsBetween(surface, *middle, b, halvings - 1, along);
 }
 
+/// By which shares of two changes a normal comes as near to nothing as it can. None where they lead to no one place.
+std::optional<Flat> stepToNothing(const Vector& normal, const Vector& alongU, const Vector& alongV) {
+    const double u = dot(alongU, alongU), both = dot(alongU, alongV), v = dot(alongV, alongV),
+                 area = u * v - both * both;
+    constexpr double kAlike = 1e-9;
+    if (!(area > kAlike * u * v)) return std::nullopt;
+    const double byU = -dot(normal, alongU), byV = -dot(normal, alongV);
+    return Flat{(byU * v - byV * both) / area, (byV * u - byU * both) / area};
+}
+
+/// Between four places lies one without a normal, where the surface begins to run through itself. Normals turn to every side close round it,
+/// and farther away nothing tells of it.
+bool hasPinch(const zq_surface& surface, const Place& low, const Place& nextU, const Place& nextV,
+              const Place& high) {
+    constexpr int kMostSteps = 12;
+    constexpr double kNothing = 1e-6;
+    const auto first = stepToNothing((low.normal + nextU.normal + nextV.normal + high.normal) / 4,
+                                     (nextU.normal - low.normal + high.normal - nextV.normal) / 2,
+                                     (nextV.normal - low.normal + high.normal - nextU.normal) / 2);
+    const double wide = high.u - low.u, deep = high.v - low.v;
+    const Flat middle = {std::midpoint(low.u, high.u), std::midpoint(low.v, high.v)};
+    if (!first) return false;
+    double u = middle[0] + (*first)[0] * wide, v = middle[1] + (*first)[1] * deep;
+    for (int i = 0; i < kMostSteps; ++i) {
+        if (!(std::abs(u - middle[0]) < wide && std::abs(v - middle[1]) < deep)) return false;
+        double P[4];
+        Vector du, dv, duu, duv, dvv;
+        if (zq_eval2_2(u, v, &surface, P, du.data(), dv.data(), duu.data(), duv.data(), dvv.data()) != 0)
+            return false;
+        const Vector normal = cross(du, dv);
+        if (normal.length() < kNothing * du.length() * dv.length())
+            return u >= low.u && u <= high.u && v >= low.v && v <= high.v;
+        const auto step =
+            stepToNothing(normal, cross(duu, dv) + cross(du, duv), cross(duv, dv) + cross(du, dvv));
+        if (!step) return false;
+        u += (*step)[0], v += (*step)[1];
+    }
+    return false;
+}
+
 /// Even steps, and both sides of lines on which the surface may have a kink: folds begin there.
 std::vector<double> placesAlong(const zq_surface::Direction& way, double beside) {
     const int steps = std::clamp(6 * way.spans, 10, 30);
@@ -219,15 +259,17 @@ bool hasDent(const Graph& graph, int loop, std::span<const zq_surface* const> su
 bool foldsBack(const zq_surface& surface, double beside, bool hasNose, double along) {
     const int halvings = hasNose ? 6 : 0;
     const std::vector<double> us = placesAlong(surface.u, beside), vs = placesAlong(surface.v, beside);
-    std::vector<Place> before(vs.size());
-    for (size_t i = 0; i < us.size(); ++i)
+    std::vector<Place> before(vs.size()), now(vs.size());
+    for (size_t i = 0; i < us.size(); ++i, std::swap(before, now))
         for (size_t j = 0; j < vs.size(); ++j) {
             const auto place = placeOn(surface, us[i], vs[j]);
+            now[j] = place.value_or(before[j]);
             if (!place) continue;
             if ((i > 0 && foldsBetween(surface, before[j], *place, halvings, along)) ||
-                (j > 0 && foldsBetween(surface, before[j - 1], *place, halvings, along)))
+                (j > 0 && foldsBetween(surface, now[j - 1], *place, halvings, along)))
                 return true;
-            before[j] = *place;
+            if (hasNose && i > 0 && j > 0 && hasPinch(surface, before[j - 1], now[j - 1], before[j], *place))
+                return true;
         }
     return false;
 }
