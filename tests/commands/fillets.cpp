@@ -18,6 +18,7 @@
 #include "commands/fillets/round.h"
 #include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
 #include "events/events.h"
 #include "files/native/packet_file.h"
@@ -511,6 +512,29 @@ TEST_F(Fillets, RunOnOverAllThatWasPicked) {
             EXPECT_EQ(isThere(first, 0.5, std::lerp(way.start(), way.end(), (20 + radius + beyond) / 100)),
                       beyond > 0)
                 << firstRadius << ' ' << wallRadius << ' ' << beyond;
+    }
+}
+
+/// A fillet that ends on the way across a panel cuts it once that ends there, too. It follows what ends the panel, though that was drawn later.
+TEST_F(Fillets, FollowWhatEndsTheirPanel) {
+    Dag_node *const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0}),
+                    *const front = sheet({0, 20, -40}, {100, 0, 0}, {0, 0, 100}),
+                    *const end = sheet({50, -10, -40}, {0, 120, 0}, {100, 0, 100});  // at 90 on the panel
+    auto made = std::make_unique<FilletSrf>();
+    made->first = {panel}, made->second = {front};
+    made->settings.trim = EndTrim::Surfaces;
+    const FilletSrf& fillet = WithCommands::install(std::move(made), FilletSrf::IsNotTrimmed);
+    auto line = std::make_unique<Intersect>();
+    line->first = end, line->target = panel;
+    WithCommands::install(std::move(line), 0);
+    const std::pair<double, double> beyond(0.9, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&beyond, 1}));
+    MSG_send_update();
+    for (const double height : {0, 10, 0}) {
+        lift(end, height);
+        EXPECT_NEAR(zq_box(DAG_get_zq_surface(fillet.surfaces.at(0)))->max[0], 90 - height, 0.01);
+        EXPECT_TRUE(isThere(panel, 0.2, 0.05)) << height;
+        EXPECT_FALSE(isThere(panel, 0.2, 0.5)) << height;
     }
 }
 

@@ -5,7 +5,10 @@
 #include <vector>
 
 #include "commands/commands.h"
+#include "commands/history.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/trims/replay.h"
+#include "scene/shapes/surface_curves.h"
 
 namespace {
 
@@ -32,6 +35,18 @@ Dependents sourcesOf(const MO_Command& command, const Dag_node* surface) {
     return all;
 }
 
+/// Those that lead from the command to the trim, but for the ones before it, come last, in the order that they have.
+void comeBehind(const Dependents& before, MO_Command& command, MO_Command& trim, const Dependents& drawers) {
+    std::vector<Dependent*> behind;
+    for (Dependent* follower : command.graph().inOrder({&command}))
+        if (drawers.contains(follower) && !before.contains(follower)) behind.push_back(follower);
+    const auto isElder = [&](const Dependent* its) { return its->age() <= command.age(); };
+    if (std::ranges::none_of(behind, isElder)) return;
+    std::ranges::sort(behind, {}, &Dependent::age);
+    for (Dependent* drawer : behind) drawer->comeLast();
+    trim.comeLast();
+}
+
 void comeBeforeTrimsOf(MO_Command& command, const Dag_node* surface) {
     MO_Command* const trim = MO_trim_cmd_find(surface);
     if (!trim || trim == &command) return;
@@ -39,14 +54,7 @@ void comeBeforeTrimsOf(MO_Command& command, const Dag_node* surface) {
     const auto isElder = [&](const Dependent* its) { return its->age() < command.age(); };
     if (std::ranges::none_of(drawers, isElder)) return;
 
-    const Dependents own = sourcesOf(command, surface);
-    std::vector<Dependent*> behind;
-    for (Dependent* follower : command.graph().inOrder({&command}))
-        if (drawers.contains(follower) && !own.contains(follower)) behind.push_back(follower);
-    if (std::ranges::none_of(behind, isElder)) return;
-    std::ranges::sort(behind, {}, &Dependent::age);
-    for (Dependent* drawer : behind) drawer->comeLast();
-    trim->comeLast();
+    comeBehind(sourcesOf(command, surface), command, *trim, drawers);
 }
 
 }  // namespace
@@ -56,4 +64,17 @@ void MO_come_before_trims(MO_Command& command) {
     for (const MO_CmdReference* target = command.targets; target; target = target->next)
         if (!target->curve && MO_cmd_is_constructor(&command, target->node)) changed.push_back(target->node);
     for (const Dag_node* surface : changed) comeBeforeTrimsOf(command, surface);
+}
+
+void MO_come_behind_earlier_trims(MO_Command& command, const Dag_node* surface, int stage) {
+    MO_Command* const trim = MO_trim_cmd_find(surface);
+    if (!trim) return;
+    Dependents earlier;
+    for (const MO_Curve_on_Surface* curve : MO_trim_boundaries(surface))
+        if (static_cast<int>(curve->trimStage) + 1 < stage)
+            for (MO_Command* drawer : MO_cmd_users(curve, NodeUse::Made))
+                if (drawer->age() > command.age() && earlier.insert(drawer).second)
+                    earlier.merge(sourcesOf(*drawer, surface));
+    if (!earlier.empty() && !earlier.contains(&command))
+        comeBehind(earlier, command, *trim, sourcesOf(*trim, surface));
 }

@@ -7,6 +7,7 @@
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
+#include "commands/trim/before_trims.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/stages.h"
 #include "scene/shapes/surface_curves.h"
@@ -79,6 +80,7 @@ void MO_trim_ends(const SurfaceEnds& ends, std::span<const Output<MO_Curve_on_Su
             const std::optional<int> left = MO_stage_left(MO_cmd_current(), surface);
             const int stage = isPatch ? last + 1 : left ? *left : vacantTrimStage(surface);
             replaceTrimStages(surface, stage, stage <= last, {&wish, 1});
+            MO_come_behind_earlier_trims(*MO_cmd_current(), surface, stage);
         } else {
             const int stage = static_cast<int>((*own)->trimStage) + 1;
             const bool wasThere = !MO_trims_leave_nothing(DAG_get_trim_face(surface), stage);
