@@ -1,5 +1,5 @@
 // Openings in a sphere are closed up to tangents and curvature, beside Open CASCADE's filling held to the same edges; fillets end in a
-// corner; and one of many corners follows a fillet. `off` tells how far the surfaces are from the sphere at most.
+// corner; one of many corners follows a fillet; and grids of lines are filled. `off` tells how far the surfaces are from the sphere at most.
 #include <benchmark/benchmark.h>
 
 #include <BRepBuilderAPI_MakeEdge.hxx>
@@ -15,6 +15,8 @@
 #include <TopoDS.hxx>
 #include <cmath>
 #include <numbers>
+#include <utility>
+#include <vector>
 
 #include "application/change.h"
 #include "commands/commands.h"
@@ -93,6 +95,29 @@ BENCHMARK(CloseAnOpening)
     ->Arg(4)
     ->Arg(5)
     ->Arg(8)
+    ->Unit(benchmark::kMillisecond);
+
+/// As many lines each way, which cross. Faces grow with the square of their number, and the time with little more than that.
+void DrawAGrid(benchmark::State& state) {
+    const int lines = static_cast<int>(state.range(0));
+    std::vector<ZqOwned<zq_spline>> curves;
+    std::vector<NetworkCurve> asked;
+    for (int i = 0; i < lines; ++i)
+        for (const int c : {0, 1}) {
+            curves.emplace_back(zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1));
+            zq_spline& s = *curves.back();
+            for (const int end : {0, 1}) s.cv(end)[c] = 10 * i, s.cv(end)[1 - c] = 10 * end * (lines - 1);
+            asked.push_back({&s});
+        }
+    std::vector<NetworkFace> faces;
+    for (auto _ : state) faces = MS_curve_network(asked);
+    if (std::cmp_not_equal(faces.size(), (lines - 1) * (lines - 1))) state.SkipWithError("faces are missing");
+}
+BENCHMARK(DrawAGrid)
+    ->Name("draw a grid, by lines each way")
+    ->Arg(10)
+    ->Arg(20)
+    ->Arg(40)
     ->Unit(benchmark::kMillisecond);
 
 void OpenCascade(benchmark::State& state) {

@@ -66,14 +66,31 @@ bool Plan::mayHold(const Point& place) const {
 }
 
 bool Plan::surrounds(const Point& place) const {
+    constexpr double kBeside = 1e-6;
     const Flat at = flat(place);
+    int turns = 0;  // as often as the outline comes over the ray along x from below
+    for (size_t i = 0; i < m_outline.size(); ++i) {
+        const auto [a, b] = stretchSeenFrom(at, i);
+        const double area = a[0] * b[1] - a[1] * b[0], along = a[0] * b[0] + a[1] * b[1];
+        if (along <= 0 && std::abs(area) <= -kBeside * along) return windsRound(at);
+        if ((a[1] > 0) != (b[1] > 0) && (area > 0) == (b[1] > 0)) turns += b[1] > 0 ? 1 : -1;
+    }
+    return turns > 0;
+}
+
+/// Also tells where the place lies on the outline, but takes long.
+bool Plan::windsRound(const Flat& at) const {
     double winding = 0;
     for (size_t i = 0; i < m_outline.size(); ++i) {
-        const Flat &a = m_outline[i], &b = m_outline[(i + 1) % m_outline.size()];
-        const double ax = a[0] - at[0], ay = a[1] - at[1], bx = b[0] - at[0], by = b[1] - at[1];
-        winding += std::atan2(ax * by - ay * bx, ax * bx + ay * by);
+        const auto [a, b] = stretchSeenFrom(at, i);
+        winding += std::atan2(a[0] * b[1] - a[1] * b[0], a[0] * b[0] + a[1] * b[1]);
     }
     return winding > std::numbers::pi;
+}
+
+std::array<Flat, 2> Plan::stretchSeenFrom(const Flat& at, size_t i) const {
+    const Flat &a = m_outline[i], &b = m_outline[i + 1 < m_outline.size() ? i + 1 : 0];
+    return {Flat{a[0] - at[0], a[1] - at[1]}, Flat{b[0] - at[0], b[1] - at[1]}};
 }
 
 bool Plan::holdsFlat(const std::vector<Point>& places) const {

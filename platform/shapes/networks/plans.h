@@ -40,6 +40,8 @@ class Plan {
 
  private:
     qxLinear::Vector alongOutline(const std::vector<qxLinear::Point>& places) const;
+    bool windsRound(const Flat& at) const;
+    std::array<Flat, 2> stretchSeenFrom(const Flat& at, size_t i) const;
     double apart2(const Flat& a, const Flat& b) const;  ///< by the size of the face
     Eigen::VectorXd row(const Flat& at) const;
     double calmHeight(const Flat& at) const;
