@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -13,7 +14,7 @@
 #include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
-using shapes_test::arc, shapes_test::farFrom, shapes_test::polyline;
+using shapes_test::arc, shapes_test::bezier, shapes_test::farFrom, shapes_test::polyline;
 using Spline = ZqOwned<zq_spline>;
 
 namespace {
@@ -74,6 +75,29 @@ TEST(SweepsRoundCorners, PassThroughAProfileThatLeansInOne) {
         ASSERT_TRUE(made.surface);
         EXPECT_EQ(made.message.number, 0);
         EXPECT_LT(farFrom(*profile, *made.surface), 0.2);  // a hundredth of its size
+    }
+}
+
+/// Each of its places belongs to a section of its own there, but not each of its control points.
+TEST(SweepsRoundCorners, KeepCurvedProfilesThatWereDrawnInOne) {
+    for (const auto& [mode, slope, lean, isArc] : {std::tuple{SweepMode::Rail, 0.1, -1., true},
+                                                   {SweepMode::Direction, 0.3, -3., true},
+                                                   {SweepMode::Rail, 0.1, 1., false},
+                                                   {SweepMode::Direction, 0., 1., false}}) {
+        SCOPED_TRACE("mode " + std::to_string(static_cast<int>(mode)) + ", slope " + std::to_string(slope) +
+                     (isArc ? ", arc" : ", cubic"));
+        const Point corner(80, 0, 80 * slope);
+        const Vector up(6 + lean, -6, 10);
+        const Spline rail(polyline({{0, 0, 0}, corner, {80, 90, 80 * slope}})),
+            profile(isArc ? arc(corner, corner + up, corner + Vector(14, -14 + lean, 0))
+                          : bezier({corner, corner + up, corner + Vector(9, -9 - lean, -10),
+                                    corner + Vector(14, -14, 0)}));
+        const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}},
+                                    {.mode = mode, .direction = {0, 0, 1}});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0);
+        EXPECT_LT(farFrom(*profile, *made.surface), 0.2);  // a hundredth of its size
+        EXPECT_TRUE(MS_creases(*made.surface, true, kSeen).empty());
     }
 }
 

@@ -16,6 +16,7 @@
 #include "shapes/splines.h"
 #include "shapes/sweeps/corner_sections.h"
 #include "shapes/sweeps/held_profile.h"
+#include "shapes/sweeps/profile_in_corner.h"
 #include "shapes/sweeps/profile_target.h"
 #include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/room_on_side.h"
@@ -469,7 +470,13 @@ class AlongOne final : SweepSteps {
         for (size_t i = 0; i < profiles.size(); ++i) {
             const bool railMoves = m_options.fit != SweepFit::ScaledAcross;
             seen.moves.push_back(railMoves ? contacts[i] - corners.at(places[i]).origin : Vector());
-            seen.points.push_back(corners.seenFrom(places[i], pointsFrom(*profiles[i], contacts[i])));
+            const auto seenThere = [&](std::vector<Vector> points) {
+                return corners.seenFrom(places[i], std::move(points));
+            };
+            std::vector<Vector> points = pointsFrom(*profiles[i], contacts[i]);
+            seen.points.push_back(corners.isCorner(places[i])
+                                      ? pointsInCorner(*profiles[i], std::move(points), seenThere)
+                                      : seenThere(std::move(points)));
         }
         return seen;
     }

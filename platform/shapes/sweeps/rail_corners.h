@@ -49,6 +49,7 @@ class RailCorners {
     const std::vector<double>& crowded() const { return m_crowded; }
 
     SectionFrame at(double t) const;
+    bool isCorner(double t) const { return cornerAt(t).has_value(); }
     /// Points of a profile that was drawn there, seen from its contact, in the coordinates of that frame. At a corner it may stand across
     /// either side, or between them: then each point has those of the section that passes through it.
     std::vector<qxLinear::Vector> seenFrom(double t, std::vector<qxLinear::Vector> points) const;

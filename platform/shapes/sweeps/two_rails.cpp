@@ -567,7 +567,9 @@ bool isMissed(const Swept& made) {
 
 /// Sections that a spine leads are told along one rail: the one that keeps closer to it, whichever was picked first.
 bool isLedAlongSecond(const SweepCurves& curves) {
-    return MC_off_at_most(curves.rails[1], curves.spine) < MC_off_at_most(curves.rails[0], curves.spine);
+    constexpr int kInSpan = 10;
+    const auto off = [&](int rail) { return MO_crv_deviation(curves.rails[rail], curves.spine, kInSpan); };
+    return off(1) < off(0);
 }
 
 /// What stands upright across one rail may miss the other one outside of a bend, or turn over there, though all that stands across that one
