@@ -274,6 +274,50 @@ TEST(BentFrames, KeepTheirBeadsBetweenUnlikeCorners) {
     }
 }
 
+/// Seen from above its outlines keep their distances. What is smooth across a ring stays so.
+TEST(BentFrames, HatsAreSmoothOverTheirRings) {
+    constexpr double kHalfway = M_SQRT1_2, kRadius = 300;
+    const Profile hat{{{-10, 50}, {-10 + 10 * kHalfway, 40 + 10 * kHalfway}, {0, 40}},
+                      {{0, 40}, {0, 8}},
+                      {{0, 8}, {8 - 8 * kHalfway, 8 - 8 * kHalfway}, {8, 0}},
+                      {{8, 0}, {28, 0}}};
+    const auto expectSmooth = [](const Curves& flat, const char* name, const auto& onBall) {
+        Curves curves;
+        for (const auto& its : flat)
+            curves.push_back(drawn([&](double t) {
+                return onBall(nurbs::pointAt(*its, std::lerp(its->start(), its->end(), t)));
+            }));
+        std::vector<NetworkCurve> all;
+        for (const auto& its : curves) all.push_back({its.get()});
+        constexpr double kSmooth = 0.1 * M_PI / 180;
+        std::vector<NetworkEdge> edges;
+        const std::vector<NetworkFace> faces = MS_curve_network(
+            all, {.gap = 0.01, .angle = kSmooth, .curvature = 0.1, .mostSpans = 100}, nullptr, &edges);
+        EXPECT_FALSE(faces.empty()) << name;
+        for (const NetworkFace& face : faces) EXPECT_FALSE(face.hasKink) << name;
+        for (const NetworkEdge& edge : edges)
+            if (edge.isJoint && !edge.isCrease) EXPECT_LT(edge.left.angle, kSmooth) << name;
+    };
+
+    const Outline body{90, 55, 25};
+    Curves rings = body.ring(-10, 50);
+    for (const auto& piece : hat)
+        std::ranges::move(body.ring(piece.back()[0], piece.back()[1]), std::back_inserter(rings));
+    for (int side = 0; side < 4; ++side)
+        std::ranges::move(shapes_test::drawn(hat,
+                                             [&](double outside, double z) {
+                                                 const Point place = body.at(side, 0, outside, z);
+                                                 return side % 2 == 0 ? Point(place[0], 0, z)
+                                                                      : Point(0, place[1], z);
+                                             }),
+                          std::back_inserter(rings));
+    expectSmooth(rings, "a hat with all rings", [](const Point& p) {
+        const double y = p[1] + 40, z = std::sqrt(kRadius * kRadius - p[0] * p[0] - y * y);
+        const double grown = 1 + p[2] / kRadius;
+        return Point(grown * p[0], grown * y, grown * z - kRadius);
+    });
+}
+
 /// Even if it lies nearly in a plane.
 TEST(BentFrames, KeepStripsRoundTheirCorners) {
     const Outline outline{62, 56, 15};

@@ -110,18 +110,23 @@ class Frames {
         }
         return {};
     }
+    /// Nothing where it runs on into another row of faces: all of these are woven together. A single one is what it encloses.
     std::optional<Frame> frameOf(const std::vector<Step>& steps) const {
         Frame frame;
+        std::array<std::set<int>, 2> behind;
         for (const auto& [face, side] : steps) {
             const std::vector<Side>& sides = m_graph.faces[face].sides;
             std::array outlines{sides[(side + 1) % 4], sides[(side + 3) % 4].turned()};
             if (!frame.faces.empty() &&
                 isNearer(outlines[1], frame.below.places.back(), frame.above.places.back()))
                 std::swap(outlines[0], outlines[1]);
+            for (const int k : {0, 1}) addBehind(outlines[k], face, behind[k]);
             if (!add(outlines[0], frame.below) || !add(outlines[1], frame.above)) return std::nullopt;
             addSection(sides[side], frame);
             frame.faces.insert(face);
         }
+        if (std::ranges::any_of(behind, [](const std::set<int>& its) { return its.size() > 1; }))
+            return std::nullopt;
         return frame;
     }
 
@@ -134,6 +139,12 @@ class Frames {
                    return std::ranges::any_of(
                        its.parts, [&](const Part& part) { return m_graph.edges[part.edge].neighbour; });
                });
+    }
+    /// Faces into which it is smooth across an outline.
+    void addBehind(const Side& outline, int face, std::set<int>& behind) const {
+        for (const Part& part : outline.parts)
+            for (const int f : m_graph.edges[part.edge].faces)
+                if (f >= 0 && f != face && isCell(m_graph.faces[f])) behind.insert(f);
     }
     /// Once cut, a mitre is two edges of one curve.
     const std::vector<int>& twinsOf(const Side& side) const {
