@@ -296,7 +296,9 @@ TEST(BentFrames, HatsAreSmoothOverTheirRings) {
         EXPECT_FALSE(faces.empty()) << name;
         for (const NetworkFace& face : faces) EXPECT_FALSE(face.hasKink) << name;
         for (const NetworkEdge& edge : edges)
-            if (edge.isJoint && !edge.isCrease) EXPECT_LT(edge.left.angle, kSmooth) << name;
+            if (edge.isJoint && !edge.isCrease) {
+                EXPECT_LT(edge.left.angle, kSmooth) << name;
+            }
     };
 
     const Outline body{90, 55, 25};
