@@ -14,6 +14,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ball_paths.h"
+#include "shapes/fillets/mitre.h"
 
 namespace {
 
@@ -619,6 +620,32 @@ TEST(SurfaceFillets, LeaveTheirSidesTangentWhereTheyTaper) {
         }
 }
 
+struct CutFillet {
+    ZqOwned<zq_surface> surface;
+    bool atStart = true;
+};
+/// Fillets cut back to one corner.
+std::vector<CutFillet> cutAtCorner(std::span<const SurfaceFillet* const> fillets,
+                                   const FilletOptions& options) {
+    std::vector<CutFillet> cut;
+    std::vector<CornerEnd> ends;
+    if (fillets.size() != 2)
+        ends = MS_corner_ends(fillets);
+    else if (const auto mitre = MS_mitre(*fillets[0], *fillets[1], {}, options, true);
+             mitre && mitre->wider < 0 && !mitre->needsCut)
+        ends.assign(mitre->ends.begin(), mitre->ends.end());
+    for (size_t i = 0; i < ends.size(); ++i) {
+        const zq_surface& fillet = *fillets[i]->surface;
+        const double other = ends[i].atStart ? fillet.v.end() : fillet.v.start();
+        const FilletEnd rest = FilletEnd::straight(fillet, other, other);
+        cut.push_back({MS_fillet_between(fillet, ends[i].atStart ? ends[i].line : rest,
+                                         ends[i].atStart ? rest : ends[i].line, options),
+                       ends[i].atStart});
+        if (!cut.back().surface) return {};
+    }
+    return cut;
+}
+
 /// Three edges of a box with three radii: cut back to the corner, the fillets stay where they were and meet in its crossings.
 TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
     const double size = 100, radii[] = {8, 12, 16};
@@ -636,7 +663,7 @@ TEST(SurfaceFillets, AreCutWhereTheyMeetInACorner) {
         fillets.push_back(std::move(made[0]));
     }
     const SurfaceFillet* round[] = {&fillets[0], &fillets[1], &fillets[2]};
-    const auto cut = MS_cut_at_corner(round, options);
+    const auto cut = cutAtCorner(round, options);
     ASSERT_EQ(cut.size(), 3u);
     for (int i = 0; i < 3; ++i) {
         const zq_surface& s = *cut[i].surface;
@@ -681,7 +708,7 @@ TEST(SurfaceFillets, OfTwoEdgesMeetInAMitre) {
         fillets.push_back(std::move(made[0]));
     }
     const SurfaceFillet* both[] = {&fillets[0], &fillets[1]};
-    const auto cut = MS_cut_at_corner(both, options);
+    const auto cut = cutAtCorner(both, options);
     ASSERT_EQ(cut.size(), 2u);
     for (const CutFillet& fillet : cut) {
         const zq_surface& s = *fillet.surface;

@@ -553,27 +553,6 @@ std::vector<CornerEnd> MS_corner_ends(std::span<const SurfaceFillet* const> fill
     return ends;
 }
 
-std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fillets,
-                                        const FilletOptions& options) {
-    std::vector<CutFillet> cut;
-    std::vector<CornerEnd> ends;
-    if (fillets.size() != 2)
-        ends = MS_corner_ends(fillets);
-    else if (const auto mitre = MS_mitre(*fillets[0], *fillets[1], {}, options, true);
-             mitre && mitre->wider < 0 && !mitre->needsCut)
-        ends.assign(mitre->ends.begin(), mitre->ends.end());
-    for (size_t i = 0; i < ends.size(); ++i) {
-        const zq_surface& fillet = *fillets[i]->surface;
-        const double other = ends[i].atStart ? fillet.v.end() : fillet.v.start();
-        const FilletEnd rest = FilletEnd::straight(fillet, other, other);
-        cut.push_back({MS_fillet_between(fillet, ends[i].atStart ? ends[i].line : rest,
-                                         ends[i].atStart ? rest : ends[i].line, options),
-                       ends[i].atStart});
-        if (!cut.back().surface) return {};
-    }
-    return cut;
-}
-
 CornerPatch MS_corner_between(std::span<const FilletEdge> ends, const FilletOptions& options) {
     if (ends.size() < 3 || ends.size() > 4) return {};
     ZqOwned<zq_spline> edges[4];

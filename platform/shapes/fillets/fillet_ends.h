@@ -69,14 +69,6 @@ void MS_lay_end_on(FilletEnd& end, const zq_surface& fillet, const zq_surface& o
 /// Which end of it is nearer.
 bool MS_is_near_start(const zq_surface& fillet, const qxLinear::Point& place);
 
-struct CutFillet {
-    ZqOwned<zq_surface> surface;
-    bool atStart = true;
-};
-/// Fillets cut back to one corner.
-std::vector<CutFillet> MS_cut_at_corner(std::span<const SurfaceFillet* const> fillets,
-                                        const FilletOptions& options);
-
 /// An end of a fillet that was cut at a corner.
 struct FilletEdge {
     const zq_surface& fillet;
