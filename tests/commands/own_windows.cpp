@@ -466,18 +466,31 @@ TEST_F(WindowsOnPlates, GoWithPipesThatLeaveTheirGroup) {
     }
 }
 
-/// One that lies beside all of the patches stays where it was, as on one surface.
-TEST_F(WindowsOnPlates, StayWhereTheyWereWhileTheyLieBesideAll) {
+/// Its hole closes then. What was kept within one stays, as nothing would be left.
+TEST_F(WindowsOnPlates, MayLieBesideAll) {
+    constexpr double kHole = 4 * kHalf * kHalf;
     for (const Ground kind : {Ground::One, Ground::Patchwork}) {
         lay(kind);
         const std::vector<Dag_node*> first = box(1), other = box(1);
         put(first, 0.5), put(other, 1.5);
-        throwOnto(first), throwOnto(other);
+        const MO_Command* const drawer = throwOnto(first);
+        throwOnto(other);
         cut({0.5, 1.5});
         for (const double x : {9., 2.5, 9., 0.5}) {
             edit([&] { put(first, x); });
-            EXPECT_NEAR(area(), 3 - 8 * kHalf * kHalf, 1e-4) << int(kind) << " at " << x;
+            EXPECT_NEAR(area(), 3 - (x < 3 ? 2 : 1) * kHole, 1e-4) << int(kind) << " at " << x;
+            EXPECT_EQ(drawer->status == 0, x < 3);
         }
+    }
+    lay(Ground::One);
+    const std::vector<Dag_node*> window = box(1);
+    put(window, 0.5);
+    throwOnto(window);
+    const std::pair<double, double> within[] = {{0.5 / 3, 0.5}};
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Keep, within));
+    for (const double x : {9., 2.5}) {
+        edit([&] { put(window, x); });
+        EXPECT_NEAR(area(), kHole, 1e-4) << x;
     }
 }
 

@@ -178,6 +178,21 @@ std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> c
     return rings;
 }
 
+std::optional<bool> MO_lies_within(const Point& place, const zq_spline& ring, const Vector& way) {
+    constexpr int kSteps = 16;
+    const ZqOwned<zq_spline> shadow = shadowOf(ring, way, place);
+    if (!zq_q_bs_clsd(shadow.get())) return {};
+    double turn = 0;
+    std::optional<Vector> last;
+    for (int i = 0; i <= kSteps * shadow->spans; ++i) {
+        const double t = std::lerp(shadow->start(), shadow->end(), double(i) / (kSteps * shadow->spans));
+        const Vector next = nurbs::pointAt(*shadow, t) - place;
+        if (last) turn += std::atan2(dot(cross(*last, next), way), dot(*last, next));
+        last = next;
+    }
+    return std::abs(turn) > M_PI;
+}
+
 CosInside MO_inside_of_curve(const zq_spline& curve, const Vector& way, const zq_surface& surface,
                              const zq_spline& image) {
     constexpr double kEdgeOn = 0.01;

@@ -1,5 +1,6 @@
 // What encloses a part of a surface when it is drawn there keeps doing so, whichever way it runs by then.
 #pragma once
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -34,3 +35,6 @@ CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, c
 /// sections by: they may be two lines now, and a ring later.
 CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surface& surface,
                          const zq_spline& section);
+/// Whether the place lies within a ring, looked at along the direction. Nothing for a curve that closes none.
+std::optional<bool> MO_lies_within(const qxLinear::Point& place, const zq_spline& ring,
+                                   const qxLinear::Vector& way);

@@ -13,6 +13,7 @@
 #include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
 #include "geometry/on_surfaces/cos_shapes.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/fingerprint.h"
@@ -23,6 +24,10 @@ namespace {
 const CommandRow along(Project::kNumber, kDrawsOnSurfaces | kReadsBranches, makeCommand<Project>);
 const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces | kReadsBranches,
                         makeCommand<ProjectNormal>);
+
+double middle(const zq_surface::Direction& range) {
+    return std::midpoint(range.start(), range.end());
+}
 
 }  // namespace
 
@@ -152,6 +157,14 @@ int ProjectionOf<Kind>::run() {
                 });
     }
     thrownBefore.endRun(), drawnBefore.endRun();
+    if (areAllKnown)
+        ofInputs.liesWithin = [&](size_t source, Dag_node* node) -> std::optional<bool> {
+            const auto at = std::ranges::find(drawn.sources, source);
+            const auto ground = std::ranges::find(grounds, node, &SurfaceInWorld::node);
+            if (at == drawn.sources.end() || ground == grounds.end()) return {};
+            const size_t i = size_t(at - drawn.sources.begin());
+            return this->self().isWithin(*ground->surface, ringOf[i] ? *ringOf[i] : *drawn.splines[i]);
+        };
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        return this->showOn(node, outputs, std::move(its), known);
                                    },
@@ -219,6 +232,11 @@ CosInside Project::insideOf(const zq_spline& ring, const zq_surface& onto, const
     way.normalize();
     return MO_inside_of_curve(ring, way, onto, image);
 }
+std::optional<bool> Project::isWithin(const zq_surface& surface, const zq_spline& ring) const {
+    qxLinear::Vector way(direction);
+    way.normalize();
+    return MO_lies_within(nurbs::pointAt(surface, middle(surface.u), middle(surface.v)), ring, way);
+}
 std::vector<RingInPieces> Project::ringsOf(std::span<const zq_spline* const> pieces) const {
     qxLinear::Vector way(direction);
     way.normalize();
@@ -233,6 +251,10 @@ ThrownCurve ProjectNormal::thrown(const zq_spline& curve, const zq_surface& onto
 CosInside ProjectNormal::insideOf(const zq_spline& ring, const zq_surface& onto,
                                   const zq_spline& image) const {
     return MO_inside_of_curve(ring, onto, image);
+}
+std::optional<bool> ProjectNormal::isWithin(const zq_surface& surface, const zq_spline& ring) const {
+    const double u = middle(surface.u), v = middle(surface.v);
+    return MO_lies_within(nurbs::pointAt(surface, u, v), ring, nurbs::normalAt(surface, u, v));
 }
 std::vector<RingInPieces> ProjectNormal::ringsOf(std::span<const zq_spline* const> pieces) const {
     return MO_rings_in_pieces(pieces, {}, get_cos_gap());

@@ -228,6 +228,19 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
            });
 }
 
+/// A hole closes when its ring has left everything. Where nothing would be left, all stays as it is.
+void letRingsLeave(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
+    if (!ofInputs.liesWithin) return;
+    forEachDrawn(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
+        if (!MO_cos_is_trim_boundary(curve) || curve->flags & COS_WINDOW_PIECE) return;
+        const std::optional<bool> isWithin = ofInputs.liesWithin(input, curve->surfaceNode);
+        const std::set<CutPart> gone =
+            isWithin ? MO_parts_cut_off(std::vector<const MO_Curve_on_Surface*>{curve}) : std::set<CutPart>();
+        if (gone.size() == 1 && gone.begin()->isInsideGone() != *isWithin)
+            DAG_let_curve_lie_beside(curve, *isWithin);
+    });
+}
+
 /// Answers the faces that are cut by that: nobody else has to see to them.
 std::unordered_set<const Dag_node*> cutBodies(const BodyCuts& bodies,
                                               const DrawingOfCommand::Outputs& drawn) {
@@ -323,6 +336,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     }
     if (shown.empty() && !doAllLieBeside(inOrder, ofInputs)) {
         MO_let_stay_behind(outputs);
+        for (const DrawnOnOne* its : inOrder) letRingsLeave(*its, ofInputs);
         return false;
     }
     std::vector<DrawnOnOne> left;  // on what another surface has taken the place of
