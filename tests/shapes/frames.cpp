@@ -161,3 +161,28 @@ TEST(Frames, TurnTheirCornersWithASpineThatBeginsInOne) {
     for (int i = 0; i <= 80; ++i)
         EXPECT_NEAR(nurbs::pointAt(*made.surface, i / 80., 0.5).z(), kHeight, 2e-3) << i;
 }
+
+/// So does one in a round corner: both parts of that are still one, though the spine has it whole. Sections that stood across the spine
+/// would end too soon, or crease the surface where the outer corners do.
+TEST(Frames, TurnRoundCornersWithASpineThatBeginsElsewhere) {
+    constexpr double kInner = 35, kOuter = 50, kRadius = 5, kRise = 3, kAside = 12;
+    const Spline inner(roundSquare(kInner, kRadius, 0)), outer(roundSquare(kOuter, kRadius, kRise));
+    for (int i = 0; i < outer->cvCount(); ++i) outer->cv(i)[0] += kAside * outer->weight(i);
+    const auto lineIn = [&](double side) {  // from the middle of one corner to that of the other
+        const double cut = kRadius * (1 - std::sqrt(0.5)), near = side * (kInner - cut),
+                     far = side * (kOuter - cut);
+        return Spline(polyline({{near, -near, 0}, {far + kAside, -far, kRise}}));
+    };
+    const Spline first = lineIn(1), opposite = lineIn(-1);
+    for (const bool isAlone : {true, false}) {
+        SCOPED_TRACE(isAlone ? "one profile" : "two of them");
+        SweepCurves curves{
+            .profiles = {{first.get()}}, .rails = {inner.get(), outer.get()}, .spine = inner.get()};
+        if (!isAlone) curves.profiles = {{first.get()}, {opposite.get()}, {first.get()}};
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Spine, .fit = SweepFit::ScaledAcross});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+    }
+}
