@@ -6,6 +6,7 @@
 
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/sweep.h"
@@ -144,6 +145,29 @@ TEST(Frames, HoldProfilesThatStandWhereARoundCornerEnds) {
                                  nurbs::pointAt(*made.surface, i / 80., 1)),
                         kWide, 0.1)
                 << i;
+    }
+}
+
+/// What was fitted, as an edge of a bent panel, often has a knot in the middle of a side. A profile stands there but for rounding.
+TEST(Frames, HoldProfilesThatStandAllButAtAKnot) {
+    constexpr double kX = 50, kY = 25, kBow = 4, kRounding = 1e-12;
+    const auto bowed = [](double way) {
+        zq_spline* const side = shapes_test::bezier({{way * kX, -way * kY, 0},
+                                                     {way * kX / 3, -way * kY, kBow},
+                                                     {-way * kX / 3, -way * kY, kBow},
+                                                     {-way * kX, -way * kY, 0}});
+        zq_bs_add_kn(0.5, 1, side);
+        return side;
+    };
+    const Spline rail(shapes_test::joined({polyline({{kX, kY, 0}, {kX, -kY, 0}}), bowed(1),
+                                           polyline({{-kX, -kY, 0}, {-kX, kY, 0}}), bowed(-1)}));
+    for (const double x : {-kRounding, 0., kRounding}) {
+        const double z = 0.75 * kBow;
+        const Spline profile(polyline({{x, -kY, z}, {x, 11 - kY, z + 5}}));
+        const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}}, {});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U) << x;
+        EXPECT_LT(made.surface->u.spans, 40) << x;
     }
 }
 
