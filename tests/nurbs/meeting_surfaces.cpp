@@ -9,6 +9,8 @@
 #include <vector>
 
 #include "meeting_fixtures.h"
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/sections.h"
@@ -247,6 +249,29 @@ TEST(SurfacesMeet, BranchesTakeFewSpans) {
                 });
                 EXPECT_LE(count, spans);
             }
+    }
+}
+
+/// Wherever those that follow a branch take their steps, and be it next to where a line goes on into an arc.
+TEST(SurfacesMeet, BranchesHaveNoSpansWithoutLength) {
+    constexpr double kTolerance = 0.01, kHeight = 10, kUp[] = {0, 0, 1}, kFrom[] = {0, 0, -5},
+                     kTo[] = {2, 0, -5};
+    const Surface ground = plane(200);
+    for (double radius = 5; radius <= 60; radius += 0.5) {
+        const double centre[] = {kTo[0], radius, kTo[2]};
+        const Spline outline(zq_bs_line_2pt(kFrom, kTo));
+        zq_spline* arc = zq_bs_carc_ang(centre, kUp, radius, kTo, 0, M_PI / 2);
+        zq_bs_chv_ln01(outline.get()), zq_bs_chv_ln01(arc);
+        ASSERT_EQ(zq_bs_merge(outline.get(), &arc), 0);
+        const Surface bent(zq_srf_extr_bs(outline.get(), kUp, kHeight, 0, 1));
+        const auto header = zq_bld_ssxh(ground.get(), bent.get(), kTolerance);
+        ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
+        ASSERT_EQ(header->segments.size(), 1U);
+        double shortest = HUGE_VAL;
+        const std::vector<double>& knots = header->segments[0].space->first->knots;
+        for (size_t i = 1; i < knots.size(); ++i)
+            if (knots[i] > knots[i - 1]) shortest = std::min(shortest, knots[i] - knots[i - 1]);
+        EXPECT_GT(shortest, 10 * kTolerance) << radius;
     }
 }
 

@@ -6,6 +6,7 @@
 
 #include "drawn_curves.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/sweeps/sweep.h"
@@ -147,6 +148,29 @@ TEST(Frames, HoldProfilesThatStandWhereARoundCornerEnds) {
     }
 }
 
+/// What was fitted, as an edge of a bent panel, often has a knot in the middle of a side. A profile stands there but for rounding.
+TEST(Frames, HoldProfilesThatStandAllButAtAKnot) {
+    constexpr double kX = 50, kY = 25, kBow = 4, kRounding = 1e-12;
+    const auto bowed = [](double way) {
+        zq_spline* const side = shapes_test::bezier({{way * kX, -way * kY, 0},
+                                                     {way * kX / 3, -way * kY, kBow},
+                                                     {-way * kX / 3, -way * kY, kBow},
+                                                     {-way * kX, -way * kY, 0}});
+        zq_bs_add_kn(0.5, 1, side);
+        return side;
+    };
+    const Spline rail(shapes_test::joined({polyline({{kX, kY, 0}, {kX, -kY, 0}}), bowed(1),
+                                           polyline({{-kX, -kY, 0}, {-kX, kY, 0}}), bowed(-1)}));
+    for (const double x : {-kRounding, 0., kRounding}) {
+        const double z = 0.75 * kBow;
+        const Spline profile(polyline({{x, -kY, z}, {x, 11 - kY, z + 5}}));
+        const Swept made = MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}}, {});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U) << x;
+        EXPECT_LT(made.surface->u.spans, 40) << x;
+    }
+}
+
 /// Drawn on a side, a profile makes its rails begin there, but not their spine.
 TEST(Frames, TurnTheirCornersWithASpineThatBeginsInOne) {
     constexpr double kInner = 50, kHeight = 6;
@@ -160,4 +184,29 @@ TEST(Frames, TurnTheirCornersWithASpineThatBeginsInOne) {
     EXPECT_EQ(made.message.number, 0U);
     for (int i = 0; i <= 80; ++i)
         EXPECT_NEAR(nurbs::pointAt(*made.surface, i / 80., 0.5).z(), kHeight, 2e-3) << i;
+}
+
+/// So does one in a round corner: both parts of that are still one, though the spine has it whole. Sections that stood across the spine
+/// would end too soon, or crease the surface where the outer corners do.
+TEST(Frames, TurnRoundCornersWithASpineThatBeginsElsewhere) {
+    constexpr double kInner = 35, kOuter = 50, kRadius = 5, kRise = 3, kAside = 12;
+    const Spline inner(roundSquare(kInner, kRadius, 0)), outer(roundSquare(kOuter, kRadius, kRise));
+    for (int i = 0; i < outer->cvCount(); ++i) outer->cv(i)[0] += kAside * outer->weight(i);
+    const auto lineIn = [&](double side) {  // from the middle of one corner to that of the other
+        const double cut = kRadius * (1 - std::sqrt(0.5)), near = side * (kInner - cut),
+                     far = side * (kOuter - cut);
+        return Spline(polyline({{near, -near, 0}, {far + kAside, -far, kRise}}));
+    };
+    const Spline first = lineIn(1), opposite = lineIn(-1);
+    for (const bool isAlone : {true, false}) {
+        SCOPED_TRACE(isAlone ? "one profile" : "two of them");
+        SweepCurves curves{
+            .profiles = {{first.get()}}, .rails = {inner.get(), outer.get()}, .spine = inner.get()};
+        if (!isAlone) curves.profiles = {{first.get()}, {opposite.get()}, {first.get()}};
+        const Swept made = MO_sweep(curves, {.mode = SweepMode::Spine, .fit = SweepFit::ScaledAcross});
+        ASSERT_TRUE(made.surface);
+        EXPECT_EQ(made.message.number, 0U);
+        constexpr double kSeen = 0.002;  // radians
+        EXPECT_TRUE(MS_creases(*made.surface, false, kSeen).empty());
+    }
 }

@@ -9,7 +9,7 @@
 #include "shapes/sweeps/sweep.h"
 
 using qxLinear::Point, qxLinear::Vector;
-using shapes_test::bezier, shapes_test::circle, shapes_test::farFrom, shapes_test::polyline,
+using shapes_test::arc, shapes_test::bezier, shapes_test::circle, shapes_test::farFrom, shapes_test::polyline,
     shapes_test::rounded;
 using Spline = ZqOwned<zq_spline>;
 
@@ -25,7 +25,8 @@ TEST(ParallelSweeps, TellWhereTheyLoseTheirShape) {
         return rounded({{0, 0, 0}, {66, 0, 0}, {66 + slope, 90, 0}, {132 + slope, 90, 0}}, 7);
     };
     const Spline step(steps(0)), slanting(steps(30)), ring(circle({0, 50, 0}, 50, {0, 0, 1})),
-        sharp(polyline({{0, 0, 0}, {66, 0, 0}, {66, 90, 0}}));
+        sharp(polyline({{0, 0, 0}, {66, 0, 0}, {66, 90, 0}})),
+        leaning(polyline({{0, 0, 0}, {66, 0, 13}, {66, 90, 20}}));
     struct Case {
         const char* name;
         const zq_spline* rail;
@@ -45,6 +46,8 @@ TEST(ParallelSweeps, TellWhereTheyLoseTheirShape) {
         {"a pipe on a slope", slanting.get(), Spline(circle({0, 0, 0}, 5, {1, 0, 0})), 0},
         {"a wave that turns over about single places", ring.get(),
          Spline(bezier({{0, 0, 0}, {0, -7, 14}, {0, -14, -14}, {0, -20, 0}})), kMayFold},
+        {"an arc that all but turns back behind a corner on a slope", leaning.get(),
+         Spline(arc({0.5, -2.5, 2.5}, {0, 0, 0}, {0.5, 2.5, 2.5})), kMayFold},
     };
     for (const Case& its : cases) {
         SCOPED_TRACE(its.name);

@@ -99,6 +99,11 @@ Vector3 directionBetween(const Locus::Frame& frame, const zq_xseg::Point& a, con
     return dot(direction, chord) < 0 ? -1 * direction : direction;
 }
 
+/// The last point has another one in its place.
+bool isKnot(const std::vector<zq_xseg::Point>& points) {
+    return points.size() > 1 && std::ranges::equal(points.back().place, points[points.size() - 2].place);
+}
+
 /// Adds two points in one place where a branch crosses a knot at which a surface's bend, or how fast its parameters run, may leap: one
 /// with the derivatives before it, one with those behind.
 void addKnots(const Locus& locus, std::vector<zq_xseg::Point>& points) {
@@ -123,13 +128,19 @@ void addKnots(const Locus& locus, std::vector<zq_xseg::Point>& points) {
         const Vector3 chord = vectorOf(b.place) - vectorOf(a.place);
         const double gap = locus.join(x, least, most);
         const Locus::Frame frame = locus.frameAt(x);
-        // It has to lie between them, and not so near one that nothing is left of the way.
+        // It has to lie between them. One that is so near that nothing would be left of the way gives way to it, but at the branch's ends.
         const double run = dot(frame.place - vectorOf(a.place), chord) / dot(chord, chord),
                      apart = locus.tolerance() / length(chord);
-        if (!(gap <= kTraced * locus.tolerance() && run > apart && run < 1 - apart)) {
+        const bool isAtFirst = run <= apart, isAtNext = run >= 1 - apart,
+                   firstGoes = isAtFirst && !isAtNext && run > -apart && all.size() > 1 && !isKnot(all),
+                   nextGoes = isAtNext && !isAtFirst && run < 1 + apart && next + 1 < points.size(),
+                   hasRoom = firstGoes || nextGoes || !(isAtFirst || isAtNext);
+        if (!(gap <= kTraced * locus.tolerance() && hasRoom)) {
             goOn();
             continue;
         }
+        if (firstGoes) all.pop_back();
+        if (nextGoes) ++next;
         const Vector3 direction = directionBetween(frame, a, b, arcLength(a, b));
         for (const PairPlace& side : {from, to}) {
             Locus::Frame beside = frame;
@@ -333,7 +344,7 @@ bool fitCurves(const Locus& locus, zq_xseg& s) {
     ZqOwned<zq_spline> made[3];
     bool areMade = false;
     // How fast parameters run changes along the branch, so what they are off is only known afterwards.
-    for (const double share : {kSmoothed, 0.5 * kSmoothed}) {
+    for (const double share : {kSmoothed, kSmoothed / 2, kSmoothed / 4}) {
         const double tolerance = share * locus.tolerance();
         for (int i = 0; i < 3; ++i) made[i] = tracks[i].fit(tolerance, scales[i]);
         if (!made[0] || !made[1] || !made[2]) break;

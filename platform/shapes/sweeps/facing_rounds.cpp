@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "nurbs/curves/forms.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
@@ -55,6 +56,17 @@ class Rounds {
     }
 
     const std::vector<Round>& all() const { return m_all; }
+    /// Where a ring begins in one, both parts of that are one again.
+    void joinAtSeam() {
+        if (m_all.size() < 2 || zq_q_bs_clsd(&m_rail) != 1 || MC_bend_at_seam(m_rail) ||
+            MC_has_corner_at_seam(m_rail))
+            return;
+        Round& first = m_all.front();
+        const Round& last = m_all.back();
+        if (!isStart(first.from) || !isEnd(last.to)) return;
+        first = {last.from, first.to, first.from, nurbs::pointAt(m_rail, first.from), last.turn + first.turn};
+        m_all.pop_back();
+    }
     bool isStart(double t) const { return t == m_rail.start(); }
     bool isEnd(double t) const { return t == m_rail.end(); }
 
@@ -199,7 +211,8 @@ std::vector<FacingRounds> facingRounds(const zq_spline& first, const zq_spline& 
 }
 
 bool haveSameRounds(const zq_spline& first, const zq_spline& second) {
-    const Rounds rails[] = {Rounds(first), Rounds(second)};
+    Rounds rails[] = {Rounds(first), Rounds(second)};
+    for (Rounds& its : rails) its.joinAtSeam();
     size_t found[2] = {};
     for (const auto& [its, other] : facingOf(rails))
         found[0] += its.areTwo ? 2 : 1, found[1] += other.areTwo ? 2 : 1;

@@ -8,6 +8,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 
 using qxLinear::Point, qxLinear::Vector, nurbs::Side;
@@ -140,8 +141,9 @@ void RailCorners::slideEvenly(const SectionReach& reach) {
 }
 
 /// False where corners leave no room for that.
-bool RailCorners::standUpright(double place, const SectionReach& reach) {
-    const double beside = 1e-9 * (m_rail->end() - m_rail->start());
+bool RailCorners::standUpright(double at, const SectionReach& reach) {
+    const double beside = 1e-9 * (m_rail->end() - m_rail->start()),
+                 place = nurbs::snapToKnot(m_rail->knots, at, beside);
     const auto isInCorner = [&](const Stretch& its) {
         return (place <= its.from + beside && place >= its.from - beside && Stretch::isSeen(its.atStart)) ||
                (place <= its.to + beside && place >= its.to - beside && Stretch::isSeen(its.atEnd));

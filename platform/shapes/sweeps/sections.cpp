@@ -543,8 +543,9 @@ struct Side {
 };
 
 /// Between two places the side changes, though the lines through them go straight on, or straight back. What only bends, or has a corner,
-/// shows that from nearer by.
+/// shows that from nearer by: but where the section moves along itself, as next to nothing is left of the bend.
 bool turnsOver(const zq_surface& surface, Side low, Side high, Vector Side::*line) {
+    if (low.faces(high)) return false;
     constexpr int kNearer = 10;
     double edge = 0.5;
     for (int k = 0; k < kNearer && !low.faces(high); ++k) {
@@ -561,9 +562,9 @@ bool turnsOver(const zq_surface& surface, Side low, Side high, Vector Side::*lin
         if (sooner.isThere() && low.faces(sooner)) low = sooner;
         if (later.isThere() && high.faces(later)) high = later;
     }
+    if (low.faces(high)) return low.isEdgewise() || high.isEdgewise();
     constexpr double kStraight = 0.98;  // a cosine
-    return !low.faces(high) &&
-           std::abs(dot(low.*line, high.*line)) > kStraight * (low.*line).length() * (high.*line).length();
+    return std::abs(dot(low.*line, high.*line)) > kStraight * (low.*line).length() * (high.*line).length();
 }
 
 /// Four places round a patch. However near one looks, the surface faces all sides there: it turns over about a place between them.
@@ -791,7 +792,9 @@ bool foldsAlong(const zq_surface& surface, const zq_spline& rail, int across) {
             const Side &one = section[i - 1], &next = section[i];
             // The first place of a span lies beside the last one before it: a corner there may be as sharp as it was drawn.
             const int place = static_cast<int>(i) % (inSpan + 1);
-            if (dot(one.way, next.way) < 0 || (place > 0 && turnsOver(surface, one, next, &Side::along)))
+            // A place that moves along the section itself doesn't tell which side is up.
+            const Side& last = place > 1 && one.isEdgewise() ? section[i - 2] : one;
+            if (dot(one.way, next.way) < 0 || (place > 0 && turnsOver(surface, last, next, &Side::along)))
                 return true;
             if (staysEdgewise(one) && staysEdgewise(next)) return true;
             if (place > 0 && !isFirst && !isBehindCorner) {
