@@ -418,6 +418,18 @@ TEST_F(Stitches, AreNotMadeToARailThatPiercesASide) {
     EXPECT_EQ(made->run(), AutoStitch::NoSeam);
 }
 
+/// A side that leads back below the other one, through the way to the rail: where it crosses the rail itself, its seam turns over.
+TEST_F(Stitches, TellWhereASideCrossesTheRail) {
+    for (const auto& [from, to] : {std::pair(0.5, 0.5), {0.5, 5.}, {5., 5.}}) {
+        SCOPED_TRACE(testing::Message() << from << ' ' << to);
+        const double P[] = {0, 5, 0}, Q[] = {100, 5, 0}, R[] = {0, -33, -14};
+        Dag_node* const side = DAG_new_surface_node(zq_srf_pln(P, Q, R), "side");
+        DAG_insert_below(VO_getWorld(), side);
+        install(between({plate(0, 100, -40, 0)}, {side}, on(line({{0, 2.5, -from}, {100, 2.5, -to}}))),
+                from == to ? 0 : int(AutoStitch::IsNotSmooth));
+    }
+}
+
 /// A seam can't leap from one half to the other. Side by side again, they have one.
 TEST_F(Stitches, NeedSidesThatAreTogether) {
     Dag_node* const half = plate(50, 100, 44, 84);

@@ -329,6 +329,17 @@ TEST(SurfacesMeet, WavySheets) {
     }
 }
 
+/// One branch leads over hundreds of spans, with a bend in each.
+TEST(SurfacesMeet, AlongALongWave) {
+    std::vector<std::array<double, 2>> wave;
+    for (int i = 0; i < 600; ++i) wave.push_back({i - 300., i % 2 ? 5. : -5.});
+    const Surface sheet = plane(700), fence = moved(wall(3, wave, 2), 0, 0, -1);
+    const auto header = zq_bld_ssxh(fence.get(), sheet.get(), 1e-3);
+    ASSERT_EQ(zq_x_srf_srf_eps(header.get()), 0);
+    ASSERT_EQ(header->segments.size(), 1);
+    EXPECT_NEAR(zq_len_bs(header->segments[0].space->first, 1e-3), 2121.8, 0.1);
+}
+
 /// A sheet that is folded over within its plane: no branch leads over the fold.
 TEST(SurfacesMeet, AFoldIsSaidAtOnce) {
     const Surface folded = patch(3, std::vector<double>(16));

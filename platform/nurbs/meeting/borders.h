@@ -15,6 +15,8 @@ class Borders {
     double from(int i) const { return m_from[i]; }
     double to(int i) const { return m_to[i]; }
     bool isClosed(int i) const { return m_isClosed[i]; }
+    /// In both directions.
+    int spans() const { return m_surface.spansU + m_surface.spansV; }
     /// Whether a place lies where a parameter has its first or last value and the other one doesn't move it.
     bool isPole(int i, const double* uv) const;
     /// Moves a place to a pole that is so near.

@@ -153,7 +153,8 @@ void addKnots(const Locus& locus, std::vector<zq_xseg::Point>& points) {
 
 /// Adds points until the cubics between them keep within the tolerance, all three at once.
 bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
-    constexpr size_t kMostPoints = 20000;
+    constexpr int kMostPoints = 20000;
+    const size_t most = locus.mostSteps(kMostPoints);
     std::vector<zq_xseg::Point> done, waiting(points.rbegin(), points.rend());
     done.push_back(waiting.back());
     waiting.pop_back();
@@ -162,8 +163,7 @@ bool refine(const Locus& locus, std::vector<zq_xseg::Point>& points) {
         const double length = arcLength(a, b);
         if (worstBetween(locus, a, b, length) > kTraced * locus.tolerance() && length > locus.tolerance()) {
             const Locus::Frame frame = between(locus, a, b, 0.5);
-            if (frame.distance > locus.tolerance() || done.size() + waiting.size() > kMostPoints)
-                return false;
+            if (frame.distance > locus.tolerance() || done.size() + waiting.size() > most) return false;
             waiting.push_back(locus.pointAt(frame, directionBetween(frame, a, b, length)));
             continue;
         }

@@ -75,6 +75,12 @@ class Locus {
         return i / 2 < static_cast<int>(m_borders.size()) ? m_borders[i / 2].softKnotBetween(i % 2, from, to)
                                                           : std::nullopt;
     }
+    /// As many as this, and so many more for each span that a branch may have to pass.
+    int mostSteps(int few) const {
+        constexpr int kInSpan = 64;
+        for (const Borders& its : m_borders) few += kInSpan * its.spans();
+        return few;
+    }
     double size() const { return m_size; }  ///< of the smaller surface
     double tolerance() const { return m_tolerance; }
 

@@ -15,7 +15,8 @@ constexpr double kTurned = 0.97, kStraight = 0.995;
 constexpr double kLongest = 0.05, kFirst = 0.1;
 /// Shares of a parameter's range, or of the smaller surface's size, that rounding alone can make.
 constexpr double kRounding = 1e-9;
-/// A curve takes some hundred steps. More than this are taken only where one winds without end between extreme weights.
+/// A curve takes some hundred steps, and some more for each span. More than this are taken only where one winds without end between
+/// extreme weights.
 constexpr int kMostSteps = 20000;
 
 /// The first border on which a place lies and over which a direction leads, or -1.
@@ -31,7 +32,8 @@ int borderAhead(const Locus& locus, const Locus::Frame& here, const Vector3& dir
 
 class Tracer {
  public:
-    explicit Tracer(const Locus& locus) : m_locus(locus), m_longest(kLongest * locus.size()) {}
+    explicit Tracer(const Locus& locus)
+        : m_locus(locus), m_longest(kLongest * locus.size()), m_mostSteps(locus.mostSteps(kMostSteps)) {}
 
     /// Whether the way so far is long enough to have come back.
     bool hasLeft() const { return m_run > 2 * kSamePlace * m_locus.tolerance(); }
@@ -43,7 +45,7 @@ class Tracer {
         double step = kFirst * m_longest;
         points.push_back(m_locus.pointAt(here, direction));
         Known known{here, direction, points.size()};
-        while (++m_steps < kMostSteps) {
+        while (++m_steps < m_mostSteps) {
             Locus::Frame next;
             const int edge = advance(here, direction, step, next);
             if (edge >= 0 && leadsIn(here, direction, edge) && step > m_locus.tolerance()) {
@@ -285,6 +287,7 @@ class Tracer {
 
     const Locus& m_locus;
     const double m_longest;
+    const int m_mostSteps;
     int m_edge = -1;
     double m_run = 0;  ///< over all parts, like the steps
     int m_steps = 0;

@@ -65,6 +65,12 @@ bool Plan::mayHold(const Point& place) const {
     return distance2(m_box, place) < room * room;
 }
 
+qx::Box Plan::room() const {
+    if (m_box.isEmpty()) return m_box;
+    const Vector most = distance(m_box.min(), m_box.max()) / 2 * Vector(1, 1, 1);
+    return {m_box.min() - most, m_box.max() + most};
+}
+
 bool Plan::surrounds(const Point& place) const {
     constexpr double kBeside = 1e-6;
     const Flat at = flat(place);

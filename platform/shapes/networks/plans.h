@@ -30,6 +30,8 @@ class Plan {
 
     /// Whether the place is near enough to lie inside.
     bool mayHold(const qxLinear::Point& place) const;
+    /// A box around all such places.
+    qx::Box room() const;
     bool surrounds(const qxLinear::Point& place) const;
     /// Whether both are flat, and the places lie inside.
     bool holdsFlat(const std::vector<qxLinear::Point>& places) const;

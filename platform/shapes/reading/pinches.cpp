@@ -195,3 +195,16 @@ bool MS_is_pinched(const zq_surface& surface) {
             if (!keepsItsSide(surface, spanU, spanV) && isPinchedIn(surface, spanU, spanV)) return true;
     return false;
 }
+
+bool MS_ends_cross(const zq_surface& surface, double gap) {
+    constexpr int kLooks = 256;
+    Vector before;
+    for (int i = 0; i <= kLooks; ++i) {
+        const double v = std::lerp(surface.v.start(), surface.v.end(), double(i) / kLooks);
+        const Vector way = Place(surface, surface.u.end(), v).at - Place(surface, surface.u.start(), v).at;
+        if (way.length() <= gap) continue;
+        if (dot(way, before) < 0) return true;
+        before = way;
+    }
+    return false;
+}

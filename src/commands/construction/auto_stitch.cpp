@@ -14,6 +14,7 @@
 #include "shapes/fillets/surface_blends.h"
 #include "shapes/patchworks/facing.h"
 #include "shapes/patchworks/groove_end.h"
+#include "shapes/reading/pinches.h"
 
 namespace {
 
@@ -48,7 +49,7 @@ int AutoStitch::run() {
     options.staysBetween = staysInGap, options.leavesStraight = {true, true};
     options.tolerances = {tolerances.gap, tolerances.angle,
                           options.orders[0] > JointOrder::Tangent ? tolerances.curvature : 0};
-    bool isRough = false, areCut = true;
+    bool isRough = false, areCut = true, areSmooth = true;
     for (Side& side : sides) {
         const bool mayBeMissing = &side == sides && !chain.anyFreeCurve();  // the rail's own surfaces
         if (!side.faces.all().empty())
@@ -72,8 +73,11 @@ int AutoStitch::run() {
         if (side.edge) {
             const Joint& across = sides[&side == sides].edge;
             options.across = across ? &across : nullptr;
-            side.seam = MS_blend_joints(side.edge, along, options, {}, chain.isClosedSmooth()).surface;
-            if (!side.seam && !side.isReached) return NoSeam;
+            SurfaceBlend blend = MS_blend_joints(side.edge, along, options, {}, chain.isClosedSmooth());
+            if (!blend.surface && !side.isReached) return NoSeam;
+            areSmooth &= !blend.surface || (blend.isWithin(options.tolerances) &&
+                                            !MS_ends_cross(*blend.surface, tolerances.gap));
+            side.seam = std::move(blend.surface);
         }
         if ((setback == 0 && !side.facing->endsAtLine()) || trim == EndTrim::None) continue;
         FilletEnds ends(tolerances);
@@ -106,6 +110,7 @@ int AutoStitch::run() {
     showEnds(onFirst, std::move(sides[0].trims), trim);
     showEnds(onLast, std::move(sides[1].trims), trim);
     if (isRough) return HasTooManySpans;
+    if (!areSmooth) return IsNotSmooth;
     areCut &= !MO_leave_uncut(onFirst, tolerances) && !MO_leave_uncut(onLast, tolerances);
     return trim == EndTrim::Surfaces && !areCut ? IsNotTrimmed : 0;
 }

@@ -14,7 +14,8 @@ struct AutoStitch final : CommandOf<AutoStitch> {
         NoSeam = 9,
         BadRail = 10,
         HasTooManySpans = 11,
-        IsNotTrimmed = 12  ///< something of a side is left in front of its seam
+        IsNotTrimmed = 12,  ///< something of a side is left in front of its seam
+        IsNotSmooth = 13    ///< a seam doesn't leave its side as asked, or its side crosses the rail
     };
 
     std::vector<Input<MoContact>>
