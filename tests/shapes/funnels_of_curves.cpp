@@ -277,6 +277,72 @@ TEST(FunnelsOfCurves, DuctsBetweenCollarsAreConesRoundTheirCorners) {
     }
 }
 
+/// Lines at all corners may run straight through into a collar: the walls between them still fold there.
+TEST(FunnelsOfCurves, DuctsFoldAtCollarsBetweenUprightLines) {
+    constexpr double kHeight = 80, kCollar = 28;
+    const struct {
+        const char* name;
+        double lowRadius, highRadius;
+        double lean;  ///< of the corner lines, as a way outwards
+    } ducts[] = {{"sharp above", 30, 0, 0}, {"sharp below", 0, 5, 0}, {"hardly leaning", 15, 5, 0.1}};
+    for (const auto& [name, lowRadius, highRadius, lean] : ducts) {
+        SCOPED_TRACE(name);
+        const double bare = 1 - std::sqrt(0.5), half = 40 + bare * (lowRadius - highRadius) + lean;
+        const Outline low{half, half, lowRadius}, high{40, 40, highRadius};
+        Curves curves;
+        const auto addRing = [&](const Outline& its, double z) {
+            if (its.radius > 0)
+                curves.push_back(its.wholeRing(0, z));
+            else
+                curves.emplace_back(polyline({its.at(0, 0, 0, z), its.at(1, 0, 0, z), its.at(2, 0, 0, z),
+                                              its.at(3, 0, 0, z), its.at(0, 0, 0, z)}));
+        };
+        addRing(low, 0), addRing(high, kHeight), addRing(high, kHeight + kCollar);
+        for (int corner = 0; corner < 4; ++corner) {
+            const Point top = high.at(corner, 0.5, 0, kHeight);
+            curves.emplace_back(polyline({low.at(corner, 0.5, 0, 0), top}));
+            curves.emplace_back(polyline({top, high.at(corner, 0.5, 0, kHeight + kCollar)}));
+        }
+        const std::vector<NetworkFace> faces = facesBetween(curves);
+        for (const double share : {0.3, 0.7})
+            EXPECT_LT(distanceTo(faces, {std::lerp(half, 40, share), 0, share * kHeight}), 0.01) << share;
+    }
+}
+
+/// A pillar whose sides bow more and more goes on smoothly from ring to ring, though it begins as a duct's collar does.
+TEST(FunnelsOfCurves, PillarsDontFoldWhereTheirSidesBeginToBow) {
+    constexpr double kHalf = 40, kStep = 40;
+    const double bows[] = {0, 0, 3, 5};
+    const auto corner = [](int k, double z) {
+        return Point(k % 4 < 2 ? kHalf : -kHalf, k % 4 == 1 || k % 4 == 2 ? kHalf : -kHalf, z);
+    };
+    Curves curves;
+    for (int side = 0; side < 4; ++side) {
+        for (int ring = 0; ring < 4; ++ring) {
+            const double z = ring * kStep;
+            const Point from = corner(side, z), to = corner(side + 1, z), middle = from + 0.5 * (to - from);
+            const double out = 1 + bows[ring] / kHalf;
+            if (bows[ring] > 0)
+                curves.emplace_back(arc(from, {out * middle[0], out * middle[1], z}, to));
+            else
+                curves.emplace_back(polyline({from, to}));
+        }
+        curves.emplace_back(polyline({corner(side, 0), corner(side, 3 * kStep)}));
+    }
+    std::vector<NetworkCurve> all;
+    for (const auto& curve : curves) all.push_back({curve.get()});
+    std::vector<NetworkEdge> edges;
+    MS_curve_network(all, {.gap = 0.01, .angle = 0.1 * M_PI / 180, .curvature = 0.1, .mostSpans = 100},
+                     nullptr, &edges);
+    int rings = 0;
+    for (const NetworkEdge& edge : edges) {
+        if (std::abs(edge.from[2] - kStep) > 1 || std::abs(edge.to[2] - kStep) > 1) continue;
+        ++rings;
+        EXPECT_FALSE(edge.isCrease);
+    }
+    EXPECT_EQ(rings, 4);
+}
+
 /// Places where both ovals run the same way lie beside each other, wherever lines stand. A collar has them all.
 TEST(FunnelsOfCurves, DuctsBetweenOvalsAreNearlyConesBetweenFewLines) {
     struct Oval {

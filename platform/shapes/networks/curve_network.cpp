@@ -204,8 +204,10 @@ struct Network {
     Network(Graph whole, const NetworkOptions& options, std::span<const int> numbers)
         : graph(std::move(whole)) {
         constexpr double kLeastFold = 1e-3;  // less may come from crossings that aren't quite exact
-        cutCreases(graph, options.creaseAngle,
-                   options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle);
+        const double stiffAngle =
+            options.foldsAlongLines ? std::max(options.angle, kLeastFold) : options.creaseAngle;
+        foldAtCollars(graph, options.gap, stiffAngle);
+        cutCreases(graph, options.creaseAngle, stiffAngle);
         if (options.foldsAlongLines) findLeaps(graph);
         joinSides(graph);
         loops = curvesRound(graph, numbers);

@@ -367,6 +367,8 @@ void findHoles(Graph& graph, std::vector<Face> rims);
 double largestMiss(const std::vector<Source>& curves, const Graph& graph, double gap);
 /// How many curves bound nothing together with others, as where one of them was moved away.
 int countIdle(const std::vector<Source>& curves, const Graph& graph);
+/// Below a collar a duct between straight lines folds wherever it leaves the collar's way by more than the angle, also if the lines hardly do.
+void foldAtCollars(Graph& graph, double gap, double angle);
 /// Cuts it open along creases: where they are asked for, and where corners on both sides of an edge lie in planes that differ by more
 /// than the angle. Straight lines and flat outlines leave no room to turn: between these the second angle counts. Each sheet between
 /// creases is smooth by itself.
