@@ -220,13 +220,14 @@ TEST(BentFrames, KeepTheirBeadsBetweenUnlikeCorners) {
     const struct {
         double radius, within, width, bow, rise;
         bool isUpright, hasMiddles;
-    } cases[] = {{4, 0, 16, 10, -5, false, false},
-                 {12, 0, 13, 12, -10, false, false},
-                 {4, 4, 12, 12, -5, false, true},
-                 {10, 10, 9, 8, -5, false, false},
-                 {10, 0, 16, 10, 0, true, false}};
-    for (const auto& [radius, within, width, bow, rise, isUpright, hasMiddles] : cases) {
-        const Outline outer{40, 30, radius}, inner{40 - width, 30 - width, within};
+        double wide = 40, deep = 30;  ///< half of its outer outline
+    } cases[] = {{4, 0, 16, 10, -5, false, false},       {12, 0, 13, 12, -10, false, false},
+                 {4, 4, 12, 12, -5, false, true},        {10, 10, 9, 8, -5, false, false},
+                 {10, 0, 16, 10, 0, true, false},        {4, 0, 8, 9, 5, false, false, 70, 35},
+                 {4, 0, 16, 8, 0, false, false, 45, 70}, {12, 12, 5, 9, 10, false, false, 50, 30},
+                 {4, 4, 13, 6, 10, false, true, 40, 75}};
+    for (const auto& [radius, within, width, bow, rise, isUpright, hasMiddles, wide, deep] : cases) {
+        const Outline outer{wide, deep, radius}, inner{wide - width, deep - width, within};
         const auto onPanel = [&, isUpright = isUpright](const Point& place) {
             return isUpright ? onCylinder(place[0] + 60, place[1], 0) + Vector(0, 0, place[2])
                              : onCylinder(place[0] + 60, place[1], place[2]);
@@ -271,6 +272,7 @@ TEST(BentFrames, KeepTheirBeadsBetweenUnlikeCorners) {
                     most = std::max(most, distanceTo(faces, onPanel(beadAt(from, to, t))));
                 }
         EXPECT_LT(most, 0.1) << "radii " << radius << " and " << within << ", rise " << rise;
+        EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::hasKink)) << radius << " " << within;
     }
 }
 

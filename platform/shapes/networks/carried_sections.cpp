@@ -274,11 +274,11 @@ struct Stand {
 };
 /// The plainest way on which lines agree, unless they do so much better on another one. Nothing without any.
 std::optional<Stand> standOf(const Strands& lines, const Strands& ribs, const Views& views,
-                             const Width& width, double size) {
+                             const Width& width, double size, double gap) {
     const bool isSure = isMoulding(lines, ribs);
     std::vector<StandsBy> ways{StandsBy::Ribs};
     if (width.isEven()) ways.push_back(StandsBy::Normals);
-    if (!isSure) ways.insert(ribs.areLevel() ? ways.begin() + 1 : ways.end(), StandsBy::Space);
+    if (!isSure) ways.insert(ribs.areLevel(gap) ? ways.begin() + 1 : ways.end(), StandsBy::Space);
     const Matrix crossings = crossingsOf(ribs, lines.all().size());
     const Matrix seen = seenFrom(views, ribs, crossings);
     std::optional<Stand> best;
@@ -319,11 +319,11 @@ bool carrySections(Graph& graph, const Grid& grid, double gap) {
     const Width width(ribs);
     const bool isCutAslant = isMitred(lines, ribs, grid.isBetweenCreases(graph));
     // Between flat outlines that end unlike, what is woven knows more.
-    const bool isWoven = !ribs.isClosed() && ribs.areLevel(true) && !endAlike(lines, ribs),
+    const bool isWoven = !ribs.isClosed() && ribs.areFlat(gap) && !endAlike(lines, ribs),
                isLong = !isWoven && width.isSlender(ribs.shortest());
     if (isMoulding(lines, ribs) && !(width.isEven() && (isCutAslant || isLong))) return false;
     const Views views = viewsOf(ribs, lines.all().size());
-    const std::optional<Stand> stand = standOf(lines, ribs, views, width, size);
+    const std::optional<Stand> stand = standOf(lines, ribs, views, width, size, gap);
     if (!stand || !lines.fitOver(stand->pairs.ways, tolerance)) return false;
     const Web web(graph, grid, lines, ribs);
     const Lead lead = leadOf(*stand, views, web, !ribs.isClosed());

@@ -99,10 +99,17 @@ std::vector<double> placesAlong(const zq_surface::Direction& way, double beside)
 class Turning {
  public:
     void add(const Point& place, const Vector& direction) {
-        m_ways.push_back(m_ways.empty() ? 0 : m_ways.back() + distance(m_last, place));
+        if (m_ways.empty()) m_first = m_last = place;
+        m_ways.push_back(length() + distance(m_last, place));
         m_directions.push_back(direction), m_last = place;
     }
     double length() const { return m_ways.empty() ? 0 : m_ways.back(); }
+    /// How much longer it is than wide, seen that way: so a mitre shows its section, and less sharply bent. 1 where it hardly leads aside.
+    double slantTo(const Vector& way) const {
+        constexpr double kLeast = 0.5;
+        const double aside = std::sin(angle(m_last - m_first, way));
+        return aside > kLeast ? 1 / aside : 1;
+    }
     /// By how much it turns at most on any stretch so long.
     double within(double stretch) const {
         double most = 0;
@@ -120,7 +127,7 @@ class Turning {
     }
 
  private:
-    Point m_last;
+    Point m_first, m_last;
     std::vector<double> m_ways;
     std::vector<Vector> m_directions;
 };
@@ -142,6 +149,19 @@ Turning turningAcross(const zq_surface& surface, bool isAlongV, double share, in
         if (normal.length() > kTouching * alongU.length() * alongV.length()) turning.add(Point(P), normal);
     }
     return turning;
+}
+
+/// The way from such a line to the next one, in its middle.
+Vector wayBeside(const zq_surface& surface, bool isAlongV, double share) {
+    const auto middle = [](const zq_surface::Direction& its) {
+        return std::midpoint(its.start(), its.end());
+    };
+    const double u = isAlongV ? std::lerp(surface.u.start(), surface.u.end(), share) : middle(surface.u),
+                 v = isAlongV ? middle(surface.v) : std::lerp(surface.v.start(), surface.v.end(), share);
+    double P[4];
+    Vector alongU, alongV;
+    zq_eval2_1(u, v, &surface, P, alongU.data(), alongV.data());
+    return isAlongV ? alongU : alongV;
 }
 
 /// From one parameter to another one, with more places where the curve turns, as in a small round corner between long lines.
@@ -286,12 +306,13 @@ bool hasKink(const Graph& graph, int loop, const zq_surface& surface, int lines)
             // Most faces hardly turn: a few places tell that.
             if (turningAcross(surface, alongV, line, kFewSteps).largestStep() < kKink / 2) continue;
             const Turning its = turningAcross(surface, alongV, line, kTurningSteps);
+            const Vector beside = wayBeside(surface, alongV, line);
             for (const double share : kStretches) {
                 const double stretch = share * its.length(), turn = its.within(stretch);
                 if (turn < kKink) continue;
                 if (drawn.empty()) drawn = turningsRound(graph, loop);
                 const auto turnsAsMuch = [&](const Turning& curve) {
-                    return kMuch * curve.within(stretch) > turn;
+                    return kMuch * curve.within(stretch * curve.slantTo(beside)) > turn;
                 };
                 if (std::ranges::none_of(drawn, turnsAsMuch)) return true;
             }

@@ -56,17 +56,19 @@ class Outline {
         }
         return corners;
     }
-    /// As a moulding's outlines are.
-    bool isEvenlyRound(const Outline& other) const {
+    /// As a moulding's outlines are, however high one of them lies over the other.
+    bool isEvenlyRound(const Outline& other, const Panel& panel) const {
         constexpr double kEven = 1.1;
-        std::vector<double> apart(other.places.size(), HUGE_VAL);
+        std::vector<double> apart(other.places.size(), HUGE_VAL), aside = apart;
         for (const auto& piece : m_pieces) {
             const nurbs::CurveSearch search(piece.get());
             for (size_t k = 0; k < apart.size(); ++k)
-                if (nurbs::CurvePoint near; search.closest(other.places[k].data(), near, apart[k]))
-                    apart[k] = std::min(apart[k], near.distance);
+                if (nurbs::CurvePoint near; search.closest(other.places[k].data(), near, apart[k])) {
+                    const Vector way = derivativesAt(*piece, near.t)[0] - Vector(other.places[k].data());
+                    apart[k] = near.distance, aside[k] = cross(way, panel.upAt(other.places[k])).length();
+                }
         }
-        const auto [least, most] = std::ranges::minmax(apart);
+        const auto [least, most] = std::ranges::minmax(aside);
         return most <= kEven * least;
     }
 
@@ -77,8 +79,8 @@ class Outline {
     std::vector<ZqOwned<zq_spline>> m_pieces;
 };
 
-bool isMoulding(const Outline& one, const Outline& other) {
-    return one.size() > other.size() ? other.isEvenlyRound(one) : one.isEvenlyRound(other);
+bool isMoulding(const Outline& one, const Outline& other, const Panel& panel) {
+    return one.size() > other.size() ? other.isEvenlyRound(one, panel) : one.isEvenlyRound(other, panel);
 }
 
 /// What lies between two outlines that come back to where they began.
@@ -267,9 +269,8 @@ std::optional<Panel> panelBelow(const Frame& frame) {
     const double alike = kAlike * below.size();
     const bool isUpright = unlikenessOn(panels.back(), frame) + alike < unlikenessOn(panels[0], frame);
     const Panel& best = isUpright ? panels.back() : panels[0];
-    const bool endAlike = below.corners() == above.corners(),
-               isKnown = isMoulding(below, above) || unlikenessOn(best, frame) > alike;
-    return endAlike && isKnown ? std::nullopt : std::optional(best);
+    const bool endAlike = below.corners() == above.corners();
+    return endAlike && isMoulding(below, above, best) ? std::nullopt : std::optional(best);
 }
 
 class LaidFlat {

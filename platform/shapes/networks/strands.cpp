@@ -317,7 +317,7 @@ std::vector<double> Strand::placesAhead(size_t i, const Vector& ahead) const {
 Eigen::Matrix3d Strand::spread() const {
     Eigen::Matrix3Xd its = places();
     its.colwise() -= centre();
-    return its * its.transpose();
+    return its * its.transpose() / its.cols();
 }
 
 Eigen::Matrix3Xd Strand::places() const {
@@ -452,10 +452,15 @@ Vector Strands::up() const {
     return Vector(axes().eigenvectors().col(0).data());
 }
 
-bool Strands::areLevel(bool exactly) const {
-    constexpr double kLevel = 1e-5, kExact = 1e-10;
+bool Strands::areFlat(double gap) const {
+    const double most = exactGap(gap, shortest());
+    return axes().eigenvalues()[0] <= most * most;
+}
+
+bool Strands::areLevel(double gap) const {
+    constexpr double kLevel = 1e-5;
     const Eigen::Vector3d wide = axes().eigenvalues();
-    return wide[0] <= (exactly ? kExact : kLevel) * wide[1];
+    return wide[0] <= kLevel * wide[1] || areFlat(gap);
 }
 
 void Strands::placesAt(const std::vector<double>& ways, double* out) const {

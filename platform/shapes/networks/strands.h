@@ -44,7 +44,7 @@ class Strand {
     /// Whether it only leads up and towards its end, however soon it does either.
     bool isSteady(const qxLinear::Vector& up) const;
     Eigen::Vector3d centre() const { return places().rowwise().mean(); }
-    /// How its places are spread about their middle.
+    /// How its places are spread about their middle: the mean of their squares.
     Eigen::Matrix3d spread() const;
 
     std::vector<double> ways{0};  ///< to each crossing
@@ -87,8 +87,10 @@ class Strands {
     /// Whether two of them alone lead steadily from a flat side of one ring to that of another one. They tell how soon others do, but not how what
     /// lies between both rings would move and grow as a whole.
     bool tellSharesAlone(const Strands& rings) const;
-    /// Whether all lie in parallel planes, as nearly as on a panel that hardly bends there, or exactly.
-    bool areLevel(bool exactly = false) const;
+    /// Whether all lie in parallel planes, as exactly as that gap asks for.
+    bool areFlat(double gap) const;
+    /// The same, or as nearly as on a panel that hardly bends there.
+    bool areLevel(double gap) const;
 
     /// False where they are too different. Sections that they carry stay as flat as they are drawn.
     bool fit(double tolerance, const Strands* carried = nullptr);

@@ -60,9 +60,9 @@ bool turnsSharply(const zq_spline& curve) {
     return part < kSmall * whole;
 }
 
-LedSections::Ribs ribsOf(const Strands& sections, const Eigen::MatrixXd& crossings, double size) {
+LedSections::Ribs ribsOf(const Strands& sections, const Eigen::MatrixXd& crossings, double size, double gap) {
     LedSections::Ribs ribs{crossings, Eigen::Matrix3Xd(3, sections.all().size()), Eigen::Matrix3d::Zero(),
-                           size, sections.areLevel()};
+                           size, sections.areLevel(gap)};
     for (Eigen::Index i = 0; i < ribs.centres.cols(); ++i)
         ribs.centres.col(i) = sections.all()[i].centre(), ribs.spread += sections.all()[i].spread();
     return ribs;
@@ -123,8 +123,8 @@ struct Bearing {
 
 /// Whether it leads from one level outline to the other, with a crease at each end, as the side of a duct. Where these fade out towards a round
 /// corner, crossings know that corner alone.
-bool isWall(const Graph& graph, const Grid& grid, const Strands& ribs) {
-    return ribs.all().size() == 2 && grid.isBetweenCreases(graph) && ribs.areLevel();
+bool isWall(const Graph& graph, const Grid& grid, const Strands& ribs, double gap) {
+    return ribs.all().size() == 2 && grid.isBetweenCreases(graph) && ribs.areLevel(gap);
 }
 
 /// Whether lines tell more of the ribs than crossings do, if they carry them that way.
@@ -202,7 +202,7 @@ std::optional<Weave> weaveOf(const Graph& graph, const Grid& grid, double gap, b
     Strands lines(graph, grid, false), ribs(graph, grid, true);
     if (!lines.isUsable() || !ribs.isUsable() || lines.hasTip()) return std::nullopt;
     const Bearing bearing(lines, isSharp);
-    const bool isWall = curvenet::isWall(graph, grid, ribs);
+    const bool isWall = curvenet::isWall(graph, grid, ribs, gap);
     if (!canCarry(carried, lines, ribs, bearing, isWall)) return std::nullopt;
     const double size = std::min(lines.shortest(), ribs.shortest());
     const double tolerance = exactGap(gap, size) / 10;
@@ -216,7 +216,7 @@ std::optional<Weave> weaveOf(const Graph& graph, const Grid& grid, double gap, b
     if (carried == Carried::Alike && std::ranges::all_of(web.off(), isLittle)) return std::nullopt;
     const bool isAlone = lines.all().size() == 1;
     for (const LedSections::How how : waysToLead(carried, lines, ribs)) {
-        const LedSections sections(ribsOf(ribs, web.crossings(), size), how);
+        const LedSections sections(ribsOf(ribs, web.crossings(), size, gap), how);
         constexpr double kStraight = 0.99;
         if (isAlone && !bearing.isWing && sections.straightness() < kStraight) return std::nullopt;
         // Where lines hardly agree, the section changes on its way, and crossings tell more.
