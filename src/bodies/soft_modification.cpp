@@ -80,9 +80,17 @@ void beginAnew(Records& records) {
 
 }  // namespace
 
+static std::array<int, 2> countsOf(const Dag_node* node) {
+    if (const zq_surface* surface = DAG_get_zq_surface(node))
+        return {surface->u.cvCount(), surface->v.cvCount()};
+    const zq_spline* curve = DAG_get_zq_spline(node);
+    return {curve ? curve->cvCount() : 0, 0};
+}
+
 Target::Target(const DagNodeInstance& object)
     : instance(object),
       kind(kindOf(object.node())),
+      counts(countsOf(object.node())),
       toWorld(object.worldMatrix()),
       toObject(object.inverseWorldMatrix()) {
     if (kind == Kind::Surfaces) {
@@ -92,6 +100,10 @@ Target::Target(const DagNodeInstance& object)
         const zq_spline* curve = DAG_get_zq_spline(object.node());
         isClosedU = curve->form != ZQ_FORM_PERIODIC && zq_q_bs_clsd(curve);
     }
+}
+
+bool Target::hasItsVertices() const {
+    return countsOf(instance.node()) == counts;
 }
 
 void Target::select(std::span<const CVKey> keys) {

@@ -1,6 +1,7 @@
 // Soft modifications: some control vertices of bodies, curves and surfaces are moved, and those around them follow. This is what is known
 // of each vertex, object by object; how far they follow is the algorithm's.
 #pragma once
+#include <array>
 #include <map>
 #include <memory>
 #include <optional>
@@ -86,6 +87,7 @@ struct Target {
     DagNodeInstance instance;
     std::optional<Kind> kind;
     bool isClosedU = false, isClosedV = false;  ///< periodic ones aren't
+    std::array<int, 2> counts = {};             ///< of a curve's or surface's vertices, each way
     qxLinear::AffineMatrix toWorld, toObject;
 
     std::set<CVKey> selected;
@@ -101,6 +103,8 @@ struct Target {
     void retire();
     /// The modification begins anew from where the vertices are.
     void rebase();
+    /// The curve or surface has got no other vertices since, and none has gone.
+    bool hasItsVertices() const;
 };
 
 struct Description {

@@ -87,6 +87,14 @@ void FormerWaysOf::goOn(const Dag_node* former, Dag_node* now) {
     forget(former);
     set(now, ways);
 }
+void FormerWaysOf::keepSide(const DagNodeInstance& former, const DagNodeInstance& now) {
+    FormerWays ways = of(now.node());
+    ways.showsOtherSide ^= former.isFlipped() != now.isFlipped();
+    set(now.node(), ways);
+}
+bool FormerWaysOf::isFlipped(const DagNodeInstance& node) const {
+    return node.isFlipped() != of(node.node()).showsOtherSide;
+}
 void FormerWaysOf::set(Dag_node* node, const FormerWays& ways) {
     forget(node);
     if (!(ways == FormerWays())) m_all.push_back({node, ways});

@@ -22,6 +22,8 @@ std::array<double, 4> MO_parameter_ranges(const Dag_node* node);
 
 struct FormerWays {
     bool isUReversed = false, isVReversed = false, areSwapped = false;
+    /// It lies where another one did, and users see its other side, as that of a mirror image.
+    bool showsOtherSide = false;
 
     void follow(const NewParameters& now);
     /// What u and v are counted by has changed, and the shape hasn't.
@@ -38,6 +40,7 @@ struct FormerWays {
         io("isUReversed", isUReversed);
         io("isVReversed", isVReversed);
         io("areSwapped", areSwapped);
+        io("showsOtherSide", showsOtherSide, Since(2));
     }
 };
 
@@ -49,6 +52,10 @@ class FormerWaysOf {
     void countBy(Dag_node* node, const NewParameters& now);
     /// Another node takes the place of one.
     void goOn(const Dag_node* former, Dag_node* now);
+    /// The other one lies where the former did: whoever goes by the side that users see stays on it.
+    void keepSide(const DagNodeInstance& former, const DagNodeInstance& now);
+    /// Users see the side that its normals don't point to, or did so of the one whose place it has taken.
+    bool isFlipped(const DagNodeInstance& node) const;
     /// What a command comes to, or leaves, starts anew.
     void forget(const void* node);
 

@@ -23,6 +23,7 @@ namespace {
 constexpr double kShares[] = {0.05, 0.15, 0.4, 0.6, 0.85, 0.95};
 /// No two of these lie alike from both ends.
 constexpr int kSome[] = {0, 2, 4};
+constexpr double kNearEnds = 1e-3;  ///< as a share of how far they are apart
 
 }  // namespace
 
@@ -143,6 +144,46 @@ class SideBySide {
     double m_gaps = 0, m_agreement[2][2] = {};
 };
 
+/// Between the same ends it stands in the same place, however far it bulges by now.
+std::optional<Turns> turnsBetweenEnds(const zq_spline& before, const zq_spline& now) {
+    const Point start = nurbs::pointAt(before, before.start()), end = nurbs::pointAt(before, before.end()),
+                first = nurbs::pointAt(now, now.start()), last = nurbs::pointAt(now, now.end());
+    const double near = kNearEnds * distance(start, end);
+    if (std::max(distance(start, first), distance(end, last)) < near) return Turns();
+    if (std::max(distance(start, last), distance(end, first)) < near) return Turns{.reverseU = 1};
+    return {};
+}
+
+using Corners = std::array<std::array<Point, 2>, 2>;  ///< along u, then along v
+
+Corners cornersOf(const zq_surface& surface) {
+    const std::array us = {surface.u.start(), surface.u.end()}, vs = {surface.v.start(), surface.v.end()};
+    Corners corners;
+    for (const int i : {0, 1})
+        for (const int j : {0, 1}) corners[i][j] = nurbs::pointAt(surface, us[i], vs[j]);
+    return corners;
+}
+
+/// The same of surfaces between the same corners. Nothing where several ways lead there, as on what closes.
+std::optional<Turns> turnsBetweenCorners(const Corners& before, const Corners& now) {
+    const double near =
+        kNearEnds * (distance(before[0][0], before[1][1]) + distance(before[0][1], before[1][0]));
+    std::optional<Turns> found;
+    for (int way = 0; way < 8; ++way) {
+        const Turns turns{way & 1, way >> 1 & 1, way >> 2};
+        double off = 0;
+        for (const int i : {0, 1})
+            for (const int j : {0, 1}) {
+                const int u = i ^ turns.reverseU, v = j ^ turns.reverseV;
+                off = std::max(off, distance(now[i][j], turns.swap ? before[v][u] : before[u][v]));
+            }
+        if (off > near) continue;
+        if (found) return {};
+        found = turns;
+    }
+    return found;
+}
+
 }  // namespace
 
 std::optional<Turns> MO_turns_in_place(const zq_spline& before, const zq_spline& now) {
@@ -156,7 +197,8 @@ std::optional<Turns> MO_turns_in_place(const zq_spline& before, const zq_spline&
         both.add(distance(place, nurbs::pointAt(now, next)), {nurbs::wayAt(before, t)},
                  {nurbs::wayAt(now, next)});
     }
-    return both.turns();
+    const auto turns = both.turns();
+    return turns ? turns : turnsBetweenEnds(before, now);
 }
 
 std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surface& now) {
@@ -185,5 +227,6 @@ std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surfac
             }
         if (both->runAlike()) return Turns();
     }
-    return nearest.turns();
+    const auto turns = nearest.turns();
+    return turns ? turns : turnsBetweenCorners(cornersOf(before), cornersOf(now));
 }

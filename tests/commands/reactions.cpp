@@ -12,6 +12,7 @@
 #include "geometry/trims/stages.h"
 #include "kinds.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
 #include "nurbs/faces/face_edit.h"
 #include "scene/copies/instances.h"
 #include "scene/edits.h"
@@ -215,6 +216,30 @@ TEST_F(Reactions, LinesStayWhereTheyAreWhenSurfacesAreTurnedRound) {
         EXPECT_EQ(line.contact->contact().type, MO_CmdContact::AtU);
         EXPECT_EQ(line.contact->contact().value, 1);
     }
+}
+
+/// Programs draw it anew from another corner or end. It is the same one, however high it bulges by then.
+TEST_F(Reactions, LinesStayBetweenTheSameCornersAndEnds) {
+    constexpr double kHigh = 8;
+    Dag_node *const sheet = add(DAG_new_surface_node(newSurface(4))), *const path = curve();
+    const Trace &line = trace(sheet, 1), &along = trace(MoContact(DagNodeInstance(path)));
+    const auto startOf = [](const Trace& its) { return DAG_get_zq_spline(its.result)->cv(0)[0]; };
+    const double lineAt = startOf(line), pathFrom = startOf(along);
+    for (const UvChange change :
+         {UvChange::ReverseU, UvChange::ReverseV, UvChange::ReverseBoth, UvChange::Swap}) {
+        SCOPED_TRACE(static_cast<int>(change));
+        zq_surface* const next = newSurface(4);
+        for (int i = 1; i < next->u.cvCount() - 1; ++i) next->cv(i, 0)[2] = next->cv(i, 1)[2] = kHigh;
+        MO_turn_surface(next, change);
+        edit([&] { DAG_replace_zq_surface(sheet, next), MSG_send_update(); });
+        EXPECT_NEAR(startOf(line), lineAt, 1e-9);
+        undo();
+    }
+    zq_spline* const arch = newSpline(3, 2);
+    for (int i = 1; i < arch->cvCount() - 1; ++i) arch->cv(i)[2] = kHigh;
+    zq_bs_dir_rev(arch);
+    edit([&] { DAG_replace_zq_spline(path, arch), MSG_send_update(); });
+    EXPECT_NEAR(startOf(along), pathFrom, 1e-9);
 }
 
 TEST_F(Reactions, TrimsRunWhoeverAsksForThat) {

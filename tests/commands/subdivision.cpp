@@ -19,6 +19,7 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/copies/copies.h"
+#include "scene/places/placement.h"
 #include "scene/places/transform.h"
 #include "scene/places/world_matrices.h"
 #include "scene/shapes/polysets.h"
@@ -1142,6 +1143,28 @@ TEST_F(CageCommands, ReformKeepsWhatItWasGiven) {
     EXPECT_TRUE(command.toolCurves[1].points[3].isFree);
     remove(body->dagNode());
     EXPECT_EQ(commandCount(), 0);
+}
+
+/// Nobody draws them anew after a whole car was turned. Where the body goes alone, a guide says where they are meant.
+TEST_F(CageCommands, ReformTakesItsFreeCurvesAlong) {
+    for (const bool hasGuide : {false, true}) {
+        auto made = std::make_unique<Reform>();
+        made->source.value = body->dagNode();
+        if (hasGuide) made->guides = {{line({0., 0., 1.}, {10., 0., 1.}), 1}};
+        made->toolCurves.resize(1);
+        made->toolCurves[0].points = {{{0., 0., 0.}}, {{1., 1., 0.}}, {{2., 0., 0.}}};
+        Reform& command = install(std::move(made));
+        command.updateToolCurves();
+        edit([&] {
+            MO_set_node_translation(body->dagNode(), {0, 0, 5});
+            MSG_send_dag_modified(body->dagNode()), MSG_send_update();
+        });
+        const double height = hasGuide ? 0 : 5;
+        EXPECT_EQ(command.toolCurves[0].points[1].position, Point(1, 1, height));
+        EXPECT_EQ(command.toolCurves[0].shape->cv(0)[2], height);
+        undo();
+        EXPECT_EQ(command.toolCurves[0].points[1].position, Point(1, 1, 0));
+    }
 }
 
 TEST_F(CageCommands, RandomEditsAndTheWayBack) {

@@ -381,8 +381,10 @@ bool Deform::replace(const CommandThing& input, const CommandThing& replacement)
     if (input.node != replacement.node) {
         formerWays.goOn(input.node, replacement.node);
         bearing.forget(input.node);
-        if (!MO_follow_in_place(*this, DagNodeInstance(input.node, input.path()),
-                                DagNodeInstance(replacement.node, replacement.path())))
+        const DagNodeInstance former(input.node, input.path()), now(replacement.node, replacement.path());
+        if (MO_follow_in_place(*this, former, now))
+            formerWays.keepSide(former, now);
+        else
             formerWays.forget(replacement.node);
     }
     spreadDrivers(replacement);

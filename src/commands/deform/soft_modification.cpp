@@ -69,6 +69,16 @@ void SoftModification::onDagModified(Dag_node* node) {
     if (holds(node) && !VO_undo_is_active()) endBecauseOf(node);
 }
 
+void SoftModification::onGeometryModified(Dag_node* node) {
+    const bool isLost = holds(node) && !description->targets.at(node)->hasItsVertices();
+    if (isLost && !VO_undo_is_active()) endBecauseOf(node);
+}
+bool SoftModification::onNewParameters(Dag_node* node, const NewParameters& now) {
+    const bool haveOtherNumbers = now.areSwapped || now.isReversed(false) || now.isReversed(true);
+    if (holds(node) && haveOtherNumbers && !VO_undo_is_active()) endBecauseOf(node);
+    return false;
+}
+
 void SoftModification::forget(const void* record) {
     if (!description) return;
     std::erase_if(description->targets, [=](const auto& its) { return its.first == record; });

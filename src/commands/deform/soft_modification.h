@@ -59,7 +59,9 @@ struct SoftModification final : CommandOf<SoftModification> {
     int undo() override { return 0; }  // it has made nothing
     void declare() override;
     void onDagModified(Dag_node* node) override;
-    void onGeometryModified(Dag_node*) override {}  // that is the tool, or comes with another event
+    /// That is the tool, unless there are other vertices now.
+    void onGeometryModified(Dag_node* node) override;
+    bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     void write(ioWriteContext& io) const override;
     void read(ioReadContext& io) override;
     void forget(const void* record) override;

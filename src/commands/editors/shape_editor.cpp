@@ -290,9 +290,10 @@ bool ShapeEditor::replace(const CommandThing& input, const CommandThing& replace
     const std::array<double, 4> before = MO_parameter_ranges(input.node);
     if (!CommandOf::replace(input, replacement)) return false;
     if (onSurface || input.node == replacement.node) return true;
+    const DagNodeInstance former(input.node, input.path()), now(replacement.node, replacement.path());
     onNewParameters(*node, {.before = before});
-    MO_follow_in_place(*this, DagNodeInstance(input.node, input.path()),
-                       DagNodeInstance(replacement.node, replacement.path()));
+    if (MO_follow_in_place(*this, former, now))  // its targets, too, lie where they did
+        onNewParameters(*node, {.step = former.worldMatrix() * now.inverseWorldMatrix()});
     onNewParameters(*node, {.now = MO_parameter_ranges(*node)});
     return true;
 }

@@ -1,8 +1,10 @@
 #include "commands/subdiv/reform.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "commands/commands.h"
+#include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "construction/blends/blend_curves.h"
 #include "events/events.h"
@@ -24,6 +26,17 @@ std::vector<Reform::ToolPoint> pointsOf(const MO_Blend_Curve& curve) {
 }  // namespace
 
 template class CommandOf<Reform>;
+
+int Reform::run() {
+    const std::vector<ThingPlace> before = std::exchange(places, MO_places_read(*this));
+    const auto move = formerPlaces.follow(before, places, MO_common_move);
+    for (ToolCurve& curve : toolCurves) {
+        if (!move || curve.followed) continue;
+        for (ToolPoint& point : curve.points) point.position = point.position * *move;
+        curve.shape = NewParameters{.step = *move}.shape(curve.shape);
+    }
+    return 0;
+}
 
 void Reform::updateToolCurves() {
     const auto follows = [](const ToolCurve& curve) { return curve.followed.has_value(); };

@@ -2,6 +2,8 @@
 // the body; the reshaping is the tool's.
 #pragma once
 #include "commands/command.h"
+#include "commands/common_move.h"
+#include "commands/former_arrangements.h"
 
 struct Reform final : CommandOf<Reform> {
     static constexpr int kNumber = 99;
@@ -31,6 +33,8 @@ struct Reform final : CommandOf<Reform> {
     bool firstFlag = false, secondFlag = true;
     int32_t firstMode = 1, secondMode = 1;
     std::array<uint32_t, 3> values{~0U, ~0U, ~0U};  ///< ~0 where none is given
+    std::vector<ThingPlace> places;                 ///< of all that it reads, in the last run
+    FormerArrangements<ThingPlace> formerPlaces;
 
     template <class Io>
     void fields(Io& io) {
@@ -43,8 +47,11 @@ struct Reform final : CommandOf<Reform> {
         io("firstMode", firstMode);
         io("secondMode", secondMode);
         io("values", values);
+        io("places", places, NotCopied, Since(2));
+        io("formerPlaces", formerPlaces, NotCopied, Since(2));
     }
-    int run() override { return 0; }
+    /// Free curves stand in the world, and go along where all that it reads is moved as one.
+    int run() override;
 
     /// Curves as they are now: those that are followed, and the calm ones through free points.
     void updateToolCurves();
