@@ -477,4 +477,63 @@ TEST_F(RoundBodies, AreCutAsBeforeWhereAnEdgeHasTouchedThem) {
     EXPECT_NEAR(volume(), 30213, 40);
 }
 
+/// What was cut along a lid and a wall goes over to one wall of the next body, which the pin parts in three.
+TEST_F(RoundBodies, AreCutAsBeforeWhereOneWallTakesThePlaceOfTwo) {
+    const auto turn = [](Dag_node* node, const Point& middle, const Point& degrees) {
+        DagTransform turned = DAG_transform_get(node);
+        for (const int i : {0, 1, 2}) turned.rotation[i] = degrees[i];
+        const Point now = middle * DAG_transform_to_matrix(turned);
+        for (const int i : {0, 1, 2}) turned.translation[i] += middle[i] - now[i];
+        DAG_transform_set(node, turned);
+        MSG_send_dag_modified(node);
+        const auto back = DAG_transform_to_matrix(turned).inverse();
+        return [=](const Solid& solid) { return [=](const Point& at) { return solid(at * *back); }; };
+    };
+    const Point foot(0, 20, 0), top(0, 20, 25);
+    const Box box{{-25, 5, 0}, {5, 50, 30}};
+    const Solid round = [](const Point& at) {
+        return std::max({std::hypot(at[0] - 5, at[1] - 20) - 25, 5 - at[2], at[2] - 25});
+    };
+    const Solid cone = [](const Point& at) {
+        return std::max({std::hypot(at[0], at[1] - 20) - 20 + 0.4 * at[2], -at[2], at[2] - 25});
+    };
+    const auto drawn = [&](bool isConeFirst) {
+        faces.clear();
+        const Pin pin = drawPin({5, 20, 5}, {5, 20, 25}, 25);
+        const Solid ofPin = turn(pin.group, {5, 20, 15}, {0, 15, 15})(round);
+        const auto drawBox = [&] {
+            Dag_node* const its = draw(box);
+            return std::pair(its, turn(its, {-10, 27.5, 15}, {90, 0, 45})(box));
+        };
+        const auto unite = [&](Dag_node* other, const Solid& its) {
+            meet(pin.group, other);
+            const auto onBoth = [](const Solid& cutter, const Solid& own) {  // and not beyond a round lid
+                return [=](const Point& at) { return std::max(cutter(at), own(at) - 0.2); };
+            };
+            cutAtOnce(pin.group, onBoth(its, ofPin)), cutAtOnce(other, onBoth(ofPin, its));
+            MSG_send_update();
+        };
+        if (!isConeFirst) {
+            const auto [its, solid] = drawBox();
+            unite(its, solid);
+            return volume();
+        }
+        Dag_node* const wall = draw(zq_srf_cne(foot.data(), top.data(), 20, 10));
+        const double up[] = {0, 0, 1};
+        face({}, {zq_bs_cir_CrN(foot.data(), 20, up)}), face({}, {zq_bs_cir_CrN(top.data(), 10, up)});
+        Dag_node* const former = group({wall, faces[faces.size() - 2], faces.back()});
+        unite(former, cone);
+        faces.resize(3);
+        edit([&] {
+            MO_Command* const command = MO_cmd_find(pin.group, NodeUse::Read, Intersect::kNumber);
+            EXPECT_TRUE(MO_cmd_replace(command, former, drawBox().first));
+            MSG_send_update();
+        });
+        return volume();
+    };
+    const double expected = drawn(false);
+    EXPECT_GT(expected, 40000);
+    EXPECT_NEAR(drawn(true), expected, 1);
+}
+
 }  // namespace

@@ -7,6 +7,7 @@
 
 #include "meeting_fixtures.h"
 #include "nurbs/build.h"
+#include "nurbs/closest/face_search.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
@@ -228,6 +229,30 @@ TEST(ClosestOnFace, KeepsToTheMaterial) {
                 least = std::min(least, zq_v_dist(p, point, 3));
             }
         EXPECT_LE(distanceAt(*sheet, uv, point), least + 1e-7) << "round " << round;
+    }
+}
+
+/// A plate with many holes: what is kept for further queries leaves out no edge that may be the next one.
+TEST(ClosestOnFace, IsTheSameInASearchForMany) {
+    const Surface sheet = makePlane();
+    const double scale = sheet->u.end() / 10;
+    std::vector<zq_curve*> loops{makeCircle(5 * scale, 5 * scale, 4.9 * scale)};
+    for (int i = 0; i < 25; ++i)
+        loops.push_back(
+            makeCircle((2.4 + 1.3 * (i % 5)) * scale, (2.4 + 1.3 * (i / 5)) * scale, 0.5 * scale));
+    const Face plate = makeFace(sheet.get(), loops);
+    ASSERT_TRUE(plate);
+    const nurbs::FaceSearch search(*plate);
+    std::mt19937 engine(3);
+    std::uniform_real_distribution<double> along(-2, 12), up(-2, 2);
+    for (int round = 0; round < 200; ++round) {
+        const double point[3] = {along(engine), along(engine), up(engine)};
+        double uv[2];
+        ASSERT_EQ(zq_cls_pt_face(plate.get(), point, uv), 1);
+        nurbs::SurfacePoint found;
+        ASSERT_TRUE(search.closest(point, found));
+        EXPECT_NEAR(found.distance, distanceAt(*sheet, uv, point), 1e-9) << "round " << round;
+        EXPECT_FALSE(search.closest(point, found, 0.99 * found.distance));
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 
 #include "bodies/patchworks.h"
 #include "commands/surfaces/other_meetings.h"
@@ -36,10 +37,12 @@ static void leaveCuts(Lines& own) {
 /// The stage that the lines bound, or a further one. 0 where it was cut along others as well, that go another way.
 static int stageAlong(const Lines& own, bool hasOthers) {
     Dag_node* const face = own[0]->surfaceNode;
-    auto bound = std::ranges::find_if(own, MO_cos_is_trim_boundary);
-    if (bound == own.end()) bound = std::ranges::find_if(own, MO_has_left_trim);
-    if (bound == own.end()) return DAG_get_trim_face_list(face) + 1;
-    const int stage = int((*bound)->trimStage) + 1;
+    Lines bound;
+    std::ranges::copy_if(own, std::back_inserter(bound), MO_cos_is_trim_boundary);
+    if (bound.empty()) std::ranges::copy_if(own, std::back_inserter(bound), MO_has_left_trim);
+    if (bound.empty()) return DAG_get_trim_face_list(face) + 1;
+    const int stage =
+        int((*std::ranges::min_element(bound, {}, &MO_Curve_on_Surface::trimStage))->trimStage) + 1;
     const auto mayBeCut = [&](const MO_Curve_on_Surface* line) {
         return std::ranges::find(own, line) != own.end() || (!hasOthers && MO_is_cut_as_meant(line));
     };

@@ -294,22 +294,25 @@ static void turnAtPole(const zq_surface& surface, const Point& place, double* at
 
 bool AmongCutters::closestOn(size_t number, const Point& place, double* at) {
     const MetSurface& cutter = m_cutters[number];
-    if (zq_cls_pt_srf(cutter.its.surface.get(), place.data(), at) != 1) return false;
     if (!cutter.faces) {
+        if (zq_cls_pt_srf(cutter.its.surface.get(), place.data(), at) != 1) return false;
         turnAtPole(*cutter.its.surface, place, at);
         return true;
     }
-    std::vector<ZqOwnedFaces>& faces = m_faces[number];
-    if (faces.empty()) faces = MO_faces_in_world(cutter);
-    double least = HUGE_VAL;
-    for (const ZqOwnedFaces& face : faces) {
-        double uv[2];
-        if (zq_cls_pt_face(face.get(), place.data(), uv) != 1) continue;
-        const double far = distance(place, nurbs::pointAt(*face->surface, uv[0], uv[1]));
-        if (far < least) least = far, at[0] = uv[0], at[1] = uv[1];
-    }
+    std::vector<WorldFace>& faces = m_faces[number];
+    if (faces.empty())
+        for (ZqOwnedFaces& face : MO_faces_in_world(cutter)) {
+            nurbs::FaceSearch search(*face);
+            faces.push_back({std::move(face), std::move(search)});
+        }
+    nurbs::SurfacePoint next{.distance = 1e300};
+    bool isAny = false;
+    for (const WorldFace& face : faces)
+        isAny = face.search.closest(place.data(), next, next.distance) || isAny;
+    if (!isAny) return false;
+    at[0] = next.u, at[1] = next.v;
     turnAtPole(*cutter.its.surface, place, at);
-    return least < HUGE_VAL;
+    return true;
 }
 
 namespace {

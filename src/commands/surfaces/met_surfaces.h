@@ -11,6 +11,7 @@
 #include "commands/trim/tool_stages.h"
 #include "commands/trim/uncut_faces.h"
 #include "nurbs/build.h"
+#include "nurbs/closest/face_search.h"
 #include "nurbs/faces/faces.h"
 
 struct CurveStretch;
@@ -89,11 +90,16 @@ class AmongCutters {
     double alongCutterAt(const qxLinear::Point& place, const qxLinear::Vector& outwards, double near);
     bool closestOn(size_t number, const qxLinear::Point& place, double* at);
 
+    struct WorldFace {
+        ZqOwnedFaces its;
+        nurbs::FaceSearch search;
+    };
+
     const std::vector<MetSurface>& m_cutters;
     double m_sameEdge;  ///< two faces are equally near to a place beyond it
     size_t m_next = 0;
-    zq_mmbox m_around;  ///< none where there may be something behind them anywhere
-    std::vector<std::vector<ZqOwnedFaces>> m_faces;  ///< in the world, of those that somebody has asked about
+    zq_mmbox m_around;                            ///< none where there may be something behind them anywhere
+    std::vector<std::vector<WorldFace>> m_faces;  ///< of those that somebody has asked about
 };
 
 /// A face that has gone with the others of its body, or may do so, isn't met by what only touches it.

@@ -38,6 +38,17 @@ void cutWhole(Dag_node* face, int stage, const Lines& lines, const Lines& ofOthe
     MO_trim_cmd_ensure(face, true);
 }
 
+/// Where each of the lines has a stage of its own, as on a face that has taken another one's place, they tell together what is left.
+int lastStageAlong(const Dag_node* face, int stage, const Lines& own) {
+    const auto isOwn = [&](const auto* line) { return std::ranges::find(own, line) != own.end(); };
+    while (stage < DAG_get_trim_face_list(face)) {
+        const Lines next = MO_trim_boundaries(face, stage + 1);
+        if (next.empty() || !std::ranges::all_of(next, isOwn)) break;
+        ++stage;
+    }
+    return stage;
+}
+
 }  // namespace
 
 void MO_cut_by_ground(Dag_node* face, int stage, const Lines& waiting, bool isInsideGone, bool isInside) {
@@ -54,7 +65,8 @@ void MO_cut_by_ground(Dag_node* face, int stage, const Lines& waiting, bool isIn
 
 bool MO_cut_by_place(Dag_node* face, int stage, const Lines& own, bool isInsideGone,
                      const IsInsideAt& isInsideAt) {
-    const auto before = trimFacesAt(face, stage - 1), after = trimFacesAt(face, stage);
+    const int last = lastStageAlong(face, stage, own);
+    const auto before = trimFacesAt(face, stage - 1), after = trimFacesAt(face, last);
     if (before && !before->ring) return true;
     Lines lines, ofOthers = MO_trim_boundaries(face, stage);
     std::ranges::remove_copy_if(own, std::back_inserter(lines), DAG_is_curve_waiting);
@@ -80,6 +92,7 @@ bool MO_cut_by_place(Dag_node* face, int stage, const Lines& own, bool isInsideG
         isCutSo = isCutSo && isLeft == (*isInside != isInsideGone);
     }
     if (isCutSo) return true;
+    if (last > stage) replaceTrimStages(face, stage + 1, last - stage, {});
 
     for (const MO_Curve_on_Surface* const line : ofOthers)
         for (MO_Command* const drawer : MO_cmd_users(line, NodeUse::Made)) drawer->touch();

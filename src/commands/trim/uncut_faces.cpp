@@ -357,6 +357,12 @@ void hideFurtherCopies(const std::vector<FaceOfBody>& faces, const WereInside& w
 struct Body {
     std::vector<const MO_Curve_on_Surface*> lines;
     bool isHidden = false;  ///< some face that was cut is: users have their own reasons then
+    std::optional<std::optional<CutPart>> partCut = {};  ///< once somebody has asked
+
+    const std::optional<CutPart>& cutOff() {
+        if (!partCut) partCut = partCutOff(lines);
+        return *partCut;
+    }
 };
 std::unordered_map<size_t, Body> bodiesOf(const std::vector<FaceOfBody>& faces,
                                           const std::vector<size_t>& numbers, const LinesByFace& linesOn,
@@ -427,10 +433,10 @@ void UncutFaces::follow(const std::vector<FaceOfBody>& faces, const Former& form
         std::unordered_map<size_t, Body> all = bodiesOf(faces, numbers, linesOn, wereInside, wereFlush);
         for (const size_t i : moved) {
             const FaceOfBody& face = faces[i];
-            const Body& body = all[numbers[i]];
+            Body& body = all[numbers[i]];
             std::optional<CutPart> part = meant;
             if (!part && isInsideGone) part = CutPart{TrimSide::Discard, *isInsideGone};
-            if (!part) part = partCutOff(body.lines);
+            if (!part) part = body.cutOff();
             if (!part) part = former.cutOff;
             if (!part || areSpared.contains(face.node)) continue;
             const auto before = wereInside.find(face.node);
