@@ -87,7 +87,7 @@ void touchLaterStages(const MO_Curve_on_Surface* curve) {
     const int stage = static_cast<int>(curve->trimStage) + 1;
     if (!surface || !MO_cos_is_trim_boundary(curve) || stage >= DAG_get_trim_face_list(surface)) return;
     eachCommand("Earlier trim", surface, Reads, [=](MO_Command& command) {
-        if (stageFrom(command, surface).value_or(-1) >= stage) command.touch();
+        if (stageFrom(command, surface).value_or(-1) >= stage) command.touchForSure();
     });
 }
 

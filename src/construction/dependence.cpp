@@ -360,17 +360,24 @@ bool Dependent::isElderInLoop(const Dependent& atWork) const {
 }
 
 void Dependent::touch() {
+    touchAnew(false);
+}
+void Dependent::touchForSure() {
+    touchAnew(true);
+}
+
+void Dependent::touchAnew(bool isSure) {
     const uint64_t before = m_inputs;
-    touchForInput();
+    touchForInput(isSure);
     if (m_inputs != before || (isStale() && !isRunning())) m_isToldAnew = true;
 }
 
-void Dependent::touchForInput() {
+void Dependent::touchForInput(bool isSure) {
     if (VO_undo_is_active()) return Replays::touch(*this);
     const Dependent* atWork = m_graph->m_atWork;
     const bool isRecorded = qxHearthBase::undoGetGroup();
     const bool isOwnDoing = atWork == this || atWork == m_servedBy;
-    if (atWork && atWork->isActing() && (isOwnDoing || isElderInLoop(*atWork))) {
+    if (atWork && atWork->isActing() && (isOwnDoing || (!isSure && isElderInLoop(*atWork)))) {
         // Its results stay, and so they do when undo or redo announce the change again.
         if (isRecorded && atWork != this) setState(&Dependent::m_inputs, m_inputs);
         if (!isOwnDoing && m_missed != m_loopSize) setState(&Dependent::m_missed, m_loopSize);

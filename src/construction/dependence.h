@@ -31,6 +31,8 @@ class Dependent {
     /// What it reads has changed, or what it does with it: it has to run again. What it changes itself while it runs doesn't
     /// count. Undo and redo bring the answer back, with the things that it had made by then.
     void touch();
+    /// The same where it is certain that it goes by what has changed: then it follows younger ones in a circle, too.
+    void touchForSure();
     bool isStale() const { return m_inputs != m_results; }
     /// Another number with each change of what it reads, and the same again after an undo; no two dependents share one. 0 while it has
     /// missed some of that, in a circle.
@@ -91,7 +93,8 @@ class Dependent {
     struct Replays;
     using State = uint64_t Dependent::*;
     void setState(State state, uint64_t number);
-    void touchForInput();
+    void touchAnew(bool isSure);
+    void touchForInput(bool isSure = false);
     void noteChangeForGood();
     void stateChanged();
     bool isElderInLoop(const Dependent& atWork) const;

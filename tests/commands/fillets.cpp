@@ -538,6 +538,39 @@ TEST_F(Fillets, FollowWhatEndsTheirPanel) {
     }
 }
 
+/// The front wall ends before its panel does, so their fillet cuts that only when the panel has been shortened. It is the eldest, and cuts
+/// last: it follows the side's fillet, though all three depend on each other in a circle.
+TEST_F(Fillets, FollowYoungerOnesThatCutTheirPanelBefore) {
+    Dag_node *const panel = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}),
+                    *const front = sheet({0, 20, -40}, {90, 0, 0}, {0, 0, 100}),
+                    *const side = sheet({20, 0, -40}, {0, 100, 0}, {0, 0, 100});
+    const auto round = [](Dag_node* a, Dag_node* b, bool flipsA, bool flipsB, int status) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {a}, made->second = {b};
+        made->isFirstFlipped = flipsA, made->isSecondFlipped = flipsB;
+        made->settings.radius = 3, made->settings.trim = EndTrim::Surfaces;
+        WithCommands::install(std::move(made), status);
+    };
+    round(panel, front, true, true, FilletSrf::IsNotTrimmed);
+    round(panel, side, true, false, 0);
+    round(side, front, false, true, 0);
+    const double from[] = {0.85, 0}, to[] = {0.85, 1};
+    DAG_create_curve_on_surface(panel, zq_bs_line_2pt(from, to, 2));
+    const std::pair beyond(0.95, 0.5);
+    ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, {&beyond, 1}));
+    MSG_send_update();
+    for (const double x : {0., -10., -5., 10., 0.}) {
+        DagTransform place = DAG_transform_get(side);
+        place.translation[0] = x;
+        DAG_transform_set(side, place);
+        MSG_send_dag_modified(side), MSG_send_update();
+        for (const double off : {-0.5, 0.5}) {
+            EXPECT_EQ(isThere(panel, 0.5, (23 + off) / 100), off > 0) << x;
+            EXPECT_EQ(isThere(panel, (23 + x + off) / 100, 0.5), off > 0) << x;
+        }
+    }
+}
+
 /// A wall that one fillet has cut keeps what lies behind the next one, which rounds its corner with a fillet.
 TEST_F(Fillets, LeaveWallsThatOthersHaveCut) {
     struct Case {

@@ -129,12 +129,15 @@ class FunctionSearch {
     /// Also from a place to one before it. Nothing where the function has no value, or far too many are needed.
     std::optional<SpansUpTo> spansBetween(double start, double end, int fewest, double tolerance) {
         const double all = std::abs(end - start), longest = all / fewest, sign = end < start ? -1 : 1;
+        const double tooMany =
+            (m_f.isSameBackwards ? 4. : 2.) * m_mostSpans;  // what is found backwards counts half
         SpansUpTo found{{start}};
         for (double length = longest; found.places.back() != end;) {
             const double from = found.places.back(), left = std::abs(end - from);
             length = std::clamp(length, shortest(), longest);
             const double error = awayFromPolynomial(from, sign * std::min(length, left));
-            if (!(error < HUGE_VAL) || static_cast<int>(found.places.size()) > 8 * m_mostSpans + 8)
+            if (!(error < HUGE_VAL) || found.sums.back() > tooMany ||
+                static_cast<int>(found.places.size()) > 8 * m_mostSpans + 8)
                 return std::nullopt;
             // Rounding alone would tell where knots lie on straight parts, and that isn't the same backwards.
             const double straight = m_f.isSameBackwards ? 0.05 : 1e-6;
@@ -180,6 +183,11 @@ class FunctionSearch {
     double awayFromPolynomial(double t, double length) {
         const int order = m_degree + 1;
         m_values.assign(2 * static_cast<size_t>(m_size), 0.0);
+        if (m_f.expect) {
+            m_expected.clear();
+            for (int i = 0; i <= order; ++i) m_expected.push_back(t + length * i / order);
+            m_f.expect(m_expected);
+        }
         double *difference = m_values.data(), *value = difference + m_size, share = 1, size = 0;
         for (int i = 0; i <= order; share = -share * (order - i) / (i + 1), ++i) {
             if (!valueAt(t + length * i / order, value)) return HUGE_VAL;
@@ -333,6 +341,7 @@ class FunctionSearch {
             value += m_size;
             return true;
         };
+        expectPlaces(spline, steps, 0, [](int) { return true; });
         if (!forPlaces(spline, steps, 0, add)) return false;
         if (!isPeriodic &&
             !(holdEnd(spline, equations, false, isStart) && holdEnd(spline, equations, true, isEnd)))
@@ -351,13 +360,15 @@ class FunctionSearch {
         });
         // What slips through there is caught halfway between.
         const double most = std::pow(m_tolerance / unseen, 2);
+        const auto mayPass = [&](int span) { return errors[span] <= most || m_f.isSameBackwards; };
         std::vector<double> there(m_size);
         const auto look = [&](int span, double t, const double* basis) {
-            if (errors[span] > most && !m_f.isSameBackwards) return true;  // it fails anyhow
+            if (!mayPass(span)) return true;
             if (!valueAt(t, there.data())) return false;
             errors[span] = std::max(errors[span], error2(spline, span, basis, there.data()));
             return true;
         };
+        expectPlaces(spline, steps, 0.5, mayPass);
         if (!forPlaces(spline, steps, 0.5, look)) return false;
         for (double& error : errors) error = unseen * std::sqrt(error) / m_tolerance;
         return true;
@@ -387,6 +398,18 @@ class FunctionSearch {
                 if (!at(i, knot[i] + (knot[i + 1] - knot[i]) * (k + into) / steps)) return false;
         }
         return into > 0 || at(last, knot[spline.spans]);
+    }
+
+    /// Those that `forPlaces` comes to, in the spans that are asked about.
+    template <class IsAsked>
+    void expectPlaces(const Polygon& spline, int steps, double into, IsAsked isAsked) {
+        if (!m_f.expect) return;
+        m_expected.clear();
+        forPlaces(spline, steps, into, [&](int span, double t, const double*) {
+            if (isAsked(span)) m_expected.push_back(t);
+            return true;
+        });
+        m_f.expect(m_expected);
     }
 
     /// The end of the whole lies where the function's does, and runs the way that was asked for.
@@ -458,6 +481,7 @@ class FunctionSearch {
     Polygon m_spline;
     std::vector<double> m_errors;  ///< of its spans
     std::vector<double> m_values;  ///< at the places looked at
+    std::vector<double> m_expected;
 };
 
 }  // namespace

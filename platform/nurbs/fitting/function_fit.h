@@ -16,6 +16,8 @@ using SlopeBeside = std::function<bool(double t, bool isBehind, double* slope)>;
 struct FittedFunction {
     /// Writes `size` doubles; false where there is no value, which ends the fit.
     std::function<bool(double t, double* out)> value;
+    /// Where values take long: hears which are about to be asked for, and may work them out at the same time.
+    std::function<void(std::span<const double> places)> expect = nullptr;
     double from = 0, to = 1;
     int size = 3;
     int dim = 3;  ///< of the single points among them, whose distances are held to the tolerance

@@ -7,9 +7,11 @@
 #include <numbers>
 #include <numeric>
 #include <optional>
+#include <span>
 #include <unordered_map>
 #include <utility>
 
+#include "base/os/tasks.h"
 #include "geometry/transforms.h"
 #include "nurbs/closest/pullback.h"
 #include "nurbs/curves/curves.h"
@@ -226,12 +228,9 @@ class OffsetOnSurface {
     }
 
     ZqOwned<zq_spline> fit(double* deviation) const {
-        std::unordered_map<double, std::optional<Uv>> known;  // each attempt asks for the same places
-        nurbs::FittedFunction function = inScaleOfSpace([&](double t) {
-            const auto [place, isNew] = known.try_emplace(t);
-            if (isNew) place->second = at(t);
-            return place->second;
-        });
+        KnownPlaces known(*this);
+        nurbs::FittedFunction function = inScaleOfSpace([&](double t) { return known.at(t); });
+        function.expect = [&](std::span<const double> places) { known.expect(places); };
         function.from = m_curve.start(), function.to = m_curve.end();
         function.periodic = m_curve.form == ZQ_FORM_PERIODIC;
         // The offset follows the curve's slope, and is less smooth by a derivative.
@@ -241,7 +240,7 @@ class OffsetOnSurface {
         std::optional<nurbs::Polygon> polygon = nearestFit(function, most);
         if (!polygon) return nullptr;
         ZqOwned<zq_spline> made = inParameters(std::move(*polygon), m_curve.form);
-        if (deviation) *deviation = measured(*made);
+        if (deviation) *deviation = measured(*made, known);
         return made;
     }
 
@@ -335,6 +334,31 @@ class OffsetOnSurface {
     const Uv& reach() const { return m_reach; }
 
  private:
+    /// Each attempt to fit the offset asks for the same places, and each takes long.
+    class KnownPlaces {
+     public:
+        explicit KnownPlaces(const OffsetOnSurface& offset) : m_offset(offset) {}
+
+        std::optional<Uv> at(double t) {
+            const auto [place, isNew] = m_known.try_emplace(t);
+            if (isNew) place->second = m_offset.at(t);
+            return place->second;
+        }
+        /// Works them out on all cores.
+        void expect(std::span<const double> places) {
+            std::vector<decltype(m_known)::value_type*> fresh;
+            for (const double t : places)
+                if (const auto [place, isNew] = m_known.try_emplace(t); isNew) fresh.push_back(&*place);
+            constexpr size_t kStepsInRange = 32;
+            qxUtil::parallelFor(fresh.size(), kStepsInRange / m_offset.m_walk.steps,
+                                [&](size_t i) { fresh[i]->second = m_offset.at(fresh[i]->first); });
+        }
+
+     private:
+        const OffsetOnSurface& m_offset;
+        std::unordered_map<double, std::optional<Uv>> m_known;
+    };
+
     /// So that the tolerance means the same in both parameters.
     template <class Place>
     nurbs::FittedFunction inScaleOfSpace(Place place) const {
@@ -510,12 +534,15 @@ class OffsetOnSurface {
             return HUGE_VAL;
         return (Vector(P) - Vector(Q)).length();
     }
-    double measured(const zq_spline& made) const {
+    double measured(const zq_spline& made, KnownPlaces& known) const {
         constexpr int kInSpan = 8;
         const auto knots = std::span(made.knots).subspan(made.degree - 1, made.spans + 1);
+        std::vector<double> places;
+        nurbs::forPlacesInSpans(knots, kInSpan, [&](double t, double) { places.push_back(t); });
+        known.expect(places);
         return nurbs::largestOver(knots, kInSpan, [&](double t) {
             double uv[2];
-            const auto exact = at(t);
+            const auto exact = known.at(t);
             return exact && zq_eval_bs_0(t, &made, uv) == 0 ? apart(*exact, {uv[0], uv[1]}) : HUGE_VAL;
         });
     }
