@@ -221,3 +221,18 @@ TEST_F(RegionsAfterEdits, DontGoOverToNeighbours) {
     PatchworkTrims::moveTo(cut.cutters.back(), 0, 0);
     EXPECT_NEAR(PatchworkTrims::areaOf(cut.panel), before, 0.1);
 }
+
+/// A corner runs into its neighbour once a line has left a ring: what lies behind a third line, which bounds no trim, stays. So does the
+/// neighbour, as soon as the line is back, though the ring isn't.
+TEST_F(RegionsAfterEdits, PartAgainWhereTheyRanIntoOthers) {
+    Cut cut({circle(20, -30, 20), curve({{-60, -10, 0}, {60, -10, 0}}), curve({{-23, -60, 0}, {13, 60, 0}})});
+    cut.cutAt({{0.97, 0.3}}, TrimSide::Discard);
+    Dag_node *const ring = cut.cutters[0], *const line = cut.cutters[1];
+    PatchworkTrims::moveTo(ring, -5, 0);
+    const double parted = PatchworkTrims::areaOf(cut.panel);
+    PatchworkTrims::moveTo(line, 0, 5);
+    EXPECT_GT(PatchworkTrims::areaOf(cut.panel),
+              8400);  // above the line, in the ring, and behind the third line
+    PatchworkTrims::moveTo(line, 0, 0);
+    EXPECT_NEAR(PatchworkTrims::areaOf(cut.panel), parted, 0.1);
+}

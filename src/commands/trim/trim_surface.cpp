@@ -274,6 +274,7 @@ std::optional<TrimStage> withoutCurves(const Dag_node* surface, TrimStage stage,
         if (isPicked[i] == (stage.side == TrimSide::Keep)) left.push_back(i);
     if (left.empty()) return std::nullopt;
     stage.picks = std::move(others);
+    stage.asDrawn = stage.amid = nullptr;
     if (stage.picks.empty()) stage.side = TrimSide::Discard;
     ZqOwnedFaces faces = cut.take(left);
     zq_for_ring_edges(faces.get(), [](zq_tedge* edge) { edge->mark = 0; });

@@ -84,14 +84,14 @@ class Drawing {
     double m_length = 0;
 };
 
-std::map<const MO_Command*, Drawing> drawingsOf(const CurvesAsTrimmed& curves) {
+std::map<const MO_Command*, Drawing> drawingsOf(const std::vector<CurveAsTrimmed>& curves) {
     std::map<const MO_Command*, Drawing> drawings;
     for (const CurveAsTrimmed& curve : curves) drawings[curve.drawer].add(curve);
     return drawings;
 }
 
 /// It has the shape and the parameters that it had.
-bool isGroundAsTrimmed(const Dag_node* surface, const CurvesAsTrimmed& curves) {
+bool isGroundAsTrimmed(const Dag_node* surface, const std::vector<CurveAsTrimmed>& curves) {
     constexpr double kSame = 1e-6;  // of the curve
     return std::ranges::all_of(curves, [=](const CurveAsTrimmed& curve) {
         const double near = kSame * (curve.places[0] - curve.places[curve.places.size() / 2]).length();
@@ -103,50 +103,65 @@ bool isGroundAsTrimmed(const Dag_node* surface, const CurvesAsTrimmed& curves) {
 
 }  // namespace
 
-std::shared_ptr<const CurvesAsTrimmed> MO_curves_as_trimmed(const Dag_node* surface) {
-    CurvesAsTrimmed curves;
+static std::optional<std::vector<CurveAsTrimmed>> curvesOn(const Dag_node* surface) {
+    std::vector<CurveAsTrimmed> curves;
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
         if (MO_cos_is_internal(curve) || !curve->spline || DAG_is_curve_waiting(curve)) continue;
-        if (curves.size() == kMost) return nullptr;
+        if (curves.size() == kMost) return std::nullopt;
         CurveAsTrimmed& its =
             curves.emplace_back(MO_cos_drawer(curve), MO_cos_inside(curve), MO_places_along(*curve->spline));
         for (const auto& uv : its.parameters) its.places.push_back(placeOn(surface, uv));
     }
-    return std::make_shared<const CurvesAsTrimmed>(std::move(curves));
+    return curves;
 }
 
-std::vector<std::optional<bool>> MO_were_regions_there(const TrimCut& cut, const Dag_node* surface,
-                                                       const CurvesAsTrimmed& before, const zq_face* faces) {
-    std::vector<std::optional<bool>> wereThere(cut.regions.size());
-    const auto present = cut.regions.size() <= kMost ? MO_curves_as_trimmed(surface) : nullptr;
-    if (!present || !isGroundAsTrimmed(surface, before)) return wereThere;
+std::shared_ptr<const TrimPicture> MO_trim_picture(const Dag_node* surface, const TrimCut& cut,
+                                                   const std::vector<bool>& areLeft) {
+    if (cut.regions.size() > kMost) return nullptr;
+    std::optional<std::vector<CurveAsTrimmed>> curves = curvesOn(surface);
+    if (!curves) return nullptr;
+    TrimPicture picture{std::move(*curves), {}, {}};
+    for (size_t i = 0; i < areLeft.size(); ++i)
+        zq_for_ring(cut.regions[i].get(), [&](const zq_face* face) {
+            (areLeft[i] ? picture.left : picture.gone).emplace_back(face);
+        });
+    return std::make_shared<const TrimPicture>(std::move(picture));
+}
+
+std::vector<WasLeft> MO_were_regions_left(const TrimCut& cut, const Dag_node* surface,
+                                          const TrimPicture& before) {
+    std::vector<WasLeft> wereLeft(cut.regions.size(), WasLeft::Unknown);
+    const auto present = cut.regions.size() <= kMost ? curvesOn(surface) : std::nullopt;
+    if (!present || !isGroundAsTrimmed(surface, before.curves)) return wereLeft;
     auto now = drawingsOf(*present);
-    auto former = drawingsOf(before);
+    auto former = drawingsOf(before.curves);
     for (auto& [drawer, its] : now)
         if (!former.contains(drawer) || !its.follow(former.at(drawer)) || !former.at(drawer).follow(its))
-            return wereThere;
+            return wereLeft;
     const auto isLeftAlone = [&](const Point& place) {
         return std::ranges::none_of(now, [&](const auto& its) {
             return its.second.hasPassed(place) || former.at(its.first).hasPassed(place);
         });
     };
-    std::vector<nurbs::Region> insides;
-    zq_for_ring(faces, [&](const zq_face* face) { insides.emplace_back(face); });
-    for (size_t i = 0; i < wereThere.size(); ++i) {
+    const auto areIn = [](const std::vector<nurbs::Region>& insides, double u, double v) {
+        return std::ranges::any_of(insides,
+                                   [=](const nurbs::Region& inside) { return inside.contains(u, v, 0); });
+    };
+    for (size_t i = 0; i < wereLeft.size(); ++i) {
         constexpr int kSteps = 8;
         const zq_mmbox box = region_shapes::boxOf(cut.regions[i]);
-        bool isAnyThere = false, isAnyGone = false;
-        for (int step = 0; step < kSteps * kSteps && !(isAnyThere && isAnyGone); ++step) {
+        bool isAnyLeft = false, isAnyGone = false;
+        for (int step = 0; step < kSteps * kSteps && !(isAnyLeft && isAnyGone); ++step) {
             const auto at = [&](int c, int number) {
                 return std::lerp(box.min[c], box.max[c], (number + 0.5) / kSteps);
             };
             const double u = at(0, step / kSteps), v = at(1, step % kSteps);
             if (!cut.holds(i, u, v, 0) || !isLeftAlone(placeOn(surface, {u, v}))) continue;
-            const bool wasThere = std::ranges::any_of(
-                insides, [=](const nurbs::Region& inside) { return inside.contains(u, v, 0); });
-            (wasThere ? isAnyThere : isAnyGone) = true;
+            isAnyLeft |= areIn(before.left, u, v);
+            isAnyGone |= areIn(before.gone, u, v);
         }
-        if (isAnyThere != isAnyGone) wereThere[i] = isAnyThere;
+        if (isAnyLeft || isAnyGone)
+            wereLeft[i] = !isAnyGone ? WasLeft::All : isAnyLeft ? WasLeft::Part : WasLeft::Nothing;
     }
-    return wereThere;
+    return wereLeft;
 }

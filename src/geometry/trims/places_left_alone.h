@@ -7,12 +7,12 @@
 #include <vector>
 
 #include "base/linear/points.h"
+#include "nurbs/faces/region.h"
 #include "shapes/regions/uv_curve.h"
 
 struct Dag_node;
 struct MO_Command;
 struct TrimCut;
-struct zq_face;
 
 /// How the curves on a surface ran when it was trimmed.
 struct CurveAsTrimmed {
@@ -21,11 +21,17 @@ struct CurveAsTrimmed {
     std::vector<std::array<double, 2>> parameters;
     std::vector<qxLinear::Point> places;  ///< the same on the surface
 };
-using CurvesAsTrimmed = std::vector<CurveAsTrimmed>;
-/// Null where there are so many that these are windows in rows, each known by its ring.
-std::shared_ptr<const CurvesAsTrimmed> MO_curves_as_trimmed(const Dag_node* surface);
+/// What was drawn on a surface when a stage was cut, and what became of it.
+struct TrimPicture {
+    std::vector<CurveAsTrimmed> curves;
+    std::vector<nurbs::Region> left, gone;
+};
+/// Null where there is so much that these are windows in rows, each known by its ring.
+std::shared_ptr<const TrimPicture> MO_trim_picture(const Dag_node* surface, const TrimCut& cut,
+                                                   const std::vector<bool>& areLeft);
 
-/// Of each region whether the former faces had it. Nothing where curves have come past all of it, it had a part of it alone, or they have
-/// gone so far, or turned so much, that nobody knows which way.
-std::vector<std::optional<bool>> MO_were_regions_there(const TrimCut& cut, const Dag_node* surface,
-                                                       const CurvesAsTrimmed& before, const zq_face* faces);
+/// What was left of a region by then, as far as no curve has come past it.
+enum class WasLeft { Unknown, Nothing, Part, All };
+/// Of each region. Nobody knows where curves have gone so far, or turned so much, that they may have gone any way.
+std::vector<WasLeft> MO_were_regions_left(const TrimCut& cut, const Dag_node* surface,
+                                          const TrimPicture& before);

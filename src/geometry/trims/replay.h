@@ -74,8 +74,6 @@ class TrimReplay {
     void setFaces(ZqOwnedFaces faces);
     bool cutOut(const TrimStage& stencil);
     bool cutAgain(int stage);
-    void leaveAlone(int stage, const TrimCut& cut, std::vector<bool>& isPicked,
-                    std::vector<std::vector<size_t>>& picked) const;
     bool cutNext(int last);
     std::vector<HoleStage> holesFrom(int stage, int last) const;
     bool cutOutTogether(std::span<const HoleStage> stages);

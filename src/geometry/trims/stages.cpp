@@ -138,6 +138,9 @@ CutStage cutStage(const Dag_node* surface, const TrimFaces* before, const TrimWi
                                                            : TrimStatus::NothingPicked);
         if (picks.regions(false).empty()) return failed(TrimStatus::NothingCutOff);
     }
+    std::vector<bool> areLeft = picks.isPicked;
+    if (!picksStay) areLeft.flip();
+    auto picture = MO_trim_picture(surface, cut, areLeft);
     made = leave(cut, staying, wish.side, picks, number);
     if (staying.empty()) {  // it takes all, whatever its curves do later
         made.stage.side = TrimSide::Keep;
@@ -147,7 +150,7 @@ CutStage cutStage(const Dag_node* surface, const TrimFaces* before, const TrimWi
         made.stage.picks.clear();
     }
     made.stage.owner = wish.owner;
-    made.stage.amid = MO_curves_as_trimmed(surface);
+    made.stage.asDrawn = made.stage.amid = std::move(picture);
     return made;
 }
 

@@ -197,6 +197,7 @@ void MO_trim_record_add_pick(Trim_info* trims, int stage, double u, double v, Tr
     TrimStage its = before ? *before : TrimStage();
     its.side = side;
     its.picks.push_back({u, v, {}});
+    its.asDrawn = its.amid = nullptr;
     MO_trim_record_set_stage(trims, stage, std::move(its));
 }
 

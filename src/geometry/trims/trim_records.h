@@ -15,7 +15,7 @@
 #include "scene/records.h"
 #include "scene/shapes/surface_curves.h"
 
-struct CurveAsTrimmed;
+struct TrimPicture;
 
 /// A stretch of a curve on surface that bounds a region, in shares of the curve's parameters.
 struct TrimEdgeRange {
@@ -165,8 +165,9 @@ struct TrimStage {
     /// Both hold while the command that follows the curves is in this state. 0: nobody can tell.
     uint64_t state = 0;
     std::vector<TrimDivision> divisions = {};  ///< of the regions that it has left, one after the other
-    /// All that was drawn there when the faces were cut. Null where they aren't what was picked, and in files.
-    std::shared_ptr<const std::vector<CurveAsTrimmed>> amid = nullptr;
+    /// All that was drawn there, and what became of it: when somebody picked, and when the faces were cut last. Null where they aren't what
+    /// was picked, and in files.
+    std::shared_ptr<const TrimPicture> asDrawn = nullptr, amid = nullptr;
 
     bool leavesNothing() const { return faces && !faces->ring; }
     /// It cuts nothing, and has its number for when its owner trims the surface again: others know what they read by these numbers.
