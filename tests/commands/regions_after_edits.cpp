@@ -32,17 +32,17 @@ class RegionsAfterEdits : public WithCommands {
             return thrown(zq_bs_cir_CrN(centre, radius, up), panel);
         };
     }
-    static Cutter pipe(double x, double y, double radius) {
+    static Cutter pipe(double x, double y, double radius, bool isOnBoth = false) {
         return [=](Dag_node* panel) {
             const double foot[] = {x, y, -80}, top[] = {x, y, 80};
-            return meeting(DAG_new_surface_node(zq_srf_cyl(foot, top, radius), "pipe"), panel);
+            return meeting(DAG_new_surface_node(zq_srf_cyl(foot, top, radius), "pipe"), panel, isOnBoth);
         };
     }
     /// Upright over a line.
-    static Cutter wall(Place from, Place to) {
+    static Cutter wall(Place from, Place to, bool isOnBoth = false) {
         return [=](Dag_node* panel) {
             return meeting(sheet({from[0], from[1], -80}, {to[0] - from[0], to[1] - from[1], 0}, {0, 0, 160}),
-                           panel);
+                           panel, isOnBoth);
         };
     }
     static Dag_node* thrown(zq_spline* spline, Dag_node* panel) {
@@ -52,10 +52,10 @@ class RegionsAfterEdits : public WithCommands {
         install(std::move(made));
         return node;
     }
-    static Dag_node* meeting(Dag_node* cutter, Dag_node* panel) {
+    static Dag_node* meeting(Dag_node* cutter, Dag_node* panel, bool isOnBoth) {
         DAG_insert_below(VO_getWorld(), cutter);
         auto made = std::make_unique<Intersect>();
-        made->first = cutter, made->target = panel;
+        made->first = cutter, made->target = panel, made->isOnBoth = isOnBoth;
         install(std::move(made));
         return cutter;
     }
@@ -235,4 +235,54 @@ TEST_F(RegionsAfterEdits, PartAgainWhereTheyRanIntoOthers) {
               8400);  // above the line, in the ring, and behind the third line
     PatchworkTrims::moveTo(line, 0, 0);
     EXPECT_NEAR(PatchworkTrims::areaOf(cut.panel), parted, 0.1);
+}
+
+/// A panel that lies on the side that was left of what has cut it is whole. Where nothing would be left, its last cut stays. So it makes no
+/// difference on which way the cutter has left, and whether others still cut there.
+TEST_F(RegionsAfterEdits, GoByTheSideOnWhichTheirCuttersLeave) {
+    constexpr double kWhole = 10000, kHole = 400 * M_PI, kStays = -1;
+    const Cutter line = curve({{-20, -60, 80}, {-20, 60, 80}}), next = curve({{20, -60, 80}, {20, 60, 80}});
+    const struct {
+        const char* name;
+        std::vector<Cutter> cutters;
+        Place pick;
+        TrimSide side;
+        double toLeft, toRight;  ///< once the first of them has left there
+    } cases[] = {
+        {"a line", {line}, {-40, 0}, TrimSide::Discard, kWhole, kStays},
+        {"a line beside what was kept", {line}, {-40, 0}, TrimSide::Keep, kStays, kWhole},
+        {"a wall", {wall({-20, -60}, {-20, 60})}, {-40, 0}, TrimSide::Discard, kWhole, kStays},
+        {"a wall that was cut, too",
+         {wall({-20, -60}, {-20, 60}, true)},
+         {-40, 0},
+         TrimSide::Keep,
+         kStays,
+         kWhole},
+        {"a pipe", {pipe(0, 0, 20, true)}, {0, 0}, TrimSide::Discard, kWhole, kWhole},
+        {"a pipe round what was kept", {pipe(0, 0, 20, true)}, {0, 0}, TrimSide::Keep, kStays, kStays},
+        {"one side of a strip", {line, next}, {0, 0}, TrimSide::Discard, 3000, kWhole},
+        {"one of two rings that overlap",
+         {circle(-10, 0, 20), circle(10, 0, 20)},
+         {0, 0},
+         TrimSide::Discard,
+         kWhole,
+         kWhole},
+        {"a line through a ring",
+         {line, circle(-20, 0, 20)},
+         {-30, 0},
+         TrimSide::Discard,
+         kWhole,
+         kWhole - kHole},
+    };
+    for (const auto& [name, cutters, pick, side, toLeft, toRight] : cases) {
+        SCOPED_TRACE(name);
+        Cut cut(cutters);
+        cut.cutAt({{(pick[0] + 50) / 100, (pick[1] + 50) / 100}}, side);
+        const double before = PatchworkTrims::areaOf(cut.panel);
+        for (const double step : {-200, 200, -200, 0, 200, 0}) {
+            PatchworkTrims::moveTo(cut.cutters[0], step, 0);
+            const double wanted = step < 0 ? toLeft : step > 0 ? toRight : kStays;
+            EXPECT_NEAR(PatchworkTrims::areaOf(cut.panel), wanted == kStays ? before : wanted, 0.1) << step;
+        }
+    }
 }

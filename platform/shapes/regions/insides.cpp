@@ -193,6 +193,25 @@ std::optional<bool> MO_lies_within(const Point& place, const zq_spline& ring, co
     return std::abs(turn) > M_PI;
 }
 
+std::optional<bool> MO_lies_left(const zq_surface& surface, const zq_spline& line, const Vector& way,
+                                 const zq_spline& lastImage) {
+    constexpr int kSteps = 4;
+    const Vector left = Middle(surface, lastImage).left;
+    bool isAnyLeft = false, isAnyRight = false;
+    for (int i = 0; i <= kSteps; ++i)
+        for (int j = 0; j <= kSteps; ++j) {
+            const Point place =
+                nurbs::pointAt(surface, std::lerp(surface.u.start(), surface.u.end(), double(i) / kSteps),
+                               std::lerp(surface.v.start(), surface.v.end(), double(j) / kSteps));
+            const ZqOwned<zq_spline> shadow = shadowOf(line, way, place);
+            const double target[] = {place[0], place[1], place[2]};
+            double t;
+            if (!zq_cls_pt_bs(shadow.get(), target, &t)) return {};
+            (dot(place - nurbs::pointAt(*shadow, t), left) > 0 ? isAnyLeft : isAnyRight) = true;
+        }
+    return isAnyLeft == isAnyRight ? std::nullopt : std::optional(isAnyLeft);
+}
+
 CosInside MO_inside_of_curve(const zq_spline& curve, const Vector& way, const zq_surface& surface,
                              const zq_spline& image) {
     constexpr double kEdgeOn = 0.01;

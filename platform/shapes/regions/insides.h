@@ -38,3 +38,7 @@ CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surfac
 /// Whether the place lies within a ring, looked at along the direction. Nothing for a curve that closes none.
 std::optional<bool> MO_lies_within(const qxLinear::Point& place, const zq_spline& ring,
                                    const qxLinear::Vector& way);
+/// Whether all of a surface lies on one side of a line that has left it, looked at along the direction: on that which was to the left of its
+/// last image there, or on the other one. Nothing where it lies on both.
+std::optional<bool> MO_lies_left(const zq_surface& surface, const zq_spline& line,
+                                 const qxLinear::Vector& way, const zq_spline& lastImage);

@@ -217,8 +217,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     std::vector<MetSurface>& surfaces = side.surfaces;
     if (areBodies)
         drawing.keepFirst(MO_take_flush_lines(surfaces, side.uncut, side.drawn, side.counts), side.drawn);
-    AmongCutters amongCutters(other.surfaces, !other.sheets.sheets.empty() && other.doesEnclose(),
-                              together / kWide);
+    AmongCutters amongCutters(other.surfaces, other.doesEnclose(), together / kWide);
     if (areBodies && side.others.empty()) leaveOutLinesOnNothing(side, isNew, amongCutters);
     UncutFaces::Former former = side.uncut.formerOf(side.drawn);
     former.isOther = side.hasCome;
@@ -250,6 +249,10 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
         if (its != numbers.end()) return amongCutters(surfaces[its->second]).isBehind;
         return MO_has_gone_below(side.whole, node) ? std::optional(false) : std::nullopt;
     };
+    if (!ofCutters.bodies)
+        ofCutters.liesWithin = [&](size_t, const MO_Curve_on_Surface& former) {
+            return ofCutters.isInside(former.surfaceNode);
+        };
     std::vector<size_t> known;
     const auto bodiesAmong = [&]() -> const std::vector<size_t>& {
         if (known.empty()) known = MO_bodies_among(surfaces, together);
@@ -494,7 +497,7 @@ int Intersect::run() {
                                    },
                                    [this](size_t count, auto& outputs) { keepFirst(count, outputs); }};
     if (!drawOn(below, above, areBodies, isNew, together, drawing) && !isOnlyOtherMet) {
-        if (areBodies && onTarget.empty() && onFirst.empty())
+        if (areBodies ? onTarget.empty() && onFirst.empty() : isOnBoth && !plane)
             drawOn(above, below, areBodies, isNew, together, drawing);
         return 1;
     }

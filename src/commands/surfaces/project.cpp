@@ -16,6 +16,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/rings.h"
 #include "scene/shapes/geometry.h"
+#include "scene/shapes/surface_curves.h"
 #include "shapes/fingerprint.h"
 #include "shapes/regions/uv_clip.h"
 
@@ -158,12 +159,19 @@ int ProjectionOf<Kind>::run() {
     }
     thrownBefore.endRun(), drawnBefore.endRun();
     if (areAllKnown)
-        ofInputs.liesWithin = [&](size_t source, Dag_node* node) -> std::optional<bool> {
+        ofInputs.liesWithin = [&](size_t source, const MO_Curve_on_Surface& former) -> std::optional<bool> {
             const auto at = std::ranges::find(drawn.sources, source);
-            const auto ground = std::ranges::find(grounds, node, &SurfaceInWorld::node);
+            const auto ground = std::ranges::find(grounds, former.surfaceNode, &SurfaceInWorld::node);
             if (at == drawn.sources.end() || ground == grounds.end()) return {};
             const size_t i = size_t(at - drawn.sources.begin());
-            return this->self().isWithin(*ground->surface, ringOf[i] ? *ringOf[i] : *drawn.splines[i]);
+            const zq_surface& surface = *ground->surface;
+            const double u = middle(surface.u), v = middle(surface.v);
+            qxLinear::Vector way = this->self().wayThrough();
+            if (!way.normalize()) way = nurbs::normalAt(surface, u, v);
+            const zq_spline& curve = ringOf[i] ? *ringOf[i] : *drawn.splines[i];
+            const std::optional<bool> isWithin = MO_lies_within(nurbs::pointAt(surface, u, v), curve, way);
+            const bool isLine = !isWithin && MO_cos_inside(&former) == CosInside::Unknown;
+            return isLine ? MO_lies_left(surface, curve, way, *former.spline) : isWithin;
         };
     const DrawingOfCommand drawing{[this](Dag_node* node, auto& outputs, UvCurves its, DrawnOfInputs* known) {
                                        return this->showOn(node, outputs, std::move(its), known);
@@ -232,11 +240,6 @@ CosInside Project::insideOf(const zq_spline& ring, const zq_surface& onto, const
     way.normalize();
     return MO_inside_of_curve(ring, way, onto, image);
 }
-std::optional<bool> Project::isWithin(const zq_surface& surface, const zq_spline& ring) const {
-    qxLinear::Vector way(direction);
-    way.normalize();
-    return MO_lies_within(nurbs::pointAt(surface, middle(surface.u), middle(surface.v)), ring, way);
-}
 std::vector<RingInPieces> Project::ringsOf(std::span<const zq_spline* const> pieces) const {
     qxLinear::Vector way(direction);
     way.normalize();
@@ -251,10 +254,6 @@ ThrownCurve ProjectNormal::thrown(const zq_spline& curve, const zq_surface& onto
 CosInside ProjectNormal::insideOf(const zq_spline& ring, const zq_surface& onto,
                                   const zq_spline& image) const {
     return MO_inside_of_curve(ring, onto, image);
-}
-std::optional<bool> ProjectNormal::isWithin(const zq_surface& surface, const zq_spline& ring) const {
-    const double u = middle(surface.u), v = middle(surface.v);
-    return MO_lies_within(nurbs::pointAt(surface, u, v), ring, nurbs::normalAt(surface, u, v));
 }
 std::vector<RingInPieces> ProjectNormal::ringsOf(std::span<const zq_spline* const> pieces) const {
     return MO_rings_in_pieces(pieces, {}, get_cos_gap());

@@ -119,8 +119,6 @@ struct Project final : LedByGroups<ProjectionOf<Project>> {
     ThrownCurve thrown(const zq_spline& curve, const zq_surface& onto) const;
     /// Where what the ring encloses lies beside the image of one of its pieces.
     CosInside insideOf(const zq_spline& ring, const zq_surface& onto, const zq_spline& image) const;
-    /// Of a surface that the ring doesn't fall on
-    std::optional<bool> isWithin(const zq_surface& surface, const zq_spline& ring) const;
     std::vector<RingInPieces> ringsOf(std::span<const zq_spline* const> curves) const;
     /// Of what else that depends on.
     uint64_t way() const;
@@ -146,8 +144,6 @@ struct ProjectNormal final : ProjectionOf<ProjectNormal> {
     bool isSameAnywhere() const override { return true; }
     ThrownCurve thrown(const zq_spline& curve, const zq_surface& onto) const;
     CosInside insideOf(const zq_spline& ring, const zq_surface& onto, const zq_spline& image) const;
-    /// Of a surface that the ring doesn't fall on
-    std::optional<bool> isWithin(const zq_surface& surface, const zq_spline& ring) const;
     std::vector<RingInPieces> ringsOf(std::span<const zq_spline* const> curves) const;
     uint64_t way() const { return 0; }
     qxLinear::Vector wayThrough() const { return {}; }  ///< it is another one in each place

@@ -21,6 +21,8 @@
 #include "commands/trim/trim_patchwork.h"
 #include "commands/trim/window_pieces.h"
 #include "commands/trim/windows_on_plates.h"
+#include "geometry/trims/selectors.h"
+#include "geometry/trims/trim_stages.h"
 #include "geometry/world_copies.h"
 #include "nurbs/rings.h"
 #include "scene/flags.h"
@@ -166,6 +168,8 @@ void goOnAsPieces(const DrawnOnOne& drawn, const PieceSides& former) {
 /// pieces that were picked there.
 void letLeavePlate(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
     Dag_node* const plate = drawn.curves.empty() ? nullptr : drawn.curves[0]->surfaceNode;
+    for (MO_Curve_on_Surface* const curve : drawn.curves)
+        DAG_let_curve_stay_behind(curve, false);           // others of its command are drawn elsewhere
     if (ofInputs.bodies && isPartOfAbsent(plate)) return;  // a copy that waits comes back as it was
     if (ofInputs.isInside && !qxDMD::MultiSurfacePatch::isMultiSurfacePatch(plate))
         if (const std::optional<bool> isInside = ofInputs.isInside(plate)) {
@@ -228,17 +232,52 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
            });
 }
 
-/// A hole closes when its ring has left everything. Where nothing would be left, all stays as it is.
-void letRingsLeave(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
-    if (!ofInputs.liesWithin) return;
+/// Of curves whose inputs have left the surface: whether all of it lies within these, or to the left of lines.
+using Beside = std::unordered_map<const MO_Curve_on_Surface*, bool>;
+
+/// The picked region goes on without those that it lay on the same side of as all of the surface does now, and is gone with any other.
+/// Where nothing would be left by that, its last cut stays.
+void leavePick(const trim_selector& pick, TrimSide side, const Beside& beside) {
+    bool isGone = false, isStillBound = false, isKnown = true;
+    for (const trim_selector::Edge& edge : pick.edges) {
+        if (edge.ranges.empty()) continue;
+        const auto its = beside.find(edge.curve);
+        const std::optional<bool> isGroundWithin =
+            its != beside.end() ? its->second : DAG_is_ground_inside(edge.curve);
+        const std::optional<bool> isWithin = MO_trim_lies_within(edge);
+        if (isGroundWithin && isWithin)
+            isGone |= isGroundWithin != isWithin;
+        else if (DAG_stays_curve_behind(edge.curve))
+            isKnown = false;
+        else
+            isStillBound = true;
+    }
+    const bool isAnythingLeft =
+        side == TrimSide::Keep ? isKnown && !isGone : isGone || (isKnown && isStillBound);
+    for (const trim_selector::Edge& edge : pick.edges)
+        if (const auto its = beside.find(edge.curve); isAnythingLeft && its != beside.end())
+            DAG_let_curve_lie_beside(edge.curve, its->second);
+        else if (!isAnythingLeft && DAG_is_ground_inside(edge.curve))
+            DAG_let_curve_wait(edge.curve, false);
+}
+
+/// Nothing is drawn anywhere. A surface is whole where all of it lies on the side that was left.
+void letInputsLeave(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs) {
+    if (!ofInputs.liesWithin || DAG_is_trimmed_away(drawn.curves[0]->surfaceNode)) return;
+    Beside beside;
+    std::set<const TrimStage*> stages;
     forEachDrawn(drawn, [&](size_t input, MO_Curve_on_Surface* curve) {
         if (!MO_cos_is_trim_boundary(curve) || curve->flags & COS_WINDOW_PIECE) return;
-        const std::optional<bool> isWithin = ofInputs.liesWithin(input, curve->surfaceNode);
-        const std::set<CutPart> gone =
-            isWithin ? MO_parts_cut_off(std::vector<const MO_Curve_on_Surface*>{curve}) : std::set<CutPart>();
-        if (gone.size() == 1 && gone.begin()->isInsideGone() != *isWithin)
-            DAG_let_curve_lie_beside(curve, *isWithin);
+        const TrimStage* const stage = MO_trim_stage_along(curve);
+        if (!stage || stage->owner != 0) return;
+        stages.insert(stage);
+        if (const std::optional<bool> isWithin = ofInputs.liesWithin(input, *curve))
+            beside.emplace(curve, *isWithin);
+        else if (DAG_is_ground_inside(curve))
+            DAG_let_curve_wait(curve, false);
     });
+    for (const TrimStage* const stage : stages)
+        for (const trim_selector& pick : stage->picks) leavePick(pick, stage->side, beside);
 }
 
 /// Answers the faces that are cut by that: nobody else has to see to them.
@@ -336,7 +375,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     }
     if (shown.empty() && !doAllLieBeside(inOrder, ofInputs)) {
         MO_let_stay_behind(outputs);
-        for (const DrawnOnOne* its : inOrder) letRingsLeave(*its, ofInputs);
+        for (const DrawnOnOne* its : inOrder) letInputsLeave(*its, ofInputs);
         return false;
     }
     std::vector<DrawnOnOne> left;  // on what another surface has taken the place of

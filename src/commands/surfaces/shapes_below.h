@@ -59,8 +59,9 @@ struct DrawnOnEach {
     std::vector<qxLinear::Vector> ways = {};
     /// Whether all of a surface that nothing is drawn on any more lies in what cut it. Nothing where that can't be told.
     std::function<std::optional<bool>(Dag_node* surface)> isInside = {};
-    /// Whether a surface that nothing of an input falls on lies within what that encloses. Nothing where it encloses nothing.
-    std::function<std::optional<bool>(size_t input, Dag_node* surface)> liesWithin = {};
+    /// Whether all of a surface that an input has left lies within what that encloses; for a line, to the left of how it ran there. Nothing
+    /// where that can't be told.
+    std::function<std::optional<bool>(size_t input, const MO_Curve_on_Surface& former)> liesWithin = {};
     /// Whether two of the surfaces hang together.
     std::function<bool(const Dag_node*, const Dag_node*)> areOneBody = {};
     /// Where both are bodies, either lies in the other one or beside it when they don't meet. Else nobody knows what has become of a cut
@@ -79,6 +80,6 @@ struct DrawnOnEach {
     bool areSheetsCutByBody = false;
 };
 /// Draws on each of these surfaces. Where there is nothing any more, curves go; those that others have gone on from, or trimmed along, wait
-/// there. False, and all stay as they are, where there is nothing at all, but for the holes that were cut along rings: they close.
+/// there. False, and all stay as they are, where there is nothing at all, but for surfaces that lie where they were left: they are whole.
 bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesByNode curves,
                      const DrawnOnEach& ofInputs, const DrawingOfCommand& drawing);

@@ -85,6 +85,14 @@ class WholeWindow {
     CurveDrawings m_drawings;
 };
 
+/// Its command finds nowhere to draw anything: of what it has left, this may bound no trim, as what an intersection draws on the cutter.
+bool isDrawerAway(const MO_Curve_on_Surface* piece) {
+    const MO_Command* const drawer = MO_cos_drawer(piece);
+    for (const MO_CmdReference* made = drawer ? drawer->targets : nullptr; made; made = made->next)
+        if (made->curve && DAG_stays_curve_behind(made->curve)) return true;
+    return false;
+}
+
 /// Of a window that was never cut out nothing tells which pieces it has.
 bool isAnyPieceThere(const Dag_node* surface) {
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next)
@@ -104,6 +112,6 @@ bool MO_is_left_behind(const MO_Curve_on_Surface* curve) {
     if (!DAG_stays_curve_behind(curve)) return false;
     if (!MO_cos_is_trim_boundary(curve)) return isAnyPieceThere(curve->surfaceNode);
     return std::ranges::any_of(MO_pieces_of_window(curve), [](const MO_Curve_on_Surface* piece) {
-        return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece);
+        return !DAG_stays_curve_behind(piece) && !DAG_is_curve_waiting(piece) && !isDrawerAway(piece);
     });
 }

@@ -475,7 +475,7 @@ static bool isAllOfGround(const trim_selector& pick) {
     for (const trim_selector::Edge& edge : pick.edges) {
         if (edge.ranges.empty() || !edge.curve->surfaceNode)
             continue;  // the line has come off the seam since
-        const std::optional<bool> isInside = MO_trim_lies_inside(edge),
+        const std::optional<bool> isInside = MO_trim_lies_within(edge),
                                   isGroundInside = DAG_is_ground_inside(edge.curve);
         if (!isGroundInside && MO_cos_is_trim_boundary(edge.curve)) return false;  // it is still cut there
         if (!isGroundInside || !isInside) continue;
@@ -483,6 +483,16 @@ static bool isAllOfGround(const trim_selector& pick) {
         isKnown = true;
     }
     return isKnown;
+}
+
+/// All of the surface lies on the other side of a curve that has left it: nothing of what was picked is there, whatever else bounded that.
+static bool hasLeftGround(const trim_selector& pick) {
+    return std::ranges::any_of(pick.edges, [](const trim_selector::Edge& edge) {
+        if (edge.ranges.empty() || !edge.curve->surfaceNode) return false;
+        const std::optional<bool> isGroundWithin = DAG_is_ground_inside(edge.curve),
+                                  isWithin = MO_trim_lies_within(edge);
+        return isGroundWithin && isWithin && isGroundWithin != isWithin;
+    });
 }
 
 /// All that is drawn there and bounds no trim cuts, too.
@@ -552,6 +562,8 @@ bool TrimReplay::cutAgain(int stage) {
         return done(true);
     }
 
+    const bool isHole = its.side == TrimSide::Discard;
+    if (isHole && !its.picks.empty() && std::ranges::all_of(its.picks, hasLeftGround)) return done(true);
     const auto isBeside = [](const auto* curve) { return DAG_is_ground_inside(curve).has_value(); };
     if (const Curves own = MO_trim_boundaries(m_surface, stage); std::ranges::any_of(own, isBeside)) {
         const bool isAll = std::ranges::any_of(its.picks, isAllOfGround);
@@ -658,7 +670,7 @@ bool TrimReplay::cutAgain(int stage) {
         if (isPickedAgain) break;
         std::vector<size_t>& found = picked.emplace_back(cut.regionsOf(pick));
         // Lines that run on across the surface don't tell where on them the window was: it has left them.
-        if (its.side == TrimSide::Discard && cut.areEndless(pick, found)) found.clear();
+        if (isHole && (cut.areEndless(pick, found) || hasLeftGround(pick))) found.clear();
         if (whole && !pick.edges.empty() && !pick.sparesIslands) {
             const auto isOutside = [&, meant = whole->regionsOf(pick)](size_t number) {
                 return !cut.liesIn(number, *whole, meant);

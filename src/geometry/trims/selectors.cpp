@@ -23,6 +23,11 @@ std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge) {
     return edge.ranges[0].increasing == (edge.course.inside == CosInside::Left);
 }
 
+std::optional<bool> MO_trim_lies_within(const trim_selector::Edge& edge) {
+    if (edge.course.inside != CosInside::Unknown) return MO_trim_lies_inside(edge);
+    return areOnOneSide(edge.ranges, {}) ? std::optional(edge.ranges[0].increasing) : std::nullopt;
+}
+
 static trim_selector::Edge edgeBeside(MO_Curve_on_Surface* curve, bool isInside, const TrimCourse& course) {
     const bool isLeft = isInside == (MO_cos_inside(curve) == CosInside::Left);
     return {KnownCurve(curve), {{0, 1, isLeft}}, course};

@@ -16,6 +16,8 @@ std::unordered_map<const MO_Curve_on_Surface*, bool> MO_are_insides_picked(
 
 /// Whether the region lies in what the curve encloses, or around that. Nothing where it does both, or the curve encloses nothing.
 std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge);
+/// The same, or whether it lies to the left of a curve that encloses nothing.
+std::optional<bool> MO_trim_lies_within(const trim_selector::Edge& edge);
 /// For a region that does, all along a curve that encloses something.
 trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside);
 
