@@ -78,6 +78,15 @@ TEST(FaceArea, PartsMakeUpTheWhole) {
     EXPECT_EQ(error, -1);
 }
 
+TEST(FaceArea, HolesMayReachBeyondTheRimByAHair) {
+    const Surface plane = makePlane();  // on a domain of 2
+    for (const double by : {0., 1e-6, 1e-5}) {
+        const double area = areaWithin(plane.get(), {polygon({{0, 0}, {2, 0}, {2, 2}, {0, 2}}),
+                                                     polygon({{1, -by}, {1.5, 0.5}, {1, 1}, {0.5, 0.5}})});
+        EXPECT_NEAR(area, 25 * (4 - 0.5), 1e-3) << by;
+    }
+}
+
 /// One span that bends more often than a few places tell.
 TEST(FaceArea, HighDegreesAreMeasuredAsWell) {
     constexpr int kDegree = 14;

@@ -76,6 +76,21 @@ Measured measure(const Tessellation& t, const zq_face* ring) {
     return measure(t, faces);
 }
 
+/// Of the edges that have no neighbour the other way round.
+double openLength(const Tessellation& t) {
+    std::map<std::pair<int, int>, double> open;
+    for (const FaceMesh& mesh : t.faces)
+        for (const auto& triangle : mesh.triangles)
+            for (int i = 0; i < 3; ++i) {
+                const MeshVertex &a = mesh.vertices[triangle[i]], &b = mesh.vertices[triangle[(i + 1) % 3]];
+                if (!open.erase({b.place, a.place}))
+                    open[{a.place, b.place}] = zq_v_dist(a.point, b.point, 3);
+            }
+    double length = 0;
+    for (const auto& [edge, its] : open) length += its;
+    return length;
+}
+
 }  // namespace
 
 TEST(Tessellate, SphereAndTorusCloseAndMatchTheirVolume) {
@@ -701,6 +716,55 @@ TEST(Tessellate, BoundariesMayTouch) {
     }
 }
 
+/// The lines of bodies that were cut may miss each other by a little, either way.
+TEST(Tessellate, HolesMayTouchWhatTheyLikeAtEveryTolerance) {
+    const Surface plane = makePlane(9);  // on a domain of 6
+    constexpr double kScale = 10 / 6.;
+    using Circle = std::array<double, 3>;
+    struct Case {
+        const char* name;
+        double corner;  ///< of a square hole, from the middle
+        std::vector<Circle> holes;
+    };
+    const auto inside = [](double degrees, double r, double apart) {
+        const double way = 3 - r - apart, angle = degrees * M_PI / 180;
+        return Circle{3 + way * std::cos(angle), 3 + way * std::sin(angle), r};
+    };
+    for (const double apart : {0., 1e-7, 1e-5, -1e-7, -1e-5})
+        for (const Case& c :
+             {Case{"the rim", 0, {inside(30, 0.6, apart), inside(131, 1.5, apart)}},
+              Case{"each other", 0, {{2, 3, 1}, {4 + apart, 3, 1}, {3, 4 + apart, std::sqrt(2) - 1}}},
+              Case{"the rim with a corner", 3 - apart, {}},
+              Case{"a corner", 1, {{4.5 + apart, 3, 0.5}, {3, 1 - apart, 1}}}}) {
+            const auto square = [&] {
+                const double r = c.corner;
+                return makeLoop({{3 + r, 3}, {3, 3 + r}, {3 - r, 3}, {3, 3 - r}});
+            };
+            std::vector<zq_curve*> loops{makeCircle(3, 3, 3)};
+            std::vector<zq_face*> faces{nullptr};
+            double area = 9 * M_PI - 2 * c.corner * c.corner;
+            if (c.corner > 0)
+                loops.push_back(square()), faces.push_back(makeFace(plane.get(), {square()}).release());
+            for (const auto& [x, y, r] : c.holes) {
+                loops.push_back(makeCircle(x, y, r)), area -= M_PI * r * r;
+                faces.push_back(makeFace(plane.get(), {makeCircle(x, y, r)}).release());
+            }
+            const Face face = makeFace(plane.get(), loops);
+            faces[0] = zq_copy(face.get());
+            const auto shells = stitched(faces, 1e-4);
+            ASSERT_EQ(shells.size(), 1u);
+            for (const double chord : {1., 0.5, 0.2, 0.1, 0.05, 0.02, 0.01, 0.005, 0.002, 0.001}) {
+                SCOPED_TRACE(std::string(c.name) + ", " + std::to_string(1e7 * apart) + " apart, at " +
+                             std::to_string(chord));
+                const Tessellation t = tessellate(face.get(), {.chord = chord});
+                ASSERT_TRUE(t.done());
+                EXPECT_NEAR(measure(t, face.get()).area, kScale * kScale * area, 60 * chord);
+                EXPECT_NEAR(openLength(tessellate(shells[0].get(), {.chord = chord})), 2 * M_PI * 3 * kScale,
+                            4 * chord + 0.05);
+            }
+        }
+}
+
 /// As contact lines of fillets do, which are joined by a tiny edge there.
 TEST(Tessellate, EdgesMayPassEachOtherInCorners) {
     const Surface hollow = makeSheet(9, 10, [](double x, double y) { return 0.03 * (x * x + y * y); });
@@ -854,19 +918,8 @@ TEST(Tessellate, StitchedCornersMayMissACrease) {
             ASSERT_EQ(shells.size(), 1u);
             const Tessellation t = tessellate(shells[0].get(), {.chord = chord});
             ASSERT_TRUE(t.done());
-            std::map<std::pair<int, int>, double> open;
-            for (const FaceMesh& mesh : t.faces)
-                for (const auto& triangle : mesh.triangles)
-                    for (int i = 0; i < 3; ++i) {
-                        const MeshVertex &a = mesh.vertices[triangle[i]],
-                                         &b = mesh.vertices[triangle[(i + 1) % 3]];
-                        if (!open.erase({b.place, a.place}))
-                            open[{a.place, b.place}] = zq_v_dist(a.point, b.point, 3);
-                    }
-            double length = 0;
-            for (const auto& [edge, its] : open) length += its;
             constexpr double kBowed = 10.26;  // the sides that follow the wall
-            EXPECT_NEAR(length, 4 * 10 + 2 * kBowed, 0.03);
+            EXPECT_NEAR(openLength(t), 4 * 10 + 2 * kBowed, 0.03);
         }
 }
 

@@ -405,17 +405,19 @@ bool Region::Line::contains(double u) const {
 
 namespace {
 
-/// For a loop that may touch another one, but doesn't cross it. Places where they touch don't tell.
+/// For a loop that may touch another one, and cross it for a hair there. Places where they touch don't tell, so two have to agree.
 template <class Look>
 bool liesWithin(const std::vector<SpanRef>& loop, Look look) {
-    for (const SpanRef& span : loop)
-        for (const double f : {0.5, 0.3, 0.9}) {
+    int inside = 0, outside = 0;
+    for (const double f : {0.5, 0.3, 0.9})
+        for (const SpanRef& span : loop) {
             double p[5];
             if (!evaluate(span.curve, span.start() + f * (span.end() - span.start()), 0, p)) continue;
             const Crossings found = look(p);
-            if (!found.onCurve) return found.inside();
+            if (found.onCurve) continue;
+            if (++(found.inside() ? inside : outside) == 2) return found.inside();
         }
-    return false;
+    return inside > outside;
 }
 
 }  // namespace

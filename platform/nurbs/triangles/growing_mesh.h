@@ -12,6 +12,7 @@ class GrowingMesh {
           vertices(mesh.vertices),
           triangles(mesh.triangles),
           onePlace(mesh.onePlace),
+          covered(mesh.covered),
           m_surface(surface) {}
 
     MeshVertex vertexAt(double u, double v) const;
@@ -33,6 +34,7 @@ class GrowingMesh {
     std::vector<MeshVertex>& vertices;
     std::vector<std::array<int, 3>>& triangles;
     std::vector<std::pair<int, int>>& onePlace;
+    double& covered;
 
  private:
     const zq_surface& m_surface;

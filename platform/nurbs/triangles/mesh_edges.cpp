@@ -393,16 +393,30 @@ void EdgeLine::samplePole(double from, double to, const MeshLimits& limits) {
     }
 }
 
+bool EdgeLine::divide(int piece, double t) {
+    Point point;
+    if (!pointAt(t, point)) return false;
+    point.still = m_points[piece].still;
+    if (point.still) std::copy_n(m_points[piece].point, 3, point.point);
+    m_points.insert(m_points.begin() + piece + 1, point);
+    return true;
+}
+
 bool EdgeLine::halve(int piece) {
     if (piece < 0 || piece + 1 >= static_cast<int>(m_points.size())) return false;
     const double from = m_points[piece].t, to = m_points[piece + 1].t;
-    Point middle;
-    if (to - from < kSameParameter * (m_curve.end() - m_curve.start()) || !pointAt(0.5 * (from + to), middle))
-        return false;
-    middle.still = m_points[piece].still;
-    if (middle.still) std::copy_n(m_points[piece].point, 3, middle.point);
-    m_points.insert(m_points.begin() + piece + 1, middle);
-    return true;
+    return to - from >= kSameParameter * (m_curve.end() - m_curve.start()) &&
+           divide(piece, 0.5 * (from + to));
+}
+
+int EdgeLine::addAt(double t) {
+    const int next =
+        static_cast<int>(std::ranges::lower_bound(m_points, t, {}, &Point::t) - m_points.begin());
+    if (next == 0 || next == static_cast<int>(m_points.size())) return -1;
+    const double same = kSameParameter * (m_curve.end() - m_curve.start());
+    if (t - m_points[next - 1].t < same) return next - 1;
+    if (m_points[next].t - t < same) return next;
+    return divide(next - 1, t) ? next : -1;
 }
 
 }  // namespace nurbs

@@ -37,12 +37,15 @@ class EdgeLine {
 
     /// One more point in the middle of a piece. False when it is too short.
     bool halve(int piece);
+    /// The number of the point there, which may be new; -1 where there is none.
+    int addAt(double t);
 
     /// The one of two twins that is sampled, whichever of them somebody starts from.
     static const zq_tedge* leader(const zq_tedge* edge);
 
  private:
     bool pointAt(double t, Point& out);
+    bool divide(int piece, double t);
     template <class Lines>
     void addCrossings(const Lines& own, const Lines& ofTwin, std::vector<double>& out);
     bool areOnePlace(double from, double to);

@@ -23,7 +23,7 @@ class FaceMesher {
         if (!loops.empty()) m_steps = StepLines(m_mesh.view, limits);
     }
 
-    MeshStatus run(bool evenly, std::vector<std::pair<int, int>>* finer);
+    MeshStatus run(std::vector<std::pair<int, int>>* finer);
 
  private:
     void findSeams(const Bending& bending);
@@ -105,6 +105,8 @@ void FaceMesher::triangulateCells(const Corners& corners, const Cells& cells, co
     for (size_t i = 0; i < cells.cells.size(); ++i) {
         const Cell& cell = cells.cells[i];
         const auto& c = corners.ofCell(i);
+        m_mesh.covered +=
+            (cells.u.at(cell.x1) - cells.u.at(cell.x0)) * (cells.v.at(cell.y1) - cells.v.at(cell.y0));
         const bool plain = corners.adjacent(c[0], c[1], false) && corners.adjacent(c[3], c[2], false) &&
                            corners.adjacent(c[0], c[3], true) && corners.adjacent(c[1], c[2], true);
         if (plain) {
@@ -200,7 +202,7 @@ bool FaceMesher::applySteps(MeshLimits& limits) const {
     return true;
 }
 
-MeshStatus FaceMesher::run(bool evenly, std::vector<std::pair<int, int>>* finer) {
+MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
     Bending bending(m_mesh.view, m_mesh.rectangle, m_limits);
     if (!bending.usable) return MeshStatus::NoSurface;
     if (m_limits.isStrict && bending.takesTooManyCells) return MeshStatus::TooFine;
@@ -232,21 +234,19 @@ MeshStatus FaceMesher::run(bool evenly, std::vector<std::pair<int, int>>* finer)
     addCorners(corners, cells);
     triangulateCells(corners, cells, bending);
     if (m_loops.empty()) return MeshStatus::Done;
-    return fillStrip(m_mesh, m_loops, {outermostEdges(corners), m_steps, cells.crossings}, bending, evenly,
-                     finer);
+    return fillStrip(m_mesh, m_loops, {outermostEdges(corners), m_steps, cells.crossings}, bending, finer);
 }
 
 }  // namespace
 
 MeshStatus meshFace(const zq_surface* surface, const Rectangle& r, const std::vector<BoundaryLoop>& loops,
-                    const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* finer,
-                    bool evenly) {
-    mesh.vertices.clear(), mesh.triangles.clear(), mesh.onePlace.clear();
+                    const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* finer) {
+    mesh.vertices.clear(), mesh.triangles.clear(), mesh.onePlace.clear(), mesh.covered = 0;
     if (!surface || surface->dim != 3 || surface->rational < 0 || !(r.u0 < r.u1) || !(r.v0 < r.v1) ||
         !(limits.chord > 0))
         return MeshStatus::NoSurface;
     mesh.domain = {surface->u.start(), surface->v.start(), surface->u.end(), surface->v.end()};
-    return FaceMesher(*surface, r, loops, limits, mesh).run(evenly, finer);
+    return FaceMesher(*surface, r, loops, limits, mesh).run(finer);
 }
 
 }  // namespace nurbs

@@ -20,6 +20,7 @@ struct FaceMesh {
     std::vector<MeshVertex> vertices;
     std::vector<std::array<int, 3>> triangles;  ///< counter-clockwise in the parameter plane
     std::array<double, 4> domain = {};          ///< of the whole surface: u min, v min, u max, v max
+    double covered = 0;                         ///< of the parameter plane, where there are boundaries
     /// Places of boundary points that lie too close together for this face: its neighbours have to take them for one as well.
     std::vector<std::pair<int, int>> onePlace;
 };
@@ -42,10 +43,9 @@ enum class MeshStatus {
 
 /// Without loops the whole rectangle is meshed and the face chooses the points on its edges. `finer` receives loop
 /// and number of the boundary points before and behind which the boundary is too coarse: it crosses itself, or folds a
-/// triangle. Only the first is a failure. Points are told apart as finely as the surface's bending asks for along u and v;
-/// an `evenly` fine net keeps boundaries apart that nearly touch, at the price of more triangles.
+/// triangle. Only the first is a failure.
 MeshStatus meshFace(const zq_surface* surface, const Rectangle& rectangle,
                     const std::vector<BoundaryLoop>& loops, const MeshLimits& limits, FaceMesh& mesh,
-                    std::vector<std::pair<int, int>>* finer = nullptr, bool evenly = false);
+                    std::vector<std::pair<int, int>>* finer = nullptr);
 
 }  // namespace nurbs

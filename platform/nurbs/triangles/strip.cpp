@@ -18,7 +18,7 @@ constexpr double kFolded = 0.3;
 
 class Strip {
  public:
-    Strip(GrowingMesh& mesh, const Bending& bending, bool evenly, size_t expectedPoints);
+    Strip(GrowingMesh& mesh, const Bending& bending, size_t expectedPoints);
 
     /// False when it crosses itself. `finer` gets the points around those places.
     bool addBoundary(const std::vector<BoundaryLoop>& loops, std::vector<std::pair<int, int>>* finer);
@@ -87,7 +87,7 @@ class Strip {
     std::vector<std::pair<int, int>> m_origin;  ///< loop and number of those on the boundary
 };
 
-Strip::Strip(GrowingMesh& mesh, const Bending& bending, bool evenly, size_t expectedPoints)
+Strip::Strip(GrowingMesh& mesh, const Bending& bending, size_t expectedPoints)
     : m_mesh(mesh), m_bending(bending), m_net(expectedPoints), m_short(bending.chord) {
     if (bending.perLongest2 > 0) m_short = std::min(m_short, 1 / std::sqrt(bending.perLongest2) / 16);
     const Rectangle& r = mesh.rectangle;
@@ -96,8 +96,8 @@ Strip::Strip(GrowingMesh& mesh, const Bending& bending, bool evenly, size_t expe
     m_centre[0] = 0.5 * (r.u0 + r.u1), m_centre[1] = 0.5 * (r.v0 + r.v1);
     for (int c = 0; c < 2; ++c) {
         // The narrow direction keeps its part of the lattice, however stretched the domain is.
-        const double least = evenly ? 1.0 / 8 : 1.0 / 1024;
-        const double share = std::max(needed[c] / std::max(needed[0], needed[1]), least);
+        constexpr double kLeast = 1.0 / 1024;
+        const double share = std::max(needed[c] / std::max(needed[0], needed[1]), kLeast);
         m_scale[c] = share * (2.0 * Triangulation::kLimit - 2) / size[c];
     }
     const Creases creases = Creases::withSides(mesh.view, r);
@@ -413,23 +413,29 @@ void Strip::refine() {
 }
 
 void Strip::addTriangles(std::vector<std::pair<int, int>>* finer) {
+    double covered = 0;
     for (const Triangle& t : m_net.triangles()) {
         if (!t.inside) continue;
+        const auto &a = m_net.points()[t.corner[0]], &b = m_net.points()[t.corner[1]],
+                   &c = m_net.points()[t.corner[2]];
+        covered +=
+            0.5 * ((double(b.x) - a.x) * (double(c.y) - a.y) - (double(b.y) - a.y) * (double(c.x) - a.x));
         m_mesh.addTriangle(m_vertexOf[t.corner[0]], m_vertexOf[t.corner[1]], m_vertexOf[t.corner[2]]);
         // Where the material is narrower than the boundary's chords are exact, only finer chords help.
         if (finer && (t.fixed & t.border) && facetOf(t).folded)
             for (const int corner : t.corner)
                 if (corner < static_cast<int>(m_origin.size())) finer->push_back(m_origin[corner]);
     }
+    m_mesh.covered += covered / (m_scale[0] * m_scale[1]);
 }
 
 }  // namespace
 
 MeshStatus fillStrip(GrowingMesh& mesh, const std::vector<BoundaryLoop>& loops, const Lattice& lattice,
-                     const Bending& bending, bool evenly, std::vector<std::pair<int, int>>* finer) {
+                     const Bending& bending, std::vector<std::pair<int, int>>* finer) {
     size_t count = mesh.vertices.size() / 4;
     for (const BoundaryLoop& loop : loops) count += loop.size();
-    Strip strip(mesh, bending, evenly, count);
+    Strip strip(mesh, bending, count);
     if (!strip.addBoundary(loops, finer) || !strip.addCellEdges(lattice.cellEdges))
         return MeshStatus::Crossing;
     strip.joinCreases();

@@ -17,8 +17,8 @@ struct Lattice {
     const std::vector<std::array<double, 2>>& crossings;  ///< see Cells
 };
 
-/// For `evenly` and `finer` see meshFace.
+/// For `finer` see meshFace.
 MeshStatus fillStrip(GrowingMesh& mesh, const std::vector<BoundaryLoop>& loops, const Lattice& lattice,
-                     const Bending& bending, bool evenly, std::vector<std::pair<int, int>>* finer);
+                     const Bending& bending, std::vector<std::pair<int, int>>* finer);
 
 }  // namespace nurbs

@@ -8,11 +8,13 @@
 #include "base/os/tasks.h"
 #include "nurbs/build.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/region.h"
 #include "nurbs/faces/seams.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/triangles/mesh_edges.h"
 #include "nurbs/triangles/sides.h"
+#include "nurbs/triangles/touches.h"
 
 namespace nurbs {
 namespace {
@@ -21,8 +23,9 @@ namespace {
 constexpr double kSameCorner = 1e-6;
 
 /// How often boundaries are drawn finer where they cross or fold triangles.
-constexpr int kMostRounds = 12;
+constexpr int kMostRounds = 24;
 constexpr int kRoundsForFolds = 5;
+constexpr int kRoundsBeforeTouches = 4;
 
 Rectangle rectangleAround(const std::vector<BoundaryLoop>& loops) {
     Rectangle r{HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
@@ -53,53 +56,6 @@ class Joined {
     std::vector<int> m_first;
 };
 
-/// Round boundaries that touch cross however finely they are drawn. There one takes over a point of the other. False when
-/// the place isn't a touch.
-bool tieTouch(std::vector<BoundaryLoop>& loops, std::pair<int, int> piece, std::pair<int, int> nextToOther) {
-    constexpr double kTouching = 0.05;  // the sine of the angle between them
-    struct Piece {
-        int loop, from;
-        const double *a, *b;
-    };
-    const auto pieceAt = [&](int loop, int from) {
-        const int n = static_cast<int>(loops[loop].size());
-        from = (from + n) % n;
-        return Piece{loop, from, loops[loop][from].uv, loops[loop][(from + 1) % n].uv};
-    };
-    const auto turn = [](const double* a, const double* b, const double* p) {
-        return (b[0] - a[0]) * (p[1] - a[1]) - (b[1] - a[1]) * (p[0] - a[0]);
-    };
-    // The end of a piece that lies beside the other one, and nearest to it.
-    const BoundaryPoint* taken = nullptr;
-    Piece taker{};
-    double least = HUGE_VAL;
-    const Piece p = pieceAt(piece.first, piece.second);
-    for (const int before : {0, 1}) {
-        const Piece q = pieceAt(nextToOther.first, nextToOther.second - before);
-        const double lengthP = std::hypot(p.b[0] - p.a[0], p.b[1] - p.a[1]),
-                     lengthQ = std::hypot(q.b[0] - q.a[0], q.b[1] - q.a[1]);
-        const double sine = turn(p.a, p.b, q.b) - turn(p.a, p.b, q.a);
-        if (std::abs(sine) > kTouching * lengthP * lengthQ) continue;
-        for (const auto& [line, length, other] : {std::tuple{&p, lengthP, &q}, {&q, lengthQ, &p}})
-            for (const int end : {0, 1}) {
-                const BoundaryLoop& loop = loops[other->loop];
-                const BoundaryPoint& point = loop[(other->from + end) % loop.size()];
-                const double along = ((point.uv[0] - line->a[0]) * (line->b[0] - line->a[0]) +
-                                      (point.uv[1] - line->a[1]) * (line->b[1] - line->a[1])) /
-                                     (length * length);
-                const double off = std::abs(turn(line->a, line->b, point.uv)) / length;
-                const bool isShared = std::equal(point.uv, point.uv + 2, line->a) ||
-                                      std::equal(point.uv, point.uv + 2, line->b);
-                if (!isShared && along > 0 && along < 1 && off < least)
-                    least = off, taken = &point, taker = *line;
-            }
-    }
-    if (!taken) return false;
-    const BoundaryPoint copy = *taken;
-    loops[taker.loop].insert(loops[taker.loop].begin() + taker.from + 1, copy);
-    return true;
-}
-
 class ShellMesher {
  public:
     ShellMesher(std::vector<const zq_face*> faces, const MeshLimits& limits)
@@ -113,10 +69,17 @@ class ShellMesher {
     /// A boundary point's line and the piece that starts there, seen in the line's own direction.
     struct Origin {
         int line, piece;
+        bool backwards;
     };
     struct Use {
         int line;
         bool twin;
+    };
+    /// A line that has to run through another one's point.
+    struct Tie {
+        int line;
+        double t;
+        int place;
     };
 
     static bool isWhole(const zq_face* face);
@@ -129,7 +92,10 @@ class ShellMesher {
     bool isOnePlace(int line, int piece) const;
     bool refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse, std::vector<char>& open);
     bool joinPlaces(const std::vector<FaceMesh>& meshes, std::vector<char>& open);
-    MeshStatus meshTouching(size_t face, FaceMesh& mesh) const;
+    std::vector<Tie> takeTouches(size_t face, std::vector<std::pair<int, int>>& crossing) const;
+    void tie(const std::vector<Tie>& ties, std::vector<char>& open);
+    void uniteTouches(std::vector<BoundaryLoop>& loops, const std::array<double, 2>& domainSize) const;
+    void openAlong(const std::vector<int>& lines, std::vector<char>& open) const;
     void numberPlaces(Tessellation& out);
 
     std::vector<const zq_face*> m_faces;
@@ -140,6 +106,7 @@ class ShellMesher {
     std::vector<std::vector<int>> m_places;  ///< a number for each point of each line
     Joined m_joined;                         ///< numbers that mean one point
     std::vector<std::array<double, 3>> m_points;
+    std::vector<int> m_ties;  ///< numbers of points where boundaries touch
     std::vector<std::vector<BoundaryLoop>> m_loops;
     std::vector<std::vector<std::vector<Origin>>> m_origins;
 };
@@ -237,6 +204,26 @@ bool ShellMesher::liesOn(const zq_surface& surface, const BoundaryLoop& loop) co
     });
 }
 
+/// Where boundaries touch they have one place in the parameters as well.
+void ShellMesher::uniteTouches(std::vector<BoundaryLoop>& loops, const std::array<double, 2>& size) const {
+    if (m_ties.empty()) return;
+    std::vector<int> places;
+    for (const int place : m_ties) places.push_back(m_joined.find(place));
+    std::ranges::sort(places);
+    std::vector<const BoundaryPoint*> known;
+    for (BoundaryLoop& loop : loops)
+        for (BoundaryPoint& p : loop) {
+            if (!std::ranges::binary_search(places, p.place)) continue;
+            const auto same = std::ranges::find_if(known, [&](const BoundaryPoint* other) {
+                return other->place == p.place && areTouching(other->uv, p.uv, size);
+            });
+            if (same == known.end())
+                known.push_back(&p);
+            else
+                std::copy_n((*same)->uv, 2, p.uv);
+        }
+}
+
 MeshStatus ShellMesher::buildLoops(size_t number) {
     auto& loops = m_loops[number];
     auto& origins = m_origins[number];
@@ -272,7 +259,7 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
                     if (i == 0) loop.pop_back(), from.pop_back();
                 }
                 loop.push_back(p);
-                from.push_back({use.line, backwards ? k - 1 : k});
+                from.push_back({use.line, backwards ? k - 1 : k, backwards});
             }
         }
         for (size_t i = loop.size(); i-- > 1 && areOne(loop.front(), loop[i]);)
@@ -282,6 +269,7 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
         loops.push_back(std::move(loop));
         origins.push_back(std::move(from));
     }
+    uniteTouches(loops, {domain[2] - domain[0], domain[3] - domain[1]});
     return isSound ? MeshStatus::Done : MeshStatus::BadBoundary;
 }
 
@@ -290,6 +278,12 @@ bool ShellMesher::isOnePlace(int line, int piece) const {
     const auto& places = m_places[line];
     return piece >= 0 && piece + 1 < int(places.size()) && !m_lines[line].points()[piece].still &&
            m_joined.find(places[piece]) == m_joined.find(places[piece + 1]);
+}
+
+void ShellMesher::openAlong(const std::vector<int>& lines, std::vector<char>& open) const {
+    for (size_t face = 0; face < m_faces.size(); ++face)
+        for (const auto& loop : m_origins[face])
+            for (const Origin& origin : loop) open[face] |= std::ranges::binary_search(lines, origin.line);
 }
 
 /// Halves the pieces next to every place where boundaries are too coarse, and opens the faces that this changes. False when
@@ -313,12 +307,9 @@ bool ShellMesher::refineLines(const std::vector<std::vector<std::pair<int, int>>
         places.insert(places.begin() + piece->second + 1, place);
         if (line.points()[piece->second].still) m_joined.join(places[piece->second], place);
     }
-    for (size_t face = 0; face < m_faces.size(); ++face)
-        for (const auto& loop : m_origins[face])
-            for (const Origin& origin : loop)
-                open[face] |=
-                    std::binary_search(pieces.begin(), pieces.end(), std::pair{origin.line, 0},
-                                       [](const auto& a, const auto& b) { return a.first < b.first; });
+    std::vector<int> lines;
+    for (const auto& [line, piece] : pieces) lines.push_back(line);
+    openAlong(lines, open);
     return !pieces.empty();
 }
 
@@ -335,23 +326,48 @@ bool ShellMesher::joinPlaces(const std::vector<FaceMesh>& meshes, std::vector<ch
     return isNew;
 }
 
-MeshStatus ShellMesher::meshTouching(size_t face, FaceMesh& mesh) const {
-    constexpr int kMostTouches = 200;
-    for (const bool evenly : {false, true}) {
-        std::vector<BoundaryLoop> loops = m_loops[face];
-        bool tied = true;
-        for (int i = 0; i < kMostTouches && tied; ++i) {
-            std::vector<std::pair<int, int>> crossing;
-            const MeshStatus status = meshFace(m_faces[face]->surface, rectangleAround(loops), loops,
-                                               m_limits, mesh, &crossing, evenly);
-            if (status != MeshStatus::Crossing) return status;
-            tied = false;
-            // Each piece that crosses is followed by the point it crosses next to.
-            for (size_t k = 0; k + 1 < crossing.size() && !tied; k += 2)
-                tied = tieTouch(loops, crossing[k], crossing[k + 1]);
+/// Takes those crossings out that are touches.
+std::vector<ShellMesher::Tie> ShellMesher::takeTouches(size_t face,
+                                                       std::vector<std::pair<int, int>>& crossing) const {
+    double d[4];
+    if (zq_domain(m_faces[face]->surface, d) != 0) return {};
+    std::vector<Tie> ties;
+    std::vector<std::pair<int, int>> rest;
+    // Each piece that crosses is followed by a point next to which it does.
+    for (size_t i = 0; i + 1 < crossing.size(); i += 2) {
+        const auto [loop, piece] = crossing[i];
+        const std::optional<Touch> touch = findTouch(m_loops[face], loop, piece, {d[2] - d[0], d[3] - d[1]});
+        const Origin* const origin = touch ? &m_origins[face][touch->loop][touch->piece] : nullptr;
+        const auto* const points = origin ? &m_lines[origin->line].points() : nullptr;
+        if (!points || origin->piece < 0 || origin->piece + 1 >= static_cast<int>(points->size())) {
+            rest.insert(rest.end(), {crossing[i], crossing[i + 1]});
+            continue;
         }
+        const double along = origin->backwards ? 1 - touch->along : touch->along;
+        const double from = (*points)[origin->piece].t, to = (*points)[origin->piece + 1].t;
+        ties.push_back({origin->line, std::lerp(from, to, along), touch->place});
     }
-    return MeshStatus::Crossing;
+    crossing = std::move(rest);
+    return ties;
+}
+
+void ShellMesher::tie(const std::vector<Tie>& ties, std::vector<char>& open) {
+    std::vector<int> lines;
+    for (const Tie& tie : ties) {
+        EdgeLine& line = m_lines[tie.line];
+        auto& places = m_places[tie.line];
+        const int i = line.addAt(tie.t);
+        if (i < 0) continue;
+        if (places.size() < line.points().size()) {
+            places.insert(places.begin() + i, addPlace(line.points()[i]));
+            if (line.points()[i].still) m_joined.join(places[i], places[i + 1]);
+        }
+        m_joined.join(places[i], tie.place);
+        m_ties.push_back(tie.place);
+        lines.push_back(tie.line);
+    }
+    std::ranges::sort(lines);
+    openAlong(lines, open);
 }
 
 /// One numbering for the points on edges and those inside.
@@ -399,12 +415,19 @@ Tessellation ShellMesher::run() {
             if (out.status[i] == MeshStatus::Done && round >= kRoundsForFolds) coarse[i].clear();
         });
         std::ranges::fill(open, 0);
+        std::vector<Tie> ties;
+        for (size_t i = 0; round >= kRoundsBeforeTouches && i < m_faces.size(); ++i)
+            if (out.status[i] == MeshStatus::Crossing)
+                std::ranges::copy(takeTouches(i, coarse[i]), std::back_inserter(ties));
         const bool isJoined = joinPlaces(out.faces, open);  // first: there is nothing to halve between them
-        if (!refineLines(coarse, open) && !isJoined) break;
+        const bool isRefined = refineLines(coarse, open);
+        tie(ties, open);
+        if (!isRefined && !isJoined && ties.empty()) break;
     }
-    qxUtil::parallelFor(m_faces.size(), 1, [&](size_t i) {
-        if (out.status[i] == MeshStatus::Crossing) out.status[i] = meshTouching(i, out.faces[i]);
-    });
+    for (size_t i = 0; !m_ties.empty() && i < m_faces.size(); ++i)
+        if (out.status[i] == MeshStatus::Done && !m_loops[i].empty() &&
+            isCrossed(m_loops[i], holesAmong(m_edges[i]), out.faces[i].covered))
+            out.status[i] = MeshStatus::Crossing;
     for (size_t i = 0; i < m_faces.size(); ++i) {
         FaceMesh& mesh = out.faces[i];
         if (out.status[i] == MeshStatus::Done && mesh.triangles.empty()) out.status[i] = MeshStatus::Empty;
