@@ -225,7 +225,8 @@ TEST(BentFrames, KeepTheirBeadsBetweenUnlikeCorners) {
                  {4, 4, 12, 12, -5, false, true},        {10, 10, 9, 8, -5, false, false},
                  {10, 0, 16, 10, 0, true, false},        {4, 0, 8, 9, 5, false, false, 70, 35},
                  {4, 0, 16, 8, 0, false, false, 45, 70}, {12, 12, 5, 9, 10, false, false, 50, 30},
-                 {4, 4, 13, 6, 10, false, true, 40, 75}};
+                 {4, 4, 13, 6, 10, false, true, 40, 75}, {10, 0, 15, 2, 10, false, false, 50, 40},
+                 {8, 0, 16, 2, 10, false, true, 60, 60}};
     for (const auto& [radius, within, width, bow, rise, isUpright, hasMiddles, wide, deep] : cases) {
         const Outline outer{wide, deep, radius}, inner{wide - width, deep - width, within};
         const auto onPanel = [&, isUpright = isUpright](const Point& place) {
@@ -273,6 +274,8 @@ TEST(BentFrames, KeepTheirBeadsBetweenUnlikeCorners) {
                 }
         EXPECT_LT(most, 0.1) << "radii " << radius << " and " << within << ", rise " << rise;
         EXPECT_TRUE(std::ranges::none_of(faces, &NetworkFace::hasKink)) << radius << " " << within;
+        EXPECT_TRUE(std::ranges::all_of(faces, [](const NetworkFace& its) { return its.left.angle < 0.002; }))
+            << radius << " " << within << ", bead " << bow;
     }
 }
 

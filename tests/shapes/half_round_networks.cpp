@@ -63,7 +63,7 @@ TEST(HalfRoundNetworks, TraysKeepTheirSectionUpToMitres) {
 /// The mitres between its straight side and the round one are bowed. A hat keeps its section up to these, on a flat panel and on a bent one,
 /// between few rings or all of them, and whether they are drawn or not.
 TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
-    constexpr double kHeight = 25, kTop = 8, kFoot = 5, kBrim = 20;
+    constexpr double kFoot = 5;
     const auto quarter = [](double x, double z, double radius, double from) {
         return [=](double t) {
             const double angle = from + t * M_PI / 2;
@@ -73,19 +73,17 @@ TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
     const auto line = [](std::array<double, 2> a, std::array<double, 2> b) {
         return [=](double t) { return std::array{std::lerp(a[0], b[0], t), std::lerp(a[1], b[1], t)}; };
     };
-    // From the brim up to the lid: outside, z.
-    const std::function<std::array<double, 2>(double)> section[] = {
-        line({kBrim, 0}, {kFoot, 0}), [=](double t) { return quarter(kFoot, kFoot, kFoot, M_PI)(1 - t); },
-        line({0, kFoot}, {0, kHeight - kTop}), quarter(-kTop, kHeight - kTop, kTop, 0)};
     enum Lines { Mitres = 1, Middles = 2, All = 3 };
     struct Case {
         const char* name;
-        double radius, bend;  ///< the latter is the panel's, along x
+        double radius, bend;  ///< the latter is the panel's, along x or also along y
         Lines lines;
         int innerRings;  ///< between the outer one and the lid's
         double allowed;
+        bool isOnBall = false;
+        double height = 25, top = 8, brim = 20;
     };
-    for (const auto& [name, radius, bend, lines, innerRings, allowed] :
+    for (const auto& [name, radius, bend, lines, innerRings, allowed, isOnBall, height, top, brim] :
          {Case{"flat, mitres alone", 50, 0, Mitres, 0, 0.01}, Case{"flat", 50, 0, All, 0, 0.01},
           Case{"flat and small, without mitres", 25, 0, Middles, 0, 0.01},
           Case{"slightly bent", 50, 1. / 1200, All, 3, 0.05},
@@ -94,10 +92,20 @@ TEST(HalfRoundNetworks, HatsKeepTheirSectionBetweenMitres) {
           Case{"bent", 50, 1. / 300, All, 3, 0.15}, Case{"small", 30, 1. / 400, All, 1, 0.15},
           Case{"small, mitres far aslant", 25, 1. / 1200, All, 1, 0.1},
           Case{"bent, without mitres", 50, 1. / 400, Middles, 3, 0.05},
-          Case{"bent, without mitres, few rings", 50, 1. / 400, Middles, 0, 0.25}}) {
-        const auto onPanel = [&, bend = bend](const Point& p) {
+          Case{"bent, without mitres, few rings", 50, 1. / 400, Middles, 0, 0.25},
+          Case{"high on a ball, without mitres, few rings", 50, 1. / 600, Middles, 0, 0.1, true, 40, 4,
+               15}}) {
+        // From the brim up to the lid: outside, z.
+        const std::function<std::array<double, 2>(double)> section[] = {
+            line({brim, 0}, {kFoot, 0}), [=](double t) { return quarter(kFoot, kFoot, kFoot, M_PI)(1 - t); },
+            line({0, kFoot}, {0, height - top}), quarter(-top, height - top, top, 0)};
+        const auto onPanel = [&, bend = bend, isOnBall = isOnBall](const Point& p) {
             if (bend == 0) return p;
             const double far = 1 / bend + p[2];
+            if (const double aside = std::hypot(p[0], p[1]); isOnBall && aside > 0) {
+                const double out = far * std::sin(bend * aside) / aside;
+                return Point(out * p[0], out * p[1], far * std::cos(bend * aside) - 1 / bend);
+            }
             return Point(far * std::sin(bend * p[0]), p[1], far * std::cos(bend * p[0]) - 1 / bend);
         };
         /// Along the straight side or the round one, from mitre to mitre.

@@ -70,6 +70,7 @@ class Creases {
         return !ends.both.empty() &&
                (ends.isAsked || ends.foldsBetween || std::ranges::any_of(ends.both, &End::isApart));
     }
+    static constexpr double kFitted = 0.04;  ///< radians between smooth faces whose curves were only fitted
     static constexpr double kNoPlane = 0.1;  ///< both sides run on into each other there
 
     const std::vector<Side>& sidesOf(const Use& use) const { return m_graph.faces[use.face].sides; }
@@ -192,12 +193,12 @@ class Creases {
             m_ends.back().both = {endOf(e, false), endOf(e, true)};
         }
         foldWhereAllKink();
+        foldAtCorners();
         foldOn();
     }
     /// Where every line that crosses an outline kinks there, it was drawn as a fold, as the rim of a shallow dish. Curves that were only fitted
     /// to meet smoothly kink less.
     void foldWhereAllKink() {
-        constexpr double kFitted = 0.04;  // radians
         qx::Groups<int> outlines(m_ends.size());
         for (int v = 0; v < std::ssize(m_graph.vertices); ++v)
             for (const auto& [edge, isEnd] : m_graph.vertices[v].ends)
@@ -219,6 +220,24 @@ class Creases {
             return false;
         const auto& corners = m_ends[edge].both[end].corners;
         return std::min(m_normals[corners[0]].length(), m_normals[corners[1]].length()) > kNoPlane;
+    }
+    /// Where three lines leave a corner that lie in no plane, or one of them is a fold up to there, no face is smooth beside both others. So
+    /// each that kinks by more than fitted curves do is a fold: a frame on a bent panel has the edges that it has on a flat one. Folds that
+    /// weren't drawn aren't as exact.
+    void foldAtCorners() {
+        constexpr size_t kCorner = 3;
+        for (const Vertex& vertex : m_graph.vertices) {
+            std::vector<End*> ends;
+            for (const auto& [edge, isEnd] : vertex.ends)
+                if (!m_ends[edge].both.empty() && m_graph.edges[edge].source >= 0)
+                    ends.push_back(&m_ends[edge].both[isEnd]);
+            const auto kinks = [](const End* its) { return its->isKnown && its->angle > kFitted; };
+            if (vertex.ends.size() != kCorner || ends.size() != kCorner ||
+                !(std::ranges::any_of(ends, &End::isApart) || std::ranges::all_of(ends, kinks)))
+                continue;
+            for (End* its : ends)
+                if (kinks(its)) its->most = std::min(its->most, m_stiffAngle);
+        }
     }
     /// At a corner where nothing else is drawn both faces have the same two sides, and so the same plane, however they stand to each other. A
     /// fold that comes to it goes on behind it. So it does where straight lines run through a round outline, as on the upright side of a duct

@@ -269,8 +269,11 @@ std::optional<Panel> panelBelow(const Frame& frame) {
     const double alike = kAlike * below.size();
     const bool isUpright = unlikenessOn(panels.back(), frame) + alike < unlikenessOn(panels[0], frame);
     const Panel& best = isUpright ? panels.back() : panels[0];
-    const bool endAlike = below.corners() == above.corners();
-    return endAlike && isMoulding(below, above, best) ? std::nullopt : std::optional(best);
+    // Mitres between straight sides and round ones are bowed: laid flat they would pass for sections that lean.
+    const std::vector<bool> corners = below.corners();
+    const bool isSharp = std::ranges::find(corners, true) != corners.end(),
+               isKnown = isMoulding(below, above, best) || (isSharp && unlikenessOn(best, frame) > alike);
+    return corners == above.corners() && isKnown ? std::nullopt : std::optional(best);
 }
 
 class LaidFlat {
