@@ -1044,14 +1044,18 @@ TEST(FunnelsOfCurves, IntakesFollowUnlikeLines) {
         Handles handles = kUnlike;
         double aside = 0;
         double along = 0.8;  // sides, as a share of the way to where they end
-    } intakes[] = {{"turned", {45, 50, 13}, {45, 25, 18}, 110, -0.26},
-                   {"turned, sharp below", {45, 45, 0}, {40, 35, 13}, 70, 0.09},
-                   {"hardly aside", {50, 35, 14}, {45, 35, 10}, 180, 0, kAlike},
-                   {"upright", {45, 35, 0}, {45, 35, 7}, 110, 0},
-                   {"low and aside", {45, 45, 23}, {50, 20, 10}, 70, 0, kUnlike, -50},
-                   {"far aside", {25, 45, 7}, {45, 45, 4}, 220, 0, kOpposed, -60, 0.3}};
-    constexpr double kCollar = 22;
-    for (const auto& [name, low, high, height, turn, handles, aside, along] : intakes) {
+        double collar = 22;
+    } intakes[] = {
+        {"turned", {45, 50, 13}, {45, 25, 18}, 110, -0.26},
+        {"turned, sharp below", {45, 45, 0}, {40, 35, 13}, 70, 0.09},
+        {"turned far", {60, 60, 20}, {40, 40, 20}, 180, 0.35, kOpposed, 0, 0.9},
+        {"hardly turned, without a collar", {60, 45, 0}, {40, 50, 15}, 120, 0.01, kOpposed, 30, 0.9, 0},
+        {"turned between alike lines", {60, 20, 10}, {20, 55, 4}, 110, -0.17, kAlike},
+        {"hardly aside", {50, 35, 14}, {45, 35, 10}, 180, 0, kAlike},
+        {"upright", {45, 35, 0}, {45, 35, 7}, 110, 0},
+        {"low and aside", {45, 45, 23}, {50, 20, 10}, 70, 0, kUnlike, -50},
+        {"far aside", {25, 45, 7}, {45, 45, 4}, 220, 0, kOpposed, -60, 0.3}};
+    for (const auto& [name, low, high, height, turn, handles, aside, along, collar] : intakes) {
         SCOPED_TRACE(name);
         const double turned[4][4] = {{std::cos(turn), std::sin(turn), 0, 0},
                                      {-std::sin(turn), std::cos(turn), 0, 0},
@@ -1075,7 +1079,9 @@ TEST(FunnelsOfCurves, IntakesFollowUnlikeLines) {
                                               to}));
         };
         Curves curves;
-        for (const double z : {0., height, height + kCollar}) {
+        std::vector<double> heights{0, height};
+        if (collar > 0) heights.push_back(height + collar);
+        for (const double z : heights) {
             const Outline& its = z > 0 ? high : low;
             Curves ring;
             if (its.radius > 0)
@@ -1091,7 +1097,7 @@ TEST(FunnelsOfCurves, IntakesFollowUnlikeLines) {
         for (int line = 0; line < 4; ++line) {
             curves.push_back(lineAt(line, 0));
             const Point top = onSide(true, line, 0);
-            curves.emplace_back(polyline({top, {top[0], top[1], top[2] + kCollar}}));
+            if (collar > 0) curves.emplace_back(polyline({top, {top[0], top[1], top[2] + collar}}));
         }
         std::vector<NetworkEdge> edges;
         std::vector<NetworkCurve> all;
@@ -1105,7 +1111,7 @@ TEST(FunnelsOfCurves, IntakesFollowUnlikeLines) {
         for (const NetworkFace& face : faces) EXPECT_FALSE(face.hasKink);
         for (int line = 0; line < 4; ++line)
             for (const double share : {-along, along})
-                EXPECT_LT(distanceTo(faces, nurbs::pointAt(*lineAt(line, share), 0.5)), 1)
+                EXPECT_LT(distanceTo(faces, nurbs::pointAt(*lineAt(line, share), 0.5)), turn == 0 ? 1 : 0.4)
                     << line << ' ' << share;
     }
 }

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <limits>
 #include <map>
 #include <numbers>
 #include <optional>
@@ -17,6 +18,7 @@
 #include "shapes/networks/levels.h"
 #include "shapes/networks/tilt.h"
 #include "shapes/networks/turning_outline.h"
+#include "shapes/networks/unsure_walls.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -34,7 +36,8 @@ struct Step {
     Stretch low, high;
     double from, to;
     std::array<Weight, 2> weights{};
-    std::optional<Speeds> speeds{};  ///< where it doesn't go by angles
+    std::optional<Speeds> speeds{};               ///< where it doesn't go by angles
+    std::array<std::vector<Vector>, 2> shifts{};  ///< of control points of the lines at its ends
 
     bool isRound() const { return to > from; }
     /// On a flat side, along which lines only slide.
@@ -53,7 +56,8 @@ struct Wall {
 enum class Beside {
     SameWays,  ///< Those where they run the same way: so the wall is smooth wherever one of them is, and round a corner it is a cone.
     SameShares,  ///< From line to line both go on together, whichever way they run.
-    SameTurns  ///< Those up to which both have turned as far since the line, as where one outline stands turned above the other.
+    SameTurns,  ///< Those up to which both have turned as far since the line, as where one outline stands turned above the other.
+    SameSpeeds  ///< Likewise, where lines divide flat sides unlike: then both outlines go on equally fast.
 };
 
 /// Makes what lies between two lines.
@@ -79,7 +83,9 @@ class WallMaker {
         const Vector start = m_low.startWay(), other = m_tilt.back(m_high.startWay());
         const double turn =
             areBothTurning ? std::atan2(dot(m_up, cross(start, other)), dot(start, other)) : 0;
-        m_isTurned = beside == Beside::SameTurns && std::abs(turn) > TurningOutline::kSameWay;
+        m_isTurned = (beside == Beside::SameTurns || beside == Beside::SameSpeeds) &&
+                     std::abs(turn) > TurningOutline::kSameWay;
+        m_isEquallyFast = beside == Beside::SameSpeeds;
         if (!m_isTurned) m_high.turnBy(turn);
         m_firstWay = m_isTurned ? unit(start + other) : m_low.isPoint() ? other : start;
         if (!findLines(graph) || !(beside == Beside::SameShares ? buildEvenly() : build()))
@@ -176,19 +182,35 @@ class WallMaker {
         if (!std::ranges::all_of(steps, [&](const Step& its) { return add(its); })) return false;
         return true;
     }
-    /// Turned outlines would leave a kink wherever they don't go on equally fast, or one of them stops at once. At a line both have to go on.
+    /// Turned outlines would leave a kink wherever one of them hurries or stops at once. Along flat sides both go on evenly, so that these stay
+    /// flat, and round corners as fast as beside them. At a line both have to go on.
     bool goOnTogether(std::vector<Step>& steps) const {
         const auto isPassedAlone = [](const Step& its) { return its.low.isPlace || its.high.isPlace; };
         if (isPassedAlone(steps.front()) || isPassedAlone(steps.back())) return false;
+        const auto lengthsOf = [&](const Step& its) {
+            return std::array{lengthOf(m_low, its.low), lengthOf(m_high, its.high)};
+        };
+        const auto speedsBetween = [&](const Step& one, const Step& next) {
+            std::array<double, 2> speeds{1, 1};
+            const auto isFlat = [&](const Step& its) { return !isPassedAlone(its) && !its.isRound(); };
+            if (!m_isEquallyFast && (isFlat(one) || isFlat(next)))
+                speeds = lengthsOf(isFlat(one) ? one : next);
+            if (one.low.isPlace || next.low.isPlace) speeds[0] = 0;
+            if (one.high.isPlace || next.high.isPlace) speeds[1] = 0;
+            return speeds;
+        };
         for (size_t k = 0; k < steps.size(); ++k) {
             Step& its = steps[k];
-            const double low = lengthOf(m_low, its.low), high = lengthOf(m_high, its.high),
-                         speed = isPassedAlone(its) ? std::max(low, high) : std::min(low, high);
+            const std::array<double, 2> lengths = lengthsOf(its);
             its.speeds.emplace();
             for (const int end : {0, 1}) {
-                const Step& next = end ? steps[std::min(k + 1, steps.size() - 1)] : steps[k - (k > 0)];
-                its.speeds->low[end] = its.low.isPlace || next.low.isPlace ? 0 : speed;
-                its.speeds->high[end] = its.high.isPlace || next.high.isPlace ? 0 : speed;
+                std::array<double, 2> speeds =
+                    end ? speedsBetween(its, steps[std::min(k + 1, steps.size() - 1)])
+                        : speedsBetween(steps[k - (k > 0)], its);
+                double pace = std::numeric_limits<double>::max();
+                for (const int i : {0, 1})
+                    if (speeds[i] > 0) pace = std::min(pace, lengths[i] / speeds[i]);
+                its.speeds->low[end] = pace * speeds[0], its.speeds->high[end] = pace * speeds[1];
             }
         }
         return true;
@@ -255,11 +277,58 @@ class WallMaker {
         LedLines lines(*first, *other, m_up, sides);
         if (!lines.areSteady()) return;
         m_lines.emplace(std::move(lines));
+        if (m_isTurned && !m_isEquallyFast && areCornersRound(steps)) return slideSides(steps);
         const double common = hasSideBetween ? 0.5 : 1;
         const Weight start{0, 0}, corner{0, common}, nextCorner{hasSideBetween ? 1. : 0., common}, end{1, 1};
         std::for_each(steps.begin(), between, [&](Step& its) { its.weights = {corner, corner}; });
         std::for_each(between, steps.end(), [&](Step& its) { its.weights = {nextCorner, nextCorner}; });
         steps.front().weights[0] = start, between->weights[0] = corner, steps.back().weights[1] = end;
+    }
+    static bool areCornersRound(const std::vector<Step>& steps) {
+        for (size_t k = 0; k < steps.size(); ++k)
+            if (steps[k].isRound() != (k % 2 == 1)) return false;
+        return steps.size() % 2 == 1;
+    }
+    /// Between turned outlines a flat side runs another way at each height. Round a corner one line goes over into the other one, and leads farther or
+    /// less far aside: by that both sides beside it slide along themselves, and so stay flat.
+    void slideSides(std::vector<Step>& steps) const {
+        for (Step& its : steps) its.shifts.fill(std::vector<Vector>(m_lines->count()));
+        for (size_t corner = 1; corner < steps.size(); corner += 2) {
+            Step &before = steps[corner - 1], &its = steps[corner], &behind = steps[corner + 1];
+            const Vector aside = halfway(m_high, its.high) - halfway(m_low, its.low);
+            for (int k = 0; k < m_lines->count(); ++k) {
+                const Vector gained = m_lines->between(Vector(), aside, its.weights[1], k) -
+                                      m_lines->between(Vector(), aside, its.weights[0], k),
+                             way = unit(runOf(before, k)), next = unit(runOf(behind, k)),
+                             slide = dot(m_up, cross(gained, next)) / dot(m_up, cross(way, next)) * way;
+                for (Vector* shift : {&before.shifts[1][k], &its.shifts[0][k]}) *shift += slide;
+                for (Vector* shift : {&its.shifts[1][k], &behind.shifts[0][k]}) *shift += slide - gained;
+            }
+        }
+        for (size_t side = 0; side < steps.size(); side += 2) keepForwards(steps[side]);
+    }
+    /// A side that slides back goes on more slowly at its ends, or it would turn back between them.
+    void keepForwards(Step& its) const {
+        double left = 1;  // of its length
+        for (int k = 0; k < m_lines->count(); ++k) {
+            const Vector run = runOf(its, k);
+            left = std::min(left, 1 + dot(its.shifts[1][k] - its.shifts[0][k], run) / run.length2());
+        }
+        constexpr double kLeast = 0.01;
+        const double pace = std::clamp(2 * left, kLeast, 1.);
+        for (auto* speeds : {&its.speeds->low, &its.speeds->high})
+            for (double& speed : *speeds) speed *= pace;
+    }
+    /// How a side goes on between the lines at its ends, by their control points.
+    Vector runOf(const Step& its, int k) const {
+        const auto at = [&](const TurningOutline::Place& low, const TurningOutline::Place& high) {
+            return m_lines->between(Vector(m_low.at(low)), Vector(m_high.at(high)), its.weights[0], k);
+        };
+        return at(its.low.to, its.high.to) - at(its.low.from, its.high.from);
+    }
+    static Vector halfway(const TurningOutline& outline, const Stretch& its) {
+        const double last = its.isPlace ? its.from.share : its.to.share;
+        return Vector(outline.at({its.from.side, (its.from.share + last) / 2}));
     }
     Vector wayAt(double angle) const {
         return std::cos(angle) * m_firstWay + std::sin(angle) * cross(m_up, m_firstWay);
@@ -295,7 +364,10 @@ class WallMaker {
         const bool isFold = next.from - m_lastAngle > TurningOutline::kSameWay;
         const Vector low(m_low.at(next.low.from)), high(m_high.at(next.high.from));
         Edge line;
-        line.curve = {m_lines->lineBetween(low, high, next.weights[0]).release(), ZqDelete()};
+        ZqOwned<zq_spline> curve = m_lines->lineBetween(low, high, next.weights[0]);
+        for (int k = 0; k < std::ssize(next.shifts[0]); ++k)
+            std::copy_n((Vector(curve->cv(k)) + next.shifts[0][k]).data(), 3, curve->cv(k));
+        line.curve = {curve.release(), ZqDelete()};
         const int number = static_cast<int>(m_firstLine + m_wall.lines.size());
         m_wall.lines.push_back(line);
         if (isFold) m_wall.lines.push_back(line);  // as along any crease, each part has its own
@@ -345,6 +417,9 @@ class WallMaker {
             for (int k = 0; k < m_lines->count(); ++k) {
                 Vector place = m_lines->between(ends[0], ends[1], {across, along}, k);
                 if (k == kMiddle) place += cubic.value[1] * bows[0] + cubic.value[3] * bows[1];
+                if (!its.shifts[0].empty())
+                    place += its.shifts[0][k] + (its.isRound() ? smooth : cubic.value[2]) *
+                                                    (its.shifts[1][k] - its.shifts[0][k]);
                 std::copy_n(place.data(), 3, out + 3 * k);
             }
             return true;
@@ -385,74 +460,10 @@ class WallMaker {
     std::array<ZqOwned<zq_spline>, 2> m_unlike;  ///< lines, if no other one leads both
     Vector m_firstWay;                           ///< from where angles are counted
     bool m_isTurned = false;                     ///< and from there for each outline
+    bool m_isEquallyFast = false;                ///< then both go on like that
     double m_lastAngle = 0;
     Wall m_wall;
 };
-
-/// A part of a ball or of a body's top, where lines meet level above an outline that turns: crossings know these, and leave them without a pole.
-bool isCap(const Graph& graph, const Face& face, std::array<int, 2> lines, const Vector& up) {
-    constexpr double kLevel = 0.01, kTurns = 0.1;
-    const int count = static_cast<int>(face.sides.size());
-    if (lines[1] - lines[0] > 1) std::swap(lines[0], lines[1]);
-    if ((lines[1] - lines[0] + count) % count != 1) return false;
-    const auto startOf = [&](int side) {
-        return wayAt(graph, face.sides[side % count].parts.front(), false);
-    };
-    const auto endOf = [&](int side) { return wayAt(graph, face.sides[side % count].parts.back(), true); };
-    return std::abs(dot(endOf(lines[0]), up)) < kLevel && std::abs(dot(startOf(lines[1]), up)) < kLevel &&
-           cross(startOf(lines[1] + 1), endOf(lines[0] + count - 1)).length() > kTurns;
-}
-
-/// A whole ring of walls. What is woven there lies as its outlines do only where arcs are beside arcs, and all lines lead them alike.
-bool isUnsureRing(const Graph& graph, const std::vector<int>& faces, const Levels& levels, double gap) {
-    const auto isInRing = [&](int f) {
-        const std::vector<Side>& sides = graph.faces[f].sides;
-        return sides.size() == 4 &&
-               std::ranges::none_of(*linesOf(graph, graph.faces[f], levels, gap),
-                                    [&](int line) { return graph.edges[sides[line].parts[0].edge].isRim(); });
-    };
-    const auto isSure = [&](int f) { return graph.faces[f].woven && !graph.faces[f].isMixed; };
-    return faces.size() > 1 && std::ranges::all_of(faces, isInRing) && !std::ranges::all_of(faces, isSure);
-}
-
-/// What crosses smooth outlines is better woven, but round a ring only where curves tell all of it. Others have corners, or lines that meet. From a
-/// corner up to a round outline a fold fades out: how soon, only a ring between them tells.
-bool needsLeading(const Graph& graph, const std::vector<int>& faces, const Levels& levels, double gap,
-                  double angle) {
-    constexpr size_t kPlain = 4;
-    bool isPlain = true, hasBothOutlines = false, hasRingBetween = false, foldFades = false;
-    struct Ways {
-        int edge;
-        std::array<Vector, 2> ways;
-    };
-    std::map<const zq_spline*, Ways> known;  // of outlines, where lines begin and end
-    for (const int f : faces) {
-        const std::vector<Side>& sides = graph.faces[f].sides;
-        const int count = static_cast<int>(sides.size());
-        const std::array<int, 2> lines = *linesOf(graph, graph.faces[f], levels, gap);
-        hasBothOutlines |= areBetweenOutlines(graph.faces[f], lines);
-        if (isCap(graph, graph.faces[f], lines, levels[0].up)) continue;
-        isPlain &= sides.size() == kPlain;
-        for (int side = 0; side < count; ++side)
-            hasRingBetween |=
-                std::ranges::count(lines, side) == 0 && !graph.edges[sides[side].parts.front().edge].isRim();
-        for (const int line : lines) {
-            std::array<Vector, 2> its{wayAt(graph, sides[(line + count - 1) % count].parts.back(), true),
-                                      wayAt(graph, sides[(line + 1) % count].parts.front(), false)};
-            const Part& part = sides[line].parts.front();
-            if (part.isReversed) std::swap(its[0], its[1]);
-            const Ways& first =
-                known.insert({graph.edges[part.edge].curve.get(), {part.edge, its}}).first->second;
-            const auto differ = [&](int end) { return cross(first.ways[end], its[end]).length() > angle; };
-            if (first.edge == part.edge)
-                isPlain &= !differ(0) && !differ(1);
-            else
-                foldFades |= differ(0) != differ(1);
-        }
-    }
-    return hasBothOutlines &&
-           (!isPlain || (foldFades && hasRingBetween) || isUnsureRing(graph, faces, levels, gap));
-}
 
 /// Of all faces of a sheet, or none.
 std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, const Levels& levels, double gap,
@@ -481,9 +492,12 @@ std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, con
 std::vector<Wall> wallsOf(const Graph& graph, const std::vector<int>& faces, double gap, double angle) {
     const Levels levels = levelsOf(graph, faces, gap);
     if (levels.empty() || !needsLeading(graph, faces, levels, gap, angle)) return {};
-    for (const Beside beside : {Beside::SameWays, Beside::SameShares, Beside::SameTurns})
+    for (const Beside beside :
+         {Beside::SameWays, Beside::SameTurns, Beside::SameSpeeds, Beside::SameShares}) {
+        if (beside == Beside::SameSpeeds && areSurelyWoven(graph, faces)) continue;
         if (std::vector<Wall> walls = wallsOf(graph, faces, levels, gap, angle, beside); !walls.empty())
             return walls;
+    }
     return {};
 }
 
