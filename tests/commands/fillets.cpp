@@ -631,19 +631,50 @@ TEST_F(Fillets, LieOnPanelsCutOutOfLargerOnes) {
     EXPECT_EQ(install(std::move(made), 0).surfaces.size(), 1u);
 }
 
-/// Round the foot of a post that stands so near the border of a plate that nothing is left between both.
+/// The plate ends right behind the fillet.
 TEST_F(Fillets, TellOfStripsWithoutWidth) {
-    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
-    for (const auto& [width, status] :
-         {std::pair{0., int(FilletSrf::IsNotTrimmed)}, {0.005, int(FilletSrf::IsNotTrimmed)}, {0.05, 0}}) {
-        Dag_node* const post = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "post");
-        DAG_insert_below(VO_getWorld(), post);
+    for (const auto& [width, status] : {std::pair{0.005, int(FilletSrf::IsNotTrimmed)}, {0.05, 0}}) {
         auto made = std::make_unique<FilletSrf>();
-        made->first = {sheet({-50, -25 - width, 0}, {100, 0, 0}, {0, 75 + width, 0})}, made->second = {post};
+        made->first = {sheet({0, 0, 0}, {100, 0, 0}, {0, 5 + width, 0})}, made->second = {wall};
         made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
         EXPECT_EQ(install(std::move(made), status).surfaces.size(), 1u) << width;
     }
-    // What others cut out right beside it later is none of its business.
+}
+
+/// Lines that graze a border leave a neck there, and no strip. Where they cross it by little, the ring begins in the gap.
+TEST_F(Fillets, TrimPlatesWhoseBordersTheyGraze) {
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
+    for (const bool isHole : {false, true})
+        for (const double width : {-0.01, 0., 0.002, 0.005, 0.009, 0.05}) {
+            SCOPED_TRACE(testing::Message() << width << (isHole ? " from a hole" : " from the border"));
+            Dag_node* const post = DAG_new_surface_node(zq_srf_cyl(low, high, 20), "post");
+            DAG_insert_below(VO_getWorld(), post);
+            const double start = isHole ? -70 : -25 - width;  // both lie opposite the post's seam
+            Dag_node* const plate = sheet({start, -50, 0}, {100, 0, 0}, {0, 100, 0});
+            if (isHole) {
+                const double middle[] = {0.35 - width / 100, 0.5, 0},
+                             up[] = {0, 0, 1};  // shares of the plate
+                DAG_create_curve_on_surface(plate, zq_bs_cir_CrN(middle, 0.1, up));
+                const std::pair hole(middle[0], middle[1]);
+                ASSERT_TRUE(mo_trim_node_with_picks(plate, TrimSide::Discard, {&hole, 1}));
+            }
+            auto made = std::make_unique<FilletSrf>();
+            made->first = {plate}, made->second = {post};
+            made->settings.radius = 5, made->settings.trim = EndTrim::Surfaces;
+            EXPECT_EQ(install(std::move(made), 0).surfaces.size(), 1u);
+            for (const double off : {-0.1, 0.1}) {
+                for (const double turn : {0., 1.5, 2.5, -1.5}) {
+                    const double x = (25 + off) * std::cos(turn), y = (25 + off) * std::sin(turn);
+                    EXPECT_EQ(isThere(plate, (x - start) / 100, (y + 50) / 100), off > 0);
+                }
+                for (const double round : {1., 3., 5.}) EXPECT_EQ(isThere(post, round, 15 + off), off > 0);
+            }
+        }
+}
+
+/// Others may cut right beside it.
+TEST_F(Fillets, AreTrimmedWhateverIsCutOutBesideThemLater) {
+    const double low[] = {0, 0, -10}, high[] = {0, 0, 60};
     Dag_node *const plate = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0}), *const post =
                                                                                 DAG_new_surface_node(
                                                                                     zq_srf_cyl(low, high, 20),

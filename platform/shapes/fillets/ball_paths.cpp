@@ -79,7 +79,6 @@ class Roll {
         BallPath path;
         BallContact here = m_start;
         here.ahead = direction * m_start.ahead;
-        const Vector startsTo = here.ahead;
         const double size = m_task.third ? here.radius : here.width();
         double way = 0, step = 0.2 * size, toBorder = 0, beyond = 0;
         bool hasLookedBehind = false;  // of the place where a face ends, from here
@@ -147,27 +146,19 @@ class Roll {
                     step = toBorder = behind;
                     continue;
                 }
-                const auto passTo = [&](const BallContact& ball) {
+                // It may have begun in the gap, or right before it.
+                const auto closesOn = [&](const BallContact& ball) {
+                    if (close(path, here, ball, distance(here.middle, ball.middle), way)) return true;
                     way += arcBetween(here, ball), here = ball;
                     path.stops.push_back({way, here});
+                    return false;
                 };
-                if (by > 1e-6 * size) passTo(last);
+                if (by > 1e-6 * size && closesOn(last)) break;
                 const std::vector<BallContact> over = overGap(last, size);
-                std::ranges::for_each(over | std::views::drop(1), passTo);
-                if (over.empty()) break;
+                if (over.empty() || std::ranges::any_of(over | std::views::drop(1), closesOn)) break;
                 continue;
             }
-            const double left = dot(m_start.middle - here.middle, here.ahead);
-            if (direction > 0 && way > 2 * step && left > 0 && left <= step &&
-                distance(m_start.middle, next.middle) < 1.01 * step && dot(next.ahead, startsTo) > 0.9) {
-                const BallContact start = startBeside(here);
-                if (!std::ranges::equal(start.faces, here.faces))
-                    addChange(path, here, start, way, whereFacesEnd(here, left));
-                way += arcBetween(here, start);
-                path.stops.push_back({way, start});
-                path.isClosed = true;
-                break;
-            }
+            if (close(path, here, next, step, way)) break;
             if (m_task.runsOn > 0 &&
                 !m_task.isInside(next)) {  // trims may have left much of the surfaces there
                 const double inside = m_task.isInside(here) ? border : 0,
@@ -188,6 +179,19 @@ class Roll {
             if (turn > kSmooth) step *= 1.5;
         }
         return path;
+    }
+
+    /// A ring ends where it began, if the ball comes by there on this step.
+    bool close(BallPath& path, const BallContact& here, const BallContact& next, double step, double way) {
+        const double left = dot(m_start.middle - here.middle, here.ahead);
+        if (way <= 2 * step || left <= 0 || left > step ||
+            distance(m_start.middle, next.middle) >= 1.01 * step || dot(next.ahead, m_start.ahead) <= 0.9)
+            return false;
+        const BallContact start = startBeside(here);
+        if (!std::ranges::equal(start.faces, here.faces))
+            addChange(path, here, start, way, whereFacesEnd(here, left));
+        path.stops.push_back({way + arcBetween(here, start), start});
+        return path.isClosed = true;
     }
 
     BallStep rollOn(const BallContact& here, double by, BallContact& next) const {

@@ -14,9 +14,11 @@
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_matching.h"
 #include "nurbs/boxes.h"
+#include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/distances/distances.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
@@ -96,6 +98,36 @@ bool isSeam(const zq_tedge& edge) {
     return side >= 0 && nurbs::UvDomain(*edge.boundary->face->surface).closes(side % 2 == 0);
 }
 
+/// Beside that place, in parameters.
+double stretchWithin(double width, const zq_spline& line, double at, const nurbs::CurveSearch& other) {
+    const auto isNear = [&](double t) {
+        nurbs::CurvePoint found;
+        return other.closest(nurbs::pointAt(line, t).data(), found, width);
+    };
+    double stretch = 0;
+    for (const double end : {line.start(), line.end()}) {
+        // Step by step, as a ring may come back to there.
+        constexpr double kFirst = 1e-6;
+        constexpr int kHalvings = 20;
+        double near = 0, far = kFirst;  // shares of the way
+        const auto isNearAt = [&](double share) { return isNear(std::lerp(at, end, share)); };
+        while (near < 1 && isNearAt(far)) near = far, far = std::min(1., 2 * far);
+        for (int i = 0; i < kHalvings && near < 1; ++i) {
+            const double middle = std::midpoint(near, far);
+            (isNearAt(middle) ? near : far) = middle;
+        }
+        stretch += near * std::abs(end - at);
+    }
+    return stretch;
+}
+
+/// Lines that only graze each other leave a neck there: they part with the square of the way. A strip stays as wide.
+bool runAlike(const zq_spline& line, double at, const zq_curve* other, double width) {
+    const nurbs::CurveSearch search(other);
+    constexpr double kParts = 1.5;  // where they graze it is at least 2
+    return stretchWithin(8 * width, line, at, search) < kParts * stretchWithin(2 * width, line, at, search);
+}
+
 /// What is left between the edge and a border that was there before has no width. Between two lines of the command that is as asked.
 bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
     const ZqOwned<zq_spline> whole(MC_merge_to_single_bspline(zq_edge_of_te(&edge)));
@@ -116,7 +148,7 @@ bool leavesSliver(const zq_tedge& edge, const DrawnEdges& drawn, double width) {
             drawn.contains(other) || isSeam(*other))
             return;
         const auto nearest = nurbs::leastDistance(nurbs::Measured(own), nurbs::Measured(line));
-        isNear = nearest && nearest->distance < width;
+        isNear = nearest && nearest->distance < width && runAlike(*whole, nearest->at[0][0], line, width);
     });
     return isNear;
 }
