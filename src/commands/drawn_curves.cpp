@@ -466,6 +466,7 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
                 }
         ordered.insert(ordered.end(), own.begin(), end);
         for (const auto& output : std::span(end, own.end())) {
+            if (!output) continue;  // one that waited has taken its place
             const bool isCutOrSpared =
                 MO_cos_is_trim_boundary(output) || MO_has_left_trim(output) || ofInputs.isSpared(output);
             if ((its.empty() && isCutOrSpared) || !readersOf(output).empty()) {

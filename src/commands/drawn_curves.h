@@ -98,7 +98,7 @@ void MO_follow_inputs(const zq_surface& surface, const std::vector<zq_spline*>& 
 /// What is one curve in space: on a closed surface the seam may cut it, or have cut it before.
 struct DrawnRing {
     std::vector<size_t> parts;                   ///< of the new curves, by their numbers
-    std::vector<MO_Curve_on_Surface*> standing;  ///< of each ring that it was, what bounds a trim comes first
+    std::vector<MO_Curve_on_Surface*> standing;  ///< of each ring that it was, what was picked first
 };
 /// Nothing unless there are several, and a seam cuts one of them: then numbers alone don't tell which is which.
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,

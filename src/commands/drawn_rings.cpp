@@ -127,6 +127,11 @@ std::vector<bool> partAsPicked(const CurveOutputs& outputs, std::vector<size_t>&
     return areOne;
 }
 
+/// Others of its ring may have come since.
+bool isPickedBeside(const MO_Curve_on_Surface* curve) {
+    return MO_cos_is_trim_boundary(curve) && MO_is_trim_picked_beside(curve);
+}
+
 }  // namespace
 
 std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std::vector<zq_spline*>& curves,
@@ -163,6 +168,7 @@ std::vector<DrawnRing> MO_rings_over_seams(const zq_surface& surface, const std:
             if (!DAG_is_curve_waiting(its) || oldCourses.back().empty())
                 oldCourses.back().emplace_back(*its->spline, ground);
         std::ranges::stable_partition(ring.standing, MO_cos_is_trim_boundary);
+        std::ranges::stable_partition(ring.standing, isPickedBeside);
         old.push_back(std::move(ring.standing));
     }
     std::vector<int> matches(all.size(), -1);

@@ -601,12 +601,15 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
     turnReadersOfPieces(parts, ofInputs, outputs);
     const bool isPatch = qxDMD::MultiSurfacePatch::find(surface);  // the trims of the whole know better
     const auto isOfNewInput = [=](size_t i) { return ofInputs && ofInputs->isNew(ofInputs->inputs[i]); };
-    /// Which one's trim a new curve takes part in. That of another input is none of it, unless they meet, or all that was drawn has been
-    /// cut out when this input came.
-    const auto goesOnAs = [&](size_t i) -> const MO_Curve_on_Surface* {
+    /// What stood of the ring that a new curve is a part of.
+    const auto ringBefore = [&](size_t i) -> const MO_Curve_on_Surface* {
         const auto ring = std::ranges::find_if(
             rings, [=](const DrawnRing& its) { return std::ranges::find(its.parts, i) != its.parts.end(); });
-        if (ring != rings.end() && !ring->standing.empty()) return ring->standing[0];
+        return ring != rings.end() && !ring->standing.empty() ? ring->standing[0] : nullptr;
+    };
+    /// Which one's trim any other takes part in. That of another input is none of it, unless they meet, or all that was drawn has been
+    /// cut out when this input came.
+    const auto goesOnAs = [&](size_t i) -> const MO_Curve_on_Surface* {
         const auto onItsWall = std::ranges::find_if(grown.standing, [&](size_t its) {
             return ofInputs->inputs[its] == ofInputs->inputs[i] && !isBack(outputs[its]) &&
                    parts.sides[its].areOnWallOf(parts.sides[i]);
@@ -625,6 +628,12 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
              (MO_does_trim_mean_others(trimmedAlong) || MO_is_outside_cut_off(trimmedAlong)));
         return isMeant ? trimmedAlong : nullptr;
     };
+    /// A ring beside others that users have cut along. Lines that end on borders may bound the same corner next time.
+    const auto wasLeftWhole = [&](const MO_Curve_on_Surface* curve) {
+        if (ofInputs) return ofInputs->isSpared(curve);
+        return bounds(trimmedAlong) && !MO_does_trim_mean_others(trimmedAlong) && !MO_has_left_trim(curve) &&
+               MO_trim_course(*curve).isClosed();
+    };
     Line open, come;
     for (size_t i = 0; i < parts.size(); ++i) {
         if (MO_Curve_on_Surface* standing = outputs[i].value; standing && standing->surfaceNode == surface) {
@@ -633,7 +642,7 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
             redraw(standing, parts.curves[i], parts.sides[i], wayOf(i, ofInputs));
             if (hadNoEdge && !MO_runs_along_border(standing))
                 open.push_back(standing), come.push_back(standing);
-            if (!isBack(standing) || (ofInputs && ofInputs->isSpared(standing))) continue;
+            if (!isBack(standing) || wasLeftWhole(standing)) continue;
         } else {
             outputs[i].value = DAG_create_curve_on_surface(surface, parts.curves[i]);
             if (!outputs[i]) continue;
@@ -650,10 +659,13 @@ bool BaseCommand::showOn(Dag_node* surface, std::vector<Output<MO_Curve_on_Surfa
                    (parts.sides[i].wall == CosWall::Unknown ||
                     MO_cos_sides(output).areOnWallOf(parts.sides[i]));
         };
-        const MO_Curve_on_Surface* before = goesOnAs(i);
-        if (const auto other = std::ranges::find_if(outputs, boundsItsWall);
-            !bounds(before) && other != outputs.end())
-            before = *other;
+        const MO_Curve_on_Surface* before = ringBefore(i);  // users may have left it whole beside another one
+        if (!before) {
+            before = goesOnAs(i);
+            if (const auto other = std::ranges::find_if(outputs, boundsItsWall);
+                !bounds(before) && other != outputs.end())
+                before = *other;
+        }
         bounds(before) ? DAG_let_curve_join_trim(outputs[i], before->trimStage) : open.push_back(outputs[i]);
     }
     if (!DAG_get_zq_surface(surface)) return false;  // who heard of a curve has deleted it

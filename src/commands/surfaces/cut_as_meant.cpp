@@ -7,6 +7,7 @@
 #include "bodies/patchworks.h"
 #include "commands/surfaces/other_meetings.h"
 #include "commands/trim/cut_by_place.h"
+#include "geometry/trims/region_shapes.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/selectors.h"
 #include "nurbs/evaluate/places.h"
@@ -74,11 +75,17 @@ bool MO_cut_as_meant(const std::vector<MetSurface>& faces, const std::vector<Met
             continue;
         }
         if (DAG_get_disp_invisible(node) && !comesOut(node, uncut)) continue;
-        const auto isInsideAt = [&](double u, double v) {
-            return amongCutters.isBehind(face, nurbs::pointAt(*face.its.surface, u, v));
+        const auto isPartInside = [&](const UvRegion& part, double u, double v) {
+            const auto further = [&] {
+                std::vector<qxLinear::Point> places;
+                for (const auto& [atU, atV] : region_shapes::placesTowardsEdges(part, u, v))
+                    places.push_back(nurbs::pointAt(*face.its.surface, atU, atV));
+                return places;
+            };
+            return amongCutters.isPartBehind(face, nurbs::pointAt(*face.its.surface, u, v), further);
         };
         if (const int stage = stageAlong(own, !others.empty()); stage > 0)
-            areAllCut = MO_cut_by_place(node, stage, own, isInsideGone, isInsideAt) && areAllCut;
+            areAllCut = MO_cut_by_place(node, stage, own, isInsideGone, isPartInside) && areAllCut;
     }
     return areAllCut;
 }

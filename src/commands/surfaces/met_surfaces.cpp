@@ -214,7 +214,7 @@ AmongCutters::Place AmongCutters::operator()(const MetSurface& ground) {
 
 std::optional<bool> AmongCutters::isBehind(const MetSurface& ground, const Point& place,
                                            std::optional<bool> isLarger, size_t& next) {
-    const double height = heightOf(place, next);
+    const double height = heightOf(place, next).above;
     const double near = ground.flush ? std::max(ground.flush->tolerance, ZQ_tol_dist) : ZQ_tol_dist;
     if (std::abs(height) >= near) return height < 0;
     if (!isLarger) return std::nullopt;
@@ -225,6 +225,18 @@ std::optional<bool> AmongCutters::isBehind(const MetSurface& ground, const Point
     constexpr double kAcross = 0.5;
     if (std::abs(along) < kAcross) return std::nullopt;
     return along < 0 ? ground.flush->areUnited : !*isLarger;
+}
+
+std::optional<bool> AmongCutters::isPartBehind(const MetSurface& ground, const Point& place,
+                                               const std::function<std::vector<Point>()>& further) {
+    constexpr double kSquare = 1 - 1e-6;
+    const std::optional<bool> isHereBehind = isBehind(ground, place);
+    if (!isHereBehind || heightOf(place, m_next).facing > kSquare) return isHereBehind;
+    for (const Point& other : further()) {
+        const Height height = heightOf(other, m_next);
+        if (height.facing > kSquare && std::abs(height.above) > m_sameEdge) return height.above < 0;
+    }
+    return isHereBehind;
 }
 
 double AmongCutters::alongCutterAt(const Point& place, const Vector& outwards, double near) {
@@ -244,7 +256,7 @@ double AmongCutters::alongCutterAt(const Point& place, const Vector& outwards, d
 }
 
 /// Above the next cutter, which is likely to be the same as last time.
-double AmongCutters::heightOf(const Point& place, size_t& next) {
+AmongCutters::Height AmongCutters::heightOf(const Point& place, size_t& next) {
     const zq_mmbox there = zq_box_of_pt(place.data());
     double least = HUGE_VAL, height = 0, front = 0;
     const auto look = [&](size_t number) {
@@ -267,7 +279,7 @@ double AmongCutters::heightOf(const Point& place, size_t& next) {
     };
     if (!m_cutters.empty()) look(next);
     for (size_t number = 0; number < m_cutters.size(); ++number) look(number);
-    return height;
+    return {height, front};
 }
 
 /// All along a pole there is one point, but the surface faces elsewhere from each parameter: in the hole of a ring without a hole the side

@@ -1,6 +1,7 @@
 // Surfaces that meet others: what is drawn on each, how it went through these, and where those lie that nothing meets.
 #pragma once
 #include <cstddef>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -81,11 +82,19 @@ class AmongCutters {
     std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place) {
         return isBehind(surface, place, surface.flush ? surface.flush->isLarger : std::nullopt, m_next);
     }
+    /// A part of it that no cutter meets, by a place there. Beyond the open end of a pipe its wall looks as if it went on: then one of the
+    /// further places tells, if the wall itself lies next to that.
+    std::optional<bool> isPartBehind(const MetSurface& surface, const qxLinear::Point& place,
+                                     const std::function<std::vector<qxLinear::Point>()>& further);
 
  private:
     std::optional<bool> isBehind(const MetSurface& surface, const qxLinear::Point& place,
                                  std::optional<bool> isLarger, size_t& next);
-    double heightOf(const qxLinear::Point& place, size_t& next);
+    struct Height {
+        double above;
+        double facing;  ///< 1 where the cutter lies squarely below the place, and less beyond its edges
+    };
+    Height heightOf(const qxLinear::Point& place, size_t& next);
     /// From 1, where the cutter looks the same way there, to -1. At an edge of several, the one that the surface lies in tells.
     double alongCutterAt(const qxLinear::Point& place, const qxLinear::Vector& outwards, double near);
     bool closestOn(size_t number, const qxLinear::Point& place, double* at);

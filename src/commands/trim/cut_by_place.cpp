@@ -64,7 +64,7 @@ void MO_cut_by_ground(Dag_node* face, int stage, const Lines& waiting, bool isIn
 }
 
 bool MO_cut_by_place(Dag_node* face, int stage, const Lines& own, bool isInsideGone,
-                     const IsInsideAt& isInsideAt) {
+                     const IsInside& isPartInside) {
     const int last = lastStageAlong(face, stage, own);
     const auto before = trimFacesAt(face, stage - 1), after = trimFacesAt(face, last);
     if (before && !before->ring) return true;
@@ -82,7 +82,7 @@ bool MO_cut_by_place(Dag_node* face, int stage, const Lines& own, bool isInsideG
     for (const UvRegion& region : cut.regions) {
         double u, v;
         if (!region_shapes::findInside(region.get(), u, v)) continue;
-        const std::optional<bool> isInside = isInsideAt(u, v);
+        const std::optional<bool> isInside = isPartInside(region, u, v);
         if (!isInside) return true;  // it lies in a face of the other one, and users tell
         ++known;
         const bool isLeft = !after || std::ranges::any_of(left, [&](const nurbs::Region& its) {

@@ -51,6 +51,11 @@ bool isLeftOnBothSides(const MO_Curve_on_Surface* line) {
     return !left || (left->ring && MO_runs_through(*line->spline, left->ring.get()));
 }
 
+/// So it was when the other body left the face, and the line waits for that.
+bool wasLeftOnBothSides(const MO_Curve_on_Surface* line) {
+    return DAG_is_curve_waiting(line) && !MO_cos_is_trim_boundary(line) && !MO_has_left_trim(line);
+}
+
 using ConstLines = std::vector<const MO_Curve_on_Surface*>;
 
 double lengthOf(const MO_Curve_on_Surface* line) {
@@ -95,7 +100,8 @@ bool doLeaveOnlySlivers(const ConstLines& lines) {
 /// Which side of the other body users have cut off one, all along. Nothing where they have left a face whole, or have done both.
 std::optional<CutPart> partCutOff(ConstLines lines) {
     if (doLeaveOnlySlivers(lines)) std::erase_if(lines, isLeftWhole);
-    if (std::ranges::any_of(lines, isLeftOnBothSides)) return std::nullopt;
+    if (std::ranges::any_of(lines, isLeftOnBothSides) || std::ranges::any_of(lines, wasLeftOnBothSides))
+        return std::nullopt;
     const std::set<CutPart> parts = MO_parts_cut_off(lines);
     const auto isAsFirst = [&](const CutPart& part) {
         return part.isInsideGone() == parts.begin()->isInsideGone();

@@ -43,6 +43,21 @@ bool findAnyInside(const zq_face* face, double& u, double& v) {
     return (holds(-room, 0) && holds(room, 0) && holds(0, -room) && holds(0, room)) || findInside(face, u, v);
 }
 
+std::vector<std::pair<double, double>> placesTowardsEdges(const UvRegion& region, double u, double v) {
+    constexpr double kMostOfTheWay = 0.9;
+    std::vector<std::pair<double, double>> places;
+    const nurbs::Region within(region.get());
+    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
+        zq_for_ring(edge->pedge ? edge->pedge->first : nullptr, [&](const zq_spline* piece) {
+            double at[4] = {};
+            zq_eval_bs_0(std::midpoint(piece->start(), piece->end()), piece, at);
+            const double atU = std::lerp(u, at[0], kMostOfTheWay), atV = std::lerp(v, at[1], kMostOfTheWay);
+            if (within.contains(atU, atV, 0)) places.emplace_back(atU, atV);
+        });
+    });
+    return places;
+}
+
 namespace {
 
 /// Calls for short steps along its boundaries, with where each begins and ends in the parameters.

@@ -1,5 +1,8 @@
 // The shapes of the regions that a trim cuts a surface into.
 #pragma once
+#include <utility>
+#include <vector>
+
 #include "nurbs/boxes.h"
 #include "shapes/regions/uv_regions.h"
 
@@ -11,6 +14,8 @@ zq_mmbox boxOf(const UvRegion& region);
 bool findInside(const zq_face* face, double& u, double& v);
 /// Wherever that is. The middle does for most regions, and needn't be looked for.
 bool findAnyInside(const zq_face* face, double& u, double& v);
+/// Further ones, on the straight ways from a place inside to its edges, and near these.
+std::vector<std::pair<double, double>> placesTowardsEdges(const UvRegion& region, double u, double v);
 /// Where lines meet at a corner of a body, each as near as it was fitted, they may leave a crumb. It is no longer round than that, in
 /// space.
 bool isCrumb(const UvRegion& region, double most);
