@@ -22,6 +22,7 @@
 #include "shapes/chains/unlike_rings.h"
 #include "shapes/chains/whole_arcs.h"
 #include "shapes/curves/seams.h"
+#include "shapes/curves/segments.h"
 
 using nurbs::pointAt;
 using qxLinear::Point;
@@ -120,7 +121,11 @@ void MC_begin_alike(std::span<zq_spline* const> rings, RingPairs pairs) {
                          [](const zq_spline* ring) { return !SectionRing(*ring).isPoint(); });
     if (sized.empty()) return;
     const Point start = pointAt(*sized[0], sized[0]->start());
-    for (zq_spline* ring : sized) MC_join_arcs(*ring), MC_begin_at_joint(*ring);
+    for (zq_spline* ring : sized) {
+        zq_spline* moving = MC_without_rests(*ring);  // a side of no length would take no parameters
+        zq_bs_transfer(&moving, ring);
+        MC_join_arcs(*ring), MC_begin_at_joint(*ring);
+    }
     MC_pass_evenly(sized);
     std::vector<size_t> counts;  // of corners
     for (const zq_spline* ring : sized) counts.push_back(SectionRing(*ring).corners().size());

@@ -179,7 +179,9 @@ class LedFillet {
         fillet.curvature = fit.curvature, fillet.isRough = fit.isRough;
         fillet.isWhole =
             (from == 0 || endsWithSide(from, to - from)) && (to == 1 || endsWithSide(to, from - to));
-        if (fillet.surface) fillet.contacts[1] = contacts(from, to, fillet.isRough);
+        if (fillet.surface)
+            for (FilletContact& contact : contacts(from, to, fillet.isRough))
+                (contact.line ? fillet.contacts : fillet.points)[1].push_back(std::move(contact));
         return fillet;
     }
 

@@ -7,6 +7,7 @@
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/joints/edge_rows.h"
 #include "shapes/sweeps/sweep.h"
 
 using Eigen::MatrixXd;
@@ -17,6 +18,7 @@ namespace {
 struct Rows {
     std::vector<double> knots;  ///< between its ends, in ascending order
     int moving[2] = {};         ///< so many of them beside its start and its end
+    double leastStep = 1;       ///< from one to the next
 
     void add(const JointTask& task, const std::optional<std::array<double, 2>>& room) {
         // A row reaches over one knot more than the one before it.
@@ -24,16 +26,17 @@ struct Rows {
         const double step = room && task.edge.constantV ? (*room)[task.edge.atEnd] / count : 0.125;
         for (int i = 1; i <= count; ++i) knots.push_back(task.edge.atEnd ? 1 - i * step : i * step);
         std::ranges::sort(knots);
+        leastStep = std::min(leastStep, step);
         moving[task.edge.atEnd] = 1 + static_cast<int>(task.order);
     }
 
     /// Gives a direction their knots, or takes its own where these are next to them.
     void addTo(zq_surface& surface, bool v) {
-        constexpr double kSame = 0.005;
+        const double same = std::min(0.005, leastStep / 4);  // a row at the edge itself would tell nothing
         const zq_surface::Direction& across = nurbs::directionOf(surface, v);
         for (double& knot : knots) {
             knot = nurbs::snapToKnot(across.knots, std::lerp(across.start(), across.end(), knot),
-                                     kSame * (across.end() - across.start()));
+                                     same * (across.end() - across.start()));
             zq_srf_add_kn(knot, 1, v, &surface, 0);
         }
         knots.erase(std::ranges::unique(knots).begin(), knots.end());
@@ -63,11 +66,26 @@ struct Rows {
     }
 };
 
+/// A section that all but lies in the edge leaves nothing that could turn.
+bool hasRoom(const JointTask& task, const std::optional<std::array<double, 2>>& room) {
+    constexpr double kLeast = 1e-4;
+    return !room || !task.edge.constantV || (*room)[task.edge.atEnd] > kLeast;
+}
+
+JointAlignment asItIs(const zq_surface& surface, std::span<const JointTask> tasks) {
+    JointAlignment its;
+    for (const JointTask& task : tasks) its.each.push_back(measureJoint(surface, task.edge, task.joint));
+    its.left = largest(its.each);
+    return its;
+}
+
 }  // namespace
 
 JointAlignment MO_join_sweep(zq_surface& surface, std::span<const JointTask> tasks,
                              const JointDeviation& tolerances, int mostSpans,
                              const std::optional<std::array<double, 2>>& room) {
+    if (!std::ranges::all_of(tasks, [&](const JointTask& task) { return hasRoom(task, room); }))
+        return asItIs(surface, tasks);
     Rows rows[2];  // across edges of constant u, and of constant v
     for (const JointTask& task : tasks)
         if (const bool v = task.edge.constantV; nurbs::directionOf(surface, v).form != ZQ_FORM_PERIODIC)

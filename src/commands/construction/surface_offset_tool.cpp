@@ -29,6 +29,8 @@ namespace {
 const CommandRow row(SurfaceOffsetTool::kNumber, kDrawsOnSurfaces | kReadsCurvesOnSurfaces,
                      makeCommand<SurfaceOffsetTool>);
 
+constexpr double kSeenOff = 1.01;  // of the tolerance
+
 /// Drawn by something that the command leads to: it can't follow that.
 bool followsFrom(MO_Command* command, const MO_Curve_on_Surface* curve) {
     return std::ranges::any_of(MO_cmd_users(curve, NodeUse::Made), [=](const MO_Command* maker) {
@@ -70,10 +72,15 @@ struct SurfaceOffsetTool::Together {
         for (const size_t i : members) own.push_back(parts[i]);
         made = MS_offset_shell(own, how);
     }
-    /// Each surface knows its side by itself from now on: the first one, which has told it, may go.
-    void keepSides(std::span<ShellPart> parts, std::span<SurfaceInShell> surfaces) const {
+    /// Each surface knows its side by itself from now on: the first one, which has told it, may go. Where they don't go together, as a copy
+    /// that comes to lie on its original, that says nothing about the sides of those that were there before.
+    void keepSides(std::span<ShellPart> parts, std::span<SurfaceInShell> surfaces, double tolerance) const {
+        const bool goTogether = std::ranges::all_of(made.sides[0], [=](const ShellPiece& piece) {
+            return piece.made.surface && piece.made.deviation <= tolerance;
+        });
         for (size_t i = 0; i < members.size(); ++i) {
             SurfaceInShell& its = surfaces[members[i]];
+            if (!goTogether && !its.first.nodes.empty()) continue;
             parts[members[i]].isTurned = made.areTurned[i];
             its.isTurned = its.surface->isMirrored() != parts[members[i]].isTurned;
         }
@@ -158,7 +165,8 @@ int SurfaceOffsetTool::run() {
     qxUtil::parallelFor(few.size(), 1, [&](size_t i) { few[i]->offset(parts, how); });
     for (Together* its : many) its->offset(parts, how);
     for (Together& its : all)
-        if (!its.isStill) its.keepSides(parts, surfaces), its.of = fingerprintOf(its.members);
+        if (!its.isStill)
+            its.keepSides(parts, surfaces, kSeenOff * tolerance), its.of = fingerprintOf(its.members);
 
     bool areAllMade = true;
     for (Together& its : all) areAllMade &= its.isStill || showTogether(its);
@@ -190,12 +198,12 @@ int SurfaceOffsetTool::run() {
     gather(wallGroup, between, "Offset Wall", 1);
     if (wallGroup) between = {wallGroup};
     gatherSides(bothSides, between);
-    return surfaces.empty()               ? NoSurfaces
-           : !areAllMade                  ? NotAllMade
-           : deviation > tolerance * 1.01 ? StaysOff
-           : staysOpen                    ? StaysOpen
-           : overlaps                     ? Overlaps
-                                          : 0;
+    return surfaces.empty()                   ? NoSurfaces
+           : !areAllMade                      ? NotAllMade
+           : deviation > kSeenOff * tolerance ? StaysOff
+           : staysOpen                        ? StaysOpen
+           : overlaps                         ? Overlaps
+                                              : 0;
 }
 
 bool SurfaceOffsetTool::showTogether(Together& its) {

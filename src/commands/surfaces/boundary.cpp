@@ -9,6 +9,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/curves/segments.h"
 #include "shapes/networks/square.h"
 #include "system/user_messages.h"
 
@@ -62,6 +63,8 @@ int Boundary::run() {
     std::vector<const zq_spline*> sides;
     for (const MoContact& contact : chain) sides.push_back(contact.xyzCurve(true));
     if (std::ranges::find(sides, nullptr) != sides.end()) return NotMade;
+    std::vector<ZqOwned<zq_spline>> moving;  // opposite sides go together by their parameters
+    for (const zq_spline*& side : sides) side = moving.emplace_back(MC_without_rests(*side)).get();
     size_t second = 1;
     if (sides.size() == 3 && chain.isClosed()) {
         if (across < 0) findAcross(chain, sides);

@@ -1,0 +1,152 @@
+// What was drawn twice in one place: a point by a double click, a section or a surface by a copy that comes to lie on its original.
+#include "commands/construction/skin_tool.h"
+#include "commands/construction/surface_offset_tool.h"
+#include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/boundary.h"
+#include "commands/surfaces/skin.h"
+#include "edited_inputs.h"
+#include "nurbs/closest/closest.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_measure.h"
+
+using namespace scene_test;
+using qxLinear::Point;
+
+namespace {
+
+using Points = std::vector<std::array<double, 3>>;
+
+struct DrawnTwice : WithCommands {
+    using WithCommands::install;
+    static Dag_node* polyline(const Points& points) {
+        const int spans = static_cast<int>(points.size()) - 1;
+        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; const auto& point : points) std::copy_n(point.begin(), 3, spline->cv(i++));
+        return add(spline);
+    }
+    static std::vector<Point> placesOn(Dag_node* node) {
+        std::vector<Point> places;
+        const zq_surface& s = *DAG_get_zq_surface(node);
+        for (int i = 0; i <= 8; ++i)
+            for (int j = 0; j <= 8; ++j)
+                places.push_back(nurbs::pointAt(s, std::lerp(s.u.start(), s.u.end(), i / 8.),
+                                                std::lerp(s.v.start(), s.v.end(), j / 8.)));
+        return places;
+    }
+};
+
+const Points kRing = {{0, 0, 0}, {50, 0, 0}, {60, 40, 0}, {0, 50, 0}, {0, 0, 0}},
+             kSide = {{0, 0, 0}, {40, 0, 10}, {100, 0, 0}};
+
+std::vector<Point> skinFrom(const Points& ring) {
+    auto made = std::make_unique<Skin>();
+    Points above = kRing;
+    for (auto& point : above) point[2] = 30;
+    for (const Points& each : {ring, above})
+        made->sections.emplace_back(MoContact(DagNodeInstance(DrawnTwice::polyline(each))));
+    Skin& skin = DrawnTwice::install(std::move(made));
+    return DrawnTwice::placesOn(skin.surface);
+}
+std::vector<Point> sheetBetween(const Points& side) {
+    auto made = std::make_unique<Boundary>();
+    for (const Points& each :
+         {side, {{100, 0, 0}, {100, 100, 30}}, {{100, 100, 30}, {0, 100, 0}}, {{0, 100, 0}, {0, 0, 0}}})
+        made->curves.emplace_back(MoContact(DagNodeInstance(DrawnTwice::polyline(each))));
+    Boundary& sheet = DrawnTwice::install(std::move(made));
+    return DrawnTwice::placesOn(sheet.surface);
+}
+
+/// Wherever it is, nobody sees it.
+TEST_F(DrawnTwice, APointChangesNoSurface) {
+    struct Case {
+        const char* name;
+        std::vector<Point> (*make)(const Points&);
+        const Points& drawn;
+    };
+    for (const auto& [name, make, drawn] :
+         {Case{"skin", skinFrom, kRing}, {"boundary", sheetBetween, kSide}}) {
+        const std::vector<Point> wanted = make(drawn);
+        for (size_t i = 0; i < drawn.size(); ++i) {
+            Points twice = drawn;
+            twice.insert(twice.begin() + i, drawn[i]);
+            const std::vector<Point> found = make(twice);
+            for (size_t k = 0; k < wanted.size(); ++k)
+                ASSERT_LT(distance(found[k], wanted[k]), 1e-6) << name << ", point " << i;
+        }
+    }
+}
+
+/// However near to the first section the second one comes, the skin passes both, or says that it isn't smooth.
+TEST_F(DrawnTwice, SectionsMayLieNextToEachOther) {
+    for (const double step : {20., 2., 0.5, 0.05, 0.}) {
+        auto made = std::make_unique<SkinTool>();
+        for (const double y : {0., step, 200.}) {
+            Dag_node* const ground = sheet({0, y, 0}, {40, 0, 0}, {0, -15, -2});
+            made->sections.emplace_back(commands_test::on(ground));
+        }
+        made->atFirst = JointOrder::Tangent;
+        SkinTool& tool = *made;
+        MO_Command* const command = MO_cmd_add(SkinTool::kNumber, std::move(made));
+        ASSERT_TRUE(MO_cmd_install(command));
+        const int status = MO_cmd_execute(command);
+        if (step > 0.01) {
+            EXPECT_EQ(status, 0) << step;
+        }
+        if (status == SkinTool::NoSurface) continue;
+        ASSERT_EQ(tool.surfaces.size(), 1u);
+        for (const double y : {0., step, 200.}) {
+            double uv[2], from[] = {20, y, 0};
+            ASSERT_EQ(zq_cls_pt_srf(DAG_get_zq_surface(tool.surfaces[0]), from, uv), 1) << step;
+            EXPECT_LT(
+                distance(nurbs::pointAt(*DAG_get_zq_surface(tool.surfaces[0]), uv[0], uv[1]), Point(from)),
+                0.01)
+                << step << " at " << y;
+        }
+    }
+}
+
+/// Once they lie apart again, each offset is on the side where it was.
+TEST_F(DrawnTwice, SurfacesKeepTheirSides) {
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    Dag_node* const nodes[] = {commands_test::pipe(1), commands_test::pipe(1)};
+    const auto put = [&](double x) {
+        DagTransform place;
+        place.translation[0] = x;
+        DAG_transform_set(nodes[0], place);
+        MSG_send_dag_modified(nodes[0]), MSG_send_update();
+    };
+    put(50);
+    for (Dag_node* node : nodes) made->surfaces.emplace_back(DagNodeInstance(node));
+    const SurfaceOffsetTool& tool = install(std::move(made));
+    const auto areas = [&] {
+        std::array<double, 2> found;
+        for (const int i : {0, 1})
+            found[i] = zq_area_srf(DAG_get_zq_surface(tool.surfaces[i].first.nodes.at(0)), 1e-6);
+        return found;
+    };
+    const auto before = areas();
+    put(0);
+    EXPECT_NE(tool.command()->status, 0);
+    put(50);
+    EXPECT_EQ(tool.command()->status, 0);
+    for (const int i : {0, 1}) EXPECT_NEAR(areas()[i], before[i], 1e-3);
+}
+
+/// Its contact line is one place there.
+TEST_F(DrawnTwice, AFilletsLineMayShrinkToAPoint) {
+    Dag_node* const floor = sheet({-23, 0, 0}, {94, 0, 0}, {0, 50, 0});
+    auto made = std::make_unique<SymmetricFillet>();
+    made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtU, 0.3)};
+    made->second = {sheet({8, -3, -61}, {0, 60, 0}, {0, 0, 125})}, made->isSecondFlipped = true;
+    SymmetricFillet& fillet = install(std::move(made));
+    for (const double size : {1e-6, 1.}) {
+        DagTransform place;
+        std::fill_n(place.scale, 3, size);
+        DAG_transform_set(floor, place);
+        MSG_send_dag_modified(floor), MSG_send_update();
+    }
+    EXPECT_EQ(fillet.command()->status, 0);
+}
+
+}  // namespace
