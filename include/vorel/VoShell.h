@@ -18,6 +18,9 @@ class VOREL_API VoShell : public VoObject {
     /// Only the wrapper lets go. The shell goes with its node: `shellNode()->deleteObject()`.
     VoStatusCode deleteObject() override;
 
+    // Regions count as they are in their own space here: the nodes that show them may stand elsewhere, and the shell's node gets no
+    // transform from them. VoStitchExt stitches surfaces as they stand in the world.
+
     /// A new shell, on a new node at the top level, of a copy of one region; with `subTrim`, its surface is cut down to what
     /// the region uses. kInvalidArgument for an invalid region, kFailure without a scene.
     VoStatusCode create(const VoTrimRegion* region, bool subTrim = false);

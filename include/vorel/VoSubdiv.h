@@ -62,7 +62,7 @@ class VOREL_API VoSubdiv : public VoObject {
     /// Around the cage, in the body's own space.
     VoStatusCode boundingBox(double* min, double* max) const;
 
-    /// Moves the cage, which then stands for itself: the node's own transform becomes the identity.
+    /// Moves the cage in the body's own space. The node's own transform becomes the identity, so that a body that had one leaves its place.
     VoStatusCode transform(double matrix[4][4]) const;
 
     // ---- What all its surfaces wear. kInvalidWrapper for null or when the body is gone, kInvalidArgument for a shader that is.

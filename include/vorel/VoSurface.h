@@ -214,7 +214,7 @@ class VOREL_API VoSurface : public VoObject {
     VoStatusCode trim(int count, const double* u, const double* v, bool keep = true);
     /// A new surface of the same shape that belongs to no node and has its own four edges as a trim. Null for a trimmed one.
     VoSurface* untrimmedToTrimmedSurface() const;
-    /// The region of such a surface, which goes with this wrapper.
+    /// The region that such a new surface of this one would have; its surface goes with this wrapper. Null for a trimmed one.
     VoTrimRegion* trimSurfaceToRegion() const;
 
     // ---- Boundaries as curves. Each call puts a new curve into the scene, on a node of its own, and answers it. Null, and

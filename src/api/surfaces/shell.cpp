@@ -59,22 +59,30 @@ zq_face* faceOf(const VoTrimRegion* region, bool subTrim) {
     return copy;
 }
 
-/// A point well inside the face lies in one of the others, which runs along there: they would count it twice.
+/// The face lies in one of the others: they would count it twice. Those that only touch part from each other to some side.
 bool isAmong(const zq_face* faces, const zq_face* face) {
-    constexpr double kAlong = 1e-6;
+    constexpr double kAlong = 1e-6, kAside = 0.1;
     const double gap = get_max_continuity_gap();
-    double u = 0, v = 0, P[3], N[3];
-    if (!zq_uv_f_act(face, &u, &v, ZQ_tol_knot) || zq_eval2_0normal(u, v, face->surface, P, N) != 0)
-        return false;
+    const zq_mmbox* const extent = zq_box(face->outer);
+    double u = 0, v = 0;
+    if (!extent || !zq_uv_f_act(face, &u, &v, ZQ_tol_knot)) return false;
+    const double du = kAside * (extent->max[0] - extent->min[0]),
+                 dv = kAside * (extent->max[1] - extent->min[1]);
     bool isThere = false;
     zq_for_ring(faces, [&](const zq_face* each) {
-        double uv[2], Q[3], M[3];
-        if (isThere || !zq_cls_pt_srf(each->surface, P, uv) ||
-            zq_eval2_0normal(uv[0], uv[1], each->surface, Q, M) != 0)
-            return;
-        const double cosine = N[0] * M[0] + N[1] * M[1] + N[2] * M[2];
-        isThere = zq_v_dist(P, Q, 3) <= gap && std::abs(cosine) > 1 - kAlong &&
-                  zq_q_f_uv_act(each, uv[0], uv[1]) == 1;
+        double uv[2];
+        const auto runsAlong = [&](double atU, double atV) {
+            double P[3], N[3], Q[3], M[3];
+            if (zq_eval2_0normal(atU, atV, face->surface, P, N) != 0 ||
+                !zq_cls_pt_srf(each->surface, P, uv) ||
+                zq_eval2_0normal(uv[0], uv[1], each->surface, Q, M) != 0)
+                return false;
+            const double cosine = N[0] * M[0] + N[1] * M[1] + N[2] * M[2];
+            return zq_v_dist(P, Q, 3) <= gap && std::abs(cosine) > 1 - kAlong;
+        };
+        isThere = isThere || (runsAlong(u, v) && zq_q_f_uv_act(each, uv[0], uv[1]) == 1 &&
+                              (runsAlong(u - du, v) || runsAlong(u + du, v)) &&
+                              (runsAlong(u, v - dv) || runsAlong(u, v + dv)));
     });
     return isThere;
 }

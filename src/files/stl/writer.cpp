@@ -8,6 +8,7 @@
 
 #include "files/native/packet_file.h"
 #include "files/native/safe_save.h"
+#include "files/stl/touching.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "nurbs/records.h"
@@ -127,9 +128,15 @@ bool StlBody::tessellate(qxGeom::CompactMesh& mesh) const {
     if (!geometry) return false;
     qxTess::Mesh made = qxTess::tessellateJoined(geometry, params);
     if (made.failedFaces || made.mesh.triangles.empty()) return false;
+    if (geometry->kind == ZqKind::Shell && static_cast<const zq_shell*>(geometry)->closed)
+        closeSlits(made.mesh);
     if (!fitsTogether(made.mesh)) {
-        meshRepair(made.mesh);
-        if (!fitsTogether(made.mesh)) return false;
+        qxGeom::CompactMesh repaired = made.mesh;
+        meshRepair(repaired);
+        if (fitsTogether(repaired))
+            made.mesh = std::move(repaired);
+        else if (!fitsWhereItTouches(made.mesh))
+            return false;
     }
     mesh = std::move(made.mesh);
     if (isTurned) meshReverse(mesh);

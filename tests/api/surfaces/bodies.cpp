@@ -3,12 +3,12 @@
 #include <filesystem>
 #include <numbers>
 
+#include "../surfaces.h"
 #include "base/linear/points.h"
 #include "files/stl/writer.h"
 #include "meshes/compact_mesh.h"
 #include "nurbs/build.h"
 #include "scene/places/instance.h"
-#include "../surfaces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
@@ -79,10 +79,10 @@ class Bodies : public Surfaces {
         EXPECT_EQ(outline->create(1, kClosed, 5, knots, 5, corners), kSuccess);
         return outline;
     }
-    /// In the middle of a plane, whose parameters are its lengths.
-    static Outline circle(const VoSurface& plane, double radius) {
+    /// In the middle of a plane, whose parameters are its lengths, or beside it.
+    static Outline circle(const VoSurface& plane, double radius, double u = 0, double v = 0) {
         const auto d = domainOf(plane);
-        const double middle[] = {(d[0] + d[2]) / 2, (d[1] + d[3]) / 2, 0};
+        const double middle[] = {(d[0] + d[2]) / 2 + u, (d[1] + d[3]) / 2 + v, 0};
         VoCurve drawn;
         EXPECT_EQ(drawn.createArc(middle, kZ, kX, radius, 0, 2 * pi, 3, false), kSuccess);
         Outline outline(new VoCurveOnSurface);
@@ -209,6 +209,47 @@ TEST_F(Bodies, ADrilledBlockIsClosed) {
     ASSERT_TRUE(back);
     EXPECT_EQ(back->type(), kShellNodeType);
     expectBody(*back, volume, area);
+}
+
+TEST_F(Bodies, HolesThroughABlockMayTouchEachOtherAndItsSides) {
+    using Holes = std::vector<std::pair<double, double>>;
+    for (const Holes& holes : {Holes{{-1, 0}, {1, 0}}, {{2, 0}}, {{2, 2}}, {{0, -2}, {0, 0}, {0, 2}}}) {
+        SCOPED_TRACE(testing::Message() << holes.size() << " from " << holes[0].first);
+        VoShell shell;
+        for (const auto& [axis, end] : {std::pair(2, 0), {0, 0}, {0, 1}, {1, 0}, {1, 1}, {2, 1}}) {
+            double from[] = {-3, -3, -1}, to[] = {3, 3, 1}, normal[3] = {};
+            from[axis] = to[axis] = end ? to[axis] : from[axis];
+            normal[axis] = 1;
+            VoSurface& side =
+                *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createPlane(from, normal, from, to)));
+            std::vector<Outline> outlines;
+            outlines.push_back(rectangle(domainOf(side)));
+            if (axis == 2)
+                for (const auto& [u, v] : holes) outlines.push_back(circle(side, 1, u, v));
+            std::vector<const VoCurveOnSurface*> curves;
+            for (const Outline& outline : outlines) curves.push_back(outline.get());
+            EXPECT_EQ(VoSurfaceExt::trim3D(&side, int(curves.size()), curves.data(), 1e-6), kSuccess);
+            stitch(shell, side);
+            if (axis != 2 || end) continue;
+            const auto d = domainOf(side);
+            for (const auto& [u, v] : holes) {
+                double low[3];
+                side.eval((d[0] + d[2]) / 2 + u, (d[1] + d[3]) / 2 + v, false, low, nullptr, nullptr,
+                          nullptr);
+                const double high[] = {low[0], low[1], 1};
+                VoSurface& wall =
+                    *show(std::unique_ptr<VoSurface>(VoSurfaceExt::createCylinder(low, high, 1)));
+                trim(wall, rectangle(domainOf(wall)));
+                stitch(shell, wall);
+            }
+        }
+        const std::unique_ptr<VoShellNode> node(shell.shellNode());
+        qxDMA::StlShellExport printed{DagNodeInstance(VoFriend::getDagNode(node.get()))};
+        ASSERT_TRUE(printed.prepare(kTolerance));
+        EXPECT_TRUE(printed.boundaryPoints().empty());
+        const double count = double(holes.size());
+        EXPECT_NEAR(std::abs(volumeOf(printed.mesh())), 72 - 2 * pi * count, kTolerance * 4 * pi * count);
+    }
 }
 
 TEST_F(Bodies, ABallWithItsTopCutOffIsClosed) {
