@@ -210,7 +210,8 @@ class VOREL_API VoSurface : public VoObject {
     /// region would go or none would stay. This can be undone.
     /// When the curves change, the surface is trimmed anew, on the same side of each curve and of each surface that cuts: the points no
     /// longer count, and who turns or mirrors what cuts turns or mirrors that side. Of the two walls of a tube or a ball, a hole stays in
-    /// the one that it was cut out of.
+    /// the one that it was cut out of. A hole closes while what cut it lies beside the surface. Where nothing would be left of that, the
+    /// last cut stays.
     VoStatusCode trim(int count, const double* u, const double* v, bool keep = true);
     /// A new surface of the same shape that belongs to no node and has its own four edges as a trim. Null for a trimmed one.
     VoSurface* untrimmedToTrimmedSurface() const;
