@@ -177,4 +177,37 @@ TEST_F(GroupedBodies, AreCutOnceMoreWhereTheirBoreHasItsSeam) {
     }
 }
 
+/// A ring lies in the block's top, and parts a disc from that. The third one takes away all of the disc at first, and no line comes to it.
+TEST_F(GroupedBodies, HaveAPieceBackThatAnEarlierCutHasParted) {
+    constexpr double kRing = 12, kTube = 8, kStep = 0.05;
+    const Box block{{0, 0, 0}, {60, 60, 20}}, third{{22, 22, 5}, {38, 38, 40}};
+    const Solid ring = [](const Point& at) {
+        return std::hypot(std::hypot(at[0] - 30, at[1] - 30) - kRing, at[2] - 20) - kTube;
+    };
+    const double middle[] = {30, 30, 20}, up[] = {0, 0, 1};
+    Dag_node *const drawn = draw(block), *const its = draw(zq_srf_tor(middle, up, kRing, kTube)),
+                    *const both = make("both");
+    meet(its, drawn);
+    cut(drawn, ring), cut(its, block);
+    for (Dag_node* const each : {drawn, its}) DAG_group_general(both, each, true, true);
+    Dag_node* const tool = draw(third);
+    meet(tool, both);
+    cutShown(
+        drawn, [&](const Point& at) { return std::max(third(at), -ring(at)); }, true);
+    cutAtOnce(its, [&](const Point& at) { return std::max(third(at), -block(at)); });
+    cutAtOnce(
+        tool, [&](const Point& at) { return std::min(block(at), ring(at)); }, false);
+    MSG_send_update();
+    for (const double by : {0., 8., 0., 12.}) {
+        edit([&] { moveTo(tool, {by, 0, 0}); });
+        double gone = 0;
+        for (double x = 22 + by + kStep / 2; x < 38 + by; x += kStep)
+            for (double y = 22 + kStep / 2; y < 38; y += kStep) {
+                const double beside = std::hypot(x - 30, y - 30) - kRing;
+                gone += (15 + std::sqrt(std::max(0., kTube * kTube - beside * beside))) * kStep * kStep;
+            }
+        EXPECT_NEAR(volumes(), 72000 + M_PI * M_PI * kRing * kTube * kTube - gone, 5) << by;
+    }
+}
+
 }  // namespace

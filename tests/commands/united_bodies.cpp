@@ -64,6 +64,32 @@ TEST_F(UnitedBodies, LoseWhatLiesInTheOther) {
     }
 }
 
+/// The box stands over the block's border. Then it is turned a little, so that its outer wall crosses the block's in the middle.
+TEST_F(UnitedBodies, AreCutWhereWallsCrossAtASmallAngle) {
+    const Box block{{0, 0, 0}, {100, 60, 30}}, box{{20, 20, 10}, {60, 70, 50}};
+    for (const bool isBoss : {true, false}) {
+        Dag_node *const drawn = draw(block), *const other = draw(box);
+        meet(other, drawn);
+        cut(drawn, box), cut(other, block, isBoss);
+        for (const double angle : {0.1, 0.25, 0.5, -0.25}) {
+            edit([&] {
+                DagTransform turned = DAG_transform_get(other);
+                turned.rotation[2] = angle;
+                for (const int i : {0, 1, 2}) turned.translation[i] = 0;
+                const Point wall = Point(40, 70, 0) * DAG_transform_to_matrix(turned);
+                DAG_transform_set(other, turned);
+                moveTo(other, {40 - wall[0], 60 - wall[1], 0});
+            });
+            const double beyond = 20 * 20 * std::tan(std::abs(angle) * M_PI / 180) / 2,
+                         common = (40 * 50 - beyond) * 20;
+            EXPECT_NEAR(volume(), 180000 - common + (isBoss ? 40 * 50 * 40 : 0), 0.1)
+                << angle << " " << isBoss;
+        }
+        TearDown(), SetUp();
+        faces.clear();
+    }
+}
+
 /// The box's walls draw its outline on the plate, though its sole lies there: all that users need is there, and the status says so.
 TEST_F(UnitedBodies, MayStandOnEachOther) {
     const Box plate{{0, 0, 0}, {100, 60, 20}}, box{{0, 0, 20}, {20, 20, 50}};

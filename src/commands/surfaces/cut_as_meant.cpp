@@ -50,9 +50,9 @@ static int stageAlong(const Lines& own, bool hasOthers) {
     return std::ranges::all_of(MO_trim_boundaries(face, stage), mayBeCut) ? stage : 0;
 }
 
-bool MO_cut_as_meant(const std::vector<MetSurface>& faces, const std::vector<MetSurface>& cutters,
-                     double tolerance, const DrawnCurves& drawn, const std::vector<BodyCuts::Other>& others,
-                     UncutFaces& uncut) {
+bool MO_cut_as_meant(const Dag_node* body, const std::vector<MetSurface>& faces,
+                     const std::vector<MetSurface>& cutters, double tolerance, const DrawnCurves& drawn,
+                     const std::vector<BodyCuts::Other>& others, UncutFaces& uncut) {
     if (!uncut.isInsideGone) return true;
     const bool isInsideGone = *uncut.isInsideGone;
     if (!others.empty() && !isInsideGone) return true;  // what lies in any of these bodies stays
@@ -65,6 +65,7 @@ bool MO_cut_as_meant(const std::vector<MetSurface>& faces, const std::vector<Met
         Lines own;
         for (MO_Curve_on_Surface* const line : drawn)
             if (line && line->surfaceNode == node) own.push_back(line);
+        if (!own.empty()) MO_give_back_for_group(body, node);
         if (std::ranges::all_of(own, DAG_is_curve_waiting)) {
             if (own.empty() || !others.empty()) continue;
             const std::optional<bool> isInside = amongCutters(face).isBehind;

@@ -7,6 +7,6 @@
 
 /// Each command cuts a face by itself, along what it has drawn there: so that is the same however it came to lie so. `others` is what further
 /// commands have drawn on the body. False where a face can't be cut so.
-bool MO_cut_as_meant(const std::vector<MetSurface>& faces, const std::vector<MetSurface>& cutters,
-                     double tolerance, const DrawnCurves& drawn, const std::vector<BodyCuts::Other>& others,
-                     UncutFaces& uncut);
+bool MO_cut_as_meant(const Dag_node* body, const std::vector<MetSurface>& faces,
+                     const std::vector<MetSurface>& cutters, double tolerance, const DrawnCurves& drawn,
+                     const std::vector<BodyCuts::Other>& others, UncutFaces& uncut);

@@ -108,10 +108,9 @@ std::optional<BehindLine> behindLine(const zq_spline& line, const MetSurface& gr
     return all;
 }
 
-/// As far from a line as it takes to see on which side of it the faces part. A round wall leaves the one that it touches little by little.
+/// As far from a line as it takes to see on which side of it the faces part.
 double lookAside(const zq_surface& other, bool isTouched, double tolerance) {
-    const zq_mmbox& wall = *zq_box(&other);
-    return isTouched ? 2 * std::sqrt(tolerance * zq_v_dist(wall.min, wall.max, 3)) : 10 * tolerance;
+    return isTouched ? MO_look_aside(other, tolerance) : 10 * tolerance;
 }
 
 /// It meets the other face where that ends.

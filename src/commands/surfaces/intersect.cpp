@@ -84,14 +84,37 @@ struct MeetingOptions {
     bool haveWalls;
 };
 
-/// All along it both have one tangent plane. The stretch has the same parameters on both.
+/// How far one of them lies above the other beside a place that both have. Nothing where one of them ends there.
+std::optional<double> heightBeside(const zq_surface& a, const zq_surface& b, const Point& place,
+                                   const Vector& aside) {
+    double inA[2], inB[2];
+    if (zq_cls_pt_srf(&a, (place + aside).data(), inA) != 1) return std::nullopt;
+    const Point onA = nurbs::pointAt(a, inA[0], inA[1]);
+    if (zq_cls_pt_srf(&b, onA.data(), inB) != 1) return std::nullopt;
+    const Point onB = nurbs::pointAt(b, inB[0], inB[1]);
+    const double near = aside.length() / 2;
+    if (distance(place, onA) < near || distance(onA, onB) > near) return std::nullopt;
+    return dot(onA - onB, nurbs::normalAt(b, inB[0], inB[1]));
+}
+
+/// All along it both have one tangent plane, and each stays on one side of the other. Planes that cross at a small angle don't. The stretch
+/// has the same parameters on both.
 bool doOnlyTouch(const zq_surface& a, const zq_spline& onA, const zq_surface& b, const zq_spline& onB,
-                 const CurveStretch& stretch) {
-    constexpr double kSlant = 0.01;
+                 const CurveStretch& stretch, double tolerance) {
+    constexpr double kSlant = 0.01, kStep = 0.01;
+    const double aside = MO_look_aside(b, tolerance), flat = 0.01 * tolerance;
     for (const double share : {0.1, 0.5, 0.9}) {
         const double t = std::lerp(stretch.from, stretch.to, share);
         const Point inA = nurbs::pointAt(onA, t), inB = nurbs::pointAt(onB, t);
-        if (cross(nurbs::normalAt(a, inA[0], inA[1]), nurbs::normalAt(b, inB[0], inB[1])).length() > kSlant)
+        const Vector normal = nurbs::normalAt(a, inA[0], inA[1]);
+        if (cross(normal, nurbs::normalAt(b, inB[0], inB[1])).length() > kSlant) return false;
+        const Point next = nurbs::pointAt(onA, std::lerp(stretch.from, stretch.to, share + kStep)),
+                    place = nurbs::pointAt(a, inA[0], inA[1]);
+        Vector left = cross(normal, nurbs::pointAt(a, next[0], next[1]) - place);
+        if (!left.normalize()) continue;
+        const auto onLeft = heightBeside(a, b, place, aside * left),
+                   onRight = heightBeside(a, b, place, -aside * left);
+        if (onLeft && onRight && std::min(*onLeft, *onRight) < -flat && std::max(*onLeft, *onRight) > flat)
             return false;
     }
     return true;
@@ -105,8 +128,8 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
                              const zq_spline& onOther) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
-        const bool doTouch =
-            options.areBodies && doOnlyTouch(*surface.its.surface, curve, *other.its.surface, onOther, part);
+        const bool doTouch = options.areBodies && doOnlyTouch(*surface.its.surface, curve, *other.its.surface,
+                                                              onOther, part, options.tolerance);
         if (options.areTurned) zq_bs_dir_rev(its.get());
         const auto sideBehind = other.isAlone ? MO_side_behind : MO_side_behind_face;
         const CosInside inside = sideBehind(*other.its.surface, other.isTurned, *surface.its.surface, *its);
@@ -510,7 +533,7 @@ int Intersect::run() {
         keepFirst(MO_take_off(onFirst, firstCounts), onFirst);
     if (areBodies)
         for (const auto& [its, other] : {std::pair(&below, &above), std::pair(&above, &below)})
-            areOthersDone = MO_cut_as_meant(its->surfaces, other->surfaces, tolerance, its->drawn,
+            areOthersDone = MO_cut_as_meant(its->whole, its->surfaces, other->surfaces, tolerance, its->drawn,
                                             its->others, its->uncut) &&
                             areOthersDone;
     return areAllMet && isAnyMet && areOthersDone && !doOverlap ? 0 : 1;

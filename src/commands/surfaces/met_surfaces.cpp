@@ -120,6 +120,11 @@ bool MO_only_touches_edge(const zq_spline& line, const CurveStretch& stretch, co
     return its && MO_runs_along_edges(*its, ground, 2 * tolerance);
 }
 
+double MO_look_aside(const zq_surface& surface, double tolerance) {
+    const zq_mmbox& box = *zq_box(&surface);
+    return 2 * std::sqrt(tolerance * zq_v_dist(box.min, box.max, 3));
+}
+
 /// Along a stretch on it. Those of a cone lie on a circle about its axis, as if it was a cylinder.
 void MO_note_normals(MetSurface& its, const zq_spline& line, const CurveStretch& stretch) {
     const zq_surface& cutter = *its.its.surface;

@@ -59,6 +59,10 @@ bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double
 bool MO_only_touches_edge(const zq_spline& line, const CurveStretch& stretch, const MetSurface& ground,
                           double tolerance);
 
+/// As far from a line as it takes to see whether a surface comes through the one that it has a tangent plane with: a round wall leaves that
+/// little by little.
+double MO_look_aside(const zq_surface& surface, double tolerance);
+
 /// Another one has met it there.
 void MO_note_normals(MetSurface& cutter, const zq_spline& line, const CurveStretch& stretch);
 /// In which direction each window goes through what it cuts. Of each cutter, `windows` has the number of its own.

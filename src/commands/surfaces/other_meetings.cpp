@@ -9,6 +9,7 @@
 #include "commands/surfaces/met_surfaces.h"
 #include "commands/trim/drawers.h"
 #include "geometry/trims/replay.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
 #include "scene/flags.h"
 #include "scene/shapes/surface_curves.h"
@@ -24,6 +25,7 @@ struct DrawnOnSide {
 struct Meeting {
     const Intersect& command;
     DrawnOnSide onBody, onOther;
+    std::optional<bool> isInsideGone;  ///< of the body
 };
 
 std::vector<Meeting> otherMeetingsOf(const Dag_node* body) {
@@ -34,8 +36,8 @@ std::vector<Meeting> otherMeetingsOf(const Dag_node* body) {
         if (!its.isOnBoth || (its.first != body && its.target != body)) continue;
         const DrawnOnSide onFirst{its.onFirst, its.firstCounts, its.cutFirst},
             onTarget{its.onTarget, its.targetCounts, its.cutTarget};
-        meetings.push_back(its.first == body ? Meeting{its, onFirst, onTarget}
-                                             : Meeting{its, onTarget, onFirst});
+        meetings.push_back(its.first == body ? Meeting{its, onFirst, onTarget, its.uncutFirst.isInsideGone}
+                                             : Meeting{its, onTarget, onFirst, its.uncutTarget.isInsideGone});
     }
     return meetings;
 }
@@ -78,6 +80,42 @@ static int outlineStages(Dag_node* face) {
     return stage;
 }
 
+/// A piece that no line of the group comes to is bounded by those from below alone. Users who cut it off for the group pick it along these,
+/// on the side that they had left before. False where there is none.
+static bool leaveOutPicksForGroup(TrimReplay& replay, int stage, const std::vector<Meeting>& below) {
+    const TrimStage* const its = MO_trim_record_stage(replay.record.get(), stage);
+    if (!its || its->side != TrimSide::Discard || its->isForGood) return false;
+    const auto isLeftBeside = [&](const trim_selector::Edge& edge) {
+        const std::optional<bool> isInside = MO_trim_lies_inside(edge);
+        const auto isAlong = [&](const Meeting& meeting) {
+            return meeting.isInsideGone == !*isInside &&
+                   std::ranges::any_of(meeting.onBody.lines,
+                                       [&](const auto& line) { return line.value == edge.curve; });
+        };
+        return isInside && std::ranges::any_of(below, isAlong);
+    };
+    const auto isForGroup = [&](const trim_selector& pick) {
+        return !pick.edges.empty() && std::ranges::all_of(pick.edges, isLeftBeside);
+    };
+    TrimStage before{.side = its->side, .picks = its->picks, .owner = its->owner, .gap = its->gap};
+    if (std::erase_if(before.picks, isForGroup) == 0 || before.picks.empty()) return false;
+    replay.replace(stage, std::move(before));
+    return true;
+}
+
+void MO_give_back_for_group(const Dag_node* group, Dag_node* face) {
+    const std::vector<Meeting> meetings = meetingsBelow(group, face);
+    if (meetings.empty()) return;
+    TrimReplay replay(face);
+    const int last = DAG_get_trim_face_list(face);
+    bool isAny = false;
+    for (int stage = 1; stage <= last; ++stage)
+        isAny = leaveOutPicksForGroup(replay, stage, meetings) || isAny;
+    if (!isAny) return;
+    replay.cutTo(last);
+    replay.install();
+}
+
 std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* face) {
     const std::vector<Meeting> meetings = meetingsBelow(group, face);
     if (meetings.empty()) return nullptr;
@@ -92,6 +130,7 @@ std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* 
     const int last = *stages.rbegin();
     for (int stage = 1; stage < last; ++stage)
         if (!stages.contains(stage)) replay.replace(stage, {});
+    for (const int stage : stages) leaveOutPicksForGroup(replay, stage, meetings);
     replay.cutTo(last);
     return replay.share();
 }

@@ -18,6 +18,8 @@ std::vector<const MO_Curve_on_Surface*> MO_cuts_by_other_meetings(const Dag_node
 /// Users have united bodies, or cut them out of each other, and have put them into this group since. What they have left of the face then,
 /// with the curves where they are now. Null is all of it.
 std::shared_ptr<const TrimFaces> MO_left_below(const Dag_node* group, Dag_node* face);
+/// Pieces that users have cut off for the group, though no line of that comes to them, are there again: it cuts them by where they lie.
+void MO_give_back_for_group(const Dag_node* group, Dag_node* face);
 /// That is nothing: they have cut off all of it, or hidden it, as it lay where the others were cut off.
 bool MO_has_gone_below(const Dag_node* group, Dag_node* face);
 /// Its command knows what users have cut off the body along it, and sees to that itself.
