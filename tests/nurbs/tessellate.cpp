@@ -765,6 +765,38 @@ TEST(Tessellate, HolesMayTouchWhatTheyLikeAtEveryTolerance) {
         }
 }
 
+/// The face beyond the side has no corner there of its own.
+TEST(Tessellate, CornersMayLieOnSidesOfOtherHoles) {
+    const Surface plane = makePlane(9);  // on a domain of 6
+    using Corners = std::vector<std::array<double, 2>>;
+    const auto box = [](double a, double b, double c, double d) {
+        return Corners{{a, b}, {c, b}, {c, d}, {a, d}};
+    };
+    Corners comb{{5, 1}, {5, 5}};
+    for (int i = 0; i <= 80; ++i) comb.push_back({i % 2 ? 3.5 : 3, 5 - 0.05 * i});
+    struct Case {
+        const char* name;
+        std::vector<Corners> holes;
+    };
+    for (const Case& c : {Case{"one corner", {box(1, 1, 3, 5), {{5, 3.1}, {4, 4.1}, {3, 3.1}, {4, 2.1}}}},
+                          Case{"many corners", {box(1, 0.5, 3, 5.5), comb}},
+                          Case{"sides that overlap", {box(1, 1, 3, 3), box(3, 2, 5, 4)}}}) {
+        SCOPED_TRACE(c.name);
+        std::vector<zq_curve*> loops{makeLoop(box(0, 0, 6, 6))};
+        std::vector<zq_face*> faces;
+        for (const Corners& hole : c.holes) {
+            loops.push_back(makeLoop(hole));
+            faces.push_back(makeFace(plane.get(), {makeLoop(hole)}).release());
+        }
+        faces.push_back(makeFace(plane.get(), loops).release());
+        const auto shells = stitched(faces, 1e-4);
+        ASSERT_EQ(shells.size(), 1u);
+        const Tessellation t = tessellate(shells[0].get(), {});
+        EXPECT_TRUE(t.done());
+        EXPECT_NEAR(openLength(t), 4 * 10, 1e-6);
+    }
+}
+
 /// As contact lines of fillets do, which are joined by a tiny edge there.
 TEST(Tessellate, EdgesMayPassEachOtherInCorners) {
     const Surface hollow = makeSheet(9, 10, [](double x, double y) { return 0.03 * (x * x + y * y); });

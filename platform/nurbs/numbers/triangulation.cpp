@@ -314,7 +314,7 @@ void Triangulation::legalize(Edges& edges) {
     }
 }
 
-bool Triangulation::fix(int from, int to, bool border, int* crossed) {
+bool Triangulation::fix(int from, int to, bool border, int* crossed, std::vector<int>* passed) {
     while (from != to) {
         int side, end = to;
         Edges inTheWay, made;
@@ -330,6 +330,7 @@ bool Triangulation::fix(int from, int to, bool border, int* crossed) {
         }
         setFlags(owner, side, border);
         legalize(made);
+        if (passed && end != to) passed->push_back(end);
         from = end;
     }
     return true;

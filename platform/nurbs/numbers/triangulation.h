@@ -28,8 +28,9 @@ class Triangulation {
     /// The number of the point, or of the one that lies in this place already. `near` is a point not far away.
     int add(Point point, int near = 0);
     /// Makes a line of edges between two points. As a border it parts inside from outside; two borders in one place
-    /// cancel out. False, and no line, when it would cross another one: `crossed` is that one's end.
-    bool fix(int from, int to, bool border, int* crossed = nullptr);
+    /// cancel out. False, and no line, when it would cross another one: `crossed` is that one's end. `passed` gets the
+    /// points that lie on the line.
+    bool fix(int from, int to, bool border, int* crossed = nullptr, std::vector<int>* passed = nullptr);
     bool isFixed(int from, int to) const;  ///< there is an edge between them that has to stay
     /// Marks every triangle that lies behind an odd number of borders.
     void markInside();

@@ -12,6 +12,7 @@ class GrowingMesh {
           vertices(mesh.vertices),
           triangles(mesh.triangles),
           onePlace(mesh.onePlace),
+          passed(mesh.passed),
           covered(mesh.covered),
           m_surface(surface) {}
 
@@ -34,6 +35,7 @@ class GrowingMesh {
     std::vector<MeshVertex>& vertices;
     std::vector<std::array<int, 3>>& triangles;
     std::vector<std::pair<int, int>>& onePlace;
+    std::vector<PassedPoint>& passed;
     double& covered;
 
  private:

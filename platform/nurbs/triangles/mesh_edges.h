@@ -35,6 +35,10 @@ class EdgeLine {
     bool twinRunsAgainst() const { return m_against; }
     const std::vector<Point>& points() const { return m_points; }
 
+    /// The place on a piece that is nearest to a point.
+    double footOn(int piece, const double* point, double* distance) const {
+        return m_curve.nearest(point, m_points[piece].t, m_points[piece + 1].t, distance);
+    }
     /// One more point in the middle of a piece. False when it is too short.
     bool halve(int piece);
     /// The number of the point there, which may be new; -1 where there is none.

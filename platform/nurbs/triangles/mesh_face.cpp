@@ -241,7 +241,8 @@ MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
 
 MeshStatus meshFace(const zq_surface* surface, const Rectangle& r, const std::vector<BoundaryLoop>& loops,
                     const MeshLimits& limits, FaceMesh& mesh, std::vector<std::pair<int, int>>* finer) {
-    mesh.vertices.clear(), mesh.triangles.clear(), mesh.onePlace.clear(), mesh.covered = 0;
+    mesh.vertices.clear(), mesh.triangles.clear(), mesh.onePlace.clear(), mesh.passed.clear();
+    mesh.covered = 0;
     if (!surface || surface->dim != 3 || surface->rational < 0 || !(r.u0 < r.u1) || !(r.v0 < r.v1) ||
         !(limits.chord > 0))
         return MeshStatus::NoSurface;

@@ -16,6 +16,11 @@ struct MeshVertex {
     int place;
 };
 
+/// A place on the boundary that lies on another piece of it: the face beyond that piece has to have it, too.
+struct PassedPoint {
+    int loop, piece, place;
+};
+
 struct FaceMesh {
     std::vector<MeshVertex> vertices;
     std::vector<std::array<int, 3>> triangles;  ///< counter-clockwise in the parameter plane
@@ -23,6 +28,7 @@ struct FaceMesh {
     double covered = 0;                         ///< of the parameter plane, where there are boundaries
     /// Places of boundary points that lie too close together for this face: its neighbours have to take them for one as well.
     std::vector<std::pair<int, int>> onePlace;
+    std::vector<PassedPoint> passed;
 };
 
 /// A point of a boundary, sampled by whoever knows both faces at that edge.

@@ -128,11 +128,18 @@ bool Strip::addBoundary(const std::vector<BoundaryLoop>& loops, std::vector<std:
         }
     }
     bool isSound = true;
+    std::vector<int> passed;
     for (size_t i = 0; i < rings.size(); ++i)
         for (size_t k = 0; k < rings[i].size(); ++k) {
             const int a = rings[i][k], b = rings[i][(k + 1) % rings[i].size()];
             int other = -1;
-            if (a == b || m_net.fix(a, b, true, &other)) continue;
+            passed.clear();
+            if (a == b || m_net.fix(a, b, true, &other, &passed)) {
+                for (const int point : passed)
+                    m_mesh.passed.push_back(
+                        {static_cast<int>(i), static_cast<int>(k), vertexOf(point).place});
+                continue;
+            }
             isSound = false;
             if (!finer) continue;
             finer->push_back({static_cast<int>(i), static_cast<int>(k)});

@@ -27,6 +27,11 @@ constexpr int kMostRounds = 24;
 constexpr int kRoundsForFolds = 5;
 constexpr int kRoundsBeforeTouches = 4;
 
+/// As near as faces are when they are stitched, on both sides of a corner.
+double joinedGap() {
+    return 2 * get_max_continuity_gap();
+}
+
 Rectangle rectangleAround(const std::vector<BoundaryLoop>& loops) {
     Rectangle r{HUGE_VAL, HUGE_VAL, -HUGE_VAL, -HUGE_VAL};
     for (const BoundaryLoop& loop : loops)
@@ -93,7 +98,9 @@ class ShellMesher {
     bool refineLines(const std::vector<std::vector<std::pair<int, int>>>& coarse, std::vector<char>& open);
     bool joinPlaces(const std::vector<FaceMesh>& meshes, std::vector<char>& open);
     std::vector<Tie> takeTouches(size_t face, std::vector<std::pair<int, int>>& crossing) const;
-    void tie(const std::vector<Tie>& ties, std::vector<char>& open);
+    std::vector<Tie> tiesOnPieces(size_t face, const FaceMesh& mesh,
+                                  std::vector<std::pair<int, int>>& coarse) const;
+    bool tie(const std::vector<Tie>& ties, std::vector<char>& open);
     void uniteTouches(std::vector<BoundaryLoop>& loops, const std::array<double, 2>& domainSize) const;
     void openAlong(const std::vector<int>& lines, std::vector<char>& open) const;
     void numberPlaces(Tessellation& out);
@@ -194,9 +201,9 @@ void ShellMesher::numberPoints() {
             }
 }
 
-/// What is joined has to lie together in space as well: as near as faces are when they are stitched, on both sides of a corner.
+/// What is joined has to lie together in space as well.
 bool ShellMesher::liesOn(const zq_surface& surface, const BoundaryLoop& loop) const {
-    const double apart = std::max(m_limits.chord, 2 * get_max_continuity_gap());
+    const double apart = std::max(m_limits.chord, joinedGap());
     const SurfaceView view(surface);
     return std::ranges::all_of(loop, [&](const BoundaryPoint& p) {
         double there[3];
@@ -351,23 +358,47 @@ std::vector<ShellMesher::Tie> ShellMesher::takeTouches(size_t face,
     return ties;
 }
 
-void ShellMesher::tie(const std::vector<Tie>& ties, std::vector<char>& open) {
+/// Pieces that run through other points get them where their curves do. The others are too coarse.
+std::vector<ShellMesher::Tie> ShellMesher::tiesOnPieces(size_t face, const FaceMesh& mesh,
+                                                        std::vector<std::pair<int, int>>& coarse) const {
+    std::vector<Tie> ties;
+    for (const auto& [loop, piece, place] : mesh.passed) {
+        const Origin& origin = m_origins[face][loop][piece];
+        const EdgeLine& line = m_lines[origin.line];
+        if (origin.piece < 0 || origin.piece + 1 >= static_cast<int>(line.points().size())) continue;
+        double distance;
+        const double t = line.footOn(origin.piece, m_points[place].data(), &distance);
+        if (distance <= joinedGap())
+            ties.push_back({origin.line, t, place});
+        else
+            coarse.push_back({loop, piece});
+    }
+    return ties;
+}
+
+/// False where all of them were tied before.
+bool ShellMesher::tie(const std::vector<Tie>& ties, std::vector<char>& open) {
     std::vector<int> lines;
     for (const Tie& tie : ties) {
         EdgeLine& line = m_lines[tie.line];
         auto& places = m_places[tie.line];
         const int i = line.addAt(tie.t);
         if (i < 0) continue;
-        if (places.size() < line.points().size()) {
+        const bool isAdded = places.size() < line.points().size();
+        if (isAdded) {
             places.insert(places.begin() + i, addPlace(line.points()[i]));
             if (line.points()[i].still) m_joined.join(places[i], places[i + 1]);
         }
+        if (!isAdded && m_joined.find(places[i]) == m_joined.find(tie.place) &&
+            std::ranges::count(m_ties, tie.place))
+            continue;
         m_joined.join(places[i], tie.place);
         m_ties.push_back(tie.place);
         lines.push_back(tie.line);
     }
     std::ranges::sort(lines);
     openAlong(lines, open);
+    return !lines.empty();
 }
 
 /// One numbering for the points on edges and those inside.
@@ -414,15 +445,17 @@ Tessellation ShellMesher::run() {
             out.status[i] = meshFace(face->surface, r, m_loops[i], m_limits, out.faces[i], &coarse[i]);
             if (out.status[i] == MeshStatus::Done && round >= kRoundsForFolds) coarse[i].clear();
         });
-        std::ranges::fill(open, 0);
         std::vector<Tie> ties;
-        for (size_t i = 0; round >= kRoundsBeforeTouches && i < m_faces.size(); ++i)
-            if (out.status[i] == MeshStatus::Crossing)
+        for (size_t i = 0; i < m_faces.size(); ++i)
+            if (open[i] && out.status[i] == MeshStatus::Done)
+                std::ranges::copy(tiesOnPieces(i, out.faces[i], coarse[i]), std::back_inserter(ties));
+            else if (round >= kRoundsBeforeTouches && out.status[i] == MeshStatus::Crossing)
                 std::ranges::copy(takeTouches(i, coarse[i]), std::back_inserter(ties));
+        std::ranges::fill(open, 0);
         const bool isJoined = joinPlaces(out.faces, open);  // first: there is nothing to halve between them
         const bool isRefined = refineLines(coarse, open);
-        tie(ties, open);
-        if (!isRefined && !isJoined && ties.empty()) break;
+        const bool isTied = tie(ties, open);
+        if (!isRefined && !isJoined && !isTied) break;
     }
     for (size_t i = 0; !m_ties.empty() && i < m_faces.size(); ++i)
         if (out.status[i] == MeshStatus::Done && !m_loops[i].empty() &&

@@ -3,12 +3,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <map>
 #include <utility>
 #include <vector>
 
 #include "files/native/packet_file.h"
 #include "files/native/safe_save.h"
-#include "files/stl/touching.h"
 #include "geometry/meshes/meshes.h"
 #include "geometry/meshes/tessellation.h"
 #include "nurbs/records.h"
@@ -113,6 +113,25 @@ bool fitsTogether(const qxGeom::CompactMesh& mesh) {
     return meshCheckGoodTriangles(mesh) && meshCheckManifold(mesh) && meshCheckOriented(mesh);
 }
 
+/// Bodies may touch themselves, as where two bores meet in a line: as many triangles run along each edge one way as the other, but
+/// for a border's one.
+bool fitsWhereItTouches(const qxGeom::CompactMesh& mesh) {
+    struct Sides {
+        int count = 0, balance = 0;
+    };
+    std::map<std::pair<int32_t, int32_t>, Sides> edges;
+    for (const qxGeom::Triangle& t : mesh.triangles)
+        for (int k = 0; k < 3; ++k) {
+            const int32_t from = t[k], to = t[(k + 1) % 3];
+            Sides& edge = edges[std::minmax(from, to)];
+            ++edge.count;
+            edge.balance += from < to ? 1 : -1;
+        }
+    return meshCheckGoodTriangles(mesh) && std::ranges::all_of(edges, [](const auto& edge) {
+               return edge.second.count == 1 || edge.second.balance == 0;
+           });
+}
+
 }  // namespace
 
 StlBody::StlBody(const DagNodeInstance& instance, double worldTolerance)
@@ -128,8 +147,6 @@ bool StlBody::tessellate(qxGeom::CompactMesh& mesh) const {
     if (!geometry) return false;
     qxTess::Mesh made = qxTess::tessellateJoined(geometry, params);
     if (made.failedFaces || made.mesh.triangles.empty()) return false;
-    if (geometry->kind == ZqKind::Shell && static_cast<const zq_shell*>(geometry)->closed)
-        closeSlits(made.mesh);
     if (!fitsTogether(made.mesh)) {
         qxGeom::CompactMesh repaired = made.mesh;
         meshRepair(repaired);

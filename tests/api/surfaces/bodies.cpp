@@ -249,6 +249,11 @@ TEST_F(Bodies, HolesThroughABlockMayTouchEachOtherAndItsSides) {
         EXPECT_TRUE(printed.boundaryPoints().empty());
         const double count = double(holes.size());
         EXPECT_NEAR(std::abs(volumeOf(printed.mesh())), 72 - 2 * pi * count, kTolerance * 4 * pi * count);
+
+        const auto made = trianglesOf(*node);
+        ASSERT_TRUE(made);
+        EXPECT_EQ(std::unique_ptr<VoMesh>(made->mesh())->mergeVertices(1e-5f), kSuccess);
+        EXPECT_TRUE(meshBoundaries(VoMeshExt::getCompactMesh(made.get())).empty());
     }
 }
 
