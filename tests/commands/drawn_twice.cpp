@@ -1,9 +1,12 @@
 // What was drawn twice in one place: a point by a double click, a section or a surface by a copy that comes to lie on its original.
 #include "commands/construction/skin_tool.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/fillets/draft.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/boundary.h"
+#include "commands/surfaces/rail.h"
 #include "commands/surfaces/skin.h"
+#include "commands/surfaces/square.h"
 #include "edited_inputs.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
@@ -48,13 +51,39 @@ std::vector<Point> skinFrom(const Points& ring) {
     Skin& skin = DrawnTwice::install(std::move(made));
     return DrawnTwice::placesOn(skin.surface);
 }
-std::vector<Point> sheetBetween(const Points& side) {
-    auto made = std::make_unique<Boundary>();
+template <class Kind>
+std::vector<Point> sheetBetween(const Points& side, std::vector<Input<MoContact>> Kind::*sides) {
+    auto made = std::make_unique<Kind>();
     for (const Points& each :
          {side, {{100, 0, 0}, {100, 100, 30}}, {{100, 100, 30}, {0, 100, 0}}, {{0, 100, 0}, {0, 0, 0}}})
-        made->curves.emplace_back(MoContact(DagNodeInstance(DrawnTwice::polyline(each))));
-    Boundary& sheet = DrawnTwice::install(std::move(made));
+        ((*made).*sides).emplace_back(MoContact(DagNodeInstance(DrawnTwice::polyline(each))));
+    Kind& sheet = DrawnTwice::install(std::move(made));
     return DrawnTwice::placesOn(sheet.surface);
+}
+std::vector<Point> boundaryBetween(const Points& side) {
+    return sheetBetween(side, &Boundary::curves);
+}
+std::vector<Point> squareBetween(const Points& side) {
+    return sheetBetween(side, &Square::sides);
+}
+std::vector<Point> sweptFrom(const Points& profile) {
+    auto made = std::make_unique<Rail>();
+    for (const Points& each : {profile, {{0, 200, 0}, {20, 200, 0}, {60, 200, 30}, {100, 200, 0}}})
+        made->profiles.emplace_back(MoContact(DagNodeInstance(DrawnTwice::polyline(each))));
+    made->rails.emplace_back(MoContact(DagNodeInstance(DrawnTwice::polyline({{0, 0, 0}, {0, 200, 0}}))));
+    Rail& sweep = DrawnTwice::install(std::move(made));
+    return DrawnTwice::placesOn(sweep.surface);
+}
+/// Another curve goes on behind a corner.
+std::vector<Point> wallsAlong(const Points& line) {
+    auto made = std::make_unique<Draft>();
+    for (const Points& each : {line, {{100, 0, 0}, {150, 40, 0}}})
+        made->curves.emplace_back(MoContact(DagNodeInstance(DrawnTwice::polyline(each))));
+    made->angle.add(0, 10), made->height.add(0, 5);
+    std::vector<Point> places;
+    for (Dag_node* wall : DrawnTwice::install(std::move(made)).walls)
+        std::ranges::copy(DrawnTwice::placesOn(wall), std::back_inserter(places));
+    return places;
 }
 
 /// Wherever it is, nobody sees it.
@@ -64,13 +93,17 @@ TEST_F(DrawnTwice, APointChangesNoSurface) {
         std::vector<Point> (*make)(const Points&);
         const Points& drawn;
     };
-    for (const auto& [name, make, drawn] :
-         {Case{"skin", skinFrom, kRing}, {"boundary", sheetBetween, kSide}}) {
+    for (const auto& [name, make, drawn] : {Case{"skin", skinFrom, kRing},
+                                            {"boundary", boundaryBetween, kSide},
+                                            {"square", squareBetween, kSide},
+                                            {"sweep", sweptFrom, kSide},
+                                            {"walls", wallsAlong, kSide}}) {
         const std::vector<Point> wanted = make(drawn);
         for (size_t i = 0; i < drawn.size(); ++i) {
             Points twice = drawn;
             twice.insert(twice.begin() + i, drawn[i]);
             const std::vector<Point> found = make(twice);
+            ASSERT_EQ(found.size(), wanted.size()) << name << ", point " << i;
             for (size_t k = 0; k < wanted.size(); ++k)
                 ASSERT_LT(distance(found[k], wanted[k]), 1e-6) << name << ", point " << i;
         }

@@ -214,6 +214,12 @@ bool SweepSteps::shareJoints(std::vector<Curve>& profiles) const {
 }
 
 void SweepSteps::putOnCommonKnots(std::vector<Curve>& profiles) {
+    // Inside of a lone one, a share of its parameters tells what touches the target.
+    const SweepTarget& target = m_curves.target;
+    const bool isTouchedInside =
+        profiles.size() == 1 && target.isGiven() && target.place > 0 && target.place < 1;
+    if (!isTouchedInside)
+        for (Curve& profile : profiles) profile.reset(MC_without_rests(*profile));
     constexpr double kCorner = 1e-4;  // radians
     for (size_t i = 0; i < profiles.size(); ++i)
         if (m_curves.profiles[i].isThinned && !m_options.isExplicit &&

@@ -21,6 +21,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/curves/segments.h"
 #include "shapes/joints/facing_rows.h"
 
 using qxLinear::Point;
@@ -28,8 +29,16 @@ using qxLinear::Vector;
 
 namespace {
 
+/// A point that was drawn twice is no side of its own.
+ZqOwned<zq_spline> drawnLine(const MoContact& contact) {
+    const zq_spline* const curve = contact.xyzCurve(true);
+    if (!curve) return nullptr;
+    return ZqOwned<zq_spline>(contact.isOnSurface() ? zq_bs_copy(curve) : MC_without_rests(*curve));
+}
+
 Joint onStrip(const MoContact& contact, const Vector& up) {
-    const zq_spline& curve = *contact.xyzCurve(true);
+    const ZqOwned<zq_spline> line = drawnLine(contact);
+    const zq_spline& curve = *line;
     const zq_mmbox& box = *zq_box(&curve);
     // As high as it is long, or its parameters would seem to run the same way.
     const double height = distance(Point(box.min), Point(box.max));
@@ -332,7 +341,7 @@ constexpr double kSmooth = 0.99985;  // the cosine of a degree
 
 bool ChainLines::runsOnRound(Laws laws) const {
     const auto varies = [](const MO_ValueLaw* law) { return law->samples.size() > 1; };
-    const zq_spline *first = m_chain[0].xyzCurve(true), *last = m_chain.back().xyzCurve(true);
+    const ZqOwned<zq_spline> first = drawnLine(m_chain[0]), last = drawnLine(m_chain.back());
     if (!m_chain.isClosed() || std::ranges::any_of(laws, varies) || !first || !last) return false;
     Vector leaves = nurbs::wayAt(*first, first->start()), arrives = nurbs::wayAt(*last, last->end());
     return leaves.normalize() && arrives.normalize() && dot(leaves, arrives) > kSmooth;
@@ -362,10 +371,10 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const Tolerances& tolerance
         double length = 0;
         for (size_t i = first; i < next; ++i) {
             // A surface may have creases where the curve in its parameters runs straight on.
-            const zq_spline* const curve = m_chain[i % count].xyzCurve(true);
+            const ZqOwned<zq_spline> curve = drawnLine(m_chain[i % count]);
             if (!curve) continue;
             const double own = m_lengths[i % count], speed = own / (curve->end() - curve->start());
-            for (const double t : nurbs::kinks(curve, kSmooth))
+            for (const double t : nurbs::kinks(curve.get(), kSmooth))
                 corners.push_back(length + speed * (t - curve->start()));
             length += own;
         }

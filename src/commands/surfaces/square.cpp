@@ -20,6 +20,7 @@
 #include "shapes/blends/align.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/seams.h"
+#include "shapes/curves/segments.h"
 #include "shapes/splines.h"
 #include "system/user_messages.h"
 
@@ -268,6 +269,8 @@ class Outline {
             m_parts[side].reset(zq_bs_trim(std::min(from, to), std::max(from, to), whole.get()));
         }
         if (from > to) zq_bs_dir_rev(m_parts[side].get());
+        // Opposite sides go together by their parameters.
+        if (m_parts[side] && !hasGround(side)) m_parts[side].reset(MC_without_rests(*m_parts[side]));
     }
 
     /// How the next curve leaves a side there: along it, and on the axes across it.

@@ -5,11 +5,13 @@
 #include "application/tolerances.h"
 #include "base/report.h"
 #include "construction/contacts/contact.h"
+#include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/records.h"
+#include "shapes/curves/segments.h"
 
 using qxLinear::Normal;
 using qxLinear::Point;
@@ -53,10 +55,23 @@ std::optional<MoContact::Derivatives> MoContact::evaluateDerivatives(double t) c
                                 : derivativesInSpace(*xyzCurve(true), t);
 }
 
+/// A curve that begins with a point drawn twice leaves that as if it were one.
+static MoContact::Derivatives derivativesAtEnd(const MoContact& contact, MoContact::End end,
+                                               const MoContact::Range& range) {
+    const bool isStart = end == MoContact::Start, isOnSurface = runsOnSurface(contact);
+    const MoContact::Derivatives at = *contact.evaluateDerivatives(isStart ? range.from : range.to);
+    if (at.first.length2() > 0) return at;
+    const ZqOwned<zq_spline> moving(
+        MC_without_rests(isOnSurface ? *contact.uvCurve() : *contact.xyzCurve(true)));
+    const double t = isStart ? moving->start() : moving->end();
+    return isOnSurface ? derivativesOnSurface(*moving, *contact.surface(true), t)
+                       : derivativesInSpace(*moving, t);
+}
+
 std::optional<MoContact::EndPoint> MoContact::evaluateEnd(End end) const {
     const auto range = domain();
     if (!range) return std::nullopt;
-    const Derivatives at = *evaluateDerivatives(end == Start ? range->from : range->to);
+    const Derivatives at = derivativesAtEnd(*this, end, *range);
     EndPoint result{at.point, {}, {}};
     const double speed2 = at.first.length2();
     if (speed2 > 0) result.tangent = at.first / std::sqrt(speed2);
@@ -104,7 +119,8 @@ std::optional<MoContact::Joint> MoContact::joinsAt(End end, const MoContact& oth
     if (!range || !otherRange) return std::nullopt;
     const double t = end == Start ? range->from : range->to;
     const double u = otherEnd == Start ? otherRange->from : otherRange->to;
-    const Derivatives here = *evaluateDerivatives(t), there = *other.evaluateDerivatives(u);
+    const Derivatives here = derivativesAtEnd(*this, end, *range),
+                      there = derivativesAtEnd(other, otherEnd, *otherRange);
     if (!(distance(here.point, there.point) < get_max_continuity_gap())) return std::nullopt;
 
     const double speed = here.first.length(), otherSpeed = there.first.length();
