@@ -480,22 +480,33 @@ TEST_F(ReturningTrims, GoWithARingThatTurnsAboutItsEnds) {
 
 /// Over the silhouette a body cuts one piece out of both walls, and then one of each again.
 TEST_F(ReturningTrims, StayInTheWallThatABodyWasPickedOn) {
-    for (const double side : {-1., 1.}) {
+    struct Case {
+        bool isOnBoth;
+        TrimSide trim;
+        double side;
+    };
+    for (const auto& [isOnBoth, trim, side] : {Case{false, TrimSide::Discard, -1},
+                                               {false, TrimSide::Discard, 1},
+                                               {true, TrimSide::Discard, -1},
+                                               {true, TrimSide::Discard, 1},
+                                               {true, TrimSide::Keep, -1},
+                                               {true, TrimSide::Keep, 1}}) {
         const double from[] = {-12, 0.6, 0}, to[] = {12, 0.6, 0};
         Dag_node *const ground = showAs("ground", DAG_new_surface_node(uprightTube(), "ground")),
                         *const body = showAs("body", DAG_new_surface_node(zq_srf_cyl(from, to, 1.5), "body"));
         auto made = std::make_unique<Intersect>();
-        made->first = body, made->target = ground;
+        made->first = body, made->target = ground, made->isOnBoth = isOnBoth;
         install(std::move(made));
-        const auto hole = nearestTo(ground, {5 * side, 0.7, 0.1});
-        ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&hole, 1}));
-        for (const double y : {3.2, 0.05, 0., 4.6, 0.05}) {
+        const auto picked = nearestTo(ground, {5 * side, 0.7, 0.1});
+        ASSERT_TRUE(mo_trim_node_with_picks(ground, trim, {&picked, 1}));
+        for (const double y : {0.3, 3.2, 0.05, 0., 4.6, 0.05}) {
             edit([&] { moveTo(body, {0, y, 0}); });
             for (const double its : {-1., 1.}) {
                 const auto [u, v] = nearestTo(ground, {5 * its, 0.7, 0.1});
+                const bool isPicked = y < 1 && its == side;
                 EXPECT_EQ(ZQI_isParameterValueActive(DAG_get_first_trim_region(ground), u, v),
-                          y > 1 || its != side)
-                    << its << " of " << side << " at " << y;
+                          isPicked == (trim == TrimSide::Keep))
+                    << its << " of " << side << " at " << y << (isOnBoth ? ", drawn on both" : "");
             }
         }
         TearDown();

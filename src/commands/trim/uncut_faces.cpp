@@ -99,7 +99,10 @@ bool doLeaveOnlySlivers(const ConstLines& lines) {
 
 /// Which side of the other body users have cut off one, all along. Nothing where they have left a face whole, or have done both.
 std::optional<CutPart> partCutOff(ConstLines lines) {
-    if (doLeaveOnlySlivers(lines)) std::erase_if(lines, isLeftWhole);
+    if (doLeaveOnlySlivers(lines))
+        std::erase_if(lines, isLeftWhole);
+    else if (MO_do_trims_spare_others(lines))
+        return std::nullopt;
     if (std::ranges::any_of(lines, isLeftOnBothSides) || std::ranges::any_of(lines, wasLeftOnBothSides))
         return std::nullopt;
     const std::set<CutPart> parts = MO_parts_cut_off(lines);

@@ -412,6 +412,25 @@ bool MO_does_trim_mean_others_in(CosWall wall, const MO_Curve_on_Surface* curve)
            std::ranges::all_of(spared, [&](const auto* each) { return picked.contains(each); });
 }
 
+bool MO_do_trims_spare_others(const std::vector<const MO_Curve_on_Surface*>& curves) {
+    std::unordered_set<const TrimStage*> stages;
+    for (const MO_Curve_on_Surface* curve : curves)
+        if (const TrimStage* const its = MO_trim_stage_along(curve); its && MO_cos_is_trim_boundary(curve))
+            stages.insert(its);
+    std::unordered_set<const MO_Curve_on_Surface*> picked, spared;
+    for (const TrimStage* const stage : stages)
+        for (const trim_selector& pick : stage->picks) {
+            const auto& edges = (pick.asPicked ? *pick.asPicked : pick).edges;
+            const bool isWithinOne = pick.sparesOthers && std::ranges::any_of(edges, liesInside);
+            for (const trim_selector::Edge& edge : edges)
+                if (!edge.ranges.empty())
+                    picked.insert(edge.curve);
+                else if (isWithinOne && edge.course.inside != CosInside::Unknown)
+                    spared.insert(edge.curve);
+        }
+    return !std::ranges::all_of(spared, [&](const auto* each) { return picked.contains(each); });
+}
+
 bool MO_is_outside_cut_off(const MO_Curve_on_Surface* curve) {
     const TrimStage* const stage = MO_trim_stage_along(curve);
     const auto isOutside = [](const trim_selector& pick) {

@@ -47,6 +47,9 @@ bool MO_is_trim_picked_beside(const MO_Curve_on_Surface* curve);
 bool MO_does_trim_mean_others(const MO_Curve_on_Surface* curve);
 /// The same for one wall of what was thrown through several: holes in a row along the front of a case, say.
 bool MO_does_trim_mean_others_in(CosWall wall, const MO_Curve_on_Surface* curve);
+/// Users have picked a region within one of the curves, and have left what another one enclosed there whole, as in the far wall of a tube.
+/// Over its silhouette both are one, and nothing else tells it.
+bool MO_do_trims_spare_others(const std::vector<const MO_Curve_on_Surface*>& curves);
 /// The trim along it has cut off all that lies outside: nothing but what its drawer encloses is left.
 bool MO_is_outside_cut_off(const MO_Curve_on_Surface* curve);
 /// The same as the first for one that bounds nothing by now.
