@@ -51,6 +51,7 @@ class VOREL_API VoCurveExtFriend {
     // ---- Multiple knots
 
     static VoStatusCode removeAllMultipleknots(zq_spline* spline);  ///< all copies, whatever that does
+    /// Knots that lie so near count as one, and more copies than the degree go. kFailure also where that would be all knots.
     static VoStatusCode removeHighMultiplicityKnots(zq_spline* spline, double tolerance);
     static VoStatusCode removeMultipleKnotsHigherThanDegree(zq_spline* spline);
     static VoStatusCode removeRedundantKnots(zq_spline* spline);
@@ -90,8 +91,8 @@ class VOREL_API VoCurveExtFriend {
     static zq_spline* uniformRebuild(const zq_spline* spline, int degree, int spans);
     static zq_spline* uniformParameterizationRebuild(const zq_spline* spline, int degree, int changeSpans,
                                                      int spansIsFactor, double spans);
-    /// Moves the control points as near as possible to points at their parameters. The ends may be held; null leaves them
-    /// free.
+    /// Moves the control points as near as possible to points at their parameters. Weights stay if there are enough points to
+    /// tell all vertices. The ends may be held; null leaves them free.
     static VoStatusCode fitCurve1(zq_spline* spline, int count, const double* const* points,
                                   const double* parameters, const double* startPoint = nullptr,
                                   const double* endPoint = nullptr);

@@ -134,7 +134,7 @@ int MC_remove_excess_knots(zq_spline* spline, double tolerance) {
     if (!hasRoom(spline) || !std::is_sorted(spline->knots.begin(), spline->knots.end())) return 0;
     Polygon p = nurbs::polygonOf(*spline);
     const std::vector<int> gone = ExcessRemoval(p, tolerance).run();
-    if (gone.empty()) return 0;
+    if (gone.empty() || !(p.end() > p.start())) return 0;
     if (spline->form == ZQ_FORM_PERIODIC) {
         zq_bs_mek(spline);
         p = nurbs::polygonOf(*spline);

@@ -1,7 +1,10 @@
 // VoCurveExt: the operations of VoCurveExtFriend on curves, and more ways to make them.
 #include "vorel/VoCurveExt.h"
 
+#include <algorithm>
 #include <array>
+#include <cmath>
+#include <numeric>
 #include <set>
 
 #include "animation/clusters/moved_shapes.h"
@@ -378,12 +381,25 @@ ZqOwned<zq_spline> withoutWeights(const zq_spline& spline, double tolerance, int
             return nullptr;
 
         std::set<double> halves;
-        for (size_t i = 0; i < places.size(); ++i) {
+        const auto off = [&](double t, const double* place) {
             double P[5];
-            zq_eval_bs_0(places[i], made.get(), P);
-            if (zq_v_dist(P, wanted[i], spline.dim) <= tolerance) continue;
-            const auto to = std::ranges::upper_bound(knots, places[i]);
-            if (to != knots.end()) halves.insert((*std::prev(to) + *to) / 2);
+            zq_eval_bs_0(t, made.get(), P);
+            return zq_v_dist(P, place, spline.dim);
+        };
+        for (size_t from = 0; from + 1 < places.size(); from += samples) {
+            double worst = 0;
+            for (size_t i = from; i < from + samples; ++i) worst = std::max(worst, off(places[i], wanted[i]));
+            // A fit is further off between the places that it was asked for.
+            constexpr double kSure = 0.25;
+            constexpr int kBetween = 4;
+            for (int i = 1; i < kBetween * samples && worst > kSure * tolerance && worst <= tolerance; ++i) {
+                const double t =
+                    std::lerp(places[from], places[from + samples], double(i) / (kBetween * samples));
+                double place[5];
+                zq_eval_bs_0(t, &spline, place);
+                worst = std::max(worst, off(t, place));
+            }
+            if (worst > tolerance) halves.insert(std::midpoint(places[from], places[from + samples]));
         }
         isNear = halves.empty();
         if (isNear || fits >= count || made->spans + std::ssize(halves) > kMostSpans) return made;

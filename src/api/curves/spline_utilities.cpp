@@ -12,7 +12,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
-#include "nurbs/fitting/fit.h"
+#include "nurbs/fitting/weighted_fit.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/curves/segments.h"
@@ -340,6 +340,5 @@ VoStatusCode VoCurveExtFriend::fitCurve1(zq_spline* spline, int count, const dou
                                          const double* endPoint) {
     if (!spline) return kInvalidWrapper;
     if (count < 1 || !points || !parameters) return kInvalidArgument;
-    const ZqHeldEnds ends{.startPoint = startPoint, .endPoint = endPoint};
-    return statusOf(zq_bs_lsq_fit_1(spline, count, points, parameters, ends) == 0);
+    return statusOf(zq_bs_lsq_fit_wt(spline, count, points, parameters, startPoint, endPoint) == 0);
 }
