@@ -286,3 +286,14 @@ TEST_F(RegionsAfterEdits, GoByTheSideOnWhichTheirCuttersLeave) {
         }
     }
 }
+
+/// A corner becomes a small part of the panel behind it, once a window has come off the border.
+TEST_F(RegionsAfterEdits, StayWhereTheyRunIntoMuchLargerOnes) {
+    Cut cut({wall({-60, -50}, {60, 70}),
+             curve({{-20, 10, 0}, {10, 10, 0}, {10, 50, 0}, {-20, 50, 0}, {-20, 10, 0}})});
+    cut.keep({{20, 45}});
+    PatchworkTrims::moveTo(cut.cutters[0], 0, 6);
+    PatchworkTrims::moveTo(cut.cutters[1], -5, -5);
+    PatchworkTrims::moveTo(cut.cutters[0], 0, 7);
+    EXPECT_NEAR(PatchworkTrims::areaOf(cut.panel), 2389, 0.1);  // above the wall, beside the window
+}

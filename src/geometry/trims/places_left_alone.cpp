@@ -148,18 +148,32 @@ std::vector<WasLeft> MO_were_regions_left(const TrimCut& cut, const Dag_node* su
                                    [=](const nurbs::Region& inside) { return inside.contains(u, v, 0); });
     };
     for (size_t i = 0; i < wereLeft.size(); ++i) {
-        constexpr int kSteps = 8;
         const zq_mmbox box = region_shapes::boxOf(cut.regions[i]);
         bool isAnyLeft = false, isAnyGone = false;
-        for (int step = 0; step < kSteps * kSteps && !(isAnyLeft && isAnyGone); ++step) {
-            const auto at = [&](int c, int number) {
-                return std::lerp(box.min[c], box.max[c], (number + 0.5) / kSteps);
+        const auto lookWithin = [&](const double* min, const double* max) {
+            constexpr int kSteps = 8;
+            for (int step = 0; step < kSteps * kSteps && !(isAnyLeft && isAnyGone); ++step) {
+                const auto at = [&](int c, int number) {
+                    return std::lerp(std::max(box.min[c], min[c]), std::min(box.max[c], max[c]),
+                                     (number + 0.5) / kSteps);
+                };
+                const double u = at(0, step / kSteps), v = at(1, step % kSteps);
+                if (!cut.holds(i, u, v, 0) || !isLeftAlone(placeOn(surface, {u, v}))) continue;
+                isAnyLeft |= areIn(before.left, u, v);
+                isAnyGone |= areIn(before.gone, u, v);
+            }
+        };
+        lookWithin(box.min, box.max);
+        const auto overlaps = [&](const nurbs::Region& part) {
+            const auto doAlong = [&](int c) {
+                return part.min()[c] < box.max[c] && part.max()[c] > box.min[c];
             };
-            const double u = at(0, step / kSteps), v = at(1, step % kSteps);
-            if (!cut.holds(i, u, v, 0) || !isLeftAlone(placeOn(surface, {u, v}))) continue;
-            isAnyLeft |= areIn(before.left, u, v);
-            isAnyGone |= areIn(before.gone, u, v);
-        }
+            return !part.empty() && doAlong(0) && doAlong(1);
+        };
+        // A small part of a large region lies between the places looked at.
+        for (const auto* parts : {&before.left, &before.gone})
+            for (const nurbs::Region& part : *parts)
+                if (isAnyLeft != isAnyGone && overlaps(part)) lookWithin(part.min(), part.max());
         if (isAnyLeft || isAnyGone)
             wereLeft[i] = !isAnyGone ? WasLeft::All : isAnyLeft ? WasLeft::Part : WasLeft::Nothing;
     }
