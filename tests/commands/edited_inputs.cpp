@@ -1005,6 +1005,20 @@ TEST_P(EditedInputsOf, StayWhereTurnedInputsGiveWayToTheirCopies) {
             }
 }
 
+static Dag_node* copyInPlace(const Dag_node* node) {
+    const zq_surface* const surface = DAG_get_zq_surface(node);
+    return put(surface ? DAG_new_surface_node(zq_copy(surface), "copy")
+                       : DAG_new_spline_node(zq_copy(DAG_get_zq_spline(node)), "copy"));
+}
+static void expectToStayWith(Session& its, Dag_node* node, Dag_node* copy) {
+    const std::vector<Shape> made = shapesOfScene();
+    edit([&] {
+        its.replaceAlike(node, copy);
+        MSG_send_update();
+    });
+    EXPECT_EQ(difference(shapesOfScene(), made), "");
+}
+
 /// Each side that they were told stays where it is, whichever of the two is shown in a mirror. No shape moves.
 TEST_P(EditedInputsOf, StayWhereInputsGiveWayToMirrorImages) {
     for (const bool wasMirrored : {false, true})
@@ -1015,10 +1029,7 @@ TEST_P(EditedInputsOf, StayWhereInputsGiveWayToMirrorImages) {
                 Session its(GetParam());
                 Dag_node* const node = its.drawn[number];
                 if (!canTurn(node) || DAG_get_first_trim_region(node)) continue;
-                const zq_surface* const surface = DAG_get_zq_surface(node);
-                Dag_node* const copy =
-                    put(surface ? DAG_new_surface_node(zq_copy(surface), "copy")
-                                : DAG_new_spline_node(zq_copy(DAG_get_zq_spline(node)), "copy"));
+                Dag_node* const copy = copyInPlace(node);
                 if (wasMirrored) lookIntoMirror(node);
                 if (isMirrored) lookIntoMirror(copy);
                 its.command = MO_cmd_add(GetParam().number,
@@ -1026,12 +1037,7 @@ TEST_P(EditedInputsOf, StayWhereInputsGiveWayToMirrorImages) {
                 ASSERT_TRUE(MO_cmd_install(its.command));
                 if (!isShownWith(GetParam(), MO_cmd_execute(its.command))) continue;  // a side without room
                 MSG_send_update();
-                const std::vector<Shape> made = shapesOfScene();
-                edit([&] {
-                    its.replaceAlike(node, copy);
-                    MSG_send_update();
-                });
-                EXPECT_EQ(difference(shapesOfScene(), made), "");
+                expectToStayWith(its, node, copy);
             }
 }
 
@@ -1047,17 +1053,10 @@ TEST_P(EditedInputsOf, StayWhereInputsGiveWayToCopiesBelowOtherTransforms) {
         Session its(GetParam());
         Dag_node* const node = its.drawn[number];
         if (!canTurn(node) || DAG_get_first_trim_region(node)) continue;
-        const zq_surface* const surface = DAG_get_zq_surface(node);
-        Dag_node* const copy = put(surface ? DAG_new_surface_node(zq_copy(surface), "copy")
-                                           : DAG_new_spline_node(zq_copy(DAG_get_zq_spline(node)), "copy"));
+        Dag_node* const copy = copyInPlace(node);
         drawThrough(elsewhere, copy);
         its.start();
-        const std::vector<Shape> made = shapesOfScene();
-        edit([&] {
-            its.replaceAlike(node, copy);
-            MSG_send_update();
-        });
-        EXPECT_EQ(difference(shapesOfScene(), made), "");
+        expectToStayWith(its, node, copy);
     }
 }
 

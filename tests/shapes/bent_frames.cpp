@@ -292,17 +292,13 @@ TEST(BentFrames, HatsAreSmoothOverTheirRings) {
             curves.push_back(drawn([&](double t) {
                 return onBall(nurbs::pointAt(*its, std::lerp(its->start(), its->end(), t)));
             }));
-        std::vector<NetworkCurve> all;
-        for (const auto& its : curves) all.push_back({its.get()});
-        constexpr double kSmooth = 0.1 * M_PI / 180;
         std::vector<NetworkEdge> edges;
-        const std::vector<NetworkFace> faces = MS_curve_network(
-            all, {.gap = 0.01, .angle = kSmooth, .curvature = 0.1, .mostSpans = 100}, nullptr, &edges);
+        const std::vector<NetworkFace> faces = facesBetween(curves, edges);
         EXPECT_FALSE(faces.empty()) << name;
         for (const NetworkFace& face : faces) EXPECT_FALSE(face.hasKink) << name;
         for (const NetworkEdge& edge : edges)
             if (edge.isJoint && !edge.isCrease) {
-                EXPECT_LT(edge.left.angle, kSmooth) << name;
+                EXPECT_LT(edge.left.angle, kAngle) << name;
             }
     };
 
@@ -398,12 +394,8 @@ TEST(BentFrames, RunOutIntoLidsFarOffTheMiddle) {
             curves.push_back(drawn([&](double t) { return at(side, 2 * t - 1, rim); }));
         curves.push_back(drawn([&](double t) { return at(side, -1, t); }));
     }
-    std::vector<NetworkCurve> all;
-    for (const auto& curve : curves) all.push_back({curve.get()});
     std::vector<NetworkEdge> edges;
-    constexpr double kAngle = 0.1 * M_PI / 180;
-    MS_curve_network(all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100}, nullptr,
-                     &edges);
+    facesBetween(curves, edges);
     for (const NetworkEdge& edge : edges)
         EXPECT_TRUE(!edge.isJoint || edge.isCrease || edge.left.angle < kAngle) << edge.left.angle;
 }
@@ -423,7 +415,6 @@ TEST(BentFrames, FoldAlongStraightMitres) {
     std::vector<NetworkCurve> all;
     for (const auto& curve : curves) all.push_back({curve.get()});
     std::vector<NetworkEdge> edges;
-    constexpr double kAngle = 0.1 * M_PI / 180;
     EXPECT_EQ(MS_curve_network(all, {.gap = 0.01, .angle = kAngle, .mostSpans = 100}, nullptr, &edges).size(),
               12);
     for (const NetworkEdge& edge : edges) {

@@ -215,12 +215,8 @@ TEST(FunnelsOfCurves, FunnelsAreSmoothRoundCornersWithoutLines) {
             high.push_back(high[0]), low.push_back(low[0]);
             curves.emplace_back(polyline(high));
             curves.emplace_back(&neck == &ring ? circle({0, 0, 0}, 10, {0, 0, 1}) : polyline(low));
-            std::vector<NetworkCurve> all;
-            for (const auto& curve : curves) all.push_back({curve.get()});
-            constexpr double kAngle = 0.1 * M_PI / 180;
             std::vector<NetworkEdge> edges;
-            const std::vector<NetworkFace> faces = MS_curve_network(
-                all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100}, nullptr, &edges);
+            const std::vector<NetworkFace> faces = facesBetween(curves, edges);
             for (const NetworkFace& face : faces) EXPECT_FALSE(face.foldsBack || face.hasKink);
             for (const NetworkEdge& edge : edges)
                 EXPECT_TRUE(!edge.isJoint || edge.isCrease || edge.left.angle < kAngle);
@@ -329,11 +325,8 @@ TEST(FunnelsOfCurves, PillarsDontFoldWhereTheirSidesBeginToBow) {
         }
         curves.emplace_back(polyline({corner(side, 0), corner(side, 3 * kStep)}));
     }
-    std::vector<NetworkCurve> all;
-    for (const auto& curve : curves) all.push_back({curve.get()});
     std::vector<NetworkEdge> edges;
-    MS_curve_network(all, {.gap = 0.01, .angle = 0.1 * M_PI / 180, .curvature = 0.1, .mostSpans = 100},
-                     nullptr, &edges);
+    facesBetween(curves, edges);
     int rings = 0;
     for (const NetworkEdge& edge : edges) {
         if (std::abs(edge.from[2] - kStep) > 1 || std::abs(edge.to[2] - kStep) > 1) continue;

@@ -18,14 +18,17 @@ using qxLinear::Point;
 
 using Curves = std::vector<ZqOwned<zq_spline>>;
 
+constexpr double kAngle = 0.1 * M_PI / 180;  ///< as users have it
+
 inline std::vector<NetworkFace> facesBetween(const Curves& curves, int* openEnds = nullptr,
-                                             int* open = nullptr) {
+                                             int* open = nullptr, std::vector<NetworkEdge>* edges = nullptr) {
     std::vector<NetworkCurve> all;
     for (const auto& curve : curves) all.push_back({curve.get()});
-    constexpr double kAngle = 0.1 * M_PI / 180;
-    // As users have it.
     return MS_curve_network(all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100}, nullptr,
-                            nullptr, open, openEnds);
+                            edges, open, openEnds);
+}
+inline std::vector<NetworkFace> facesBetween(const Curves& curves, std::vector<NetworkEdge>& edges) {
+    return facesBetween(curves, nullptr, nullptr, &edges);
 }
 
 /// A rectangle with round corners about the z axis, by half of its width and depth.

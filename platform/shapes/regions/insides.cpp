@@ -104,16 +104,15 @@ CosInside insideOf(const zq_spline& curve, const Vector& way, const Middle& midd
 
 }  // namespace
 
-/// Seen along the direction, and counted from its first to its last end
-static double turnOf(const zq_spline& shadow, const Vector& way) {
+/// How far what it has at each place turns from its first to its last end, seen along the direction.
+template <class VectorAt>
+static double turnAlong(const zq_spline& shadow, const Vector& way, const VectorAt& vectorAt) {
     constexpr int kSteps = 16;
     double turn = 0;
     std::optional<Vector> last;
     for (int i = 0; i <= kSteps * shadow.spans; ++i) {
-        double at[4], along[4];
-        zq_eval_bs_1(std::lerp(shadow.start(), shadow.end(), double(i) / (kSteps * shadow.spans)), &shadow,
-                     at, along);
-        const Vector next(along);
+        const Vector next =
+            vectorAt(std::lerp(shadow.start(), shadow.end(), double(i) / (kSteps * shadow.spans)));
         if (!(next.length2() > 0)) continue;
         if (last) turn += std::atan2(dot(cross(*last, next), way), dot(*last, next));
         last = next;
@@ -124,7 +123,12 @@ static double turnOf(const zq_spline& shadow, const Vector& way) {
 ZqOwned<zq_spline> MO_enclosing_part(const zq_spline& curve, const Vector& way) {
     constexpr double kBay = 95 * M_PI / 180;  // parts of it may lead back
     const ZqOwned<zq_spline> shadow = shadowOf(curve, way, Point());
-    if (zq_q_bs_clsd(shadow.get()) || std::abs(turnOf(*shadow, way)) > kBay)
+    const auto derivativeAt = [&](double t) {
+        double at[4], along[4];
+        zq_eval_bs_1(t, shadow.get(), at, along);
+        return Vector(along);
+    };
+    if (zq_q_bs_clsd(shadow.get()) || std::abs(turnAlong(*shadow, way, derivativeAt)) > kBay)
         return ZqOwned<zq_spline>(zq_bs_copy(&curve));
     const auto meetings = MC_self_meetings(shadow.get());
     double from = 0, to = 0;
@@ -179,18 +183,10 @@ std::vector<RingInPieces> MO_rings_in_pieces(std::span<const zq_spline* const> c
 }
 
 std::optional<bool> MO_lies_within(const Point& place, const zq_spline& ring, const Vector& way) {
-    constexpr int kSteps = 16;
     const ZqOwned<zq_spline> shadow = shadowOf(ring, way, place);
     if (!zq_q_bs_clsd(shadow.get())) return {};
-    double turn = 0;
-    std::optional<Vector> last;
-    for (int i = 0; i <= kSteps * shadow->spans; ++i) {
-        const double t = std::lerp(shadow->start(), shadow->end(), double(i) / (kSteps * shadow->spans));
-        const Vector next = nurbs::pointAt(*shadow, t) - place;
-        if (last) turn += std::atan2(dot(cross(*last, next), way), dot(*last, next));
-        last = next;
-    }
-    return std::abs(turn) > M_PI;
+    const auto wayTo = [&](double t) { return nurbs::pointAt(*shadow, t) - place; };
+    return std::abs(turnAlong(*shadow, way, wayTo)) > M_PI;
 }
 
 std::optional<bool> MO_lies_left(const zq_surface& surface, const zq_spline& line, const Vector& way,

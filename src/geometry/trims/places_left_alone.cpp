@@ -149,6 +149,12 @@ std::vector<WasLeft> MO_were_regions_left(const TrimCut& cut, const Dag_node* su
     };
     for (size_t i = 0; i < wereLeft.size(); ++i) {
         const zq_mmbox box = region_shapes::boxOf(cut.regions[i]);
+        const auto overlaps = [&](const nurbs::Region& part) {
+            const auto doAlong = [&](int c) {
+                return part.min()[c] < box.max[c] && part.max()[c] > box.min[c];
+            };
+            return !part.empty() && doAlong(0) && doAlong(1);
+        };
         bool isAnyLeft = false, isAnyGone = false;
         const auto lookWithin = [&](const double* min, const double* max) {
             constexpr int kSteps = 8;
@@ -164,12 +170,6 @@ std::vector<WasLeft> MO_were_regions_left(const TrimCut& cut, const Dag_node* su
             }
         };
         lookWithin(box.min, box.max);
-        const auto overlaps = [&](const nurbs::Region& part) {
-            const auto doAlong = [&](int c) {
-                return part.min()[c] < box.max[c] && part.max()[c] > box.min[c];
-            };
-            return !part.empty() && doAlong(0) && doAlong(1);
-        };
         // A small part of a large region lies between the places looked at.
         for (const auto* parts : {&before.left, &before.gone})
             for (const nurbs::Region& part : *parts)
