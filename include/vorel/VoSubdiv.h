@@ -56,7 +56,8 @@ class VOREL_API VoSubdiv : public VoObject {
     int numberOfCreasedEdges() const;
     /// In the world. These three answer kFailure when the body is gone, and for null.
     VoStatusCode vertices(double* vertices);
-    /// The vertices of each face are a new array, for the caller to delete with delete[].
+    /// The vertices of each face are a new array, for the caller to delete with delete[]. They run the other way round
+    /// than in the body's own space where it is mirrored, so that its outside is outside in the world.
     VoStatusCode faces(VoFaceInfo* faces);
     VoStatusCode creasedEdges(VoCreasedInfo* edges);
     /// Around the cage, in the body's own space.

@@ -26,7 +26,8 @@ class VOREL_API VoTesselate {
     /// far the surface may turn along an edge: with 1 there are as many as `max` allows. The last argument has no effect.
     static VoStatusCode adaptive(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type, int min,
                                  int max, double threshold, int unused = 0);
-    /// As many polygons as come near `total`, and no more but for `count_tol`. The last argument has no effect.
+    /// As many polygons as come near `total`, and no more but for `count_tol`. They are where the surface bends: flat ones have as few
+    /// as they need. The last argument has no effect.
     static VoStatusCode number(VoDagNode*& outdag, const VoDagNode* dagNode, VoTesselateTypes type, int total,
                                int count_tol, double curve_tol);
     /// As each object has it for the renderer, or as VoRender has it for all.

@@ -33,17 +33,31 @@ struct View {
     double area;
 };
 
-/// Whether the first corner sees all others.
-bool isFan(const View& view) {
-    const double rounding = 1e-12 * view.area;
-    for (size_t i = 2; i < view.corners.size(); ++i)
-        if (view.turn(0, i - 1, i) < -rounding) return false;
+/// Whether each triangle that the corner makes with a side has at least this area, twice.
+bool seesAll(const View& view, size_t corner, double least) {
+    const size_t count = view.corners.size();
+    for (size_t i = 2; i < count; ++i)
+        if (!(view.turn(corner, (corner + i - 1) % count, (corner + i) % count) >= least)) return false;
     return true;
 }
 
-void appendFan(size_t corners, std::vector<Triangle>& triangles) {
-    for (size_t i = 2; i < corners; ++i)
-        triangles.push_back({0, static_cast<int32_t>(i - 1), static_cast<int32_t>(i)});
+void appendFan(size_t corners, size_t from, std::vector<Triangle>& triangles) {
+    const auto place = [&](size_t i) { return static_cast<int32_t>((from + i) % corners); };
+    for (size_t i = 2; i < corners; ++i) triangles.push_back({place(0), place(i - 1), place(i)});
+}
+
+/// Convex polygons fall into triangles with a common corner: the first one, unless others lie on one line with it. False for those that
+/// have no such corner.
+bool appendConvex(const View& view, std::vector<Triangle>& triangles) {
+    const double rounding = 1e-12 * view.area;
+    for (size_t from = 0; from < view.corners.size(); ++from) {
+        if (seesAll(view, from, rounding)) {
+            appendFan(view.corners.size(), from, triangles);
+            return true;
+        }
+        if (from == 0 && !seesAll(view, 0, -rounding)) return false;
+    }
+    return false;
 }
 
 /// False, and nothing added, for a polygon that crosses itself.
@@ -99,9 +113,9 @@ std::array<double, 3> areaVector(std::span<const Point> polygon) {
 void appendTriangles(std::span<const Point> polygon, std::vector<Triangle>& triangles) {
     if (polygon.size() > 3) {
         const View view(polygon);
-        if (!isFan(view) && appendInner(view, triangles)) return;
+        if (appendConvex(view, triangles) || appendInner(view, triangles)) return;
     }
-    appendFan(polygon.size(), triangles);
+    appendFan(polygon.size(), 0, triangles);
 }
 
 }  // namespace qxGeom

@@ -290,6 +290,10 @@ TEST(Polysets, PolygonsOfAnyShapeAreFilled) {
          {{0, 0}, {3, 0}, {3, 3}, {0, 3}, {0, 0}, {1, 1}, {1, 2}, {2, 2}, {2, 1}, {1, 1}},
          8},
         {"corners on a side", {{0, 0}, {0.1, 0}, {0.7, 0}, {1, 0}, {0.5, 0.1}, {0, 1}}, 0.3},
+        {"corners on a leaning side", {{0, 0}, {3, 1}, {6, 2}, {9, 3}, {0, 9}}, 40.5},
+        {"corners on all sides",
+         {{0, 0}, {1, 0}, {2, 0}, {3, 0}, {3, 1}, {3, 2}, {3, 3}, {2, 3}, {1, 3}, {0, 3}, {0, 2}, {0, 1}},
+         9},
     };
     for (const auto& [name, corners, area] : cases)
         for (size_t start = 0; start < corners.size(); ++start)
@@ -309,7 +313,7 @@ TEST(Polysets, PolygonsOfAnyShapeAreFilled) {
                     const auto& v = mesh.vertices;
                     const double twice =
                         (v[b][2] - v[a][2]) * (v[c][0] - v[a][0]) - (v[b][0] - v[a][0]) * (v[c][2] - v[a][2]);
-                    EXPECT_GE(twice, 0) << "turned over";
+                    EXPECT_GT(twice, 0) << "turned over, or without an area";
                     sum += twice / 2;
                 }
                 EXPECT_NEAR(sum, area, 1e-6);

@@ -867,6 +867,37 @@ TEST(Tessellate, CreasesAreEdges) {
         }
 }
 
+TEST(Tessellate, RowsThatLieTogetherAreEdges) {
+    // A floor and a wall, folded where rows of control points lie together, or nearly so. A hole touches the fold.
+    for (const int degree : {1, 2, 3, 5})
+        for (const int more : {0, 1, 4})
+            for (const double apart : {0., 1e-6, 1e-3})
+                for (const bool hole : {false, true}) {
+                    SCOPED_TRACE(testing::Message()
+                                 << "degree " << degree << ", " << degree + more << " rows within " << apart
+                                 << (hole ? ", with a hole" : ""));
+                    const int floor = degree, wall = 2 * degree + more - 1, count = wall + degree + 1;
+                    const Surface panel(
+                        zq_bld_srf(3, degree, 1, count - degree, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+                    panel->v.knots = {0, 1};
+                    for (size_t i = 0; i < panel->u.knots.size(); ++i)
+                        panel->u.knots[i] = std::clamp<int>(int(i) - degree + 1, 0, count - degree);
+                    for (int i = 0; i < count; ++i)
+                        for (int j = 0; j < 2; ++j)
+                            zq_V_set3(5. * std::max(0, floor - i) + (i == floor) * apart, 10 * j,
+                                      5. * std::max(0, i - wall) + (i == wall) * apart, panel->cv(i, j));
+                    const double end = count - degree;
+                    std::vector<zq_curve*> loops{makeLoop({{0, 0}, {end, 0}, {end, 1}, {0, 1}})};
+                    if (hole) loops.push_back(makeLoop({{0.3, 0.3}, {0.3, 0.7}, {1, 0.7}, {1, 0.3}}));
+                    const Face face = makeFace(panel.get(), loops);
+                    const Tessellation t = tessellate(face.get(), {.chord = 0.1});
+                    ASSERT_TRUE(t.done());
+                    const Measured m = measure(t, face.get());
+                    EXPECT_NEAR(m.area, zq_mp_area_fac(face.get(), 1e-6), 0.01);
+                    EXPECT_LT(m.triangles, 100u);
+                }
+}
+
 TEST(Tessellate, CreasesMayRunRoundABend) {
     // A profile with corners, turned about the z axis, with a hole over a corner.
     const double profile[4][2] = {{5, 0}, {6, 0}, {8, 0}, {6, 3}}, from[] = {0, 0, 0}, axis[] = {0, 0, 1};

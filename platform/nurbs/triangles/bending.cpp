@@ -6,6 +6,7 @@
 
 #include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/triangles/folded_rows.h"
 
 namespace nurbs {
 namespace {
@@ -200,32 +201,6 @@ bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double t
     return false;
 }
 
-/// `across` is the range of the other parameter.
-std::vector<double> creasesOf(const SurfaceView& s, const Direction& d, bool alongV, double from, double to,
-                              std::pair<double, double> across) {
-    std::vector<double> creases;
-    const double period = d.periodic ? d.end() - d.start() : 0;
-    for (int i = d.periodic ? 0 : 1; i < d.spans; ++i) {
-        const double knot = d.knots[d.degree - 1 + i];
-        if (i > 0 && knot == d.knots[d.degree - 2 + i] && d.degree > 1) continue;
-        if (d.multiplicity(knot) < d.degree || !(knot < d.end()) || (!d.periodic && knot <= d.start()))
-            continue;
-        if (!isCrease(s, alongV, knot, across.first, across.second)) continue;
-        double t = knot;
-        if (period > 0) t += period * std::ceil((from - t) / period);
-        for (; t < to; t += period) {
-            if (t > from && (creases.empty() || t > creases.back())) creases.push_back(t);
-            if (period <= 0) break;
-        }
-    }
-    for (int i = 0; i < d.spans; ++i)
-        for (const double line : steepLines(d, i))
-            if (line > from && line < to) creases.push_back(line);
-    std::sort(creases.begin(), creases.end());
-    creases.erase(std::unique(creases.begin(), creases.end()), creases.end());
-    return creases;
-}
-
 /// The largest extent of the control points.
 double sizeOf(const SurfaceView& s) {
     const int points = (s.spansU + s.degreeU) * (s.spansV + s.degreeV);
@@ -240,6 +215,37 @@ double sizeOf(const SurfaceView& s) {
         size = std::max(size, high - low);
     }
     return std::isfinite(size) ? size : 0;
+}
+
+/// `across` is the range of the other parameter.
+std::vector<double> creasesOf(const SurfaceView& s, const Direction& d, bool alongV, double from, double to,
+                              std::pair<double, double> across) {
+    std::vector<double> creases;
+    const double rounding = kSameParameter * sizeOf(s);
+    const double period = d.periodic ? d.end() - d.start() : 0;
+    for (int i = d.periodic ? 0 : 1; i < d.spans; ++i) {
+        const double knot = d.knots[d.degree - 1 + i];
+        if (i > 0 && knot == d.knots[d.degree - 2 + i] && d.degree > 1) continue;
+        if (!(knot < d.end()) || (!d.periodic && knot <= d.start())) continue;
+        const int multiplicity = std::min(d.multiplicity(knot), d.degree);
+        int next = i;  // the first span behind the knot that isn't empty
+        while (next + 1 < d.spans && d.knots[d.degree + next] == knot) ++next;
+        if (!isFoldedAlongRows(s, alongV, next, multiplicity, rounding) &&
+            (multiplicity < d.degree || !isCrease(s, alongV, knot, across.first, across.second)))
+            continue;
+        double t = knot;
+        if (period > 0) t += period * std::ceil((from - t) / period);
+        for (; t < to; t += period) {
+            if (t > from) creases.push_back(t);
+            if (period <= 0) break;
+        }
+    }
+    for (int i = 0; i < d.spans; ++i)
+        for (const double line : steepLines(d, i))
+            if (line > from && line < to) creases.push_back(line);
+    std::sort(creases.begin(), creases.end());
+    creases.erase(std::unique(creases.begin(), creases.end()), creases.end());
+    return creases;
 }
 
 }  // namespace

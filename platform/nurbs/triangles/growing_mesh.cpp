@@ -24,9 +24,29 @@ MeshVertex GrowingMesh::vertexAt(double u, double v) const {
     if (std::min(su, sv) > kPole * std::max(su, sv) && area > kParallel * speeds)
         zq_V_aA(1 / area, vertex.normal, vertex.normal, 3);
     else if (zq_eval2_normal(u, v, &m_surface, ZQ_AFTER, vertex.normal) != 0)
-        zq_V_set3(0, 0, 1, vertex.normal);
+        zq_V_set3(0, 0, 0, vertex.normal);
     vertex.uv[0] = u, vertex.uv[1] = v;
     return vertex;
+}
+
+void GrowingMesh::normalAt(double u, double v, ZqQuadrant side, double* normal) const {
+    if (zq_eval2_normal(u, v, &m_surface, side, normal) != 0) zq_V_set3(0, 0, 0, normal);
+}
+
+void GrowingMesh::giveMissingNormals() {
+    const auto isMissing = [&](const MeshVertex& vertex) { return zq_v_len(vertex.normal, 3) == 0; };
+    if (std::ranges::none_of(vertices, isMissing)) return;
+    for (const std::array<int, 3>& triangle : triangles) {
+        double way[2][3], normal[3];
+        for (const int i : {0, 1})
+            zq_V_AmB(vertices[triangle[i + 1]].point, vertices[triangle[0]].point, way[i], 3);
+        zq_V_AxB(way[0], way[1], normal);
+        if (zq_V_unit(normal, 3) != 0) continue;
+        for (const int corner : triangle)
+            if (isMissing(vertices[corner])) zq_V_copy(normal, vertices[corner].normal, 3);
+    }
+    for (MeshVertex& vertex : vertices)
+        if (isMissing(vertex)) zq_V_set3(0, 0, 1, vertex.normal);
 }
 
 }  // namespace nurbs

@@ -4,6 +4,12 @@
 
 namespace nurbs {
 
+/// The side of a corner on which a triangle lies, as its normal is asked for.
+inline ZqQuadrant quadrant(bool isBeforeU, bool isBeforeV) {
+    if (isBeforeU) return isBeforeV ? ZQ_BEFORE_BOTH : ZQ_BEFORE_U;
+    return isBeforeV ? ZQ_BEFORE_V : ZQ_AFTER;
+}
+
 class GrowingMesh {
  public:
     GrowingMesh(const zq_surface& surface, const Rectangle& rectangle, FaceMesh& mesh)
@@ -16,7 +22,14 @@ class GrowingMesh {
           covered(mesh.covered),
           m_surface(surface) {}
 
+    // Normals are 0 where the surface has none, as in a span whose rows of control points all lie together.
+
     MeshVertex vertexAt(double u, double v) const;
+    /// That of one side, where the surface has an edge.
+    void normalAt(double u, double v, ZqQuadrant side, double* normal) const;
+    /// Those of the triangles beside them.
+    void giveMissingNormals();
+
     int addVertex(const MeshVertex& vertex) {
         const int i = static_cast<int>(vertices.size());
         vertices.push_back(vertex);

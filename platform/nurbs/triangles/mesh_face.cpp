@@ -233,8 +233,12 @@ MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
     const Corners corners(cells.cells, cells, m_seamU, m_seamV);
     addCorners(corners, cells);
     triangulateCells(corners, cells, bending);
-    if (m_loops.empty()) return MeshStatus::Done;
-    return fillStrip(m_mesh, m_loops, {outermostEdges(corners), m_steps, cells.crossings}, bending, finer);
+    const MeshStatus status =
+        m_loops.empty()
+            ? MeshStatus::Done
+            : fillStrip(m_mesh, m_loops, {outermostEdges(corners), m_steps, cells.crossings}, bending, finer);
+    m_mesh.giveMissingNormals();
+    return status;
 }
 
 }  // namespace

@@ -8,6 +8,7 @@
 #include "nurbs/numbers/rounding.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
+#include "nurbs/triangles/growing_mesh.h"
 
 namespace nurbs {
 namespace {
@@ -46,10 +47,7 @@ class SideSplitter {
         const double* at = m_mesh.vertices[corner].uv;
         const bool isBefore = m_isOnU[corner] && middle[0] < at[0],
                    isBelow = m_isOnV[corner] && middle[1] < at[1];
-        const ZqQuadrant side = isBefore && isBelow ? ZQ_BEFORE_BOTH
-                                : isBefore          ? ZQ_BEFORE_U
-                                : isBelow           ? ZQ_BEFORE_V
-                                                    : ZQ_AFTER;
+        const ZqQuadrant side = quadrant(isBefore, isBelow);
         Copies& copies = m_copies[corner];
         const auto known = std::ranges::find(copies, side, &Copies::value_type::first);
         if (known != copies.end()) return known->second;

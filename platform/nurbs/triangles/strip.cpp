@@ -16,6 +16,11 @@ namespace {
 /// A triangle is folded when its normal and the surface's at a corner have a smaller cosine.
 constexpr double kFolded = 0.3;
 
+/// `normal` is as long as `size`. Where the surface has no normal nothing can be told.
+bool facesAway(const double* normal, double size, const double* ofSurface) {
+    return zq_v_dot(ofSurface, ofSurface, 3) > 0 && zq_v_dot(normal, ofSurface, 3) < kFolded * size;
+}
+
 class Strip {
  public:
     Strip(GrowingMesh& mesh, const Bending& bending, size_t expectedPoints);
@@ -43,6 +48,7 @@ class Strip {
         int longest = -1;  ///< of the sides that aren't fixed
         bool isTooLong = false;
         bool folded = false;
+        bool hasNormals = false;
     };
     unsigned heldSides(const Triangle& triangle) const;
     Facet facetOf(const Triangle& triangle) const;
@@ -236,13 +242,10 @@ void Strip::normalAt(const MeshVertex& vertex, const Triangulation::Point (&tria
     const auto& [at, b, c] = triangle;
     const Crease *onU = creaseAt(m_creasesU, at.x), *onV = creaseAt(m_creasesV, at.y);
     if (!onU && !onV) return;
-    const Side sideU = onU && int64_t{b.x} + c.x < 2 * int64_t{at.x} ? Side::Left : Side::Right;
-    const Side sideV = onV && int64_t{b.y} + c.y < 2 * int64_t{at.y} ? Side::Left : Side::Right;
-    double d[9], there[3];
-    if (!evaluate(m_mesh.view, onU ? onU->t : vertex.uv[0], onV ? onV->t : vertex.uv[1], 1, d, sideU, sideV))
-        return;
-    zq_V_AxB(d + 3, d + 6, there);
-    if (zq_V_unit(there, 3) == 0) zq_V_copy(there, normal, 3);
+    const bool isBeforeU = onU && int64_t{b.x} + c.x < 2 * int64_t{at.x},
+               isBeforeV = onV && int64_t{b.y} + c.y < 2 * int64_t{at.y};
+    m_mesh.normalAt(onU ? onU->t : vertex.uv[0], onV ? onV->t : vertex.uv[1], quadrant(isBeforeU, isBeforeV),
+                    normal);
 }
 
 /// Sides that others share as they are. Creases inside stay lines of edges, but may run round a bend, and are halved for that.
@@ -273,9 +276,10 @@ Strip::Facet Strip::facetOf(const Triangle& triangle) const {
     f.isTooLong = length2 * m_bending.perLongest2 > 1;
     zq_V_AxB(side[0], side[1], f.normal);
     f.twiceArea = zq_v_len(f.normal, 3);
+    for (const auto& normal : f.surfaceNormal) f.hasNormals = f.hasNormals || zq_v_dot(normal, normal, 3) > 0;
     if (m_bending.isFolded) return f;
     for (const auto& normal : f.surfaceNormal)
-        f.folded = f.folded || zq_v_dot(f.normal, normal, 3) < kFolded * f.twiceArea;
+        f.folded = f.folded || facesAway(f.normal, f.twiceArea, normal);
     return f;
 }
 
@@ -324,7 +328,7 @@ int Strip::sideToHalve(const Facet& f, unsigned heldSides, unsigned creases) con
     double normal[3];
     for (int c = 0; c < 3; ++c)
         normal[c] = f.surfaceNormal[0][c] + f.surfaceNormal[1][c] + f.surfaceNormal[2][c];
-    if (zq_V_unit(normal, 3) != 0) return f.longest;
+    if (zq_V_unit(normal, 3) != 0) return f.hasNormals ? f.longest : -1;
     // Across the surface only: points may slide within it, which is no error.
     const auto isNear = [&](const double* share) {
         double uv[2] = {}, flat[3] = {}, p[3];
@@ -368,7 +372,7 @@ bool Strip::accepts(Triangulation::Point p, const MeshVertex& vertex, int a, int
     zq_V_AxB(toA, toB, normal);
     const double area = zq_v_len(normal, 3), length = zq_v_dist(vertexOf(a).point, vertexOf(b).point, 3);
     normalAt(vertex, {p, A, B}, surfaceNormal);
-    return area > leastHeight * length && zq_v_dot(normal, surfaceNormal, 3) > kFolded * area;
+    return area > leastHeight * length && !facesAway(normal, area, surfaceNormal);
 }
 
 bool Strip::halve(const Triangle& triangle, const Facet& facet, int side) {

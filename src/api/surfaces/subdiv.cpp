@@ -30,6 +30,11 @@ Subdiv* bodyOf(const VoSubdiv* wrapper) {
     return recordOf<Subdiv>(wrapper);
 }
 
+/// Where programs read its vertices.
+qxLinear::AffineMatrix placeOf(const Subdiv& body) {
+    return MO_true_global_affine(body.dagNode(), true);
+}
+
 template <class Shader>
 VoStatusCode dress(const VoSubdiv* wrapper, Shader* shader,
                    VoStatusCode (*assign)(Dag_node*, const Shader*, int)) {
@@ -95,22 +100,23 @@ VoStatusCode VoSubdiv::vertices(double* vertices) {
     const Subdiv* body = bodyOf(this);
     if (!body) return kFailure;
     if (!vertices) return kInvalidArgument;
-    api::readVertices(body->getControlCage(), MO_true_global_affine(body->dagNode(), true), vertices);
+    api::readVertices(body->getControlCage(), placeOf(*body), vertices);
     return kSuccess;
 }
 VoStatusCode VoSubdiv::faces(VoFaceInfo* faces) {
     const Subdiv* body = bodyOf(this);
     if (!body) return kFailure;
     if (!faces) return kInvalidArgument;
-    api::readFaces(body->getControlCage(), faces);
+    api::readFaces(body->getControlCage(), placeOf(*body).det3x3() < 0, faces);
     return kSuccess;
 }
 VoStatusCode VoSubdiv::creasedEdges(VoCreasedInfo* edges) {
     const Subdiv* body = bodyOf(this);
     if (!body || !edges) return kFailure;
-    api::eachCrease(body->getControlCage(), [&](int face, int edge, double sharpness) {
-        *edges++ = {face, edge, sharpness};
-    });
+    api::eachCrease(body->getControlCage(), placeOf(*body).det3x3() < 0,
+                    [&](int face, int edge, double sharpness) {
+                        *edges++ = {face, edge, sharpness};
+                    });
     return kSuccess;
 }
 

@@ -140,15 +140,16 @@ VoStatusCode VoSubdivExt::faces(VoFaceInfo* faces) {
     const Subdiv* body = bodyOf(this);
     if (!body) return kFailure;
     if (!faces) return kInvalidArgument;
-    api::readFaces(body->getControlCage(), faces);
+    api::readFaces(body->getControlCage(), MO_local_affine(body->dagNode()).det3x3() < 0, faces);
     return kSuccess;
 }
 VoStatusCode VoSubdivExt::creasedEdges(VoCreasedInfo* edges) {
     const Subdiv* body = bodyOf(this);
     if (!body || !edges) return kFailure;
-    api::eachCrease(body->getControlCage(), [&](int face, int edge, double sharpness) {
-        *edges++ = {face, edge, sharpness};
-    });
+    api::eachCrease(body->getControlCage(), MO_local_affine(body->dagNode()).det3x3() < 0,
+                    [&](int face, int edge, double sharpness) {
+                        *edges++ = {face, edge, sharpness};
+                    });
     return kSuccess;
 }
 int VoSubdivExt::numberOfCreasedVertices() const {

@@ -104,7 +104,7 @@ bool separateFaces(SubdivInput& input, std::vector<double>& vertices) {
 int countCreases(const Subdiv* body) {
     if (!body) return 1;
     int count = 0;
-    eachCrease(body->getControlCage(), [&](int, int, double) { ++count; });
+    eachCrease(body->getControlCage(), false, [&](int, int, double) { ++count; });
     return count;
 }
 

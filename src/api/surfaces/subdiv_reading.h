@@ -1,5 +1,6 @@
 // Making subdivision bodies from arrays and reading their cages, for both classes that do so.
 #pragma once
+#include <algorithm>
 #include <cstdint>
 #include <span>
 #include <vector>
@@ -42,14 +43,17 @@ qxDMD::Subdiv* newSubdiv(const SubdivInput& input, bool mayHaveParts);
 /// Faces come apart along edges that more than two share, or two in the same direction. False where they touch in a vertex alone.
 bool separateFaces(SubdivInput& input, std::vector<double>& vertices);
 
-/// Parts of a cage count as they come, without the gaps that edits leave.
+// Parts of a cage count as they come, without the gaps that edits leave. Where its vertices are read through a matrix that mirrors them,
+// faces run the other way round, from the same corner.
+
 template <class Face>
-void readFaces(const qxDMD::Subdiv::Cage& cage, Face* faces) {
+void readFaces(const qxDMD::Subdiv::Cage& cage, bool isMirrored, Face* faces) {
     std::vector<int> places(size_t(cage.vertexEnd()));
     int count = 0;
     cage.eachVertex([&](int32_t v) { places[v] = count++; });
     cage.eachFace([&](int32_t f) {
-        const std::vector<int32_t> corners = cage.corners(f);
+        std::vector<int32_t> corners = cage.corners(f);
+        if (isMirrored) std::reverse(corners.begin() + 1, corners.end());
         faces->numberOfVertices = int(corners.size());
         faces->vertices = new int[corners.size()];
         for (size_t i = 0; i < corners.size(); ++i) faces->vertices[i] = places[corners[i]];
@@ -58,14 +62,15 @@ void readFaces(const qxDMD::Subdiv::Cage& cage, Face* faces) {
 }
 /// Calls visit(face, side, sharpness) for the creased sides between two faces.
 template <class Visit>
-void eachCrease(const qxDMD::Subdiv::Cage& cage, Visit visit) {
+void eachCrease(const qxDMD::Subdiv::Cage& cage, bool isMirrored, Visit visit) {
     int face = 0;
     cage.eachFace([&](int32_t f) {
-        int side = 0;
+        const int step = isMirrored ? -1 : 1;
+        int side = isMirrored ? int(cage.corners(f).size()) - 1 : 0;
         cage.eachSide(f, [&](int32_t e) {
             if (cage.edge(e) > 0 && cage.twin(e) != qxGeom::kNone)
                 visit(face, side, double(cage.edge(e)) * 0.1);
-            ++side;
+            side += step;
         });
         ++face;
     });

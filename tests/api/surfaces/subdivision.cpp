@@ -85,6 +85,37 @@ TEST_F(SubdivBodies, AreReadBackAsTheyWereGiven) {
     EXPECT_EQ(patchCount(*body), 6);
 }
 
+TEST_F(SubdivBodies, MirroredOnesAreReadWithTheirOutsideOutside) {
+    const auto body = make(kBox, {{1, 0, 0.3}});  // between the vertices 4 and 5
+    const std::unique_ptr<VoSubdivNode> node(body->subdivNode());
+    const auto expectSound = [](auto& read, const std::vector<double>& at, auto face, auto crease) {
+        std::vector<decltype(face)> faces(6, face);
+        std::vector<decltype(crease)> creases(2, crease);
+        EXPECT_EQ(read.faces(faces.data()), kSuccess);
+        EXPECT_EQ(read.creasedEdges(creases.data()), kSuccess);
+        double volume = 0;
+        for (const auto& [count, corners] : faces)
+            for (int i = 2; i < count; ++i) {
+                const qxLinear::Vector a(&at[3 * corners[0]]), b(&at[3 * corners[i - 1]]),
+                    c(&at[3 * corners[i]]);
+                volume += dot(a, cross(b, c)) / 6;
+            }
+        EXPECT_NEAR(volume, 8, 1e-9);
+        for (const auto& [f, side, sharpness] : creases) {
+            const auto& [count, corners] = faces[f];
+            EXPECT_EQ(std::minmax({corners[side], corners[(side + 1) % count]}), std::pair(4, 5))
+                << "face " << f;
+        }
+        for (const auto& [count, corners] : faces) delete[] corners;
+    };
+    for (const double scale : {1., -1.}) {
+        ASSERT_EQ(node->setScale(scale, 1, 1), kSuccess);
+        expectSound(*body, verticesOf(*body), VoSubdiv::VoFaceInfo{}, VoSubdiv::VoCreasedInfo{});
+        const std::unique_ptr<VoSubdivExt> extension(VoSubdivExt::getSubdiv(node.get()));
+        expectSound(*extension, verticesOf(*body), VoSubdivExt::VoFaceInfo{}, VoSubdivExt::VoCreasedInfo{});
+    }
+}
+
 TEST_F(SubdivBodies, WhatIsNoSurfaceLeavesNothingBehind) {
     EXPECT_FALSE(make({{0, 0, 1}}));
     EXPECT_FALSE(make({{0, 1}}));
