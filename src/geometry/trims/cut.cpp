@@ -200,14 +200,14 @@ std::vector<bool> TrimCut::closedRegions() const {
 }
 
 bool TrimCut::hasLeftWithRing(const trim_selector& selector) const {
-    const auto isCutting = [this](const trim_selector::Edge& edge) {
+    const auto isStillAround = [this](const trim_selector::Edge& edge) {
         const std::optional<size_t> curve = numberOf(edge.curve);
-        return curve && !m_stretches[*curve].empty();
+        return (curve && !m_stretches[*curve].empty()) || DAG_is_ground_inside(edge.curve) == true;
     };
-    const auto isAround = [](const trim_selector::Edge& edge) { return MO_trim_lies_inside(edge) == true; };
-    return std::ranges::any_of(selector.edges, isAround) &&
+    const auto wasAround = [](const trim_selector::Edge& edge) { return MO_trim_lies_inside(edge) == true; };
+    return std::ranges::any_of(selector.edges, wasAround) &&
            std::ranges::none_of(selector.edges,
-                                [&](const auto& edge) { return isAround(edge) && isCutting(edge); });
+                                [&](const auto& edge) { return wasAround(edge) && isStillAround(edge); });
 }
 
 std::vector<size_t> TrimCut::regionsOf(const trim_selector& selector) const {

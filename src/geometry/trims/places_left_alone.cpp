@@ -135,6 +135,7 @@ std::vector<WasLeft> MO_were_regions_left(const TrimCut& cut, const Dag_node* su
     if (!present || !isGroundAsTrimmed(surface, before.curves)) return wereLeft;
     auto now = drawingsOf(*present);
     auto former = drawingsOf(before.curves);
+    if (now.size() < former.size()) return wereLeft;  // one has left
     for (auto& [drawer, its] : now)
         if (!former.contains(drawer) || !its.follow(former.at(drawer)) || !former.at(drawer).follow(its))
             return wereLeft;

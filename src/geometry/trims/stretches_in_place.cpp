@@ -30,7 +30,8 @@ double shareOf(int sample) {
 /// A curve as places at even shares, in space: there the surface goes on over its seams, and parameters run nowhere faster.
 class Chain {
  public:
-    Chain(const std::vector<std::array<double, 2>>& places, const Dag_node* surface) {
+    Chain(const std::vector<std::array<double, 2>>& places, const Dag_node* surface, CosInside inside)
+        : m_inside(inside) {
         for (const auto& [u, v] : places) {
             double at[4] = {};
             zq_eval2_0(u, v, DAG_get_zq_surface(surface), at);
@@ -47,6 +48,12 @@ class Chain {
         double sum = 0;
         for (size_t i = 0; i + 1 < m_places.size(); ++i) sum += (m_places[i + 1] - m_places[i]).length();
         return sum;
+    }
+
+    /// Nothing where one of them encloses nothing.
+    std::optional<bool> runsSameWayRound(const Chain& other) const {
+        const bool areRound = m_inside != CosInside::Unknown && other.m_inside != CosInside::Unknown;
+        return areRound ? std::optional(m_inside == other.m_inside) : std::nullopt;
     }
 
     struct Nearest {
@@ -70,6 +77,7 @@ class Chain {
     Nearest nearestTo(const Point& place) const { return nearestAlong(place, {})[0]; }
 
  private:
+    CosInside m_inside;
     std::vector<Point> m_places;
 };
 
@@ -92,7 +100,8 @@ struct Step {
             found[i] = before.nearestAlong(now.at(shareOf(i)), way);
             along += signOf(found[i][0], way) + signOf(found[i][1], way);
         }
-        isSameWay = along >= 0;
+        // Where a ring has gone far, its other side may lie next to where it was.
+        isSameWay = now.runsSameWayRound(before).value_or(along >= 0);
         for (int i = 0; i < kSamples; ++i) {
             size_t side = isSameWay ? 0 : 1;
             if (found[i][side].distance == HUGE_VAL) side = 1 - side;  // it never led that way
@@ -144,7 +153,7 @@ trim_selector::Edge edgeAlong(MO_Curve_on_Surface* curve, Ranges ranges) {
     return edge;
 }
 Chain chainOf(const MO_Curve_on_Surface* curve) {
-    return {MO_places_along(*curve->spline), curve->surfaceNode};
+    return {MO_places_along(*curve->spline), curve->surfaceNode, MO_cos_inside(curve)};
 }
 
 /// What was drawn together, on one wall of a tube where the drawer knows walls.
@@ -194,7 +203,8 @@ void keepInPlace(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& c
     for (trim_selector::Edge& edge : pick.edges) {
         if (!edge.course.places || edge.ranges.empty() || !edge.curve->surfaceNode) continue;
         if (MO_places_along(*edge.curve->spline) == *edge.course.places) continue;
-        const Chain before(*edge.course.places, edge.curve->surfaceNode), now = chainOf(edge.curve);
+        const Chain before(*edge.course.places, edge.curve->surfaceNode, edge.course.inside),
+            now = chainOf(edge.curve);
         const Step step(before, now);
         if (!haveSharesMoved(before, now, step)) continue;
         parted.push_back({drawnAs(edge.curve, drawings), before, now, edge.ranges});
@@ -237,7 +247,7 @@ void goOnAlongRings(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>
                 return isPart(edge) && edge.curve->ownerKey == drawer;
             });
         if (its == pick.edges.end() || !MO_trim_course(*curve).isClosed()) continue;
-        const Chain last(MO_places_along(*its->curve->spline), curve->surfaceNode);
+        const Chain last(MO_places_along(*its->curve->spline), curve->surfaceNode, its->course.inside);
         const Step step(last, chainOf(curve));
         pick.edges.push_back(edgeAlong(curve, rangesInPlace(its->ranges, step)));
     }
