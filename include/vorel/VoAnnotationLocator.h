@@ -27,7 +27,8 @@ class VOREL_API VoAnnotationLocator : public VoLocator {
     const char* string() const;
     /// kInvalidArgument for null.
     VoStatusCode setString(const char* text);
-    VoStatusCode length(double& length) const;  ///< of the leader
+    /// With which the leader is drawn: 10 at first. How far away the text stands tells its offset.
+    VoStatusCode length(double& length) const;
     VoStatusCode setLength(double length);
     VoStatusCode leftJustify(bool& on) const;
     VoStatusCode setLeftJustify(bool on);

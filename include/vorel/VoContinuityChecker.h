@@ -1,5 +1,13 @@
-// How well surfaces meet: what the checks of a model have found. Lengths are in centimetres, angles in radians. The checks come with
-// scene files: programs can't add any. Without them VoSurface::eval tells, as in examples/check_joint.cpp.
+// How well surfaces meet: what the checks of a model have found. Lengths are in centimetres, angles in radians. They come with
+// scene files, and VoEvaluate leaves one at each faulty joint when it is told to keep its locators:
+//
+//     VoEvaluate model;
+//     model.wantG0Check(true, 0.01);
+//     model.wantLocatorCleanUp(false);
+//     model.runEvaluation();
+//     VoContinuity_findMaxDeviation(&door, &gap, &angle, &curvature);
+//
+// How two surfaces meet that no check is about, VoSurface::eval tells: examples/check_joint.cpp.
 #pragma once
 #include <memory>
 #include <vector>

@@ -141,7 +141,7 @@ class VOREL_API VoCurve : public VoObject {
 
     /// The point at a parameter, and the first derivative. Either may be null.
     VoStatusCode eval(double t, bool worldSpace, double P[3], double dP[3]) const;
-    /// The point at a length from the start, and its parameter.
+    /// The point at a length from the start, and its parameter. Those of the nearer end where the curve isn't that long.
     VoStatusCode eval(double length, double P[3], double& t, bool worldSpace, double tolerance) const;
     VoStatusCode length(double& length, bool worldSpace, double tolerance) const;
     /// Of the curve's plane; the curve runs counter-clockwise about it. kFailure for a straight line, and without a plane.

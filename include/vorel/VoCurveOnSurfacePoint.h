@@ -33,6 +33,6 @@ class VOREL_API VoCurveOnSurfacePoint : public VoPoint {
     VoStatusCode normal1(double& x, double& y, double& z) const;
     VoStatusCode normal2(double& x, double& y, double& z) const;
 
-    /// From the curve's start.
+    /// From the curve's start, and no further than to its end.
     VoStatusCode arcLength(double& length) const;
 };

@@ -36,6 +36,6 @@ class VOREL_API VoCurvePoint : public VoPoint {
 
     /// Of curvature; 1e15 where the curve is straight.
     VoStatusCode radius(double& radius) const;
-    /// From the curve's start.
+    /// From the curve's start, and no further than to its end.
     VoStatusCode arcLength(double& length) const;
 };

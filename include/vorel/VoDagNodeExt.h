@@ -114,8 +114,10 @@ class VOREL_API VoDagNodeExt {
     static VoStatusCode setUniqueIdentifier(VoDagNode* node, const unsigned int id[4]);
     /// See VoDagNode::version. `modified`: the node has changed since.
     static VoStatusCode getVersionNumber(const VoDagNode* node, unsigned int& version, bool& modified);
-    /// Minimum x, y and z, then maximum, in the node's own space. Cameras and lights have none: the user is told. kFailure
-    /// without a node.
+    /// Minimum x, y and z, then maximum, in the node's own space. Around the control vertices of whole curves and surfaces, and around the
+    /// boxes of what lies in a group: nothing reaches beyond it, but what is bent, trimmed or turned may be smaller. The box of the mesh
+    /// that VoTesselate::chordHeightDeviationAccurate makes tells how large a part really is. Cameras and lights have none: the user is
+    /// told. kFailure without a node.
     static VoStatusCode getBoundingBox(VoDagNode* node, double box[6]);
 
     // ---- Walks over a node and everything below it, groups before what lies in them. The wrapper lives until the

@@ -51,7 +51,7 @@ class VOREL_API VoEvaluate : public VoObject {
     int wantActiveGeomOnly(bool on);   ///< in place of only the visible ones
     int wantVisibleGeomOnly(bool on);  ///< in place of only the active ones
     int wantErrorsOnly(bool on);
-    /// Off: what is found is marked by locators, which stay in the scene.
+    /// Off: what is found is marked by locators, which stay in the scene. VoContinuityChecker.h tells programs how far off each joint is.
     int wantLocatorCleanUp(bool on);
 
     // ---- The check

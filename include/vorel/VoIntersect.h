@@ -1,5 +1,7 @@
 // Where curves, surfaces and planes meet in the world.
 //
+// Where a curve runs along another one, or in a surface, both ends of that part are told.
+//
 // Statuses: kInvalidArgument for objects that are gone, kFailure where they don't meet; nothing is written then, where nothing else is
 // said. Lists and their items are new, for the caller: deleting a list deletes its items. New curves belong to no node yet, and are the
 // caller's to delete with their wrappers.
@@ -74,11 +76,11 @@ class VOREL_API VoIntersect {
     /// kSuccess all the same. Trims don't count: VoSurface::intersect draws on both what these leave. The curves keep so close that they
     /// have hundreds of vertices; VoCurveExt::curvatureRebuild makes them light.
     static VoStatusCode intersect(const VoSurface* a, const VoSurface* b, VoIntersectSurfSurfInfo& info);
-    /// VoNurbsPlaneIntersection.h cuts what trims leave.
+    /// kFailure where the surface lies in the plane. VoNurbsPlaneIntersection.h cuts what trims leave.
     static VoStatusCode intersect(const VoSurface* surface, const double point[3], const double normal[3],
                                   VoIntersectSurfSurfInfo& info);
-    /// Only whether the plane misses the surface, and the middle of the box around the section. `ignored` has no effect, and `second` is
-    /// always false.
+    /// Only whether the plane misses the surface, and the middle of the box around what they have in common. `ignored` has no effect, and
+    /// `second` is always false.
     static VoStatusCode intersect(const VoSurface* surface, const double point[3], const double normal[3],
                                   double ignored, bool& empty, bool& second, double& x, double& y, double& z);
 };

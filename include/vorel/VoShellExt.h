@@ -29,6 +29,7 @@ class VOREL_API VoShellExt {
     static bool isClosed(const VoShell* shell);
     /// Edges without a neighbour. Those that are one point in space are counted in `degenerate` instead.
     static int numberOfOpenEdges(const VoShell* shell, int& degenerate);
+    /// Around the control vertices of its surfaces, in its own space.
     static VoStatusCode getBoundingBox(const VoShell* shell, double min[3], double max[3]);
 
     // ---- Repairs

@@ -84,6 +84,7 @@ class VOREL_API VoSurfaceExt {
 
     /// u minimum, v minimum, u maximum, v maximum.
     static VoStatusCode domain(const VoSurface* surface, double domain[4]);
+    /// Around the control vertices, in the surface's own space.
     static VoStatusCode getBoundingBox(const VoSurface* surface, double min[3], double max[3]);
     /// As its geometry has it, within a tolerance; uForm and vForm as it is kept.
     static curveFormType getForm(const VoSurface* surface, int direction);

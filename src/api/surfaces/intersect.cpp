@@ -10,6 +10,7 @@
 #include "base/finite.h"
 #include "base/linear/points.h"
 #include "geometry/world_copies.h"
+#include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/meeting/intersect.h"
@@ -209,12 +210,14 @@ VoStatusCode VoIntersect::intersect(const VoSurface* surface, const double point
     if (const VoStatusCode status = cut(surface, point, normal, sections)) return status;
     zq_mmbox box;
     zq_set_box_init(&box, 3);
-    empty = true;
     for (const zq_xseg& section : sections.segments)
-        if (const zq_mmbox* its = section.space ? zq_box(section.space) : nullptr) {
+        if (const zq_mmbox* its = section.space ? zq_box(section.space) : nullptr)
             zq_box_box_join(&box, its, &box, 3);
-            empty = false;
-        }
+    for (const zq_xtouch& touch : sections.touches) {
+        const zq_mmbox its = zq_box_of_pt(touch.point);
+        zq_box_box_join(&box, &its, &box, 3);
+    }
+    empty = !zq_q_box_valid(&box, 3);
     second = false;
     double* const middle[] = {&x, &y, &z};
     for (int c = 0; c < 3; ++c) *middle[c] = empty ? 0 : (box.min[c] + box.max[c]) / 2;

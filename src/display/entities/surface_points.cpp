@@ -172,13 +172,18 @@ double besidePoles(const zq_surface::Direction& d, double t) {
     return t;
 }
 
-/// Lengths are shown in the user's unit, and areas in its square.
-double radiusOf(double curvature, int dimensions) {
+/// In the user's unit. What hardly bends is flat, to whichever side rounding has it bend.
+double radiusOf(double curvature) {
     constexpr double kFlat = 1e-6;
-    if (std::abs(curvature) < kFlat) return curvature < 0 ? -DBL_MAX : DBL_MAX;
+    if (std::abs(curvature) < kFlat) return DBL_MAX;
     double radius = 1 / curvature;
-    for (; dimensions > 0; --dimensions) UNITS_to_display(0, &radius);
+    UNITS_to_display(0, &radius);
     return radius;
+}
+
+/// An area: large roofs bend both ways, however small the product of their curvatures is.
+double gaussianRadiusOf(double minimumRadius, double maximumRadius) {
+    return minimumRadius == DBL_MAX ? DBL_MAX : minimumRadius * maximumRadius;
 }
 
 }  // namespace
@@ -198,7 +203,8 @@ bool DISP_surface_point_radii(const VO_Displayable* displayable, DISP_SurfaceRad
     // They are measured from the side that users see. In a mirrored place the copy's normal is on the other one.
     if (point.instance().isFlipped()) a = -a, b = -b;
     if (std::abs(a) > std::abs(b)) std::swap(a, b);
-    radii = {radiusOf((a + b) / 2, 1), radiusOf(a * b, 2), radiusOf(a, 1), radiusOf(b, 1)};
+    const double minimum = radiusOf(a), maximum = radiusOf(b);
+    radii = {radiusOf((a + b) / 2), gaussianRadiusOf(minimum, maximum), minimum, maximum};
     return true;
 }
 

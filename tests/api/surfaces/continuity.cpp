@@ -1,4 +1,4 @@
-// What programs read of the checks between surfaces. Nobody but these tests makes such checks yet.
+// What programs read of the checks between surfaces.
 #include <cmath>
 #include <memory>
 
@@ -15,6 +15,7 @@
 #include "vorel/VoContinuityChecker.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveNode.h"
+#include "vorel/VoEvaluate.h"
 #include "vorel/VoSurfaceExt.h"
 #include "vorel/VoUniverse.h"
 
@@ -87,6 +88,18 @@ TEST_F(ContinuityCheckers, ShowEachBoundaryFromTheSurfaceThatIsAskedAbout) {
     EXPECT_EQ(known.g0, 1) << "nothing is as bad";
     EXPECT_NEAR(worst.g1, kFifthDegree, 1e-6);
     EXPECT_NEAR(worst.point1[0], 1, 1e-9);
+}
+
+TEST_F(ContinuityCheckers, AreLeftByTheModelCheck) {
+    const Node left = plate(-1), middle = plate(0, kFiveMicrometres), right = plate(1, kFiveMicrometres);
+    VoEvaluate model;
+    model.wantG0Check(true, 0.001);
+    model.wantLocatorCleanUp(false);
+    ASSERT_EQ(model.runEvaluation(), 0);
+    double gap = 0;
+    EXPECT_EQ(VoContinuity_findMaxDeviation(middle.get(), &gap, nullptr, nullptr), 0);
+    EXPECT_NEAR(gap, kFiveMicrometres, 1e-9);
+    EXPECT_EQ(VoContinuity_findMaxDeviation(right.get(), &gap, nullptr, nullptr), 1) << "it is joined well";
 }
 
 TEST_F(ContinuityCheckers, FollowTheirSurfaces) {

@@ -97,7 +97,8 @@ TEST_F(Intersections, OfCurvesWithSurfacesAndPlanes) {
 }
 
 TEST_F(Intersections, OfSurfacesAreCurvesAndPoints) {
-    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, at[] = {0, 0, 1}, over[] = {0, 0, 3};
+    const double centre[] = {0, 0, 0}, up[] = {0, 0, 1}, at[] = {0, 0, 1}, top[] = {0, 0, 2},
+                 over[] = {0, 0, 3};
     const std::unique_ptr<VoSurface> ball(VoSurfaceExt::createSphere(centre, 2)),
         other(VoSurfaceExt::createSphere(centre, 2));
     VoIntersectSurfSurfInfo plane, balls, touch;
@@ -123,6 +124,9 @@ TEST_F(Intersections, OfSurfacesAreCurvesAndPoints) {
     EXPECT_EQ(VoIntersect::intersect(ball.get(), at, up, 0, empty, second, x, y, z), kSuccess);
     EXPECT_FALSE(empty || second);
     EXPECT_NEAR(z, 1, 1e-6);
+    EXPECT_EQ(VoIntersect::intersect(ball.get(), top, up, 0, empty, second, x, y, z), kSuccess);
+    EXPECT_FALSE(empty) << "it touches";
+    EXPECT_NEAR(z, 2, 1e-6);
     EXPECT_EQ(VoIntersect::intersect(ball.get(), over, up, 0, empty, second, x, y, z), kSuccess);
     EXPECT_TRUE(empty);
     EXPECT_EQ(z, 0);

@@ -90,8 +90,30 @@ TEST_F(SurfacePoints, TellWhatTheSurfaceIsLike) {
     EXPECT_NEAR(std::max(lengths[0], lengths[1]), 38.7537926, 1e-4) << "around the ellipse";
     EXPECT_NEAR(ask(point, &VoSurfacePoint::principalMaximumRadius), -radius, 1e-6);
     EXPECT_NEAR(ask(point, &VoSurfacePoint::meanRadius), -2 * radius, 1e-6);
-    EXPECT_EQ(std::abs(ask(point, &VoSurfacePoint::principalMinimumRadius)), DBL_MAX);
-    EXPECT_EQ(std::abs(ask(point, &VoSurfacePoint::gaussianRadius)), DBL_MAX);
+    EXPECT_EQ(ask(point, &VoSurfacePoint::principalMinimumRadius), DBL_MAX);
+    EXPECT_EQ(ask(point, &VoSurfacePoint::gaussianRadius), DBL_MAX);
+}
+
+TEST_F(SurfacePoints, TellLargeRoofsFromFlatOnes) {
+    constexpr double kRadius = 5000;
+    ASSERT_EQ(surface.createSphere(kOrigin, kRadius), kSuccess);
+    node.create(&surface);
+    ASSERT_EQ(point.create(&surface, 1, 1), kSuccess);
+    EXPECT_NEAR(ask(point, &VoSurfacePoint::gaussianRadius) / (kRadius * kRadius), 1, 1e-6);
+
+    const double normal[] = {0, 0, 1}, high[] = {8, 4, 0};
+    const std::unique_ptr<VoSurface> plane(VoSurfaceExt::createPlane(kOrigin, normal, kOrigin, high));
+    VoSurfaceNode flat;
+    flat.create(plane.get());
+    VoSurfacePoint onFlat;
+    ASSERT_EQ(onFlat.create(plane.get(), 0, 0), kSuccess);
+    for (const double angle : {0, 30, 45, 60, 100}) {
+        flat.setRotation(angle, angle / 2, 2 * angle);  // rounding bends it to either side
+        for (const auto which :
+             {&VoSurfacePoint::meanRadius, &VoSurfacePoint::gaussianRadius,
+              &VoSurfacePoint::principalMinimumRadius, &VoSurfacePoint::principalMaximumRadius})
+            EXPECT_EQ(ask(onFlat, which), DBL_MAX) << angle;
+    }
 }
 
 TEST_F(SurfacePoints, MeasureInTheUsersUnit) {
