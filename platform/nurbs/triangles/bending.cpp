@@ -121,8 +121,13 @@ void divide(const double (*h)[4], double (*out)[3]) {
     }
 }
 
-/// What the derivatives cost in units of the limits. `size` is that of the rectangle.
-Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits& limits, bool isFolded) {
+/// A rectangle of the parameters, and how fast the surface runs along u and v where it is widest.
+struct Extent {
+    double size[2], speed[2];
+};
+
+/// What the derivatives cost in units of the limits.
+Bending::Sample weigh(const double (*d)[3], const Extent& extent, const MeshLimits& limits, bool isFolded) {
     constexpr double kShare = 0.90;  // leaves room for what lies between samples
     double normal[3];
     zq_V_AxB(d[1], d[2], normal);
@@ -137,20 +142,32 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
         return s;
     }
     // At a pole every direction is as good as its neighbours say. Far from the origin its speed is rounding.
-    const double reach = std::min(s.speedU * size[0], s.speedV * size[1]);
+    const double reach = std::min(s.speedU * extent.size[0], s.speedV * extent.size[1]);
     constexpr double kPole = 1e-12, kStill = 1e-11;
     if (!(area > kPole * (su2 + sv2)) || reach <= kStill * zq_v_len(d[0], 3)) return s;
     const double unit = 1 / (8 * kShare * limits.chord * area);
     double a = zq_v_dot(d[3], normal, 3) * unit, b = zq_v_dot(d[4], normal, 3) * unit,
            c = zq_v_dot(d[5], normal, 3) * unit;
+    // Rebuilt surfaces and those of files have poles where the control points of a row only nearly coincide. That row is too short to
+    // bend, however wildly its normals turn.
+    constexpr double kNarrow = 0.05;
+    const auto isPole = [&](int direction, double speed) {
+        return speed * extent.size[direction] <= limits.chord / 2 &&
+               speed <= kNarrow * extent.speed[direction];
+    };
+    const bool isPoleOfU = isPole(0, s.speedU), isPoleOfV = isPole(1, s.speedV);
+    if (isPoleOfU) a = b = 0;
+    if (isPoleOfV) c = b = 0;
     // Volumes over the area of a line's own direction and the normal leave the part beside both.
     const auto sideways = [&](const double* second, const double* first, double speed) {
         double across[3];
         zq_V_AxB(normal, first, across);
         return float(std::abs(zq_v_dot(second, across, 3)) / (area * speed));
     };
-    if (su2 > 0) s.bowU = sideways(d[3], d[1], s.speedU);
-    if (sv2 > 0) s.bowV = sideways(d[5], d[2], s.speedV);
+    if (!isPoleOfU && !isPoleOfV) {
+        s.bowU = sideways(d[3], d[1], s.speedU);
+        s.bowV = sideways(d[5], d[2], s.speedV);
+    }
     // Where the surface bends on a scale below the chord's tolerance, the turn of its normal limits the step: steps
     // shrink by how much the normal turns too far along the one that the chord allows.
     const auto excess = [&](double bend, double speed2) {
@@ -199,6 +216,26 @@ bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double t
         if (turns(n, m) || turns(before + across, after + across)) return true;
     }
     return false;
+}
+
+/// The longest row of control points in each direction, for a unit of its parameter.
+void findSpeeds(const SurfaceView& s, double (&speeds)[2]) {
+    const int columns = s.spansU + s.degreeU, rows = s.spansV + s.degreeV;
+    const auto lengthOf = [&](int first, int step, int count) {
+        double length = 0, before[3], here[3] = {};
+        for (int i = 0; i < count; ++i) {
+            const double* cv = s.cvs + static_cast<size_t>(first + i * step) * s.stride;
+            for (int c = 0; c < s.dim; ++c) here[c] = s.stride > s.dim ? cv[c] / cv[s.dim] : cv[c];
+            if (i > 0) length += zq_v_dist(before, here, 3);
+            zq_V_copy(here, before, 3);
+        }
+        return length;
+    };
+    double longest[2] = {};
+    for (int j = 0; j < rows; ++j) longest[0] = std::max(longest[0], lengthOf(j * columns, 1, columns));
+    for (int i = 0; i < columns; ++i) longest[1] = std::max(longest[1], lengthOf(i, columns, rows));
+    const Direction u = alongU(s), v = alongV(s);
+    speeds[0] = longest[0] / (u.end() - u.start()), speeds[1] = longest[1] / (v.end() - v.start());
 }
 
 /// The largest extent of the control points.
@@ -264,7 +301,7 @@ namespace {
 
 /// Row by row. One sum over a row's functions serves every column.
 std::vector<Bending::Sample> samplesAt(const SurfaceView& s, const std::vector<Station>& columns,
-                                       const std::vector<Station>& rows, const double (&size)[2],
+                                       const std::vector<Station>& rows, const Extent& extent,
                                        const MeshLimits& limits, bool isFolded) {
     std::vector<Bending::Sample> samples;
     samples.reserve(columns.size() * rows.size());
@@ -294,7 +331,7 @@ std::vector<Bending::Sample> samplesAt(const SurfaceView& s, const std::vector<S
                 divide(h, d);
             else
                 for (int k = 0; k < 6; ++k) std::copy_n(h[k], 3, d[k]);
-            samples.push_back(weigh(d, size, limits, isFolded));
+            samples.push_back(weigh(d, extent, limits, isFolded));
         }
     }
     return samples;
@@ -368,8 +405,9 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     if (columns.size() < 2 || rows.size() < 2) return;
     for (const Station& c : columns) u.push_back(c.t);
     for (const Station& c : rows) v.push_back(c.t);
-    const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
-    samples = samplesAt(s, columns, rows, size, limits, isFolded);
+    Extent extent{{r.u1 - r.u0, r.v1 - r.v0}, {}};
+    findSpeeds(s, extent.speed);
+    samples = samplesAt(s, columns, rows, extent, limits, isFolded);
 
     double sumA = 0, sumC = 0, sumU = 0, sumV = 0;
     for (const Sample& sample : samples) {
@@ -381,7 +419,7 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     if (!usable) return;
     // More cells than fit into memory serve nobody: then the surface counts as less bent than it is.
     constexpr double kMostCells = 1e6;
-    const double cells = size[0] * size[1] * std::sqrt(sumA * sumC) / samples.size();
+    const double cells = extent.size[0] * extent.size[1] * std::sqrt(sumA * sumC) / samples.size();
     takesTooManyCells = cells > kMostCells;
     if (takesTooManyCells) {
         const double less = kMostCells / cells;
