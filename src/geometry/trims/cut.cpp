@@ -142,6 +142,14 @@ bool TrimCut::isOnCut(double u, double v) const {
     return std::ranges::count_if(m_simplestFirst, [&](size_t i) { return holds(i, u, v, m_near); }) > 1;
 }
 
+std::set<size_t> TrimCut::boundsOf(size_t number) const {
+    std::set<size_t> bounds;
+    zq_for_ring_edges(regions[number].get(), [&](const zq_tedge* edge) {
+        if (edge->mark != 0) bounds.insert(std::abs(edge->mark) - 1);
+    });
+    return bounds;
+}
+
 double TrimCut::areaOf(size_t number) const {
     double area = 0;
     const auto addBelow = [&](const zq_spline& piece) {

@@ -3,6 +3,7 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -24,6 +25,8 @@ struct TrimCut {
     /// The region that a point lies in, by its number. Nothing on a cut, and beside all of them.
     std::optional<size_t> regionAt(double u, double v) const;
     bool isOnCut(double u, double v) const;
+    /// Which of the curves bound it, by their numbers.
+    std::set<size_t> boundsOf(size_t number) const;
     /// In the parameters.
     double areaOf(size_t number) const;
     /// By their numbers, whether closed curves enclose them: but for what others enclose in there, and so on.
