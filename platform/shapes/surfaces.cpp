@@ -17,6 +17,7 @@
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/steady_surface.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/knots/spline_knots.h"
@@ -334,6 +335,8 @@ void MS_split_folded_single_span(zq_surface* surface, double tolerance) {
 std::vector<ZqOwned<zq_surface>> MS_parts_between_creases(ZqOwned<zq_surface> surface, double angle) {
     std::vector<ZqOwned<zq_surface>> parts;
     if (!surface) return parts;
+    if (ZqOwned<zq_surface> steady = nurbs::SteadySurface(*surface, ZQ_tol_dist).take())
+        surface = std::move(steady);
     const std::vector<double> all[] = {MS_creases(*surface, false, angle), MS_creases(*surface, true, angle)};
     parts.push_back(std::move(surface));
     for (const bool inV : {false, true}) {
