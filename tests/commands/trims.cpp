@@ -142,10 +142,13 @@ class Holes : public FollowedTrims {
         made->tolerance = 1e-4;
         return {ring, install(std::move(made))};
     }
-    void discardAt(double x, double y) {
+    std::pair<double, double> placeOf(double x, double y) const {
         const zq_surface& plane = *DAG_get_zq_surface(sheet);
-        const std::pair place(std::lerp(plane.u.start(), plane.u.end(), (x + 5) / 10),
-                              std::lerp(plane.v.start(), plane.v.end(), (y + 5) / 10));
+        return {std::lerp(plane.u.start(), plane.u.end(), (x + 5) / 10),
+                std::lerp(plane.v.start(), plane.v.end(), (y + 5) / 10)};
+    }
+    void discardAt(double x, double y) {
+        const std::pair place = placeOf(x, y);
         EXPECT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, {&place, 1}));
     }
     Hole cut(double x, double y, double radius) {
@@ -695,6 +698,36 @@ TEST_F(Holes, TakeIslandsThatTheyOutgrow) {
     const Hole onIsland = cut(0, 0, 0.5);
     transform(onIsland.ring, [](DagTransform& its) { its.scale[0] = its.scale[1] = 4; });
     EXPECT_NEAR(area(), 100 - 9 * M_PI, 1e-2);
+}
+
+/// A pin and a ring with an island are cut out together. Then the pin crosses the other side of the ring.
+TEST_F(Holes, MayCrossOneWithAnIslandAnywhere) {
+    constexpr double kOuter = 3, kInner = 1.5, kPin = 1.125;
+    const auto common = [](double radius, double x) {  // of the pin and a disc
+        if (x + kPin <= radius) return M_PI * kPin * kPin;
+        if (x >= radius + kPin) return 0.;
+        const double along = (x * x + radius * radius - kPin * kPin) / (2 * x);
+        return radius * radius * std::acos(along / radius) + kPin * kPin * std::acos((x - along) / kPin) -
+               x * std::sqrt(radius * radius - along * along);
+    };
+    const auto left = [&](double x) {
+        return 100 - M_PI * (kOuter * kOuter - kInner * kInner + kPin * kPin) + common(kOuter, x) -
+               common(kInner, x);
+    };
+    const struct {
+        double from, to, cells[3];
+    } cases[] = {{3, 1.5, {-2.2, 2.4, 3.5}}, {0.75, 3, {-2.2, 1, 1.7}}};
+    for (const auto& [from, to, cells] : cases) {
+        TearDown(), SetUp();
+        draw(0, 0, kOuter), draw(0, 0, kInner);
+        const Hole pin = draw(from, 0, kPin);
+        std::vector<std::pair<double, double>> places;
+        for (const double x : cells) places.push_back(placeOf(x, 0));
+        ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, places));
+        EXPECT_NEAR(area(), left(from), 1e-2);
+        move(pin.ring, to - from, 0);
+        EXPECT_NEAR(area(), left(to), 1e-2) << "from " << from;
+    }
 }
 
 TEST_F(Holes, LetCurvesThroughAgainWhenTheyClose) {

@@ -7,6 +7,7 @@
 #include <numeric>
 #include <optional>
 #include <ranges>
+#include <set>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -31,6 +32,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
+#include "shapes/regions/insides.h"
 
 using namespace edge_ranges;
 using namespace region_shapes;
@@ -52,6 +54,37 @@ bool isDrawnAround(const UvRegion& region) {
     bool isDrawn = true;
     zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) { isDrawn &= edge->mark != 0; });
     return isDrawn;
+}
+
+using CurveIslands = std::map<const MO_Curve_on_Surface*, std::set<const MO_Curve_on_Surface*>>;
+
+/// Of each window, what left islands in it: what lay between them was picked, and nothing within both. Nothing where something else was
+/// picked within an island than what a whole window encloses.
+std::optional<CurveIslands> islandsAmong(
+    const std::vector<trim_selector>& picks,
+    const std::unordered_map<const MO_Curve_on_Surface*, bool>& areWhole) {
+    CurveIslands islands, crossed;
+    for (const trim_selector& pick : picks) {
+        std::vector<const MO_Curve_on_Surface*> windows, around, beside;
+        for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges) {
+            if (edge.ranges.empty()) continue;
+            const std::optional<bool> isInside = MO_trim_lies_inside(edge);
+            if (areWhole.at(edge.curve)) {
+                if (isInside == true) windows.push_back(edge.curve);
+            } else {
+                if (!isInside || !edge.course.isClosed()) return std::nullopt;
+                (*isInside ? around : beside).push_back(edge.curve);
+            }
+        }
+        if (windows.empty() && !around.empty()) return std::nullopt;
+        for (const MO_Curve_on_Surface* const window : windows) {
+            islands[window].insert(beside.begin(), beside.end());
+            crossed[window].insert(around.begin(), around.end());
+        }
+    }
+    for (auto& [window, its] : islands)
+        std::erase_if(its, [&](const auto* island) { return crossed[window].contains(island); });
+    return islands;
 }
 
 }  // namespace
@@ -430,17 +463,20 @@ bool TrimCut::isInRing(const MO_Curve_on_Surface* part) const {
 }
 
 std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector>& picks) const {
-    std::vector<size_t> enclosed;
-    const auto isWhole = [](const auto& its) { return its.second; };
     auto arePicked = MO_are_insides_picked(picks, false);
+    std::optional<CurveIslands> islands = CurveIslands();
+    const auto isWhole = [](const auto& its) { return its.second; };
     if (!std::ranges::all_of(arePicked, isWhole)) {
-        // Seams may have parted the rings.
-        if (!nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere()) return enclosed;
-        const auto wereRings = std::exchange(arePicked, MO_are_insides_picked(picks, true));
-        const auto isOpen = [&](const MO_Curve_on_Surface* curve) {
-            return arePicked.contains(curve) && !wereRings.at(curve) && !isInRing(curve);
-        };
-        if (!std::ranges::all_of(arePicked, isWhole) || std::ranges::any_of(curves, isOpen)) return enclosed;
+        if (nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere()) {
+            // Seams may have parted the rings.
+            const auto wereRings = std::exchange(arePicked, MO_are_insides_picked(picks, true));
+            const auto isOpen = [&](const MO_Curve_on_Surface* curve) {
+                return arePicked.contains(curve) && !wereRings.at(curve) && !isInRing(curve);
+            };
+            if (!std::ranges::all_of(arePicked, isWhole) || std::ranges::any_of(curves, isOpen)) return {};
+        } else {
+            islands = islandsAmong(picks, arePicked);
+        }
     }
     // One that ran over both walls for a while may have gone on in the one that was left whole.
     const auto hasGoneOver = [&](const MO_Curve_on_Surface* curve) {
@@ -452,9 +488,19 @@ std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector
                    picks, [=](const auto& pick) { return pick.sparesOthers && isBeside(pick, false); }) &&
                std::ranges::none_of(picks, [=](const auto& pick) { return isBeside(pick, true); });
     };
-    for (size_t i = 0; i < curves.size(); ++i)
-        if (arePicked.contains(curves[i]) && !hasGoneOver(curves[i]))
-            std::ranges::copy(regionsInside(i), std::back_inserter(enclosed));
+    std::vector<size_t> enclosed;
+    for (size_t i = 0; i < curves.size() && islands; ++i) {
+        const auto its = arePicked.find(curves[i]);
+        if (its == arePicked.end() || !its->second || hasGoneOver(curves[i])) continue;
+        const auto& own = (*islands)[curves[i]];
+        std::ranges::copy_if(regionsInside(i), std::back_inserter(enclosed), [&](size_t number) {
+            qxLinear::Point place{};
+            if (!own.empty()) findAnyInside(regions[number].get(), place[0], place[1]);
+            return std::ranges::none_of(own, [&](const MO_Curve_on_Surface* island) {
+                return numberOf(island) && MO_lies_within(place, *island->spline, {0, 0, 1}).value_or(true);
+            });
+        });
+    }
     return enclosed;
 }
 

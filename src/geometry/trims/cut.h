@@ -36,8 +36,8 @@ struct TrimCut {
     /// The regions that lie on the sides of the curves that the selector remembers, by their numbers. There are several where curves
     /// cross now that didn't then, and none where they no longer cut anything off.
     std::vector<size_t> regionsOf(const trim_selector& selector) const;
-    /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. Else
-    /// none.
+    /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. They may
+    /// have had islands, and what lies in these isn't told. Else none.
     std::vector<size_t> regionsEnclosedWith(const std::vector<trim_selector>& picks) const;
     /// What curves enclose that nobody picked beside may have come to lie within regions that were. These take it along.
     void takeSparedWithin(const std::vector<trim_selector>& picks,
