@@ -151,27 +151,18 @@ Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits
     };
     if (su2 > 0) s.bowU = sideways(d[3], d[1], s.speedU);
     if (sv2 > 0) s.bowV = sideways(d[5], d[2], s.speedV);
-    // Where the surface bends on a scale below the chord's tolerance, the turn of its normal limits the step: steps
-    // shrink by how much the normal turns too far along the one that the chord allows.
+    // Where the surface bends on the chord's scale, the turn of its normal limits the step: steps shrink by how much the normal
+    // turns too far along the one that the chord allows.
+    const double su = s.speedU, sv = s.speedV;
     const auto excess = [&](double bend, double speed2) {
         const double turn =
-            std::sqrt(std::abs(bend) * 1 / std::max(speed2, 1e-300)) * 8 * limits.chord / limits.turn;
+            std::sqrt(std::abs(bend) / std::max(speed2, 1e-300)) * 8 * limits.chord / limits.turn;
+        s.turn = std::max(s.turn, float(turn));
         return std::max(1.0, turn);
     };
-    // What is far shorter than the tolerance needs no step of its own, however wildly it turns: rows of control points that
-    // nearly coincide would ask for endless ones.
-    const double shortest = limits.chord / 16;
-    const auto most = [&](double speed, const double* second) {
-        const double bend = zq_v_len(second, 3), half = speed / 2;
-        return (half + std::sqrt(half * half + bend * shortest / 2)) / shortest;  // steps in a unit
-    };
-    const auto shorten = [&](double bend, double speed, const double* second) {
-        const double wanted = std::sqrt(std::abs(bend)) * excess(bend, speed * speed);
-        return wanted > 0 ? std::min(wanted, most(speed, second)) / std::sqrt(std::abs(bend)) : 1;
-    };
-    const double fu = shorten(a, std::sqrt(su2), d[3]), fv = shorten(c, std::sqrt(sv2), d[5]);
+    const double fu = excess(a, su * su), fv = excess(c, sv * sv);
     // Twisted surfaces may be straight along u and v, and turn all the same.
-    const double twist = shorten(b, std::sqrt(s.speedU * s.speedV), d[4]);
+    const double twist = excess(b, su * sv);
     a *= fu * fu, b *= std::max(fu * fv, twist * twist), c *= fv * fv;
     s.a = float(a), s.b = float(b), s.c = float(c);
     return s;
@@ -353,7 +344,8 @@ bool liesFolded(const SurfaceView& s, double tolerance) {
     return !isAny;
 }
 
-Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& given) {
+Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& given)
+    : surface(s), turn(given.turn) {
     MeshLimits limits = given;
     constexpr double kFinest = 1e-10;  // of the surface: second derivatives tell no more
     chord = limits.chord = std::max(given.chord, kFinest * sizeOf(s));
@@ -370,11 +362,12 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     for (const Station& c : rows) v.push_back(c.t);
     const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
     samples = samplesAt(s, columns, rows, size, limits, isFolded);
+    findTight();
 
     double sumA = 0, sumC = 0, sumU = 0, sumV = 0;
     for (const Sample& sample : samples) {
-        sumA += std::max<double>(std::abs(sample.a), lengthOf(sample, 1, 0));
-        sumC += std::max<double>(std::abs(sample.c), lengthOf(sample, 0, 1));
+        sumA += std::max<double>(sample.isTight ? 0 : std::abs(sample.a), lengthOf(sample, 1, 0));
+        sumC += std::max<double>(sample.isTight ? 0 : std::abs(sample.c), lengthOf(sample, 0, 1));
         sumU += sample.speedU, sumV += sample.speedV;
     }
     usable = std::isfinite(sumA + sumC + sumU + sumV);
@@ -400,6 +393,18 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     if (!(densityU > 0)) densityU = ratio, densityV = 1;
 }
 
+void Bending::findTight() {
+    constexpr float kMost = 3;         // a radius as long as the chord
+    constexpr float kSlow = 1.f / 16;  // of the highest speed: the surface nearly stands still
+    float fastestU = 0, fastestV = 0;
+    for (const Sample& s : samples)
+        fastestU = std::max(fastestU, s.speedU), fastestV = std::max(fastestV, s.speedV);
+    for (Sample& s : samples) {
+        const bool isSlow = s.speedU < kSlow * fastestU || s.speedV < kSlow * fastestV;
+        s.isTight = s.turn > (isSlow ? 1 : kMost);
+    }
+}
+
 void Bending::bendLess(double share) {
     for (Sample& s : samples) s.a *= share, s.b *= share, s.c *= share;
     chord /= share, perLongest2 *= share;
@@ -419,6 +424,7 @@ void Bending::coverPeaks() {
         if (at[middle] == at[middle - 1] && middle < count - 2) ++middle;
         if (count < 3 || at[middle - 1] == at[middle] || at[middle] == at[middle + 1]) return;
         const Sample *s = &plain[i + (middle - place) * step], *p = s - step, *q = s + step;
+        if (s->isTight || p->isTight || q->isTight) return;
         Sample& out = samples[i];
         out.a += std::copysign(lift(p->a, s->a, q->a), out.a);
         out.b += std::copysign(lift(p->b, s->b, q->b), out.b);
@@ -455,12 +461,18 @@ Bending::Errors Bending::ofTriangle(const double (*uv)[2]) const {
             low[c] = std::min(low[c], uv[i][c]), high[c] = std::max(high[c], uv[i][c]);
             side[i][c] = uv[(i + 2) % 3][c] - uv[(i + 1) % 3][c];
         }
+    constexpr double kDoubt = 16;  // in units of what the limits allow
     const Span i = around(u, low[0], high[0]), j = around(v, low[1], high[1]);
     const double twice = side[0][0] * side[1][1] - side[0][1] * side[1][0];
     Errors worst;
     for (int y = j.from; y <= j.to; ++y)
         for (int x = i.from; x <= i.to; ++x) {
             const Sample& s = at(x, y);
+            if (s.isTight) {
+                for (double& error : worst.atSide) error = std::max(error, kDoubt);
+                worst.inMiddle = std::max(worst.inMiddle, kDoubt);
+                continue;
+            }
             double error[3];
             for (int k = 0; k < 3; ++k) {
                 const double* e = side[k];
