@@ -108,6 +108,7 @@ class VOREL_API VoSurfaceExt {
     static VoStatusCode bSplineToBezierPatches(VoSurface* surface);
     /// The same without periodic directions; answers a new wrapper of the same surface.
     static VoSurface* bSplineToBezierSpans(VoSurface* surface);
+    /// All copies of knots go, whatever that does to the shape: balls and tubes bulge.
     static VoStatusCode removeAllMultipleknots(VoSurface* surface, int directions);
     static VoStatusCode removeMultipleKnotsHigherThanDegree(VoSurface* surface);
     static VoStatusCode removeRedundantKnots(VoSurface* surface, int directions, double tolerance);

@@ -49,6 +49,7 @@ class VOREL_API VoTrimRegionExt {
     static VoStatusCode bSplineToBezierPatches(const VoTrimRegion* region);
     /// The same, and no direction is periodic afterwards.
     static VoStatusCode bSplineToBezierSpans(const VoTrimRegion* region);
+    /// All copies of knots go, whatever that does to the shape: balls and tubes bulge.
     static VoStatusCode removeAllMultipleknots(const VoTrimRegion* region, int directions);
     /// The same, and the surface is rational afterwards.
     static VoStatusCode copyAndRemoveAllMultipleknots(const VoTrimRegion* region, int directions);

@@ -331,9 +331,23 @@ void MS_split_folded_single_span(zq_surface* surface, double tolerance) {
     }
 }
 
+/// A ring that begins within a smooth side begins in a crease from now on: that side stays whole.
+static void beginInCrease(ZqOwned<zq_surface>& surface, bool inV, double angle) {
+    const std::vector<double> creases = MS_creases(*surface, inV, angle);
+    const auto closes = inV ? zq_q_srf_clsd_v_eps : zq_q_srf_clsd_u_eps;
+    if (creases.empty() || closes(surface.get(), ZQ_tol_dist) != 1) return;
+    zq_surface *start = zq_copy(surface.get()), *turned = nullptr;
+    if (zq_srf_div(creases.front(), inV ? 2 : 1, &start, &turned) == 0 && turned)
+        (inV ? zq_srf_mrg_v : zq_srf_mrg_u)(turned, &start);
+    const ZqOwned<zq_surface> rest(start);
+    ZqOwned<zq_surface> made(turned);
+    if (made && !rest && MS_creases(*made, inV, angle).size() < creases.size()) surface = std::move(made);
+}
+
 std::vector<ZqOwned<zq_surface>> MS_parts_between_creases(ZqOwned<zq_surface> surface, double angle) {
     std::vector<ZqOwned<zq_surface>> parts;
     if (!surface) return parts;
+    for (const bool inV : {false, true}) beginInCrease(surface, inV, angle);
     const std::vector<double> all[] = {MS_creases(*surface, false, angle), MS_creases(*surface, true, angle)};
     parts.push_back(std::move(surface));
     for (const bool inV : {false, true}) {

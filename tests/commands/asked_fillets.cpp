@@ -272,6 +272,26 @@ TEST_F(AskedFillets, SymmetricOnesEndCalmlyWhereTheirWallDoes) {
     EXPECT_LT(DAG_get_zq_surface(install(std::move(made)).surfaces.at(0))->v.spans, 20);
 }
 
+/// Between a line on the floor and a pipe beside it there is one ball, however large or small all of it is drawn.
+TEST_F(AskedFillets, SymmetricOnesFindTheirSizeAtAnyScale) {
+    struct Pipe {
+        double height, radius, away;  // of the line from the pipe's axis
+    };
+    for (const Pipe& pipe : {Pipe{5, 12, 13}, {10, 12, 18}, {5, 25, 25}})
+        for (const double scale : {0.1, 1., 10.}) {
+            SCOPED_TRACE(testing::Message() << pipe.radius << " " << scale);
+            Dag_node* const floor = sheet({0, 0, 0}, {100 * scale, 0, 0}, {0, 100 * scale, 0});
+            const double y = 50 - pipe.away, from[] = {0, y * scale, pipe.height * scale},
+                         to[] = {100 * scale, y * scale, pipe.height * scale};
+            Dag_node* const round = DAG_new_surface_node(zq_srf_cyl(from, to, pipe.radius * scale), "pipe");
+            DAG_insert_below(VO_getWorld(), round);
+            auto made = std::make_unique<SymmetricFillet>();
+            made->contacts = {MoContact(DagNodeInstance(floor), MO_CmdContact::AtV, 0.5)};
+            made->second = {round}, made->settings.trim = EndTrim::None;
+            EXPECT_EQ(install(std::move(made)).surfaces.size(), 1u);
+        }
+}
+
 /// Half of the line has no wall beside it, or the wall is too low at its end.
 TEST_F(AskedFillets, SymmetricOnesTellWhatTheyMiss) {
     for (const double length : {100., 200.}) {

@@ -369,6 +369,43 @@ TEST_F(Fillets, TellOfCornersThatStayOpen) {
         }
 }
 
+/// Walls of a tray lean outwards, and its floor may end a little before them. Where neighbours lean alike, every corner closes.
+TEST_F(Fillets, GoRoundInDraftedTrays) {
+    const struct {
+        double leanX, leanY, gap;
+        int status;
+    } trays[] = {{0, 0, 2, 0},
+                 {5, 5, 0, 0},
+                 {5, 5, 2, 0},
+                 {2, 0, 0, FilletSrf::HasOpenCorner},
+                 {3, 5, 2, FilletSrf::HasOpenCorner}};
+    for (const auto& [leanX, leanY, gap, status] : trays) {
+        SCOPED_TRACE(testing::Message() << leanX << " " << leanY << " " << gap);
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {sheet({gap - 40, gap - 30, 0}, {80 - 2 * gap, 0, 0}, {0, 60 - 2 * gap, 0})};
+        constexpr int kWays[][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}};
+        for (int i = 0; i < 4; ++i) {
+            double corners[2][2][3];
+            for (const int k : {0, 1})
+                for (const int j : {0, 1}) {
+                    const auto& [x, y] = kWays[(i + k) % 4];
+                    const double place[] = {x * (40 + j * leanX), y * (30 + j * leanY), 30. * j};
+                    std::ranges::copy(place, corners[k][j]);
+                }
+            Dag_node* const wall = DAG_new_surface_node(
+                zq_srf_bilin(corners[0][0], corners[0][1], corners[1][0], corners[1][1]), "wall");
+            DAG_insert_below(VO_getWorld(), wall);
+            made->second.emplace_back(wall);
+        }
+        made->isSecondFlipped = true, made->settings.radius = 4, made->settings.trim = EndTrim::Surfaces;
+        const FilletSrf& fillet = install(std::move(made), status);
+        ASSERT_EQ(fillet.surfaces.size(), 4u);
+        for (Dag_node* one : fillet.surfaces)
+            for (const bool atEnd : {false, true})
+                EXPECT_EQ(endsOnAnother(one, atEnd, fillet.surfaces), status == 0);
+    }
+}
+
 TEST_F(Fillets, TellWhereTheyStopOnTheWay) {
     zq_surface* const valley = zq_bld_srf(3, 3, 1, 6, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
     valley->u.knots = {0, 0, 0, 1, 2, 3, 4, 5, 6, 6, 6}, valley->v.knots = {0, 1};

@@ -1,4 +1,5 @@
 #include "nurbs/faces/faces.h"
+#include "nurbs/boxes.h"
 
 #include <gtest/gtest.h>
 
@@ -249,9 +250,12 @@ TEST(FaceEdit, DomainsMoveWithTheTrimsOfEveryFaceOnTheSurface) {
             EXPECT_NEAR(pointAt(second, 2.7)[c], b[c], 1e-9);
         }
     };
+    const auto reach = [&] { return zq_box(first->outer->first)->max[0]; };
+    EXPECT_NEAR(reach(), 1.5, 1e-6);
     for (const int direction : {0, 1})
         for (zq_face* face : {first.get(), second}) ASSERT_EQ(zq_face_chv_ln(face, 0, 1, direction), 0);
     expectSame();
+    EXPECT_LT(reach(), 1);
     double d[4];
     zq_domain(first->surface, d);
     EXPECT_EQ(d[2], 1);

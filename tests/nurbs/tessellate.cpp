@@ -523,6 +523,28 @@ TEST(Tessellate, SpansMayBeFarShorterThanTheirNeighbours) {
     }
 }
 
+TEST(Tessellate, PolesMayBeOnePointButForRounding) {
+    for (const double off : {0., 1e-10, 1e-7, 1e-4}) {
+        SCOPED_TRACE(off);
+        const Surface ball = makeSphere(10);
+        const int top = ball->v.cvCount() - 1;
+        for (int i = 0; i < ball->u.cvCount(); ++i) {
+            const double* across = ball->cv(i, top / 2);  // the same where the ball closes
+            for (int c = 0; c < 3; ++c)
+                for (const int j : {0, top})
+                    ball->cv(i, j)[c] += off * std::sin(across[0] + 2 * across[1] + c);
+        }
+        const Face face(zq_face_srf(ball.get()));
+        MeshLimits limits;
+        limits.chord = 0.1;
+        const Tessellation t = tessellate(ball.get(), limits);
+        const Measured m = measure(t, face.get());
+        EXPECT_LT(m.triangles, 1'500u);
+        EXPECT_LT(openLength(t), 0.01);
+        EXPECT_NEAR(m.volume, 4 / 3. * M_PI * 1000, 4 * M_PI * 100 * limits.chord);
+    }
+}
+
 TEST(Tessellate, KnotsMayMissEachOtherByARounding) {
     // Four knots are one place but for the last digit, and the rows that meet there differ by less than the tolerance.
     const Surface sheet =

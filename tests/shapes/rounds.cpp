@@ -2,10 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 
+#include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/integrate.h"
 
@@ -117,6 +121,33 @@ TEST(Rounds, OfAllEdgesOfABoxEncloseWhatTheyShould) {
     const double wanted = a * b * c + 2 * r * (a * b + b * c + a * c) +
                           std::numbers::pi * r * r * (a + b + c) + 4 * std::numbers::pi / 3 * r * r * r;
     EXPECT_NEAR(volume, wanted, 1e-4 * wanted);
+}
+
+/// Of three fillets the corner's patch has a point somewhere.
+TEST(Rounds, HaveTheSameCornerInWhicheverOrderTheirEdgesArePicked) {
+    constexpr double kRadii[] = {2, 4, 8};
+    const auto cornerOf = [&](const std::array<int, 3>& axes) {
+        Box box(60, 60, 60);
+        for (const int axis : axes) box.addEdge(axis, 0, 0, kRadii[axis]);
+        Rounds rounds = MS_round_edges(box.faces, box.edges, {});
+        return rounds.corners.size() == 1 ? std::move(rounds.corners[0].surface) : nullptr;
+    };
+    std::array axes{0, 1, 2};
+    const ZqOwned<zq_surface> first = cornerOf(axes);
+    ASSERT_TRUE(first);
+    const nurbs::SurfaceSearch search(first.get());
+    while (std::ranges::next_permutation(axes).found) {
+        const ZqOwned<zq_surface> other = cornerOf(axes);
+        ASSERT_TRUE(other);
+        for (const double u : {0.2, 0.5, 0.8})
+            for (const double v : {0.2, 0.5, 0.8}) {
+                const Point place = nurbs::pointAt(*other, std::lerp(other->u.start(), other->u.end(), u),
+                                                   std::lerp(other->v.start(), other->v.end(), v));
+                nurbs::SurfacePoint near;
+                ASSERT_TRUE(search.closest(place.data(), near));
+                EXPECT_LT(near.distance, 0.01) << axes[0] << axes[1] << axes[2];
+            }
+    }
 }
 
 TEST(Rounds, TellWhatTheyCantDo) {

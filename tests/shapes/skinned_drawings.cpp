@@ -616,6 +616,22 @@ TEST(SkinnedDrawings, ComeApartAtAllTheirEdges) {
     }
 }
 
+/// Wherever their sections begin, each side is one part.
+TEST(SkinnedDrawings, RingsComeApartInTheirCornersAlone) {
+    for (const double start : {0., 15.}) {
+        std::vector<Spline> rings;
+        std::vector<const zq_spline*> sections;
+        for (const double z : {0., 20.}) {
+            std::vector<Point> corners{{start, 0, z}, {40, 0, z}, {40, 30, z}, {0, 30, z}, {0, 0, z}};
+            if (start > 0) corners.push_back(corners[0]);
+            sections.push_back(rings.emplace_back(polyline(corners)).get());
+        }
+        const auto parts = MS_parts_between_creases(MO_skin_surface(sections, {}), 1e-3);
+        EXPECT_EQ(parts.size(), 4u) << start;
+        for (const auto& part : parts) EXPECT_TRUE(MS_creases(*part, false, 1e-3).empty()) << start;
+    }
+}
+
 /// Corners that were drawn are no folds. Where the plain skin turns over, a calmer one may not.
 TEST(SkinnedDrawings, TurnOverOnlyWhereTheirSectionsCross) {
     const auto gutter = [](double width, double depth, double z) -> std::vector<Point> {

@@ -121,6 +121,25 @@ TEST_F(Squares, ReachAsFarWithFewKnotsAsWithMany) {
 }
 
 /// Opposite sides with knots in different places: the surface has all of them, or few.
+/// Nobody sees it on a polyline.
+TEST_F(Squares, AreTheSameWithAPointMore) {
+    const auto gable = [](double x, double from, double ridge, double to) {
+        return Spline(shapes_test::polyline({{x, from, 0}, {x, ridge, 20}, {x, to, 0}}));
+    };
+    bows(1);
+    m_curves[1] = gable(100, 0, 24, 80), m_curves[3] = gable(0, 80, 30, 0);
+    const CornerPatch plain = make({});
+    zq_bs_add_kn(0.4, 1, m_curves[1].get());
+    const CornerPatch made = make({});
+    for (const double u : {0.2, 0.5, 0.8})
+        for (const double v : {0.2, 0.5, 0.8}) {
+            Point places[2];
+            zq_eval_srf_0(u, v, plain.surface.get(), places[0].data());
+            zq_eval_srf_0(u, v, made.surface.get(), places[1].data());
+            EXPECT_LT(distance(places[0], places[1]), 1e-6) << u << ' ' << v;
+        }
+}
+
 TEST_F(Squares, MayHaveFewerKnots) {
     for (const int i : {0, 2}) {
         while (m_curves[i]->degree < 3) m_curves[i].reset(zq_bs_deg_up(m_curves[i].get()));

@@ -1439,6 +1439,25 @@ TEST(Sweep, AProfileThatTurnsIsCutWhateverItsParameters) {
             }
 }
 
+/// Its corners stay as far from the first rail as they were drawn. Where only some sections reach one, that is told.
+TEST(Sweep, AProfileThatTurnsIsCutBehindItsCorners) {
+    constexpr uint32_t kHasFewSpans = 203;
+    const Spline roof = drawn(1, {{0, 0, 0}, {0, 20, 15}, {0, 60, -15}});
+    for (const double end : {45., 30., 20.}) {
+        const Spline rails[] = {line({0, 0, 0}, {100, 0, 0}), line({0, 40, 0}, {100, end, 0})};
+        const Swept made = MO_sweep({.profiles = {{roof.get()}}, .rails = {rails[0].get(), rails[1].get()}},
+                                    {.mode = SweepMode::Parameters, .fit = SweepFit::TurnedAndCut});
+        ASSERT_TRUE(made.surface) << end;
+        EXPECT_EQ(made.message.number, end < 25 ? kHasFewSpans : 0) << end;
+        for (const double u : {0., 0.3, 0.7, 1.}) {
+            const Point corner = at(*made.surface, u, made.surface->v.knots[1]);
+            if (end > 25) {
+                EXPECT_NEAR(std::hypot(corner.y(), corner.z()), 25, 0.01) << end << " at " << u;
+            }
+        }
+    }
+}
+
 /// Three control points in one place make a corner, in which the curve comes to rest. What runs along it is the same as on a polyline.
 TEST(Sweep, CornersMayBeEqualControlPoints) {
     const Spline sharp = drawn(1, {{0, 0, 0}, {40, 0, 0}, {60, 30, 0}, {110, 30, 0}}),

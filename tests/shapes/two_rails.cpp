@@ -68,6 +68,54 @@ TEST(TwoRails, SharpFramesFollowRoundOnes) {
 
 }  // namespace
 
+/// Over a crest, down a ramp that turns, or one above the other: rails that run alike carry a moulding that stays as high as it was drawn.
+TEST(TwoRails, HeightsStayRoundBendsInSpace) {
+    struct Case {
+        const char* name;
+        std::vector<Point> corners;
+        Vector apart;
+        double radius;
+    };
+    for (const auto& [name, corners, apart, radius] :
+         {Case{"crest", {{0, 0, 0}, {50, 0, 0}, {100, 0, 40}}, {0, 10, 0}, 30},
+          {"ramp", {{0, 0, 0}, {50, 0, 0}, {50, 40, -30}}, {0, 10, 10}, 8},
+          {"ramp and back", {{0, 0, 0}, {50, 0, 0}, {50, 40, 30}, {90, 40, 30}}, {0, 0, 15}, 12},
+          {"crest, then a turn", {{0, 0, 0}, {50, 0, 0}, {90, 0, 30}, {90, 40, 60}}, {0, 0, 15}, 8}}) {
+        std::vector<Point> beside = corners;
+        for (Point& corner : beside) corner += apart;
+        const Spline first(rounded(corners, radius)), second(rounded(beside, radius)),
+            flat = line({0, 0, 0}, beside[0]);
+        Vector up = cross(Vector(1, 0, 0), apart);
+        const Spline bow(arc({0, 0, 0}, Point() + apart / 2 + up * 0.3, beside[0]));
+        const auto between = [&](const Spline& profile) {
+            return MO_sweep({.profiles = {{profile.get()}}, .rails = {first.get(), second.get()}},
+                            {.mode = SweepMode::Lengths, .fit = SweepFit::ScaledAcross});
+        };
+        const Swept made = between(bow), sheet = between(flat);
+        ASSERT_TRUE(made.surface && sheet.surface) << name;
+        EXPECT_EQ(made.message.number, 0) << name;
+        const nurbs::SurfaceSearch search(sheet.surface.get());
+        for (int i = 0; i <= 100; ++i) {
+            nurbs::SurfacePoint below;
+            ASSERT_TRUE(search.closest(nurbs::pointAt(*made.surface, i / 100., 0.5).data(), below));
+            EXPECT_NEAR(below.distance / apart.length(), 0.3, 0.003) << name << " at " << i;
+        }
+    }
+}
+
+/// One that lies above the other turns with it round a corner, however sharp.
+TEST(TwoRails, CrossNowhereIfTheyLieAboveEachOther) {
+    for (const Point& end : {Point(100, 80, 0), Point(50, 80, 0)}) {
+        const Spline below(polyline({{0, 0, 0}, {100, 0, 0}, end})),
+            above(polyline({{0, 0, 15}, {100, 0, 15}, end + Vector(0, 0, 15)})),
+            wall = line({0, 0, 0}, {0, 0, 15});
+        const Swept made = MO_sweep({.profiles = {{wall.get()}}, .rails = {below.get(), above.get()}},
+                                    {.mode = SweepMode::Lengths});
+        ASSERT_TRUE(made.surface) << end.x();
+        EXPECT_EQ(made.message.number, 0) << end.x();
+    }
+}
+
 /// Round corners that face each other belong together, also where the rails come nearer and the next end of an arc is less far away.
 TEST(TwoRails, MirroredRoundCornersFaceEachOther) {
     const auto rail = [](double side) {

@@ -94,7 +94,7 @@ int zq_face_chv_ln(zq_face* face, double a, double b, int direction) {
                     cv[direction] = (cv[direction] - start * weight) * factor + a * weight;
                 }
             });
-            zq_boxdel(edge->pedge);
+            zq_boxdel(edge);
             zq_box_set(edge->boundary, nullptr);
         });
     return 0;

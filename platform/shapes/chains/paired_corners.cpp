@@ -9,6 +9,7 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/curves/bends.h"
@@ -38,21 +39,22 @@ class Pieces {
             const bool isCorner = std::ranges::count(corners, *knot) > 0,
                        isJoint = isCorner || next - knot >= section.degree;
             if (isJoint && *knot > section.start() && *knot < section.end())
-                m_ends.push_back({(*knot - section.start()) / (section.end() - section.start()), isCorner});
+                m_ends.push_back({(*knot - section.start()) / (section.end() - section.start()), isCorner,
+                                  isCorner || changesSpeed(section, *knot)});
             knot = next;
         }
         m_corners = std::ranges::count(m_ends, true, &End::isCorner) +
                     (zq_q_bs_clsd(&section) != 0 && MC_begins_at_corner(section));
-        m_ends.push_back({1, true});
+        m_ends.push_back({1, true, true});
     }
 
     /// With that in which a ring begins.
     size_t corners() const { return m_corners; }
     /// A ring with a side in two pieces, or that begins within one, passes it in more than its share. Smooth ones stay as they go together.
-    bool mayBeginAtAny() const { return !m_isSharp || m_corners == m_ends.size(); }
+    bool mayBeginAtAny() const { return !m_isSharp || m_corners == felt().size(); }
     bool goesWith(const Pieces& other) const {
         constexpr double kSame = 1e-9;
-        return std::ranges::equal(m_ends, other.m_ends, [](const End& a, const End& b) {
+        return std::ranges::equal(felt(), other.felt(), [](const End& a, const End& b) {
             return std::abs(a.at - b.at) < kSame && a.isCorner == b.isCorner;
         });
     }
@@ -96,8 +98,22 @@ class Pieces {
  private:
     struct End {
         double at;
-        bool isCorner;
+        bool isCorner, isFelt;
     };
+    /// Behind a corner, or a joint of two curves, parameters may run at another speed. A mere point on a line changes nothing.
+    std::vector<End> felt() const {
+        std::vector<End> ends = m_ends;
+        std::erase_if(ends, [](const End& end) { return !end.isFelt; });
+        return ends;
+    }
+    static bool changesSpeed(const zq_spline& section, double t) {
+        constexpr double kSame = 1e-6;
+        double at[4], way[4];
+        zq_eval1_0tk(t, &section, -1, at, way);
+        const Vector before(way);
+        zq_eval1_0tk(t, &section, 1, at, way);
+        return (Vector(way) - before).length() > kSame * before.length();
+    }
     std::vector<double> turnsOf(const zq_spline& section) const {
         std::vector<double> turns;
         double from = 0;

@@ -48,7 +48,7 @@ class LedFillet {
             m_line.at(share, static_cast<JointOrder>(std::max(m_options.order, SectionOrder::Tangent)));
         if (!ground) return std::nullopt;
         ground->normal *= m_sign;
-        Ball ball{*ground, {}, {}, m_options.radius};
+        Ball ball{*ground, {}, {}, 0};  // from the place itself: nobody has told a size
         constexpr int kMostSteps = 50;
         double change = 0;
         for (int i = 0; i < kMostSteps; ++i) {

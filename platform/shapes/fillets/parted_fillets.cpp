@@ -208,8 +208,7 @@ class PartedFillets {
         });
     }
 
-    /// The other side may end before fillets come to the edge, or to each other. If that stands over it, they go on, and meet beyond the
-    /// border.
+    /// The other side may end before fillets come to the edge, or to each other: they go on, and meet beyond the border.
     void findCornersBeyond() {
         const double size = std::max(m_options.radius, m_options.width);
         eachPairOfEnds([&](int i, bool atEnd, int k, bool itsEnd, int side) {
@@ -220,34 +219,29 @@ class PartedFillets {
                 return;
             auto longA = longer(a, atEnd, side), longB = longer(b, itsEnd, side);
             if (!longA || !longB) return;
-            const Point at = endOf(*longA, side, atEnd);
-            if (distance(at, endOf(*longB, side, itsEnd)) > m_near ||
-                !standsOver(m_sides[1 - side][a.parts[1 - side]], at))
+            const Point at = endOf(*longA, side, atEnd), other = endOf(*longB, side, itsEnd);
+            if (distance(at, other) > m_near) {
+                if (isOnPart(b, side, at) && isOnPart(a, side, other))
+                    a.fillet.isOpen = b.fillet.isOpen = true;
                 return;
+            }
             a.isMet[atEnd] = b.isMet[itsEnd] = true;
             m_corners.push_back({{i, k}, {atEnd, itsEnd}, at, side, true});
         });
+    }
+    bool isOnPart(const PartFillet& its, int side, const Point& place) const {
+        return m_sides[side][its.parts[side]].nearest(place, m_near).has_value();
     }
     /// Where the edge stands on a slope, or walls lean otherwise, both come to it at different heights, and nothing closes the corner.
     void markOpenEdges() {
         eachPairOfEnds([&](int i, bool atEnd, int k, bool itsEnd, int side) {
             PartFillet &a = m_fillets[i], &b = m_fillets[k];
             const auto comesTo = [&](const PartFillet& its, bool end, const PartFillet& other) {
-                return !its.isMet[end] &&
-                       m_sides[side][other.parts[side]].nearest(endOf(its.fillet, side, end), m_near);
+                return !its.isMet[end] && isOnPart(other, side, endOf(its.fillet, side, end));
             };
             if (comesTo(a, atEnd, b) && comesTo(b, itsEnd, a)) a.fillet.isOpen = b.fillet.isOpen = true;
         });
     }
-    bool standsOver(const FaceSide& ground, const Point& at) const {
-        const auto place = ground.nearest(at, HUGE_VAL);
-        Foot foot;
-        constexpr double kAside = 1e-3;
-        return place && ground.footAt(place->face, place->uv, foot) &&
-               cross(at - foot.at, foot.normal).length() <= kAside * place->distance &&
-               ground.beyond(place->face, place->uv, foot, {}) <= kAside * place->distance;
-    }
-
     /// Round an outer corner they meet beyond their parts. A law would be spread over more than the way.
     std::optional<SurfaceFillet> longer(const PartFillet& part, bool atEnd, int side) const {
         if (m_options.law) return std::nullopt;
@@ -264,7 +258,7 @@ class PartedFillets {
         if (part.goesOn[atEnd]) return;
         auto made = longer(part, atEnd, side);
         if (!made) return;
-        std::ranges::copy(part.fillet.isAtCorner, made->isAtCorner);
+        std::ranges::copy(part.fillet.isAtCorner, made->isAtCorner), made->isOpen = part.fillet.isOpen;
         part.fillet = std::move(*made), part.goesOn[atEnd] = true;
     }
 

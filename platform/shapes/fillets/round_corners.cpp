@@ -34,6 +34,12 @@ double worstAngle(const CornerPatch& patch) {
                : HUGE_VAL;
 }
 
+double widthOf(const FilletEdge& end) {
+    const zq_surface& s = end.fillet;
+    const double v = end.atStart ? s.v.start() : s.v.end();
+    return distance(nurbs::pointAt(s, s.u.start(), v), nurbs::pointAt(s, s.u.end(), v));
+}
+
 }  // namespace
 
 bool Rounding::startsAt(int edge, const Point& corner) const {
@@ -584,13 +590,16 @@ void Rounding::fill(Rounds::Corner& corner) const {
     }
     const auto close = [&](std::span<const FilletEdge> between) {
         if (auto ball = MS_ball_patch(between, m_options)) return ball;
-        // Of three, the patch has a point where the last one meets the first: another corner may suit it better.
-        const size_t count = between.size(), mostTurns = count == 3 ? 3 : 1;
+        // Of three, the patch has a point where the last one meets the first. It lies across from the narrowest one, in whichever order
+        // edges were picked; another corner may suit it better.
+        const size_t count = between.size(), mostTurns = count == 3 ? 3 : 1,
+                     narrowest = std::ranges::min_element(between, {}, widthOf) - between.begin(),
+                     start = count == 3 ? narrowest + 2 : 0;
         CornerPatch patch;
         double worst = HUGE_VAL;
         for (size_t first = 0; first < mostTurns && worst >= kRough * m_options.angle; ++first) {
             std::vector<FilletEdge> turned;
-            for (size_t i = 0; i < count; ++i) turned.push_back(between[(first + i) % count]);
+            for (size_t i = 0; i < count; ++i) turned.push_back(between[(start + first + i) % count]);
             CornerPatch other = MS_corner_between(turned, m_options);
             const double its = worstAngle(other);
             if (its < worst || !patch.surface) patch = std::move(other), worst = its;

@@ -1,6 +1,7 @@
 #include "shapes/sweeps/rail_folds.h"
 
 #include "nurbs/numbers/tolerances.h"
+#include "shapes/chains/turned_alike.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/sweep_steps.h"
 
@@ -11,13 +12,14 @@ namespace {
 bool railsCross(const zq_spline& first, const zq_spline& second, const RailPairs& partners) {
     constexpr int kInSpan = 16;
     const int looks = kInSpan * first.spans;
-    Vector before;
+    Vector before, wayBefore;
     for (int i = 0; i < looks; ++i) {
         const double t = std::lerp(first.start(), first.end(), (i + 0.5) / looks), s = partners.secondAt(t);
-        const Vector side =
-            cross(pointAt(second, s) - pointAt(first, t), directionAt(first, t) + directionAt(second, s));
-        if (dot(before, side) < 0) return true;
-        before = side;
+        const Vector way = directionAt(first, t) + directionAt(second, s),
+                     side = cross(pointAt(second, s) - pointAt(first, t), way);
+        // A rail above the other one has them turn with the corner.
+        if (dot(MC_turned_along(before, wayBefore, way), side) < 0) return true;
+        before = side, wayBefore = way;
     }
     return false;
 }

@@ -79,6 +79,31 @@ RailMitres::Corner RailMitres::cornerOf(const RailPair& from, const RailPair& to
     return corner;
 }
 
+/// Heights lean as the section does, which takes an inner rail and an outer one: over a crest both turn alike. Where one runs ahead of the other
+/// instead, what leans would swing out on its way round, or lie down.
+bool RailMitres::leadsHeights(const Corner& round) const {
+    constexpr double kSeen = 0.02,
+                     kMost = 2;  // radians, and times as high as at the ends: steep frames get lower
+    double least = HUGE_VAL, most = 0;
+    for (const bool isBehind : {false, true}) {
+        const Vector& across = round.across[isBehind];
+        const Vector(&ways)[2] = isBehind ? round.behind : round.before;
+        const double aside = dot(across, cross(round.axis, between(ways, 0.5)));
+        if (!(std::abs(aside) > kSeen * across.length())) return false;
+        const double height = upright(across, ways, 0.5).length();
+        least = std::min(least, height), most = std::max(most, height);
+    }
+    return std::ranges::all_of(std::array{0.25, 0.5, 0.75}, [&](double share) {
+        const double t = std::lerp(round.from.first, round.to.first, share), second = m_partners.secondAt(t);
+        const Vector across = nurbs::pointAt(m_second, second) - nurbs::pointAt(m_first, t),
+                     ways[] = {wayOn(0, t, Side::Right), wayOn(1, second, Side::Right)};
+        Vector up = upright(across, ways, 0.5);
+        up.normalize();
+        const double height = dot(heightWithin(round, across, aheadIn(round, {t, second}), 0.5), up);
+        return height >= least / kMost && height <= most * kMost;
+    });
+}
+
 /// False where one rail turns alone: heights would leap there.
 bool RailMitres::findCorners() {
     const auto corners = m_partners.sharedCorners();
@@ -87,7 +112,8 @@ bool RailMitres::findCorners() {
     // What passes bends evenly stands upright in them.
     if (m_partners.goByBends())
         for (const FacingRounds& round : m_partners.rounds())
-            m_corners.push_back(cornerOf(round.from, round.to));
+            if (const Corner corner = cornerOf(round.from, round.to); leadsHeights(corner))
+                m_corners.push_back(corner);
     std::ranges::sort(m_corners, {}, [](const Corner& its) { return its.from.first; });
     return true;
 }
@@ -151,8 +177,7 @@ RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, 
                 m_grows ? x * width : x,
                 {wayBetween(0, t, from.first, to.first), wayBetween(1, second, from.second, to.second)}};
     if (round) {
-        const double share = m_partners.shareBetween(from, to, at);
-        place.shares[0] = share * share * (3 - 2 * share);
+        place.shares[0] = aheadIn(*round, at);
     } else {
         place.shares[0] = shareOf(here.corners[0], here.from, here.upright[0]);
         place.shares[1] = shareOf(here.corners[1], here.to, here.upright[1]);
@@ -194,10 +219,14 @@ RailMitres::Lean RailMitres::leanAt(int corner, bool isBehind, double across) co
     return {along[isBehind], (met[!isBehind] - met[isBehind]) / 2};
 }
 
+double RailMitres::aheadIn(const Corner& round, const RailPair& at) const {
+    const double share = m_partners.shareBetween(round.from, round.to, at);
+    return share * share * (3 - 2 * share);
+}
+
 /// It stays in the plane of the section and the axis, as one that leads straight up from a rail does all round.
-Vector RailMitres::heightWithin(const Place& place, double across) const {
-    const Corner& round = *place.round;
-    const double ahead = place.shares[0], shares[] = {1 - ahead, ahead};
+Vector RailMitres::heightWithin(const Corner& round, const Vector& here, double ahead, double across) const {
+    const double shares[] = {1 - ahead, ahead};
     Vector height;
     for (const bool k : {false, true}) {
         const Vector &span = round.across[k], way = between(k ? round.behind : round.before, across),
@@ -205,13 +234,13 @@ Vector RailMitres::heightWithin(const Place& place, double across) const {
                      end = upright(span, k ? round.behind : round.before, across) +
                            way * slideAt(round, k, across);
         const double along = dot(end, side) / dot(span, side);
-        height += (round.axis * dot(end - span * along, round.axis) + place.span * along) * shares[k];
+        height += (round.axis * dot(end - span * along, round.axis) + here * along) * shares[k];
     }
     return height;
 }
 
 Vector RailMitres::heightAt(const Place& place, double across) const {
-    if (place.round) return heightWithin(place, across);
+    if (place.round) return heightWithin(*place.round, place.span, place.shares[0], across);
     const Lean start = leanAt(place.stretch->corners[0], true, across),
                end = leanAt(place.stretch->corners[1], false, across);
     const Vector way = between(place.ways, across);

@@ -73,12 +73,17 @@ class RailMitres {
     qxLinear::Vector upright(const qxLinear::Vector& across, const qxLinear::Vector (&ways)[2],
                              double share) const;
     Corner cornerOf(const RailPair& from, const RailPair& to) const;
+    bool leadsHeights(const Corner& round) const;
     bool findCorners();
     bool endsInMitre(const RailPair& end) const;
     std::vector<RailPair> uprightPlaces(const std::vector<double>& profiles) const;
     double slideAt(const Corner& round, bool isBehind, double across) const;
     Lean leanAt(int corner, bool isBehind, double across) const;
-    qxLinear::Vector heightWithin(const Place& place, double across) const;
+    /// From 0 where it begins to 1 where it ends, slowly at both.
+    double aheadIn(const Corner& round, const RailPair& at) const;
+    /// `here`: from rail to rail, so far ahead in the round corner.
+    qxLinear::Vector heightWithin(const Corner& round, const qxLinear::Vector& here, double ahead,
+                                  double across) const;
 
     const zq_spline &m_first, &m_second;
     const std::span<const RailWay> m_ways;

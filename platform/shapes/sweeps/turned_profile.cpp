@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "nurbs/curves/curves.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/normal_equations.h"
 #include "nurbs/numbers/tolerances.h"
@@ -13,13 +14,39 @@ namespace sweeping {
 
 TurnedProfile::TurnedProfile(Curve seen, const std::array<double, 2>& ends, const SweepCurves::Profile& use,
                              SweepFit fit, double reach)
-    : m_seen(std::move(seen)), m_ends(ends), m_reach(reach), m_isCut(fit == SweepFit::TurnedAndCut) {
+    : m_seen(std::move(seen)),
+      m_ends(ends),
+      m_reach(reach),
+      m_isCut(fit == SweepFit::TurnedAndCut),
+      m_kept(ends[0]) {
     const auto onProfile = [&](double share) { return std::lerp(m_seen->start(), m_seen->end(), share); };
     m_shown.reset(m_isCut ? MC_bs_segment(ends[0], ends[1], m_seen.get())
                   : use.from > 0 || use.to < 1
                       ? MC_bs_segment(onProfile(use.from), onProfile(use.to), m_seen.get())
                       : zq_bs_copy(m_seen.get()));
     if (!m_shown) refuse(NoProfileBetweenRails);
+}
+
+bool TurnedProfile::keepCorners(std::span<const double> widths) {
+    const std::vector<double> corners = nurbs::kinks(m_seen.get(), ZQ_tol_parall);
+    if (corners.empty()) return true;
+    const double from = m_ends[0], way = m_ends[1] > from ? 1 : -1;
+    double nearest = std::abs(m_ends[1] - from), farthest = nearest;
+    for (const double width : widths) {
+        const double ahead = (placeAt(width) - from) * way;
+        nearest = std::min(nearest, ahead), farthest = std::max(farthest, ahead);
+    }
+    bool areAllKept = true;
+    double kept = 0;
+    for (const double corner : corners) {
+        const double ahead = (corner - from) * way;
+        if (ahead > 0 && ahead < nearest - ZQ_tol_knot)
+            kept = std::max(kept, ahead);
+        else if (ahead > 0 && ahead < farthest - ZQ_tol_knot)
+            areAllKept = false;
+    }
+    m_kept = from + kept * way;
+    return areAllKept;
 }
 
 /// Where it is as far from the first rail as the second one is: next to where it met that.
@@ -62,9 +89,11 @@ std::vector<Point> TurnedProfile::cutAt(double end) const {
                         std::vector<double>(static_cast<size_t>(shown.cvCount()) * 3)};
     nurbs::NormalEquations equations(made, false);
     const double* knot = shown.knots.data() + shown.degree - 1;
+    const double kept = (m_kept - m_ends[0]) / (m_ends[1] - m_ends[0]);
     const auto place = [&](double t) {
-        return pointAt(*m_seen,
-                       std::lerp(m_ends[0], end, (t - shown.start()) / (shown.end() - shown.start())));
+        const double share = (t - shown.start()) / (shown.end() - shown.start());
+        return pointAt(*m_seen, share < kept ? std::lerp(m_ends[0], m_ends[1], share)
+                                             : std::lerp(m_kept, end, (share - kept) / (1 - kept)));
     };
     for (int i = 0; i < shown.spans; ++i)
         for (int k = 0; knot[i + 1] > knot[i] && k < shown.degree + 3; ++k) {

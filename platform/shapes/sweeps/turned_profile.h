@@ -1,6 +1,7 @@
 // A profile that keeps its size, and turns about one rail until it reaches the other one.
 #pragma once
 #include <array>
+#include <span>
 #include <vector>
 
 #include "shapes/sweeps/sweep_steps.h"
@@ -13,6 +14,10 @@ class TurnedProfile {
     /// both. What comes as near to the second rail as `reach` meets it.
     TurnedProfile(Curve seen, const std::array<double, 2>& ends, const SweepCurves::Profile& use,
                   SweepFit fit, double reach);
+
+    /// Of one that is cut. `widths`: how far away the second rail is all along. Corners that all sections have stay where they were drawn.
+    /// False where only some reach one: the surface comes near it.
+    bool keepCorners(std::span<const double> widths);
 
     /// What is shown of it, where it was drawn.
     const zq_spline& shown() const { return *m_shown; }
@@ -28,6 +33,7 @@ class TurnedProfile {
     const std::array<double, 2> m_ends;
     const double m_reach;
     const bool m_isCut;
+    double m_kept;  ///< up to here sections have all of it
     Curve m_shown;
 };
 

@@ -482,6 +482,15 @@ class AlongTwo final : SweepSteps {
         return {span.from, {span.x, cross(z, span.x), z}, span.width};
     }
 
+    std::vector<double> alongRail(const std::function<double(double)>& value) const {
+        constexpr int kInSpan = 8;
+        const zq_spline& rail = *m_rails[0];
+        std::vector<double> values;
+        for (int i = 0, looks = kInSpan * rail.spans; i <= looks; ++i)
+            values.push_back(value(std::lerp(rail.start(), rail.end(), double(i) / looks)));
+        return values;
+    }
+
     /// The profile keeps its shape, and turns about the first rail until a place of it lies on the second one.
     void turnAlong(const zq_spline& drawn, const double* ends, const RailPair& pair) {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
@@ -502,8 +511,13 @@ class AlongTwo final : SweepSteps {
             const double weight = own->weightOf(own->cv(i));
             for (const int k : {0, 1, 2}) own->cv(i)[k] = (*v)[k] * weight;
         }
-        const TurnedProfile turned(std::move(own), {ends[0], ends[1]}, m_curves.profiles[0], m_options.fit,
-                                   m_curves.reach);
+        TurnedProfile turned(std::move(own), {ends[0], ends[1]}, m_curves.profiles[0], m_options.fit,
+                             m_curves.reach);
+        const auto widthAt = [&](double t) {
+            return seenAt(*whole, mitres, {t, partners.secondAt(t)}, false).width;
+        };
+        if (m_options.fit == SweepFit::TurnedAndCut && !turned.keepCorners(alongRail(widthAt)))
+            warn(HasFewSpans);
         const Section section = [&](double t, double* out) {
             const Seen here = seenAt(*whole, mitres, {t, partners.secondAt(t)}, false);
             for (const Vector& v : turned.at(here.width)) out = std::copy_n(here.at(v).data(), 3, out);

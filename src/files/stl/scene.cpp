@@ -60,41 +60,63 @@ struct Piece {
     bool isDone = false;
 };
 
+void addFaces(std::vector<Piece>& pieces, const Dag_node* node, const std::vector<zq_face*>& faces,
+              double tolerance) {
+    for (auto& shell : nurbs::stitched(faces, get_max_continuity_gap()))
+        pieces.push_back({node, {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}});
+}
+
 /// The patches of a body are one: apart, their edges would be divided differently and leave slits.
 void addPatches(std::vector<Piece>& pieces, std::span<const DagNodeInstance> patches, double tolerance) {
     std::vector<zq_face*> faces;
     for (const DagNodeInstance& patch : patches) MO_copy_world_faces(patch, faces);
-    for (auto& shell : nurbs::stitched(faces, get_max_continuity_gap()))
-        pieces.push_back({patches[0].node(), {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}});
+    addFaces(pieces, patches[0].node(), faces, tolerance);
 }
 
-/// Surfaces that enclose a body together are one: apart, each would show a side of its own.
+/// Which piece has a face, and its number there.
+struct PieceFace {
+    size_t piece, face;
+};
+
+/// Surfaces that enclose a body together are one: apart, each would show a side of its own. Regions of a surface that are no part of the
+/// body stay pieces.
 void joinClosed(std::vector<Piece>& pieces, const std::vector<DagNodeInstance>& places, double tolerance) {
     std::vector<zq_face*> faces;
-    std::unordered_map<const zq_face*, size_t> pieceOf;
+    std::unordered_map<const zq_face*, PieceFace> originOf;
+    std::vector<std::vector<char>> isIn(pieces.size());  // for each face of each piece
     for (size_t i = 0; i < pieces.size(); ++i) {
         const zq_shell* const shell = DAG_get_zq_shell(pieces[i].node);
         if (!pieces[i].body.geometry || (shell && shell->closed)) continue;
         const size_t first = faces.size();
         MO_copy_world_faces(places[i], faces);
-        for (size_t k = first; k < faces.size(); ++k) pieceOf[faces[k]] = i;
+        isIn[i].resize(faces.size() - first);
+        for (size_t k = first; k < faces.size(); ++k) originOf[faces[k]] = {i, k - first};
     }
-    std::vector<Piece> joined;
-    std::vector<char> isIn(pieces.size());
+    std::vector<Piece> made;
     for (auto& shell : nurbs::stitched(faces, get_max_continuity_gap())) {
         if (!shell->closed) continue;
-        std::vector<size_t> members;
-        zq_for_ring(shell->first, [&](const zq_face* face) { members.push_back(pieceOf[face]); });
-        members.erase(std::ranges::unique(members).begin(), members.end());
-        if (members.size() < 2) continue;
-        Piece body{pieces[members[0]].node, {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}};
+        std::vector<PieceFace> members;
+        zq_for_ring(shell->first, [&](const zq_face* face) { members.push_back(originOf[face]); });
+        const size_t first = members[0].piece;
+        if (std::ranges::all_of(members, [&](const PieceFace& its) { return its.piece == first; })) continue;
+        Piece body{pieces[first].node, {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}};
         if (!body.body.tessellate(body.mesh)) continue;
         body.isDone = true;
-        for (const size_t member : members) isIn[member] = 1;
-        joined.push_back(std::move(body));
+        for (const auto& [piece, face] : members) isIn[piece][face] = 1;
+        made.push_back(std::move(body));
     }
-    std::erase_if(pieces, [&](const Piece& piece) { return isIn[&piece - pieces.data()] != 0; });
-    std::ranges::move(joined, std::back_inserter(pieces));
+    const auto isJoined = [&](size_t piece) { return std::ranges::count(isIn[piece], 1) != 0; };
+    for (size_t i = 0; i < pieces.size(); ++i) {
+        if (!isJoined(i)) continue;
+        std::vector<zq_face*> rest;
+        MO_copy_world_faces(places[i], rest);
+        for (size_t k = 0; k < rest.size(); ++k)
+            if (isIn[i][k]) zq_delete(&rest[k]);
+        std::erase(rest, nullptr);
+        addFaces(made, pieces[i].node, rest, tolerance);
+    }
+    std::erase_if(pieces, [&](const Piece& piece) { return isJoined(&piece - pieces.data()); });
+    std::ranges::move(made, std::back_inserter(pieces));
 }
 
 std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double tolerance) {

@@ -16,6 +16,7 @@
 #include "commands/trim/drawers.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/edge_ranges.h"
+#include "geometry/trims/loose_ends.h"
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
@@ -139,6 +140,14 @@ std::optional<size_t> TrimCut::regionAt(double u, double v) const {
 
 bool TrimCut::isOnCut(double u, double v) const {
     return std::ranges::count_if(m_simplestFirst, [&](size_t i) { return holds(i, u, v, m_near); }) > 1;
+}
+
+std::set<size_t> TrimCut::boundsOf(size_t number) const {
+    std::set<size_t> bounds;
+    zq_for_ring_edges(regions[number].get(), [&](const zq_tedge* edge) {
+        if (edge->mark != 0) bounds.insert(std::abs(edge->mark) - 1);
+    });
+    return bounds;
 }
 
 double TrimCut::areaOf(size_t number) const {
@@ -342,6 +351,40 @@ std::vector<size_t> TrimCut::regionsBeside(const Edges& edges) const {
     return !mostly.empty() ? mostly : !found.empty() ? found : elsewhere;
 }
 
+void TrimCut::takeSparedWithin(const std::vector<trim_selector>& picks,
+                               std::vector<std::vector<size_t>>& picked) const {
+    std::unordered_set<const MO_Curve_on_Surface*> pickedBeside;
+    for (const trim_selector& pick : picks)
+        for (const trim_selector::Edge& edge : pick.edges)
+            if (!edge.ranges.empty()) pickedBeside.insert(edge.curve);
+    std::vector<MO_Curve_on_Surface*> others = curves;
+    std::erase_if(others, [&](const auto* curve) { return !pickedBeside.contains(curve); });
+    std::vector<bool> isSpared(regions.size(), false), isOther(regions.size(), false);
+    for (size_t i = 0; i < curves.size(); ++i)
+        for (const Stretch& stretch : m_stretches[i])
+            (pickedBeside.contains(curves[i]) ? isOther : isSpared)[stretch.region] = true;
+    for (size_t i = 0; i < regions.size(); ++i) isSpared[i] = isSpared[i] && !isOther[i];
+    if (std::ranges::find(isSpared, true) == isSpared.end()) return;
+
+    std::vector<zq_mmbox> boxes;
+    for (const UvRegion& region : regions) boxes.push_back(boxOf(region));
+    std::optional<TrimCut> without;
+    for (size_t p = 0; p < picks.size(); ++p) {
+        if (picks[p].sparesIslands) continue;
+        std::vector<size_t> within;
+        for (size_t i = 0; i < regions.size(); ++i)
+            if (isSpared[i] && std::ranges::any_of(picked[p], [&](size_t its) {
+                    return its != i && zq_box_Xin(&boxes[i], &boxes[its], 2) != 0;
+                }))
+                within.push_back(i);
+        if (within.empty()) continue;
+        if (!without) without.emplace(m_surface, nullptr, others, gap);
+        std::ranges::copy_if(
+            within, std::back_inserter(picked[p]),
+            [&, meant = without->regionsOf(picks[p])](size_t i) { return liesIn(i, *without, meant); });
+    }
+}
+
 bool TrimCut::areEndless(const trim_selector& selector, const std::vector<size_t>& numbers) const {
     constexpr double kWhole = 0.999;
     const std::vector<trim_selector::Edge>& edges =
@@ -352,7 +395,8 @@ bool TrimCut::areEndless(const trim_selector& selector, const std::vector<size_t
     if (std::ranges::count_if(edges, isGone) < 2) return false;  // it may be open on one side
     return std::ranges::any_of(edges, [&](const trim_selector::Edge& edge) {
         const std::optional<size_t> curve = numberOf(edge.curve);
-        if (!curve || edge.ranges.empty() || edge.course.isClosed() || lengthOf(edge.ranges) >= kWhole)
+        if (!curve || edge.ranges.empty() || edge.course.isClosed() || lengthOf(edge.ranges) >= kWhole ||
+            m_courses.of(*edge.curve).isClosed())  // the parts of a ring are one by now
             return false;
         Ranges taken;
         for (const auto& [region, range] : m_stretches[*curve])
@@ -374,12 +418,43 @@ std::vector<size_t> TrimCut::regionsInside(size_t curve) const {
     return enclosed;
 }
 
+bool TrimCut::isInRing(const MO_Curve_on_Surface* part) const {
+    if (m_courses.of(*part).isClosed()) return true;
+    const EndsOnSurface ground(*DAG_get_zq_surface(m_surface));
+    const UvEnds its = MO_uv_ends_of(*part->spline);
+    return std::ranges::all_of(its, [&](const nurbs::UvPoint& end) {
+        return std::ranges::any_of(curves, [&](const MO_Curve_on_Surface* other) {
+            return other != part && ground.isMet(end, its, MO_uv_ends_of(*other->spline));
+        });
+    });
+}
+
 std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector>& picks) const {
-    const auto arePicked = MO_are_insides_picked(picks, false);
     std::vector<size_t> enclosed;
-    if (!std::ranges::all_of(arePicked, [](const auto& its) { return its.second; })) return enclosed;
+    const auto isWhole = [](const auto& its) { return its.second; };
+    auto arePicked = MO_are_insides_picked(picks, false);
+    if (!std::ranges::all_of(arePicked, isWhole)) {
+        // Seams may have parted the rings.
+        if (!nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere()) return enclosed;
+        const auto wereRings = std::exchange(arePicked, MO_are_insides_picked(picks, true));
+        const auto isOpen = [&](const MO_Curve_on_Surface* curve) {
+            return arePicked.contains(curve) && !wereRings.at(curve) && !isInRing(curve);
+        };
+        if (!std::ranges::all_of(arePicked, isWhole) || std::ranges::any_of(curves, isOpen)) return enclosed;
+    }
+    // One that ran over both walls for a while may have gone on in the one that was left whole.
+    const auto hasGoneOver = [&](const MO_Curve_on_Surface* curve) {
+        const auto isBeside = [=](const trim_selector& pick, bool isIts) {
+            const auto edge = std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve);
+            return edge != pick.edges.end() && edge->ranges.empty() != isIts;
+        };
+        return std::ranges::any_of(
+                   picks, [=](const auto& pick) { return pick.sparesOthers && isBeside(pick, false); }) &&
+               std::ranges::none_of(picks, [=](const auto& pick) { return isBeside(pick, true); });
+    };
     for (size_t i = 0; i < curves.size(); ++i)
-        if (arePicked.contains(curves[i])) std::ranges::copy(regionsInside(i), std::back_inserter(enclosed));
+        if (arePicked.contains(curves[i]) && !hasGoneOver(curves[i]))
+            std::ranges::copy(regionsInside(i), std::back_inserter(enclosed));
     return enclosed;
 }
 

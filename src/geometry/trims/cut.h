@@ -3,6 +3,7 @@
 #pragma once
 #include <memory>
 #include <optional>
+#include <set>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -24,6 +25,8 @@ struct TrimCut {
     /// The region that a point lies in, by its number. Nothing on a cut, and beside all of them.
     std::optional<size_t> regionAt(double u, double v) const;
     bool isOnCut(double u, double v) const;
+    /// Which of the curves bound it, by their numbers.
+    std::set<size_t> boundsOf(size_t number) const;
     /// In the parameters.
     double areaOf(size_t number) const;
     /// By their numbers, whether closed curves enclose them: but for what others enclose in there, and so on.
@@ -36,6 +39,9 @@ struct TrimCut {
     /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. Else
     /// none.
     std::vector<size_t> regionsEnclosedWith(const std::vector<trim_selector>& picks) const;
+    /// What curves enclose that nobody picked beside may have come to lie within regions that were. These take it along.
+    void takeSparedWithin(const std::vector<trim_selector>& picks,
+                          std::vector<std::vector<size_t>>& picked) const;
     /// These lie along all of a line, where the selector had only a part of it: what ended that on both sides is no longer drawn.
     bool areEndless(const trim_selector& selector, const std::vector<size_t>& numbers) const;
     /// Those that lie along a curve, by its number, and in what it encloses.
@@ -75,6 +81,8 @@ struct TrimCut {
     bool hasLeftWithRing(const trim_selector& selector) const;
     /// Others than these lie there, on that side of the curve.
     bool liesBesideOthers(size_t curve, const TrimEdgeRange& stretch, const std::vector<bool>& these) const;
+    /// It closes, alone or with those that begin where it ends.
+    bool isInRing(const MO_Curve_on_Surface* part) const;
     /// A window's side that bounds nothing for now, as along a border. The others tell where the window is.
     bool isIdleSide(size_t curve) const;
     /// The region lies on the ring's side that the edges tell, whether it comes to it or not. Nothing where the ring encloses nothing.

@@ -10,6 +10,7 @@
 #include "commands/trim/drawers.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/cut.h"
+#include "geometry/trims/other_pieces.h"
 #include "geometry/trims/replay.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
@@ -60,15 +61,6 @@ bool isRestOfRing(const MO_Curve_on_Surface* curve, const Curves& stage) {
     });
 }
 
-/// Which of the curves that it was cut out with bound the region, by their numbers.
-std::set<size_t> boundsOf(const UvRegion& region) {
-    std::set<size_t> bounds;
-    zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) {
-        if (edge->mark != 0) bounds.insert(std::abs(edge->mark) - 1);
-    });
-    return bounds;
-}
-
 /// The nearest line first that may run past the point: whoever looks for one needn't look at all, mostly.
 Curves nearestFirst(Curves lines, const std::pair<double, double>& point) {
     const auto wayTo = [&](const MO_Curve_on_Surface* line) {
@@ -81,14 +73,6 @@ Curves nearestFirst(Curves lines, const std::pair<double, double>& point) {
     return lines;
 }
 
-/// Stages that the points mean, mostly one, and which of the other curves they are cut along then.
-struct MeantStages {
-    int first, last;
-    Curves further;
-
-    bool isSameAs(const MeantStages& other) const { return first == other.first && last == other.last; }
-};
-
 /// The last stage whose curves, among the others, close a cell around the point that the others alone would leave open: that is the cell
 /// which the user sees. An island has none but those around it, which would no longer know it once they have moved. Cut is what was there
 /// before the stage: curves that run along what they have left would only cut slivers off.
@@ -98,7 +82,7 @@ std::optional<MeantStages> findMeant(Dag_node* surface, const TrimCut& others,
     const auto region = others.regionAt(point.first, point.second);
     if (!region) return std::nullopt;
     const size_t own = others.curves.size();
-    const std::set<size_t> bounds = boundsOf(others.regions[*region]);
+    const std::set<size_t> bounds = others.boundsOf(*region);
     const bool isIsland = others.regions.size() > 1 && bounds.empty();
     double open = others.areaOf(*region);
     const auto furtherOf = [&](const std::set<size_t>& needed) {
@@ -135,7 +119,7 @@ std::optional<MeantStages> findMeant(Dag_node* surface, const TrimCut& others,
         const TrimCut together = cutWith(lines, stage);
         const auto cell = together.regionAt(point.first, point.second);
         if (!cell) continue;
-        const std::set<size_t> needed = boundsOf(together.regions[*cell]);
+        const std::set<size_t> needed = together.boundsOf(*cell);
         const bool isIts = hasRest || (!needed.empty() && *needed.rbegin() >= own);
         const bool isClosed = hasRest || together.areaOf(*cell) < kSame * open;
         if (!isIts || !(isClosed || (isIsland && !around))) continue;
@@ -152,7 +136,7 @@ std::optional<MeantStages> findMeant(Dag_node* surface, const TrimCut& others,
     const TrimCut seen = cutWith(lines, closing.back());
     const auto cell = seen.regionAt(point.first, point.second);
     if (!cell || seen.areaOf(*cell) >= kSame * open) return meant;
-    const std::set<size_t> needed = boundsOf(seen.regions[*cell]);
+    const std::set<size_t> needed = seen.boundsOf(*cell);
     MeantStages all{INT_MAX, 0, furtherOf(needed)};
     for (const size_t number : needed)
         if (number >= own) {
@@ -164,9 +148,8 @@ std::optional<MeantStages> findMeant(Dag_node* surface, const TrimCut& others,
     return all.last > 0 ? all : meant;
 }
 
-}  // namespace
-
-std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimWish& wish) {
+/// The stages whose lines close the cells that the points lie in. Nothing where each point means others.
+std::optional<MeantStages> findMeantByAll(Dag_node* surface, UvPoints points, const Curves& free) {
     const int last = DAG_get_trim_face_list(surface);
     const Trim_info* const trims = DAG_get_trim_face(surface);
     const zq_face* const shown = DAG_get_first_trim_region(surface);
@@ -175,9 +158,9 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
         mayBe = leavesLines(*MO_trim_record_stage(trims, stage));
     const auto present = mayBe ? trimFacesAt(surface, last) : nullptr;
     if (!present || !present->ring) return std::nullopt;
-    const TrimCut others(surface, present->ring.get(), MO_curves_active_at_stage(surface, last + 1));
+    const TrimCut others(surface, present->ring.get(), free);
     std::optional<MeantStages> meant;
-    for (const auto& point : wish.points) {
+    for (const auto& point : points) {
         auto its = findMeant(surface, others, point);
         if (!its || (meant && !meant->isSameAs(*its))) return std::nullopt;
         if (!meant)
@@ -187,6 +170,17 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
                 if (std::ranges::find(meant->further, curve) == meant->further.end())
                     meant->further.push_back(curve);
     }
+    return meant;
+}
+
+}  // namespace
+
+std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimWish& wish) {
+    const Trim_info* const trims = DAG_get_trim_face(surface);
+    const Curves free = MO_curves_active_at_stage(surface, DAG_get_trim_face_list(surface) + 1);
+    std::optional<MeantStages> meant = findMeantByAll(surface, wish.points, free);
+    if (!meant && wish.side == TrimSide::Discard)
+        meant = MO_stages_of_other_pieces(surface, wish.points, free);
     if (!meant) return std::nullopt;
 
     for (int stage = meant->first + 1; stage <= meant->last; ++stage)
@@ -198,7 +192,7 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
     for (const MO_Curve_on_Surface* curve : curves)
         if (const CosWall wall = MO_cos_sides(curve).wall; wall != CosWall::Unknown && MO_cos_drawer(curve))
             farWalls.emplace(MO_cos_drawer(curve), MO_other_wall(wall));
-    for (MO_Curve_on_Surface* curve : others.curves)
+    for (MO_Curve_on_Surface* curve : free)
         if (farWalls.contains({MO_cos_drawer(curve), MO_cos_sides(curve).wall}) &&
             std::ranges::find(curves, curve) == curves.end()) {
             meant->further.push_back(curve);
@@ -219,7 +213,7 @@ std::optional<EarlierStage> MO_stage_that_goes_on(Dag_node* surface, const TrimW
     }
     made.wish.further = std::move(meant->further);
     for (size_t i = 0; i < cut.regions.size(); ++i) {
-        const auto isHeld = [&](const auto& at) { return cut.holds(i, at.first, at.second, 0); };
+        const auto isHeld = [&](const auto& at) { return cut.regionAt(at.first, at.second) == i; };
         const bool isPicked = std::ranges::any_of(wish.points, isHeld);
         double u, v;
         if (const auto point = std::ranges::find_if(picked, isHeld); point != picked.end())

@@ -682,10 +682,12 @@ bool TrimReplay::cutAgain(int stage) {
         };
         const bool isWaiting = !pick.edges.empty() && std::ranges::none_of(pick.edges, isCutting);
         areSomeMeant |= !found.empty() || isWaiting;
-        for (const size_t number : found) isPicked[number] = true;
         if (isWaiting && picksStay)  // what its curves would cut is whole again, and stays beside the others
             for (const size_t number : cut.regionsOf({pick.u, pick.v, {}})) isPicked[number] = true;
     }
+    if (!isPickedAgain) cut.takeSparedWithin(its.picks, picked);
+    for (const std::vector<size_t>& found : picked)
+        for (const size_t number : found) isPicked[number] = true;
     if (!isPickedAgain && its.picks.size() > 1)
         for (const size_t number : cut.regionsEnclosedWith(its.picks)) isPicked[number] = true;
     if (its.side == TrimSide::AllClosed) {

@@ -423,6 +423,18 @@ bool mo_untrim_node(Dag_node* surface, bool all) {
     return true;
 }
 
+/// An island that earlier cuts have left is known by their curves alone: so one of these stages goes on with it.
+static bool extractIsland(Dag_node* node, TrimSide side, const Picks& picks) {
+    TrimWish wish{side, {}};
+    for (const auto& [pick, region] : picks.all) {
+        if (!pick.edges.empty()) return false;
+        wish.points.emplace_back(pick.u, pick.v);
+    }
+    const auto goesOn = MO_stage_that_goes_on(node, wish);
+    return goesOn &&
+           replaceTrimStages(node, goesOn->number, goesOn->count, {&goesOn->wish, 1}) == TrimStatus::Done;
+}
+
 bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node*>* pieces) {
     if (!canTrim(surface, points)) return false;
     MO_record_trim_selectors_from_faces(surface);
@@ -451,6 +463,7 @@ bool mo_extract_regions(Dag_node* surface, UvPoints points, std::vector<Dag_node
                 edge.curve = KnownCurve(cut.curves[std::ranges::find(curves, edge.curve) - curves.begin()]);
             Picks::keep(pick);
         }
+        if (extractIsland(node, side, those)) return;
         CutStage made = leave(cut, staying, side, those, stage);
         its.accept(stage, std::move(made.stage), std::move(made.left), made.roles);
         its.replace(stage + 1, {TrimSide::Divided});

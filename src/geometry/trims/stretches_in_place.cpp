@@ -4,12 +4,14 @@
 #include <array>
 #include <cmath>
 #include <optional>
-#include <unordered_set>
+#include <unordered_map>
 #include <utility>
 
+#include "base/groups.h"
 #include "base/linear/points.h"
 #include "commands/trim/drawers.h"
 #include "geometry/trims/edge_ranges.h"
+#include "geometry/trims/loose_ends.h"
 #include "geometry/trims/trim_records.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "scene/shapes/geometry.h"
@@ -233,8 +235,47 @@ void keepInPlace(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& c
     }
 }
 
+/// The parts that rings were drawn in, as the picks know them.
+class FormerRings {
+ public:
+    explicit FormerRings(std::span<const trim_selector> picks) {
+        for (const trim_selector& pick : picks)
+            for (const trim_selector::Edge& edge : pick.edges)
+                if (!edge.course.isClosed() && m_numbers.emplace(edge.curve, m_ends.size()).second)
+                    m_ends.push_back({edge.course.start, edge.course.end});
+    }
+    bool isPart(const MO_Curve_on_Surface* curve) const { return m_numbers.contains(curve); }
+    /// One of these parts closed a ring without the other. Where borders had cut both, nothing tells.
+    bool wereApart(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b, const zq_surface& ground) {
+        if (m_rings.empty()) find(EndsOnSurface(ground));
+        const size_t first = m_rings[m_numbers.at(a)], second = m_rings[m_numbers.at(b)];
+        return first != second && (m_areClosed[first] || m_areClosed[second]);
+    }
+
+ private:
+    /// Few ask, and there may be thousands of parts.
+    void find(const EndsOnSurface& ground) {
+        qx::Groups<size_t> rings(m_ends.size());
+        for (size_t i = 0; i < m_ends.size(); ++i)
+            for (size_t k = 0; k < i; ++k)
+                if (ground.doMeet(m_ends[i], m_ends[k])) rings.join(i, k);
+        m_areClosed.assign(m_ends.size(), true);
+        for (size_t i = 0; i < m_ends.size(); ++i) {
+            m_rings.push_back(rings.of(i));
+            for (const size_t end : {0, 1})
+                if (ground.isOnBorder(m_ends[i][end]) || ground.isLoose(m_ends, i, end))
+                    m_areClosed[m_rings[i]] = false;
+        }
+    }
+
+    std::unordered_map<const MO_Curve_on_Surface*, size_t> m_numbers;
+    std::vector<UvEnds> m_ends;
+    std::vector<size_t> m_rings;    ///< of each part
+    std::vector<bool> m_areClosed;  ///< the rings
+};
+
 /// A ring that was drawn in parts is one by now, and goes on as one of them. Who lay beside another one lies beside the ring.
-void goOnAlongRings(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& parts) {
+void goOnAlongRings(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>& parts, FormerRings& rings) {
     const auto isPart = [](const trim_selector::Edge& edge) {
         return edge.curve && !edge.curve->surfaceNode && edge.curve->spline && edge.curve->ownerKey &&
                !edge.ranges.empty() && !edge.course.isClosed();
@@ -242,11 +283,13 @@ void goOnAlongRings(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>
     if (std::ranges::none_of(pick.edges, isPart)) return;
     for (MO_Curve_on_Surface* curve : parts) {
         if (std::ranges::find(pick.edges, curve, &trim_selector::Edge::curve) != pick.edges.end()) continue;
+        const zq_surface& ground = *DAG_get_zq_surface(curve->surfaceNode);
         const auto its = std::ranges::find_if(
             pick.edges, [&, drawer = MO_cos_drawer(curve)](const trim_selector::Edge& edge) {
-                return isPart(edge) && edge.curve->ownerKey == drawer;
+                return isPart(edge) && edge.curve->ownerKey == drawer && MO_trim_course(*curve).isClosed() &&
+                       !rings.wereApart(edge.curve, curve, ground);
             });
-        if (its == pick.edges.end() || !MO_trim_course(*curve).isClosed()) continue;
+        if (its == pick.edges.end()) continue;
         const Chain last(MO_places_along(*its->curve->spline), curve->surfaceNode, its->course.inside);
         const Step step(last, chainOf(curve));
         pick.edges.push_back(edgeAlong(curve, rangesInPlace(its->ranges, step)));
@@ -257,16 +300,13 @@ void goOnAlongRings(trim_selector& pick, const std::vector<MO_Curve_on_Surface*>
 
 void MO_trim_keep_stretches_in_place(std::span<trim_selector> picks,
                                      const std::vector<MO_Curve_on_Surface*>& curves) {
-    std::unordered_set<const MO_Curve_on_Surface*> open;
-    for (const trim_selector& pick : picks)
-        for (const trim_selector::Edge& edge : pick.edges)
-            if (!edge.course.isClosed()) open.insert(edge.curve);
+    FormerRings rings(picks);
     std::vector<MO_Curve_on_Surface*> parts;
     std::ranges::copy_if(curves, std::back_inserter(parts),
-                         [&](const MO_Curve_on_Surface* curve) { return open.contains(curve); });
+                         [&](const MO_Curve_on_Surface* curve) { return rings.isPart(curve); });
     CurveDrawings drawings;
     for (trim_selector& pick : picks) {
         keepInPlace(pick, curves, drawings);
-        goOnAlongRings(pick, parts);
+        goOnAlongRings(pick, parts, rings);
     }
 }

@@ -31,9 +31,12 @@
 #include "scene/shapes/surface_curves.h"
 #include "tessellation/tessellation.h"
 #include "universe/universe.h"
+#include "vorel/VoCurve.h"
+#include "vorel/VoCurveNode.h"
 #include "vorel/VoDagNode.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoLayer.h"
+#include "vorel/VoMeasure.h"
 #include "vorel/VoMesh.h"
 #include "vorel/VoMeshExt.h"
 #include "vorel/VoMeshNode.h"
@@ -251,6 +254,39 @@ TEST_F(Tessellation, LooseWallsAreOneBodyInStlFiles) {
     DAG_delete_node(walls.back());
     ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
     EXPECT_NEAR(area(readBack(false)), 2 * (24 + 40 + 60) - 24, 1e-3) << "an open box is there all the same";
+}
+
+/// Of a plate that is cut in two, one half is the floor of a box.
+TEST_F(Tessellation, RegionsBesideABodyStayInStlFiles) {
+    const double low[] = {0, 0, 0}, high[] = {10, 10, 0}, up[] = {0, 0, 1};
+    const std::unique_ptr<VoSurface> plate(VoSurfaceExt::createPlane(low, up, low, high));
+    VoSurfaceNode node;
+    ASSERT_EQ(node.create(plate.get()), kSuccess);
+    for (const double x : {4., 6.}) {
+        const double from[] = {x, -1, 0}, to[] = {x, 11, 0};
+        VoCurve line;
+        VoCurveNode drawn;
+        ASSERT_EQ(line.createLine(from, to), kSuccess);
+        ASSERT_EQ(drawn.create(&line), kSuccess);
+        ASSERT_EQ(plate->project(&drawn, up), kSuccess);
+    }
+    const double middle[] = {5, 5, 0};
+    double u, v;
+    VoMeasure::minDist(plate.get(), middle, &u, &v, nullptr);
+    ASSERT_EQ(plate->trim(1, &u, &v, false), kSuccess);
+
+    const double walls[][3][3] = {{{0, 0, 3}, {4, 0, 3}, {0, 10, 3}},
+                                  {{0, 0, 0}, {4, 0, 0}, {0, 0, 3}},
+                                  {{0, 10, 0}, {4, 10, 0}, {0, 10, 3}},
+                                  {{0, 0, 0}, {0, 10, 0}, {0, 0, 3}},
+                                  {{4, 0, 0}, {4, 10, 0}, {4, 0, 3}}};
+    for (const auto& corners : walls)
+        DAG_insert_beside(VO_getWorld(),
+                          DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2])));
+    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+    const CompactMesh all = readBack(false);
+    EXPECT_NEAR(volume(all), 120, 1e-3);
+    EXPECT_NEAR(area(all), 2 * (40 + 12 + 30) + 40, 1e-3) << "the other half is there, too";
 }
 
 /// A sheet folded to a right angle along its middle, which is flat again at the lower end.

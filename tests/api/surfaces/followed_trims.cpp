@@ -78,6 +78,20 @@ class FollowedTrims : public surface_tests::Surfaces {
         return area;
     }
 
+    /// The areas of the two surfaces in the scene.
+    static void expectPieces(double smaller, double larger) {
+        std::vector<double> all;
+        for (std::unique_ptr<VoDagNode> each(VoUniverse::firstDagNode()); each; each.reset(each->nextNode()))
+            if (const VoSurfaceNode* surface = each->asSurfaceNodePtr()) {
+                const std::unique_ptr<VoSurface> piece(surface->surface());
+                EXPECT_EQ(piece->area(all.emplace_back(), false, 1e-6), kSuccess);
+            }
+        std::ranges::sort(all);
+        ASSERT_EQ(all.size(), 2u);
+        EXPECT_NEAR(all[0], smaller, 1e-3);
+        EXPECT_NEAR(all[1], larger, 1e-3);
+    }
+
     std::unique_ptr<VoSurface> sheet;
     VoSurfaceNode node;
 };
@@ -497,30 +511,27 @@ TEST_F(FollowedTrims, PiecesStayWhereTheirSourceGetsOtherParameters) {
         const VoCurveOnSurface* its = outline.get();
         ASSERT_EQ(sheet->trim(1, &its), kSuccess);
         ASSERT_EQ(VoSurfaceExt::extractRegions(sheet.get()), kSuccess);
-        const auto areas = [&] {
-            std::vector<double> all;
-            for (std::unique_ptr<VoDagNode> each(VoUniverse::firstDagNode()); each;
-                 each.reset(each->nextNode()))
-                if (const VoSurfaceNode* surface = each->asSurfaceNodePtr()) {
-                    const std::unique_ptr<VoSurface> piece(surface->surface());
-                    EXPECT_EQ(piece->area(all.emplace_back(), false, 1e-6), kSuccess);
-                }
-            std::ranges::sort(all);
-            return all;
-        };
-        const auto expectPieces = [&] {
-            const std::vector<double> now = areas();
-            ASSERT_EQ(now.size(), 2u);
-            EXPECT_NEAR(now[0], 3, 1e-3);
-            EXPECT_NEAR(now[1], 4, 1e-3);
-        };
-        expectPieces();
+        expectPieces(3, 4);
         EXPECT_EQ(change(sheet.get()), kSuccess);
-        expectPieces();
+        expectPieces(3, 4);
         ASSERT_EQ(VoUniverse::deleteAll(), kSuccess);
         const double normal[] = {0, 0, 1}, low[] = {0, 0, 0}, high[] = {10, 10, 0};
         sheet.reset(VoSurfaceExt::createPlane(low, normal, low, high));
         node.create(sheet.get());
+    }
+}
+
+/// What is left in the middle of a frame that was cut out has no curves but the frame's.
+TEST_F(FollowedTrims, IslandsThatBecomeSurfacesAreGoneFromTheirs) {
+    Stamp rim(*sheet, 5, 5), island(*sheet, 5, 5);
+    rim.node.setScale(6, 6, 1);
+    ASSERT_EQ(trim(7, 5), kSuccess);
+    ASSERT_EQ(VoSurfaceExt::extractRegions(sheet.get()), kSuccess);
+    expectPieces(1, 64);
+    for (const double x : {5.2, 7., 5.}) {  // 7: beside the place where it was
+        SCOPED_TRACE(x);
+        island.place(x, 5, 1);
+        expectPieces(1, 64);
     }
 }
 

@@ -1,0 +1,130 @@
+// Holes in the walls of closed panels, where seams cut their outlines into parts, while what has cut them moves.
+#include "commands/surfaces/intersect.h"
+#include "commands/surfaces/project.h"
+#include "geometry/trims/stages.h"
+#include "nurbs/surfaces/primitives.h"
+#include "patchwork_sheet.h"
+
+namespace {
+
+using namespace scene_test;
+using qxLinear::Point;
+using qxLinear::Vector;
+
+/// Goes through the panel, past its middle.
+struct Tool {
+    double angle;  ///< of its way, in degrees
+    double across, up, radius;
+    bool isPin = false;  ///< else it is a ring that is thrown
+
+    Vector way() const {
+        return {std::cos(qxLinear::toRadians(angle)), std::sin(qxLinear::toRadians(angle)), 0};
+    }
+    Vector aside(double by, double above) const { return {-by * way().y(), by * way().x(), above}; }
+    Point at(double along) const { return Point() + along * way() + aside(across, up); }
+};
+
+zq_surface* ball() {
+    return zq_srf_sph(Point().data(), 10);
+}
+zq_surface* torus() {
+    return zq_srf_tor(Point().data(), Vector(0, 0, 1).data(), 10, 4);
+}
+
+const struct {
+    const char* name;
+    zq_surface* (*panel)();
+    std::vector<double> walls;  ///< how far they are from the middle, where they are cut
+    std::vector<Tool> tools;
+    struct Move {
+        size_t tool;
+        double across, up;  ///< from where it was drawn
+    };
+    std::vector<Move> moves;
+    double area;  ///< integrated over all that lies in no tool
+} cases[] = {
+    {"off both seams of a torus", torus, {14, 6, -6, -14}, {{0, 0, 0, 1}}, {{0, 1, 0}}, 1566.34},
+    {"away from another one that it touched",
+     ball,
+     {10, -10},
+     {{0, 1, 0, 2.5}, {0, 1, -5, 2.5}},
+     {{0, 6, 0}},
+     1148.5},
+    {"back to another one that has come there meanwhile",
+     torus,
+     {14, 6, -6, -14},
+     {{135, 0, 0, 1.5}, {180, 0, 0, 1.5}},
+     {{1, -3, 0}, {0, 0, 20}, {0, 0, 0}},
+     1521.84},
+    {"over a pole and back, in one wall",
+     ball,
+     {10},
+     {{270, 0, 0, 1.5, true}, {270, 0, 5, 2, true}},
+     {{0, 0, -10}, {0, 0, -8}},
+     1229.14},
+    {"round a place that another one has left whole",
+     ball,
+     {10},
+     {{0, 0, 0, 1.5}, {180, 0, 6, 2.5}},
+     {{1, 0, -6}},
+     1229.54},
+};
+
+class HolesInWalls : public PatchworkTrims {
+ protected:
+    static Dag_node* show(zq_surface* surface) {
+        Dag_node* node = DAG_new_surface_node(surface, "round");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
+    static Dag_node* drawOn(Dag_node* panel, const Tool& tool) {
+        constexpr double kOutside = 30;
+        const Point from = tool.at(-kOutside), to = tool.at(kOutside);
+        if (tool.isPin) {
+            auto made = std::make_unique<Intersect>();
+            Dag_node* const pin = show(zq_srf_cyl(from.data(), to.data(), tool.radius));
+            made->first = pin, made->target = panel;
+            install(std::move(made));
+            return pin;
+        }
+        auto made = std::make_unique<Project>();
+        Dag_node* const ring = add(zq_bs_cir_CrN(to.data(), tool.radius, tool.way().data()));
+        made->curves = {on(ring)}, made->surface = panel;
+        std::copy_n(tool.way().data(), 3, made->direction);
+        install(std::move(made));
+        return ring;
+    }
+    static std::pair<double, double> placeIn(Dag_node* panel, const Tool& tool, double wall) {
+        const double along = std::sqrt(wall * wall - tool.across * tool.across - tool.up * tool.up);
+        const Point place = tool.at(std::copysign(along, wall));
+        return nearestTo(panel, {place.x(), place.y(), place.z()});
+    }
+    static void moveBy(Dag_node* node, const Vector& by) {
+        DagTransform transform = DAG_transform_get(node);
+        std::copy_n(by.data(), 3, transform.translation);
+        DAG_transform_set(node, transform);
+        MSG_send_dag_modified(node);
+        MSG_send_update();
+    }
+};
+
+TEST_F(HolesInWalls, GoWithTheirTools) {
+    constexpr double kNear = 0.5;
+    for (const auto& its : cases) {
+        SCOPED_TRACE(its.name);
+        Dag_node* const panel = show(its.panel());
+        std::vector<Dag_node*> tools;
+        std::vector<std::pair<double, double>> picks;
+        for (const Tool& tool : its.tools) {
+            tools.push_back(drawOn(panel, tool));
+            for (const double wall : its.walls) picks.push_back(placeIn(panel, tool, wall));
+        }
+        ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, picks));
+        for (const auto& move : its.moves)
+            moveBy(tools[move.tool], its.tools[move.tool].aside(move.across, move.up));
+        EXPECT_NEAR(areaOf(panel), its.area, kNear);
+        TearDown(), SetUp();
+    }
+}
+
+}  // namespace
