@@ -4,6 +4,9 @@
 //
 // All answer kInvalidArgument for an invalid wrapper, for arguments out of range and for nodes without a surface, and
 // kFailure when nothing could be made. What fails in a group is left out, and the user told its name.
+//
+// Faces of one shell share the corners on their edges. Loose surfaces get their triangles each for itself, and may leave hairline slits
+// next to each other: VoStlExt closes them.
 #pragma once
 #include "vorel/VoObject.h"
 

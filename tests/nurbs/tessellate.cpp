@@ -492,6 +492,37 @@ TEST(Tessellate, RowsMayNearlyCoincide) {
     expectWithin(*sheet, 0.1, 100'000);
 }
 
+TEST(Tessellate, PolesMayBeNearlyOnePoint) {
+    const size_t ofBall = expectWithin(*makeSphere(4), 0.01, 5000);
+    for (const double apart : {1e-9, 1e-3, 1e-2}) {
+        SCOPED_TRACE(apart);
+        const Surface ball = makeSphere(4);
+        for (const int pole : {0, 4})
+            for (int i = 0; i < 9; ++i)
+                for (int c = 0; c < 3; ++c)
+                    ball->cv(i, pole)[c] += apart * std::sin(5.0 * (i % 8) + 2 * c + pole);
+        const Tessellation t = tessellate(ball.get(), {.chord = 0.01});
+        ASSERT_TRUE(t.done());
+        EXPECT_LT(t.faces[0].triangles.size(), 1.2 * ofBall);
+        const Measured m = measure(t, Face(zq_face_srf(ball.get())).get());
+        EXPECT_NEAR(m.volume, 4 * M_PI / 3 * 64, 1);
+    }
+}
+
+TEST(Tessellate, SpansMayBeFarShorterThanTheirNeighbours) {
+    const double x[] = {0, 1, 2, 3, 4, 5, 500, 1000};
+    for (const double shortest : {1e-4, 1e-3, 0.1}) {
+        SCOPED_TRACE(shortest);
+        const Surface strip(zq_bld_srf(3, 3, 1, 5, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        for (int i = 0; i < strip->u.knotCount(); ++i)
+            strip->u.knots[i] = i < 7 ? shortest * std::max(0, i - 2) : 100;
+        strip->v.knots = {0, 1};
+        for (int i = 0; i < 8; ++i)
+            for (int j = 0; j < 2; ++j) zq_V_set3(x[i], 10 * j, i < 6 ? i % 2 * 2 : 0, strip->cv(i, j));
+        expectWithin(*strip, 0.1, 200);
+    }
+}
+
 TEST(Tessellate, PolesMayBeOnePointButForRounding) {
     for (const double off : {0., 1e-10, 1e-7, 1e-4}) {
         SCOPED_TRACE(off);
@@ -918,6 +949,31 @@ TEST(Tessellate, RowsThatLieTogetherAreEdges) {
                     EXPECT_NEAR(m.area, zq_mp_area_fac(face.get(), 1e-6), 0.01);
                     EXPECT_LT(m.triangles, 100u);
                 }
+}
+
+TEST(Tessellate, RowsThatLieTogetherMayMissEachOther) {
+    // A floor and a wall between which rows of a trimmed cubic panel differ by a rounding, or by less than the tolerance.
+    for (const int rows : {3, 4, 6})
+        for (const double apart : {0., 1e-12, 1e-6, 1e-3}) {
+            SCOPED_TRACE(testing::Message() << rows << " rows within " << apart);
+            const int count = rows + 6;
+            const Surface panel = makeSheet(count, 1, [](double, double) { return 0.0; });
+            for (int i = 0; i < count; ++i)
+                for (int j = 0; j < count; ++j) {
+                    zq_V_set3(5. * std::max(0, 3 - i), 10. * j / (count - 1), 5. * std::max(0, i - rows - 2),
+                              panel->cv(i, j));
+                    for (int c = 0; c < 3; ++c)
+                        panel->cv(i, j)[c] += apart * std::sin(5.0 * i + 3 * j + 2 * c);
+                }
+            const double end = panel->u.end();
+            const Face face = makeFace(
+                panel.get(),
+                {makeLoop({{0.1, 0.1}, {end - 0.1, 0.12}, {end - 0.1, end - 0.1}, {0.1, end - 0.12}})});
+            const Tessellation t = tessellate(face.get(), {.chord = 0.01});
+            ASSERT_TRUE(t.done());
+            EXPECT_NEAR(measure(t, face.get()).area, zq_mp_area_fac(face.get(), 1e-6), 0.1);
+            EXPECT_LT(t.faces[0].triangles.size(), 500u);
+        }
 }
 
 TEST(Tessellate, CreasesMayRunRoundABend) {

@@ -121,13 +121,8 @@ void divide(const double (*h)[4], double (*out)[3]) {
     }
 }
 
-/// A rectangle of the parameters, and how fast the surface runs along u and v where it is widest.
-struct Extent {
-    double size[2], speed[2];
-};
-
-/// What the derivatives cost in units of the limits.
-Bending::Sample weigh(const double (*d)[3], const Extent& extent, const MeshLimits& limits, bool isFolded) {
+/// What the derivatives cost in units of the limits. `size` is that of the rectangle.
+Bending::Sample weigh(const double (*d)[3], const double* size, const MeshLimits& limits, bool isFolded) {
     constexpr double kShare = 0.90;  // leaves room for what lies between samples
     double normal[3];
     zq_V_AxB(d[1], d[2], normal);
@@ -142,53 +137,32 @@ Bending::Sample weigh(const double (*d)[3], const Extent& extent, const MeshLimi
         return s;
     }
     // At a pole every direction is as good as its neighbours say. Far from the origin its speed is rounding.
-    const double reach = std::min(s.speedU * extent.size[0], s.speedV * extent.size[1]);
+    const double reach = std::min(s.speedU * size[0], s.speedV * size[1]);
     constexpr double kPole = 1e-12, kStill = 1e-11;
     if (!(area > kPole * (su2 + sv2)) || reach <= kStill * zq_v_len(d[0], 3)) return s;
     const double unit = 1 / (8 * kShare * limits.chord * area);
     double a = zq_v_dot(d[3], normal, 3) * unit, b = zq_v_dot(d[4], normal, 3) * unit,
            c = zq_v_dot(d[5], normal, 3) * unit;
-    // Rebuilt surfaces and those of files have poles where the control points of a row only nearly coincide. That row is too short to
-    // bend, however wildly its normals turn.
-    constexpr double kNarrow = 0.05;
-    const auto isPole = [&](int direction, double speed) {
-        return speed * extent.size[direction] <= limits.chord / 2 &&
-               speed <= kNarrow * extent.speed[direction];
-    };
-    const bool isPoleOfU = isPole(0, s.speedU), isPoleOfV = isPole(1, s.speedV);
-    if (isPoleOfU) a = b = 0;
-    if (isPoleOfV) c = b = 0;
     // Volumes over the area of a line's own direction and the normal leave the part beside both.
     const auto sideways = [&](const double* second, const double* first, double speed) {
         double across[3];
         zq_V_AxB(normal, first, across);
         return float(std::abs(zq_v_dot(second, across, 3)) / (area * speed));
     };
-    if (!isPoleOfU && !isPoleOfV) {
-        s.bowU = sideways(d[3], d[1], s.speedU);
-        s.bowV = sideways(d[5], d[2], s.speedV);
-    }
-    // Where the surface bends on a scale below the chord's tolerance, the turn of its normal limits the step: steps
-    // shrink by how much the normal turns too far along the one that the chord allows.
+    if (su2 > 0) s.bowU = sideways(d[3], d[1], s.speedU);
+    if (sv2 > 0) s.bowV = sideways(d[5], d[2], s.speedV);
+    // Where the surface bends on the chord's scale, the turn of its normal limits the step: steps shrink by how much the normal
+    // turns too far along the one that the chord allows.
+    const double su = s.speedU, sv = s.speedV;
     const auto excess = [&](double bend, double speed2) {
         const double turn =
-            std::sqrt(std::abs(bend) * 1 / std::max(speed2, 1e-300)) * 8 * limits.chord / limits.turn;
+            std::sqrt(std::abs(bend) / std::max(speed2, 1e-300)) * 8 * limits.chord / limits.turn;
+        s.turn = std::max(s.turn, float(turn));
         return std::max(1.0, turn);
     };
-    // What is far shorter than the tolerance needs no step of its own, however wildly it turns: rows of control points that
-    // nearly coincide would ask for endless ones.
-    const double shortest = limits.chord / 16;
-    const auto most = [&](double speed, const double* second) {
-        const double bend = zq_v_len(second, 3), half = speed / 2;
-        return (half + std::sqrt(half * half + bend * shortest / 2)) / shortest;  // steps in a unit
-    };
-    const auto shorten = [&](double bend, double speed, const double* second) {
-        const double wanted = std::sqrt(std::abs(bend)) * excess(bend, speed * speed);
-        return wanted > 0 ? std::min(wanted, most(speed, second)) / std::sqrt(std::abs(bend)) : 1;
-    };
-    const double fu = shorten(a, std::sqrt(su2), d[3]), fv = shorten(c, std::sqrt(sv2), d[5]);
+    const double fu = excess(a, su * su), fv = excess(c, sv * sv);
     // Twisted surfaces may be straight along u and v, and turn all the same.
-    const double twist = shorten(b, std::sqrt(s.speedU * s.speedV), d[4]);
+    const double twist = excess(b, su * sv);
     a *= fu * fu, b *= std::max(fu * fv, twist * twist), c *= fv * fv;
     s.a = float(a), s.b = float(b), s.c = float(c);
     return s;
@@ -216,26 +190,6 @@ bool isCrease(const SurfaceView& s, bool alongV, double t, double from, double t
         if (turns(n, m) || turns(before + across, after + across)) return true;
     }
     return false;
-}
-
-/// The longest row of control points in each direction, for a unit of its parameter.
-void findSpeeds(const SurfaceView& s, double (&speeds)[2]) {
-    const int columns = s.spansU + s.degreeU, rows = s.spansV + s.degreeV;
-    const auto lengthOf = [&](int first, int step, int count) {
-        double length = 0, before[3], here[3] = {};
-        for (int i = 0; i < count; ++i) {
-            const double* cv = s.cvs + static_cast<size_t>(first + i * step) * s.stride;
-            for (int c = 0; c < s.dim; ++c) here[c] = s.stride > s.dim ? cv[c] / cv[s.dim] : cv[c];
-            if (i > 0) length += zq_v_dist(before, here, 3);
-            zq_V_copy(here, before, 3);
-        }
-        return length;
-    };
-    double longest[2] = {};
-    for (int j = 0; j < rows; ++j) longest[0] = std::max(longest[0], lengthOf(j * columns, 1, columns));
-    for (int i = 0; i < columns; ++i) longest[1] = std::max(longest[1], lengthOf(i, columns, rows));
-    const Direction u = alongU(s), v = alongV(s);
-    speeds[0] = longest[0] / (u.end() - u.start()), speeds[1] = longest[1] / (v.end() - v.start());
 }
 
 /// The largest extent of the control points.
@@ -301,7 +255,7 @@ namespace {
 
 /// Row by row. One sum over a row's functions serves every column.
 std::vector<Bending::Sample> samplesAt(const SurfaceView& s, const std::vector<Station>& columns,
-                                       const std::vector<Station>& rows, const Extent& extent,
+                                       const std::vector<Station>& rows, const double (&size)[2],
                                        const MeshLimits& limits, bool isFolded) {
     std::vector<Bending::Sample> samples;
     samples.reserve(columns.size() * rows.size());
@@ -331,7 +285,7 @@ std::vector<Bending::Sample> samplesAt(const SurfaceView& s, const std::vector<S
                 divide(h, d);
             else
                 for (int k = 0; k < 6; ++k) std::copy_n(h[k], 3, d[k]);
-            samples.push_back(weigh(d, extent, limits, isFolded));
+            samples.push_back(weigh(d, size, limits, isFolded));
         }
     }
     return samples;
@@ -390,7 +344,8 @@ bool liesFolded(const SurfaceView& s, double tolerance) {
     return !isAny;
 }
 
-Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& given) {
+Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& given)
+    : surface(s), turn(given.turn) {
     MeshLimits limits = given;
     constexpr double kFinest = 1e-10;  // of the surface: second derivatives tell no more
     chord = limits.chord = std::max(given.chord, kFinest * sizeOf(s));
@@ -405,21 +360,21 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     if (columns.size() < 2 || rows.size() < 2) return;
     for (const Station& c : columns) u.push_back(c.t);
     for (const Station& c : rows) v.push_back(c.t);
-    Extent extent{{r.u1 - r.u0, r.v1 - r.v0}, {}};
-    findSpeeds(s, extent.speed);
-    samples = samplesAt(s, columns, rows, extent, limits, isFolded);
+    const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
+    samples = samplesAt(s, columns, rows, size, limits, isFolded);
+    findTight();
 
     double sumA = 0, sumC = 0, sumU = 0, sumV = 0;
     for (const Sample& sample : samples) {
-        sumA += std::max<double>(std::abs(sample.a), lengthOf(sample, 1, 0));
-        sumC += std::max<double>(std::abs(sample.c), lengthOf(sample, 0, 1));
+        sumA += std::max<double>(sample.isTight ? 0 : std::abs(sample.a), lengthOf(sample, 1, 0));
+        sumC += std::max<double>(sample.isTight ? 0 : std::abs(sample.c), lengthOf(sample, 0, 1));
         sumU += sample.speedU, sumV += sample.speedV;
     }
     usable = std::isfinite(sumA + sumC + sumU + sumV);
     if (!usable) return;
     // More cells than fit into memory serve nobody: then the surface counts as less bent than it is.
     constexpr double kMostCells = 1e6;
-    const double cells = extent.size[0] * extent.size[1] * std::sqrt(sumA * sumC) / samples.size();
+    const double cells = size[0] * size[1] * std::sqrt(sumA * sumC) / samples.size();
     takesTooManyCells = cells > kMostCells;
     if (takesTooManyCells) {
         const double less = kMostCells / cells;
@@ -436,6 +391,18 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     densityU = std::max(densityU, densityV * ratio / kLongest);
     densityV = std::max(densityV, densityU / ratio / kLongest);
     if (!(densityU > 0)) densityU = ratio, densityV = 1;
+}
+
+void Bending::findTight() {
+    constexpr float kMost = 3;         // a radius as long as the chord
+    constexpr float kSlow = 1.f / 16;  // of the highest speed: the surface nearly stands still
+    float fastestU = 0, fastestV = 0;
+    for (const Sample& s : samples)
+        fastestU = std::max(fastestU, s.speedU), fastestV = std::max(fastestV, s.speedV);
+    for (Sample& s : samples) {
+        const bool isSlow = s.speedU < kSlow * fastestU || s.speedV < kSlow * fastestV;
+        s.isTight = s.turn > (isSlow ? 1 : kMost);
+    }
 }
 
 void Bending::bendLess(double share) {
@@ -457,6 +424,7 @@ void Bending::coverPeaks() {
         if (at[middle] == at[middle - 1] && middle < count - 2) ++middle;
         if (count < 3 || at[middle - 1] == at[middle] || at[middle] == at[middle + 1]) return;
         const Sample *s = &plain[i + (middle - place) * step], *p = s - step, *q = s + step;
+        if (s->isTight || p->isTight || q->isTight) return;
         Sample& out = samples[i];
         out.a += std::copysign(lift(p->a, s->a, q->a), out.a);
         out.b += std::copysign(lift(p->b, s->b, q->b), out.b);
@@ -493,12 +461,18 @@ Bending::Errors Bending::ofTriangle(const double (*uv)[2]) const {
             low[c] = std::min(low[c], uv[i][c]), high[c] = std::max(high[c], uv[i][c]);
             side[i][c] = uv[(i + 2) % 3][c] - uv[(i + 1) % 3][c];
         }
+    constexpr double kDoubt = 16;  // in units of what the limits allow
     const Span i = around(u, low[0], high[0]), j = around(v, low[1], high[1]);
     const double twice = side[0][0] * side[1][1] - side[0][1] * side[1][0];
     Errors worst;
     for (int y = j.from; y <= j.to; ++y)
         for (int x = i.from; x <= i.to; ++x) {
             const Sample& s = at(x, y);
+            if (s.isTight) {
+                for (double& error : worst.atSide) error = std::max(error, kDoubt);
+                worst.inMiddle = std::max(worst.inMiddle, kDoubt);
+                continue;
+            }
             double error[3];
             for (int k = 0; k < 3; ++k) {
                 const double* e = side[k];

@@ -10,7 +10,7 @@ struct MeshLimits {
     double chord = 0.01;               ///< how far the surface may lie from a triangle
     double turn = 1.0;                 ///< how far the normal may turn along one edge, in radians
     double maxEdge = 0;                ///< longest edge, 0 for any
-    int maxHalvings = 16;              ///< how often a first cell may be halved in each direction
+    int maxHalvings = 24;              ///< how often a first cell may be halved in each direction
     int minCellsU = 1, minCellsV = 1;  ///< first cells in each direction, at least
     int stepsU = 0, stepsV = 0;        ///< in place of that so many first cells for each span, if not 0
     int minSamples = 8;                ///< lines of constant u and of constant v that are looked at, at least
@@ -47,6 +47,9 @@ class Bending {
         float bowU = 0,
               bowV =
                   0;  ///< how fast lines of constant v, and of constant u, turn sideways within the surface
+        /// How far the normal turns along the longest step that the chord allows, in units of what the limits allow.
+        float turn = 0;
+        bool isTight = false;  ///< it turns so soon that nothing of this holds for the places beside
     };
     /// The samples that a range of parameters touches, those around it included.
     struct Span {
@@ -81,6 +84,8 @@ class Bending {
     /// The surface counts as bent by this share of what it was: triangles may lie further off.
     void bendLess(double share);
 
+    SurfaceView surface;
+    double turn;               ///< see MeshLimits
     std::vector<double> u, v;  ///< where the samples lie; a knot that breaks the curvature is there twice
     std::vector<Sample> samples;
     Creases creases;
@@ -93,6 +98,7 @@ class Bending {
     bool isFolded = false;  ///< see liesFolded
 
  private:
+    void findTight();
     void coverPeaks();
 };
 

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "base/finite.h"
+#include "nurbs/triangles/measured_cell.h"
 
 namespace nurbs {
 
@@ -101,6 +102,7 @@ std::vector<int> sectionsOf(const Bending& b, bool alongU, double from, double t
             if (at[i] < start || at[i] > end) continue;
             for (size_t j = 0; j < across.size(); j += stepAcross) {
                 const Bending::Sample& s = alongU ? b.at(int(i), int(j)) : b.at(int(j), int(i));
+                if (s.isTight) continue;
                 const double lengths[] = {b.lengthOf(s, 1, 0), b.lengthOf(s, 0, 1)};
                 const double bend = std::max<double>(std::abs(alongU ? s.a : s.c), lengths[!alongU]);
                 const double other = std::max<double>(std::abs(alongU ? s.c : s.a), lengths[alongU]);
@@ -226,10 +228,14 @@ class Divider {
             bowV;  ///< how far lines of constant v and u may turn sideways; on an open border no further than the chord
         double leastBow;  ///< no cell is so narrow that less than this would matter
         bool rising = true, falling = true, splitU = false;
+        bool isTight = false;  ///< samples alone don't tell
         double risingWorst = 0, fallingWorst = 0;
 
         bool accepts(const Bending::Sample& s) {
-            const double A = s.a * du * du, B = s.b * du * dv, C = s.c * dv * dv, det = A * C - B * B;
+            isTight = isTight || s.isTight;
+            const double known = s.isTight ? 0 : 1;
+            const double A = known * s.a * du * du, B = known * s.b * du * dv, C = known * s.c * dv * dv,
+                         det = A * C - B * B;
             double a = std::abs(A), b = std::abs(B), c = std::abs(C);
             double up = std::abs(A + C + 2 * B), down = std::abs(A + C - 2 * B);
             // Both legs and the shorter diagonal make an acute triangle whose middle lies further off.
@@ -242,7 +248,7 @@ class Divider {
             risingWorst = std::max(risingWorst, up), fallingWorst = std::max(fallingWorst, down);
             rising = rising && up <= 1, falling = falling && down <= 1;
             // Sides that bow by half the cell's breadth would fold its triangles.
-            const double sideU = s.bowU * du * du, sideV = s.bowV * dv * dv;
+            const double sideU = known * s.bowU * du * du, sideV = known * s.bowV * dv * dv;
             if (sideU > std::min(bowU, std::max(2 * s.speedV * dv, leastBow)) ||
                 sideV > std::min(bowV, std::max(2 * s.speedU * du, leastBow))) {
                 splitU = sideU * s.speedU * du > sideV * s.speedV * dv;
@@ -268,6 +274,16 @@ class Divider {
         bool good = true;
         for (int j = iv.from; j <= iv.to && good; ++j)
             for (int i = iu.from; i <= iu.to && good; ++i) good = verdict.accepts(m_bending.at(i, j));
+        if (good && verdict.isTight) {
+            const double u0 = m_out.u.at(cell.x0), v0 = m_out.v.at(cell.y0);
+            const MeasuredCell measured =
+                measureCell(m_bending.surface, {u0, v0, u0 + du, v0 + dv}, iu.to - iu.from, iv.to - iv.from,
+                            m_bending.chord, m_bending.turn);
+            verdict.rising = verdict.rising && measured.rising;
+            verdict.falling = verdict.falling && measured.falling;
+            verdict.splitU = measured.splitU;
+            good = verdict.rising || verdict.falling;
+        }
         if (!good) {
             const bool canU = cell.x1 - cell.x0 > 1, canV = cell.y1 - cell.y0 > 1;
             splitU = canU && (verdict.splitU || !canV);

@@ -33,6 +33,27 @@ void GrowingMesh::normalAt(double u, double v, ZqQuadrant side, double* normal) 
     if (zq_eval2_normal(u, v, &m_surface, side, normal) != 0) zq_V_set3(0, 0, 0, normal);
 }
 
+void GrowingMesh::mendNormals(double chord) {
+    constexpr double kAway = 0.3;  // the cosine of an angle to a triangle
+    std::vector<std::array<double, 3>> around(vertices.size());
+    std::vector<bool> isRight(vertices.size());
+    for (const std::array<int, 3>& triangle : triangles) {
+        double way[2][3], normal[3];
+        for (const int i : {0, 1})
+            zq_V_AmB(vertices[triangle[i + 1]].point, vertices[triangle[0]].point, way[i], 3);
+        zq_V_AxB(way[0], way[1], normal);
+        const double twiceArea = zq_v_len(normal, 3);
+        if (twiceArea <= chord * std::max(zq_v_len(way[0], 3), zq_v_len(way[1], 3))) continue;
+        for (const int corner : triangle) {
+            if (zq_v_dot(normal, vertices[corner].normal, 3) >= kAway * twiceArea) isRight[corner] = true;
+            for (int c = 0; c < 3; ++c) around[corner][c] += normal[c];
+        }
+    }
+    for (size_t i = 0; i < vertices.size(); ++i)
+        if (!isRight[i] && zq_V_unit(around[i].data(), 3) == 0)
+            zq_V_copy(around[i].data(), vertices[i].normal, 3);
+}
+
 void GrowingMesh::giveMissingNormals() {
     const auto isMissing = [&](const MeshVertex& vertex) { return zq_v_len(vertex.normal, 3) == 0; };
     if (std::ranges::none_of(vertices, isMissing)) return;

@@ -27,6 +27,9 @@ class GrowingMesh {
     MeshVertex vertexAt(double u, double v) const;
     /// That of one side, where the surface has an edge.
     void normalAt(double u, double v, ZqQuadrant side, double* normal) const;
+    /// Normals that point away from all triangles beside them, as next to a pole that isn't quite one point, become theirs. Those that
+    /// are narrower than the chord don't count.
+    void mendNormals(double chord);
     /// Those of the triangles beside them.
     void giveMissingNormals();
 

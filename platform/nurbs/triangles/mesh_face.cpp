@@ -237,6 +237,7 @@ MeshStatus FaceMesher::run(std::vector<std::pair<int, int>>* finer) {
         m_loops.empty()
             ? MeshStatus::Done
             : fillStrip(m_mesh, m_loops, {outermostEdges(corners), m_steps, cells.crossings}, bending, finer);
+    if (std::ranges::any_of(bending.samples, &Bending::Sample::isTight)) m_mesh.mendNormals(bending.chord);
     m_mesh.giveMissingNormals();
     return status;
 }

@@ -7,6 +7,7 @@
 #include "base/finite.h"
 #include "nurbs/numbers/triangulation.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/triangles/measured_cell.h"
 #include "nurbs/triangles/mesh_edges.h"
 
 namespace nurbs {
@@ -48,11 +49,12 @@ class Strip {
         int longest = -1;  ///< of the sides that aren't fixed
         bool isTooLong = false;
         bool folded = false;
-        bool hasNormals = false;
     };
     unsigned heldSides(const Triangle& triangle) const;
     Facet facetOf(const Triangle& triangle) const;
     void normalAt(const MeshVertex& vertex, const Triangulation::Point (&triangle)[3], double* normal) const;
+    bool isTurned(const double* normal, double size, const MeshVertex& corner, const MeshVertex& second,
+                  const MeshVertex& third, double* ofSurface) const;
     int sideToHalve(const Facet& facet, unsigned heldSides, unsigned creases) const;
     bool leavesChord(const MeshVertex& from, const MeshVertex& to) const;
     bool leavesCrease(const MeshVertex& from, const MeshVertex& to) const;
@@ -248,6 +250,22 @@ void Strip::normalAt(const MeshVertex& vertex, const Triangulation::Point (&tria
                     normal);
 }
 
+/// Whether a triangle is folded at a corner. Where the surface stands still, or nearly, its normal there tells nothing of the triangle:
+/// then the one a little further inside counts, and is answered.
+bool Strip::isTurned(const double* normal, double size, const MeshVertex& corner, const MeshVertex& second,
+                     const MeshVertex& third, double* ofSurface) const {
+    if (!facesAway(normal, size, ofSurface)) return false;
+    constexpr double kInside = 0.1;
+    double uv[2], steps[2];
+    for (int c = 0; c < 2; ++c) {
+        const auto [low, high] = std::minmax({corner.uv[c], second.uv[c], third.uv[c]});
+        uv[c] = corner.uv[c] + kInside * (second.uv[c] + third.uv[c] - 2 * corner.uv[c]);
+        steps[c] = high - low;
+    }
+    normalOfPart(m_mesh.view, uv, steps, m_bending.chord, ofSurface);
+    return facesAway(normal, size, ofSurface);
+}
+
 /// Sides that others share as they are. Creases inside stay lines of edges, but may run round a bend, and are halved for that.
 unsigned Strip::heldSides(const Triangle& triangle) const {
     unsigned held = triangle.fixed;
@@ -276,10 +294,10 @@ Strip::Facet Strip::facetOf(const Triangle& triangle) const {
     f.isTooLong = length2 * m_bending.perLongest2 > 1;
     zq_V_AxB(side[0], side[1], f.normal);
     f.twiceArea = zq_v_len(f.normal, 3);
-    for (const auto& normal : f.surfaceNormal) f.hasNormals = f.hasNormals || zq_v_dot(normal, normal, 3) > 0;
     if (m_bending.isFolded) return f;
-    for (const auto& normal : f.surfaceNormal)
-        f.folded = f.folded || facesAway(f.normal, f.twiceArea, normal);
+    for (int i = 0; i < 3; ++i)
+        f.folded |= isTurned(f.normal, f.twiceArea, *f.corner[i], *f.corner[(i + 1) % 3],
+                             *f.corner[(i + 2) % 3], f.surfaceNormal[i]);
     return f;
 }
 
@@ -319,16 +337,15 @@ int Strip::sideToHalve(const Facet& f, unsigned heldSides, unsigned creases) con
     for (int side = 0; side < 3; ++side)
         if (creases >> side & 1 && leavesCrease(*f.corner[(side + 1) % 3], *f.corner[(side + 2) % 3]))
             return side;
-    if (m_bending.isFolded) {
+    double normal[3];
+    for (int c = 0; c < 3; ++c)
+        normal[c] = f.surfaceNormal[0][c] + f.surfaceNormal[1][c] + f.surfaceNormal[2][c];
+    if (m_bending.isFolded || zq_V_unit(normal, 3) != 0) {
         for (int side = 0; side < 3; ++side)
             if (!(heldSides >> side & 1) && leavesChord(*f.corner[(side + 1) % 3], *f.corner[(side + 2) % 3]))
                 return side;
         return -1;
     }
-    double normal[3];
-    for (int c = 0; c < 3; ++c)
-        normal[c] = f.surfaceNormal[0][c] + f.surfaceNormal[1][c] + f.surfaceNormal[2][c];
-    if (zq_V_unit(normal, 3) != 0) return f.hasNormals ? f.longest : -1;
     // Across the surface only: points may slide within it, which is no error.
     const auto isNear = [&](const double* share) {
         double uv[2] = {}, flat[3] = {}, p[3];
