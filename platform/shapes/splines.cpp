@@ -11,6 +11,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/numbers/knot_removal.h"
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/vectors.h"
@@ -75,55 +76,9 @@ int MC_eval_snapped_deriv2(double t, const zq_spline* spline, double* P, double*
     return evaluateSnapped(t, spline, 2, {P, P1, P2});
 }
 
-namespace {
-
-/// From the place of a standstill towards the next control point, or from the last one before; at an end the only way there
-/// is.
-bool directionOfPolygon(const zq_spline& spline, double t, bool leaving, const double* P, double* tangent) {
-    const int dim = spline.dim, spans = spline.spans;
-    const int span = nurbs::findSpan(spline.knots.data(), spline.degree, spans, t,
-                                     leaving ? nurbs::Side::Right : nurbs::Side::Left);
-    const auto look = [&](bool ahead) {
-        for (int k = 0; k < spline.cvCount(); ++k) {
-            int i = ahead ? span + k : span + spline.degree - k;
-            if (spline.form == ZQ_FORM_PERIODIC) i = (i % spans + spans) % spans;
-            if (i < 0 || i >= spline.cvCount()) return false;
-            const double sign = ahead ? 1 : -1, weight = spline.weight(i);
-            double way[3];
-            zq_V_aApbB(sign / weight, spline.cv(i), -sign, P, way, dim);
-            if (zq_V_unit_eps(way, dim, ZQ_tol_dist) != 0) continue;
-            std::copy_n(way, dim, tangent);
-            return true;
-        }
-        return false;
-    };
-    return look(leaving) || look(!leaving);
-}
-
-}  // namespace
-
 bool MC_unit_tangent_at(const zq_spline* spline, double t, int side, double* P, double* tangent) {
-    if (!nurbs::isSound(spline) || spline->dim > 3 || !(t >= spline->start() && t <= spline->end()))
-        return false;
-    const bool leaving = side != 0;
-    if (spline->form == ZQ_FORM_PERIODIC && t == (leaving ? spline->end() : spline->start()))
-        t = leaving ? spline->start() : spline->end();
-    double derivatives[12] = {};
-    if (!nurbs::evaluate(nurbs::SplineView(*spline), t, std::min(3, nurbs::kMaxOrder), derivatives,
-                         leaving ? nurbs::Side::Right : nurbs::Side::Left))
-        return false;
-    std::copy_n(derivatives, spline->dim, P);
-    // Where the first derivatives vanish, the next one tells the direction: of odd order both sides agree, of even order
-    // the curve turns back.
-    for (int order = 1; order <= 3; ++order) {
-        double unit[3] = {};
-        std::copy_n(derivatives + order * spline->dim, spline->dim, unit);
-        if (zq_V_unit_eps(unit, spline->dim, ZQ_tol_dist) != 0) continue;
-        if (order == 2 && !leaving) zq_V_neg(unit, spline->dim);
-        std::copy_n(unit, spline->dim, tangent);
-        return true;
-    }
-    return directionOfPolygon(*spline, t, leaving, P, tangent);
+    return nurbs::isSound(spline) &&
+           nurbs::unitTangent(*spline, t, side != 0 ? nurbs::Side::Right : nurbs::Side::Left, P, tangent);
 }
 
 int MC_eval_frenet_guarded(double t, const zq_spline* spline, double* tangent, double* curvature,
@@ -147,6 +102,10 @@ struct Place {
         : length(spline.end() - spline.start()), knots(spline.degree * spline.spans) {
         zq_eval1_3(t, &spline, P, P1, P2, P3);
         way = zq_v_len(P1, 3) * length;
+        // Where it stands still, it leaves by the next derivative.
+        constexpr double kAtRest = 1e-9;
+        const double next = std::max(zq_v_len(P2, 3) * length, zq_v_len(P3, 3) * length * length) * length;
+        if (way <= kAtRest * next) way = next;
         for (int c = 0; c < 3; ++c) size = std::max(size, std::abs(P[c]));
     }
     double rounding(int order) const {

@@ -52,7 +52,7 @@ bool MC_unit_tangent_at(const zq_spline* spline, double t, int side, double* P, 
 int MC_eval_frenet_guarded(double t, const zq_spline* spline, double* tangent, double* curvature,
                            double* normal, double* binormal, double* torsion);
 /// Point, unit tangent, the unit normal away from the centre of curvature, and normal x tangent. Straight stretches have a
-/// frame too, the same all along. 0, or -1 where the curve stands still.
+/// frame too, the same all along. 0, or -1 for a mere point.
 int MC_eval_frame(double t, const zq_spline* spline, double* P, double* tangent, double* normal,
                   double* binormal);
 

@@ -1,6 +1,8 @@
 // What was drawn twice in one place: a point by a double click, a section or a surface by a copy that comes to lie on its original.
+#include "commands/construction/curve_blend.h"
 #include "commands/construction/skin_tool.h"
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/fillets/chain_lines.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/boundary.h"
@@ -108,6 +110,60 @@ TEST_F(DrawnTwice, APointChangesNoSurface) {
                 ASSERT_LT(distance(found[k], wanted[k]), 1e-6) << name << ", point " << i;
         }
     }
+}
+
+/// An edge with its row of control points twice is where it was, and so are its surface and all that stands on it.
+TEST_F(DrawnTwice, ARowChangesNothingOnItsEdge) {
+    const auto plate = [](int twice) {
+        zq_surface* s = zq_srf_pln(Point(0, 0, 0).data(), Point(20, 0, 3).data(), Point(0, 15, 0).data());
+        zq_srf_up_mu_mv(s, 2, 2);
+        for (int i = 0; i < 3; ++i)
+            for (const int end : {0, 2}) {
+                if (twice == 1 + end / 2) std::copy_n(s->cv(end, i), 3, s->cv(1, i));
+                if (twice == 3 + end / 2) std::copy_n(s->cv(i, end), 3, s->cv(i, 1));
+            }
+        return commands_test::put(DAG_new_surface_node(s, "plate"));
+    };
+    const auto wallOn = [&](int twice) {
+        auto made = std::make_unique<Draft>();
+        made->curves = {commands_test::on(plate(twice))}, made->standsOnSurface = true;
+        made->angle.add(0, 10), made->height.add(0, 5);
+        return install(std::move(made)).walls.at(0);
+    };
+    const zq_surface& wanted = *DAG_get_zq_surface(wallOn(0));
+    for (const int twice : {1, 2, 3, 4})
+        for (const Point& place : placesOn(wallOn(twice))) {
+            double uv[2];
+            ASSERT_EQ(zq_cls_pt_srf(&wanted, place.data(), uv), 1);
+            EXPECT_LT(distance(nurbs::pointAt(wanted, uv[0], uv[1]), place), 1e-3) << twice;
+        }
+}
+
+TEST_F(DrawnTwice, BlendsOffALineBeginStraight) {
+    const auto line = [](const Points& points) {
+        zq_spline* s = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+        for (int i = 0; i < 4; ++i) std::copy_n(points[i].begin(), 3, s->cv(i));
+        return on(add(s));
+    };
+    auto made = std::make_unique<CurveBlend>();
+    made->first = line({{0, 0, 0}, {0, 0, 0}, {-5, 0, 0}, {-10, 0, 0}});
+    made->second = line({{20, 30, 0}, {20, 40, 0}, {20, 50, 0}, {20, 60, 0}});
+    const zq_spline& blend = *DAG_get_zq_spline(install(std::move(made)).curve);
+    for (const double t : {blend.start(), blend.end()}) {
+        double curvature = -1;
+        ASSERT_EQ(zq_eval_bs_frenet(t, &blend, nullptr, &curvature, nullptr, nullptr, nullptr), 0);
+        EXPECT_NEAR(curvature, 0, 1e-6);
+    }
+}
+
+/// It turns back as far as it has turned: no side is its outer one, however slowly it begins.
+TEST_F(DrawnTwice, AnSHasNoOuterSide) {
+    // y = x (1 - x) (1 - 2x), where x is t^2
+    zq_spline* s = zq_bld_bs_kn(3, nullptr, nullptr, 0, 6, 1, 0, ZQ_FORM_OPEN, 1);
+    const double x[] = {0, 0, 1 / 15., 1 / 5., 2 / 5., 2 / 3., 1}, x2[] = {0, 0, 0, 0, 1 / 15., 1 / 3., 1};
+    for (int i = 0; i < 7; ++i) s->cv(i)[0] = x[i], s->cv(i)[1] = x[i] - 3 * x2[i] + 2 * (i == 6);
+    const std::vector<Input<MoContact>> chain{on(add(s))};
+    EXPECT_EQ(MO_winding(MoMultiContact(chain), qxLinear::Vector::zAxis), 0);
 }
 
 /// However near to the first section the second one comes, the skin passes both, or says that it isn't smooth.

@@ -63,6 +63,67 @@ TEST(Splines, TangentsExistWhereTheSplineStandsStill) {
     }
 }
 
+TEST(Splines, FramesAreLimitsWhereTheSplineStandsStill) {
+    const auto spline = [](const std::vector<std::array<double, 3>>& points) {
+        const int degree = static_cast<int>(points.size()) - 1;
+        Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i <= degree; ++i) std::copy_n(points[i].data(), 3, s->cv(i));
+        return s;
+    };
+    constexpr double kStraight = -1;
+    const double diagonal = std::sqrt(0.5), fifth = 5. / 3;
+    struct Case {
+        const char* name;
+        std::vector<std::array<double, 3>> points;
+        bool atEnd;
+        double radius;
+        std::array<double, 2> tangent, outwards;
+    };
+    for (const auto& [name, points, atEnd, radius, tangent, outwards] :
+         {Case{"first point twice",
+               {{0, 0, 0}, {0, 0, 0}, {5, 5, 0}, {10, 0, 0}},
+               false,
+               0,
+               {diagonal, diagonal},
+               {-diagonal, diagonal}},
+          Case{"last point twice",
+               {{10, 0, 0}, {5, 5, 0}, {0, 0, 0}, {0, 0, 0}},
+               true,
+               0,
+               {-diagonal, -diagonal},
+               {-diagonal, diagonal}},
+          Case{"line",
+               {{0, 0, 0}, {0, 0, 0}, {5, 5, 0}, {10, 10, 0}},
+               false,
+               kStraight,
+               {diagonal, diagonal},
+               {}},
+          // y = x - x^2 / 10, where x is 10 t^2
+          Case{"slow parabola",
+               {{0, 0, 0}, {0, 0, 0}, {fifth, fifth, 0}, {5, 5, 0}, {10, 0, 0}},
+               false,
+               10 * std::sqrt(2.),
+               {diagonal, diagonal},
+               {-diagonal, diagonal}}}) {
+        SCOPED_TRACE(name);
+        const Spline s = spline(points);
+        const double t = atEnd ? s->end() : s->start();
+        double P[3], T[3], N[3], B[3], centre[3], found = kStraight;
+        ASSERT_EQ(MC_eval_frame(t, s.get(), P, T, N, B), 0);
+        for (const int c : {0, 1}) {
+            EXPECT_NEAR(T[c], tangent[c], 1e-9);
+            if (radius != kStraight) {
+                EXPECT_NEAR(N[c], outwards[c], 1e-6);
+            }
+        }
+        EXPECT_EQ(zq_cen_rad_bs(s.get(), t, centre, &found), radius == kStraight);
+        EXPECT_NEAR(found, radius, 1e-3);
+    }
+    const Spline point = spline({{1, 1, 1}, {1, 1, 1}, {1, 1, 1}});
+    double P[3], T[3], N[3], B[3];
+    EXPECT_EQ(MC_eval_frame(0, point.get(), P, T, N, B), -1);
+}
+
 TEST(Splines, LinesOfConstantParameterTellTheirRange) {
     const double a[] = {0.25, 3}, b[] = {0.25, -1};
     const Spline line(MC_line_spline(a, b, 2));

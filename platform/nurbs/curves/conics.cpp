@@ -435,11 +435,12 @@ int zq_coef_parab(const double* direction, const double* vertex, double focal, i
 // Circles found
 
 int zq_cen_rad_bs(const zq_spline* spline, double t, double* centre, double* radius) {
-    double P[5] = {}, bend[5] = {};
-    if (zq_eval_bs_0(t, spline, P) != 0 || zq_curva_V_bs(t, spline, bend) != 0) return -1;
-    const double curvature = zq_v_len(bend, spline->dim);
+    double P[5] = {}, normal[3], curvature = 0;
+    if (zq_eval_bs_0(t, spline, P) != 0 ||
+        zq_eval_bs_frenet(t, spline, nullptr, &curvature, normal, nullptr, nullptr) != 0)
+        return -1;
     if (!(curvature > ZQ_tol_mach)) return 1;
-    if (centre) zq_V_ApbB(P, 1 / (curvature * curvature), bend, centre, spline->dim);
+    if (centre) zq_V_ApbB(P, 1 / curvature, normal, centre, spline->dim);
     copyNumber(1 / curvature, radius);
     return 0;
 }

@@ -23,13 +23,13 @@ int zq_evalb1_0(double t, const zq_ob* object, double* P);
 int zq_evalb1_1(double t, const zq_ob* object, double* P, double* P1);
 /// Point and first derivative from the side before (negative) or after t.
 int zq_eval1_0tk(double t, const zq_ob* object, int side, double* P, double* P1);
-int zq_eval1_t(double t, const zq_ob* object, double* tangent);  ///< of length 1
+int zq_eval1_t(double t, const zq_ob* object, double* tangent);  ///< of length 1, also from a standstill
 
 /// The moving frame of a curve in the plane or in space: unit vectors in space, curvature and torsion. A straight
-/// stretch has curvature 0 and one of its normals. -1 where the curve stands still.
+/// stretch has curvature 0 and one of its normals. Where the curve stands still, they are the limits. -1 for a mere point.
 int zq_eval_bs_frenet(double t, const zq_spline* spline, double* tangent, double* curvature, double* normal,
                       double* binormal, double* torsion);
-/// The vector towards the centre of curvature, as long as the curvature.
+/// The vector towards the centre of curvature, as long as the curvature. -1 where the curve stands still.
 int zq_curva_V_bs(double t, const zq_spline* spline, double* curvature);
 
 /// On a surface, or on the surface under a face.

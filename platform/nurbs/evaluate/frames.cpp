@@ -5,6 +5,7 @@
 
 #include "base/linear.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/records.h"
 
@@ -143,36 +144,151 @@ int evalNormal(double u, double v, const zq_ob* object, int quadrant, double* P,
     return 0;
 }
 
-/// First derivative, and the part of the second one across it, over the squared speed.
+/// From the place of a standstill towards the next control point, or from the last one before; at an end the only way there
+/// is.
+bool directionOfPolygon(const zq_spline& spline, double t, bool leaving, const double* P, double* tangent) {
+    const int dim = spline.dim, spans = spline.spans;
+    const int span =
+        findSpan(spline.knots.data(), spline.degree, spans, t, leaving ? Side::Right : Side::Left);
+    const auto look = [&](bool ahead) {
+        for (int k = 0; k < spline.cvCount(); ++k) {
+            int i = ahead ? span + k : span + spline.degree - k;
+            if (spline.form == ZQ_FORM_PERIODIC) i = (i % spans + spans) % spans;
+            if (i < 0 || i >= spline.cvCount()) return false;
+            const double sign = ahead ? 1 : -1, weight = spline.weight(i);
+            double way[3];
+            zq_V_aApbB(sign / weight, spline.cv(i), -sign, P, way, dim);
+            if (zq_V_unit_eps(way, dim, ZQ_tol_dist) != 0) continue;
+            std::copy_n(way, dim, tangent);
+            return true;
+        }
+        return false;
+    };
+    return look(leaving) || look(!leaving);
+}
+
+/// The part of the second derivative across the first one, over the squared speed.
+Vector bendOf(const Vector& d1, const Vector& d2) {
+    const double speed2 = d1.length2();
+    return cross(cross(d1, d2), d1) / (speed2 * speed2);
+}
+
+/// The first derivative as well. False where there is none.
 bool curvatureAt(double t, const zq_spline* spline, Vector& d1, Vector& curvature) {
     double first[5], second[5];
     if (zq_eval_bs_2(t, spline, nullptr, first, second) != 0 || spline->dim > 3) return false;
     d1 = inSpace(first, spline->dim);
-    const double speed2 = d1.length2();
-    if (!(speed2 > std::numeric_limits<double>::min())) return false;
-    curvature = cross(cross(d1, inSpace(second, spline->dim)), d1) / (speed2 * speed2);
+    if (!(d1.length2() > std::numeric_limits<double>::min())) return false;
+    curvature = bendOf(d1, inSpace(second, spline->dim));
+    return true;
+}
+
+Side insideOf(const zq_spline& spline, double t) {
+    return t < spline.end() ? Side::Right : Side::Left;
+}
+
+/// The span that begins at t, or ends there with the spline. Negative for the latter.
+double spanBeside(const zq_spline& spline, double t) {
+    const Side side = insideOf(spline, t);
+    const int span = findSpan(spline.knots.data(), spline.degree, spline.spans, t, side);
+    const double length = spline.knots[span + spline.degree] - spline.knots[span + spline.degree - 1];
+    return side == Side::Right ? length : -length;
+}
+
+/// A bend as its direction and its amount.
+struct Bend {
+    Vector normal;
+    double curvature;
+};
+
+/// What the spline does next to the place tells where that leads.
+bool bendAtRest(const zq_spline& spline, double t, const Vector& tangent, Bend& bend) {
+    constexpr double kBeside = 1e-3, kGrows = 1.2, kRounding = 1e-14;
+    const double step = kBeside * spanBeside(spline, t);
+    Vector ways[2], bends[2];
+    for (const int i : {0, 1})
+        if (!curvatureAt(t + step * (i ? 0.5 : 1), &spline, ways[i], bends[i])) return false;
+    double place[5] = {}, second[5] = {};
+    zq_eval_bs_2(t + step / 2, &spline, place, nullptr, second);
+    const double speed = ways[1].length(), curvature = bends[1].length(),
+                 away = inSpace(place, spline.dim).length() / std::abs(step / kBeside);
+    bend = {tangent.orthogonalVector(), 0};
+    if (curvature * speed * speed <=
+        kRounding * (speed + away) / speed * inSpace(second, spline.dim).length())
+        return true;
+    const bool isInfinite = curvature > kGrows * bends[0].length();
+    Vector limit =
+        isInfinite ? 2 * bends[1] / curvature - bends[0] / bends[0].length() : 2 * bends[1] - bends[0];
+    limit -= dot(limit, tangent) * tangent;
+    const double length = limit.length();
+    if (length > 0) bend = {limit / length, isInfinite ? std::numeric_limits<double>::infinity() : length};
     return true;
 }
 
 }  // namespace
+
+bool nurbs::isAtRest(const zq_spline& spline, double t, const Vector& first, const Vector& second,
+                     const Vector& third) {
+    const double span = std::abs(spanBeside(spline, t));
+    return first.length() <= kVanishing * span * std::max(second.length(), third.length() * span);
+}
+
+bool nurbs::unitTangent(const zq_spline& spline, double t, Side side, double* P, double* tangent) {
+    if (spline.dim > 3 || !(t >= spline.start() && t <= spline.end())) return false;
+    const bool leaving = side == Side::Right;
+    if (spline.form == ZQ_FORM_PERIODIC && t == (leaving ? spline.end() : spline.start()))
+        t = leaving ? spline.start() : spline.end();
+    double derivatives[12] = {};
+    if (!evaluate(SplineView(spline), t, 3, derivatives, side)) return false;
+    std::copy_n(derivatives, spline.dim, P);
+    // Where the first derivatives vanish, the next one tells the direction: of odd order both sides agree, of even order
+    // the curve turns back.
+    for (int order = 1; order <= 3; ++order) {
+        double unit[3] = {};
+        std::copy_n(derivatives + order * spline.dim, spline.dim, unit);
+        if (zq_V_unit_eps(unit, spline.dim, ZQ_tol_dist) != 0) continue;
+        if (order == 2 && !leaving) zq_V_neg(unit, spline.dim);
+        std::copy_n(unit, spline.dim, tangent);
+        return true;
+    }
+    return directionOfPolygon(spline, t, leaving, P, tangent);
+}
 
 int zq_eval1_t(double t, const zq_ob* object, double* tangent) {
     double d1[5] = {};
     if (!tangent || zq_eval1_1(t, object, nullptr, d1) != 0) return -1;
     const int dim = object->kind == ZqKind::Curve ? static_cast<const zq_curve*>(object)->dim
                                                   : static_cast<const zq_spline*>(object)->dim;
-    if (zq_V_unit(d1, dim) != 0) return -1;
-    zq_V_copy(d1, tangent, dim);
-    return 0;
+    if (zq_V_unit(d1, dim) == 0) {
+        zq_V_copy(d1, tangent, dim);
+        return 0;
+    }
+    if (object->kind != ZqKind::Spline) return -1;
+    const auto& spline = static_cast<const zq_spline&>(*object);
+    return unitTangent(spline, t, insideOf(spline, t), d1, tangent) ? 0 : -1;
 }
 
 int zq_eval_bs_frenet(double t, const zq_spline* spline, double* tangent, double* curvature, double* normal,
                       double* binormal, double* torsion) {
-    Vector d1, bend;
-    if (!curvatureAt(t, spline, d1, bend)) return -1;
-    double second[5], third[5];
-    zq_eval1_3(t, spline, nullptr, nullptr, second, third);
-    const Vector axis = cross(d1, inSpace(second, spline->dim));
+    double first[5], second[5], third[5];
+    if (!spline || spline->dim > 3 || zq_eval1_3(t, spline, nullptr, first, second, third) != 0) return -1;
+    const Vector d1 = inSpace(first, spline->dim), d2 = inSpace(second, spline->dim);
+    if (isAtRest(*spline, t, d1, d2, inSpace(third, spline->dim))) {
+        Vector along;
+        double place[3];
+        Bend limit;
+        if (!unitTangent(*spline, t, insideOf(*spline, t), place, along.data()) ||
+            !bendAtRest(*spline, t, along, limit))
+            return -1;
+        give(along, tangent);
+        give(limit.normal, normal);
+        give(cross(along, limit.normal), binormal);
+        if (curvature) *curvature = limit.curvature;
+        if (torsion) *torsion = 0;
+        return 0;
+    }
+    const Vector bend = bendOf(d1, d2);
+    const Vector axis = cross(d1, d2);
     const double k = bend.length(), axis2 = axis.length2();
     const Vector along = d1 / d1.length();
     const bool straight = !(k > std::numeric_limits<double>::min());

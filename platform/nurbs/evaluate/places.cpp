@@ -1,6 +1,8 @@
 #include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/records.h"
@@ -38,6 +40,24 @@ Vector wayAt(const zq_spline& curve, double t) {
     double way[kMostNumbers] = {};
     zq_eval_bs_1(t, &curve, nullptr, way);
     return Vector(way);
+}
+
+Vector directionAt(const zq_spline& curve, double t) {
+    double direction[kMostNumbers] = {};
+    zq_eval1_t(t, &curve, direction);
+    return Vector(direction);
+}
+
+Onward onwardAt(const zq_spline& curve, double t) {
+    double d[3][kMostNumbers] = {};
+    if (zq_eval1_3(t, &curve, nullptr, d[0], d[1], d[2]) != 0) return {};
+    const Onward moving{Vector(d[0]), Vector(d[1]), 3};
+    if (!isAtRest(curve, t, moving.first, moving.second, Vector(d[2]))) return moving;
+    Vector along, across;
+    double curvature = 0;
+    if (zq_eval_bs_frenet(t, &curve, along.data(), &curvature, across.data(), nullptr, nullptr) != 0)
+        return {};
+    return std::isfinite(curvature) ? Onward{along, curvature * across, 2} : Onward{along, {}, 1};
 }
 
 Vector normalAt(const zq_surface& surface, double u, double v) {

@@ -10,6 +10,8 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/transform.h"
@@ -53,6 +55,11 @@ struct Side {
         Vector point;
         MC_eval_snapped(t, curve, point.data());
         return point;
+    }
+    /// What another curve can follow: also from a standstill. Without a direction where the curvature has no end.
+    MO_EndDerivatives onward() const {
+        const nurbs::Onward its = nurbs::onwardAt(*curve, t);
+        return its.order < 2 ? MO_EndDerivatives() : MO_EndDerivatives{its.first, its.second};
     }
     MO_EndDerivatives derivatives() const {
         Vector point;
@@ -128,10 +135,12 @@ void putLeg(const Side& side, const Vector& direction, double length) {
     side.put(1, side.at(0) + direction * length);
 }
 
-/// The end runs on straight into the other curve.
+/// The end runs on straight into the other curve, also where that has two control points in one place.
 int turn(const Side& side, const Side& other, double factor, double otherFactor) {
     if (!side.isAtEnd()) return ALIGN_NOT_AT_END;
     Vector direction = -leaving(other);
+    if (!(direction.length() > get_bspline_tolerance()))
+        direction = nurbs::directionAt(*other.curve, other.t) * (other.end == 0 ? -1 : 1);
     const double length = leaving(side).length();
     if (!(length > get_bspline_tolerance()) || !direction.normalize()) return ALIGN_NO_DIRECTION;
     putLeg(side, direction, factor * length);
@@ -195,10 +204,10 @@ int MO_align_crv_G2(zq_spline* first, double t1, zq_spline* second, double t2, i
         case ALIGN_FIRST:
         case ALIGN_NEIGHBOURS:
         case ALIGN_JOINT:
-            status = bend(a, b.derivatives());
+            status = bend(a, b.onward());
             break;
         case ALIGN_SECOND:
-            status = bend(b, a.derivatives());
+            status = bend(b, a.onward());
             break;
         case ALIGN_BOTH: {
             if (!a.isAtEnd() || !b.isAtEnd()) return ALIGN_NOT_AT_END;
@@ -273,9 +282,9 @@ int MO_align_crv_to_contact(zq_spline* curve, int end, const zq_spline* contact,
     if (!nurbs::isSound(curve) || !nurbs::isSound(contact) || curve->dim != 3 || contact->dim != 3 ||
         zq_set_pt_soe_bs(curve, end, place.data()) != 0 || !zq_cls_pt_bs(contact, place.data(), &t))
         return ALIGN_NO_CURVE;
-    MO_EndDerivatives there;
-    MC_eval_snapped_deriv2(t, contact, place.data(), there.first.data(), there.second.data());
-    return MO_match_crv_end_derivs(curve, end, {there, {}}, order);
+    const nurbs::Onward there = nurbs::onwardAt(*contact, std::clamp(t, contact->start(), contact->end()));
+    if (there.order < std::min(order, 2)) return ALIGN_NO_DIRECTION;
+    return MO_match_crv_end_derivs(curve, end, {{there.first, there.second}, {}}, order);
 }
 
 namespace {

@@ -8,6 +8,8 @@
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/along.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_forms.h"
 
@@ -55,17 +57,6 @@ namespace {
 /// Beside what doesn't vanish, what does is this small.
 constexpr double kNone = 1e-9;
 
-/// The way that a curve leads on. Where it comes to rest, it leaves as it gathers speed.
-Vector directionOf(const zq_spline& curve, double t, bool& isAtRest) {
-    double P[9];
-    if (!nurbs::evaluate(nurbs::SplineView(curve), t, 2, P)) return Vector();
-    const double domain = curve.end() - curve.start();
-    const Vector first(P + 3), second = Vector(P + 6) * domain;
-    isAtRest = first.length() <= kNone * second.length();
-    if (!isAtRest) return Normal(first);
-    return isAtEnd(t, curve.end(), domain) ? -Normal(second) : Normal(second);
-}
-
 /// A line of all u (0) or v (1) through the place doesn't leave it.
 bool isCollapsed(const zq_surface& s, std::array<double, 2> uv, int along, const Vector& place, double size) {
     const zq_surface::Direction& d = along == 0 ? s.u : s.v;
@@ -80,10 +71,10 @@ bool isCollapsed(const zq_surface& s, std::array<double, 2> uv, int along, const
 
 void BlendJoint::standOn() {
     if (point.curve) {
-        bool isAtRest = false;
-        const Vector along = directionOf(*point.curve, point.t, isAtRest);
-        // Only who leaves along a curve can have its curvature, and from rest there is none.
-        if (isAtRest) order = 1;
+        const nurbs::Onward its = nurbs::onwardAt(*point.curve, point.t);
+        const Vector along = Normal(its.first);
+        // Only who leaves along a curve can have its curvature.
+        order = std::min(order, std::max(its.order, 1));
         if (isNone(tangent))
             tangent = along;
         else if (cross(tangent, along).length() > 1e-6)
@@ -119,9 +110,8 @@ Vector BlendJoint::outwards() const {
     if (const zq_spline* c = point.curve) {
         if (zq_q_bs_clsd(c)) return Vector();
         const double domain = c->end() - c->start();
-        bool isAtRest;
-        if (isAtEnd(point.t, c->end(), domain)) return directionOf(*c, point.t, isAtRest);
-        if (isAtEnd(point.t, c->start(), domain)) return -directionOf(*c, point.t, isAtRest);
+        if (isAtEnd(point.t, c->end(), domain)) return nurbs::directionAt(*c, point.t);
+        if (isAtEnd(point.t, c->start(), domain)) return -nurbs::directionAt(*c, point.t);
         return Vector();
     }
     const zq_surface* s = point.surface;
@@ -243,7 +233,8 @@ Motion BlendJoint::follow(const Motion& own) const {
     double P[12];
     if (point.curve) {
         if (!nurbs::evaluate(nurbs::SplineView(*point.curve), point.t, 3, P)) return ground;
-        const Vector first(P + 3), second(P + 6), third(P + 9);
+        const nurbs::Onward its = nurbs::onwardAt(*point.curve, point.t);
+        const Vector &first = its.first, &second = its.second, third(P + 9);
         // How its parameter has to run for the same speed and acceleration.
         const double a = dot(first, own[1]) / first.length2();
         const double b = dot(first, own[2] - a * a * second) / first.length2();

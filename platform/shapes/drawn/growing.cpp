@@ -228,8 +228,8 @@ bool interpolateOn(zq_spline* spline, const double* point, double chord) {
 zq_spline* nextPiece(const zq_spline& spline, const double* point, double step) {
     const double knots[] = {spline.end(), spline.end() + step};
     double points[9], tangent[3];
-    zq_eval_bs_1(spline.end(), &spline, points, tangent);
-    if (spline.degree == 1 || zq_V_unit(tangent, 3) != 0) {
+    zq_eval_bs_0(spline.end(), &spline, points);
+    if (spline.degree == 1 || zq_eval1_t(spline.end(), &spline, tangent) != 0) {
         zq_V_copy(point, points + 3, 3);
         return zq_bs_data(3, 1, 1, 0, knots, points);
     }

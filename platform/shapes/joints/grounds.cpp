@@ -33,25 +33,51 @@ int endOf(const zq_surface::Direction& d, double t) {
     return t > d.end() - near ? 1 : t < d.start() + near ? -1 : 0;
 }
 
-std::optional<JointGround> groundAt(const zq_surface& surface, const double* uv, JointOrder order,
-                                    bool isBesidePole);
-
-/// Where all lines of one direction end in one place, the surface's bend shows right beside it.
-std::optional<JointGround> groundAtPole(const zq_surface& surface, const double* uv, bool v,
-                                        JointOrder order) {
-    constexpr double kBeside = 3e-4;
-    const zq_surface::Direction& d = v ? surface.v : surface.u;
-    double beside[] = {uv[0], uv[1]};
-    beside[v] += (2 * uv[v] > d.start() + d.end() ? -kBeside : kBeside) * (d.end() - d.start());
-    std::optional<JointGround> ground = groundAt(surface, beside, order, true);
-    if (!ground) return std::nullopt;
-    zq_eval_srf_0(uv[0], uv[1], &surface, ground->place.data());
-    zq_eval2_normal(uv[0], uv[1], &surface, ZQ_AFTER, ground->normal.data());
-    return ground;
+/// Leads off the surface where that ends here; 0 where it goes on, and in corners.
+Vector beyondAt(const zq_surface& surface, const double* uv, const Vector& Pu, const Vector& Pv,
+                const Vector& normal) {
+    const int endU = endOf(surface.u, uv[0]), endV = endOf(surface.v, uv[1]);
+    Vector beyond;
+    if (endU && !endV) beyond = endU * cross(Pv, normal);
+    if (endV && !endU) beyond = endV * cross(normal, Pu);
+    beyond.normalize();
+    return beyond;
 }
 
 std::optional<JointGround> groundAt(const zq_surface& surface, const double* uv, JointOrder order,
-                                    bool isBesidePole) {
+                                    bool isBeside);
+
+/// Where lines stand still, the surface's bend shows right beside that place: at a pole, in which all lines of the other direction end, on
+/// one of these, and at an edge with doubled control points on the lines themselves.
+std::optional<JointGround> groundAtRest(const zq_surface& surface, const double* uv, bool isVAtRest,
+                                        JointOrder order) {
+    const std::array<bool, 2> across{isVAtRest, !isVAtRest}, along{!isVAtRest, isVAtRest}, both{true, true};
+    std::optional<JointGround> ground;
+    for (const double step : {3e-4, 1e-2})
+        for (const auto& ways : {across, along, both}) {
+            double beside[] = {uv[0], uv[1]};
+            bool isAtEnd = true;
+            for (const int c : {0, 1}) {
+                if (!ways[c]) continue;
+                const zq_surface::Direction& d = c ? surface.v : surface.u;
+                const double inwards = 2 * uv[c] > d.start() + d.end() ? -step : step;
+                beside[c] += inwards * (d.end() - d.start());
+                isAtEnd &= endOf(d, uv[c]) != 0;
+            }
+            // Lines that stand still on their way may turn back there.
+            if ((ways != across && !isAtEnd) || !(ground = groundAt(surface, beside, order, true))) continue;
+            double Pu[3], Pv[3];
+            zq_eval2_1normal(uv[0], uv[1], &surface, ZQ_AFTER, ground->place.data(), Pu, Pv,
+                             ground->normal.data());
+            if (ways != across)
+                ground->beyond = beyondAt(surface, uv, Vector(Pu), Vector(Pv), ground->normal);
+            return ground;
+        }
+    return std::nullopt;
+}
+
+std::optional<JointGround> groundAt(const zq_surface& surface, const double* uv, JointOrder order,
+                                    bool isBeside) {
     JointGround ground;
     if (order == JointOrder::Position)
         return zq_eval_srf_0(uv[0], uv[1], &surface, ground.place.data()) == 0 ? std::optional(ground)
@@ -64,17 +90,13 @@ std::optional<JointGround> groundAt(const zq_surface& surface, const double* uv,
     if (problem) return std::nullopt;
     const double wide = d.u.length() * (surface.u.end() - surface.u.start()),
                  high = d.v.length() * (surface.v.end() - surface.v.start());
-    constexpr double kPole = 1e-4;
-    if (!(std::max(wide, high) > 0)) return std::nullopt;
-    if (std::min(wide, high) <= kPole * std::max(wide, high))
-        return isBesidePole ? std::nullopt : groundAtPole(surface, uv, wide < high, order);
+    constexpr double kAtRest = 1e-4;
+    if (std::min(wide, high) <= kAtRest * std::max(wide, high))
+        return isBeside ? std::nullopt : groundAtRest(surface, uv, high <= wide, order);
 
     ground.place = d.place, ground.normal = cross(d.u, d.v);
     if (!ground.normal.normalize()) return std::nullopt;
-    const int endU = endOf(surface.u, uv[0]), endV = endOf(surface.v, uv[1]);
-    if (endU && !endV) ground.beyond = endU * cross(d.v, ground.normal);
-    if (endV && !endU) ground.beyond = endV * cross(ground.normal, d.u);
-    ground.beyond.normalize();
+    ground.beyond = beyondAt(surface, uv, d.u, d.v, ground.normal);
     if (isFlat) return ground;
 
     const Vector x = d.u / d.u.length(), y = cross(ground.normal, x);

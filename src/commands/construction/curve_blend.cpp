@@ -7,6 +7,7 @@
 #include "commands/registry.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 #include "shapes/blends/blend_curve.h"
 
 using qxLinear::Vector;
@@ -33,8 +34,8 @@ std::optional<MO_Blend_Geom_Point> pointOf(const MoContact& contact, const Blend
     if (!along || (end.needsSurface() && !contact.isOnSurface())) return std::nullopt;
     const double t = std::lerp(along->start(), along->end(), end.place);
     MO_Blend_Geom_Point point;
-    Vector way;
-    if (zq_eval_bs_1(t, along, point.location.data(), way.data()) != 0) return std::nullopt;
+    point.location = nurbs::pointAt(*along, t);
+    const Vector way = nurbs::directionAt(*along, t);
     for (double& shift : point.derivativeShifts) shift = end.reach;
     if (isLast)
         point.derivativeShifts[1] *= -1;  // it slows down towards its end as it gathers speed at its start

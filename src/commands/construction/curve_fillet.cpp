@@ -11,6 +11,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/curves/samples.h"
@@ -52,7 +53,8 @@ int CurveFillet::run() {
                     radii[i]};
     Vector normal = direction;
     if (!normal.normalize()) {
-        normal = cross(nurbs::wayAt(*curves[0], sides[0].t), nurbs::wayAt(*curves[1], sides[1].t));
+        normal =
+            cross(nurbs::directionAt(*curves[0], sides[0].t), nurbs::directionAt(*curves[1], sides[1].t));
         if (!normal.normalize()) return NoFillet;
     }
     double least = knee;

@@ -13,6 +13,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "nurbs/transform.h"
@@ -298,9 +299,8 @@ void putLeg(zq_spline& curve, int end, const Vector& leg) {
 /// Along a curve. Off its end a slave runs on, whichever way it was drawn; elsewhere it keeps to its side.
 Vector wayAlong(const zq_spline& master, const Point& place, bool isAtEnd, const Vector& leg) {
     double t = 0;
-    Vector at, way;
-    if (!zq_cls_pt_bs(&master, place.data(), &t) || zq_eval_bs_1(t, &master, at.data(), way.data()) != 0)
-        return {};
+    if (!zq_cls_pt_bs(&master, place.data(), &t)) return {};
+    const Vector way = nurbs::directionAt(master, t);
     const bool isNearStart = t - master.start() < master.end() - t;
     return (isAtEnd ? isNearStart : dot(way, leg) < 0) ? -way : way;
 }

@@ -17,7 +17,9 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/numbers/integrate.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "scene/shapes/surface_curves.h"
@@ -209,13 +211,20 @@ int MO_winding(const MoMultiContact& chain, const Vector& axis) {
     for (const MoContact& contact : chain) {
         const zq_spline* const curve = contact.xyzCurve(true);
         if (!curve) continue;
-        const int places = 8 * curve->spans + 8;
-        for (int i = 0; i <= places; ++i) {
-            const Point place = nurbs::pointAt(*curve, MC_param_at_share(*curve, double(i) / places));
-            if (!start) start = place;
-            if (before) area += cross(*before - *start, place - *start), length += distance(*before, place);
-            before = place;
+        const Point from = nurbs::pointAt(*curve, curve->start());
+        if (!start) start = from;
+        if (before) area += cross(*before - *start, from - *start), length += distance(*before, from);
+        // An S that turns back as far as it had turned encloses nothing, however its parameters are spread.
+        const auto swept = [&](double t) {
+            return cross(nurbs::pointAt(*curve, t) - *start, nurbs::wayAt(*curve, t));
+        };
+        const auto speed = [&](double t) { return nurbs::wayAt(*curve, t).length(); };
+        for (int i = curve->degree - 1; i < curve->degree - 1 + curve->spans; ++i) {
+            const double low = curve->knots[i], high = curve->knots[i + 1];
+            if (low < high)
+                area += nurbs::gauss16(swept, low, high), length += nurbs::gauss16(speed, low, high);
         }
+        before = nurbs::pointAt(*curve, curve->end());
     }
     constexpr double kStraight = 1e-6;
     const double round = dot(area, axis) / axis.length();
@@ -343,8 +352,7 @@ bool ChainLines::runsOnRound(Laws laws) const {
     const auto varies = [](const MO_ValueLaw* law) { return law->samples.size() > 1; };
     const ZqOwned<zq_spline> first = drawnLine(m_chain[0]), last = drawnLine(m_chain.back());
     if (!m_chain.isClosed() || std::ranges::any_of(laws, varies) || !first || !last) return false;
-    Vector leaves = nurbs::wayAt(*first, first->start()), arrives = nurbs::wayAt(*last, last->end());
-    return leaves.normalize() && arrives.normalize() && dot(leaves, arrives) > kSmooth;
+    return dot(nurbs::directionAt(*first, first->start()), nurbs::directionAt(*last, last->end())) > kSmooth;
 }
 
 std::vector<ChainStretch> ChainLines::betweenCorners(const Tolerances& tolerances,

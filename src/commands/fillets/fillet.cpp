@@ -10,6 +10,8 @@
 #include "geometry/tolerance_record.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 #include "scene/described/described_curves.h"
 #include "scene/places/pivots.h"
 #include "scene/shapes/geometry.h"
@@ -32,14 +34,11 @@ bool isOnePlace(const MO_FilletSide (&sides)[2]) {
 
 /// That of the first one that lies in a plane of its own, or else of both ways beside the corner.
 Vector planeOf(const MO_FilletSide (&sides)[2], const Vector& otherwise) {
-    Vector normal, ways[2];
+    Vector normal;
     for (const MO_FilletSide& side : sides)
         if (MO_bs_plane_normal(side.curve, normal.data(), ZQ_tol_dist) == 1) return normal;
-    for (const int i : {0, 1}) {
-        Vector place;
-        zq_eval_bs_1(sides[i].t, sides[i].curve, place.data(), ways[i].data());
-    }
-    normal = cross(ways[0], ways[1]);
+    normal = cross(nurbs::directionAt(*sides[0].curve, sides[0].t),
+                   nurbs::directionAt(*sides[1].curve, sides[1].t));
     return normal.normalize() ? normal : otherwise;
 }
 

@@ -16,6 +16,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/meeting/intersect.h"
 #include "nurbs/rings.h"
 #include "scene/flags.h"
@@ -73,9 +74,9 @@ bool doCross(const zq_spline& a, const zq_spline& b, double near) {
     };
     return std::ranges::any_of(search->hits, [&](const zq_ccxd& hit) {
         constexpr double kSlant = 0.01;
-        const Vector along = nurbs::wayAt(a, hit.t1), others = nurbs::wayAt(b, hit.t2);
+        const Vector along = nurbs::directionAt(a, hit.t1), others = nurbs::directionAt(b, hit.t2);
         return !hit.overlap && (isWithin(a, hit.t1) || isWithin(b, hit.t2)) &&
-               cross(along, others).length() > kSlant * along.length() * others.length();
+               cross(along, others).length() > kSlant;
     });
 }
 

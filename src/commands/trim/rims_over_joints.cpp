@@ -13,6 +13,7 @@
 #include "commands/trim/stage_read.h"
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/evaluate/standstills.h"
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -38,9 +39,7 @@ Ends endsOf(MO_Curve_on_Surface* piece) {
     const zq_spline* const curve = its.xyzCurve(true);
     if (!curve) return {{Point(HUGE_VAL, 0, 0), {}}, {Point(HUGE_VAL, 0, 0), {}}};
     const auto endAt = [&](double t, double sense) {
-        Vector way = nurbs::wayAt(*curve, t) * sense;
-        way.normalize();
-        return End{nurbs::pointAt(*curve, t), way};
+        return End{nurbs::pointAt(*curve, t), nurbs::directionAt(*curve, t) * sense};
     };
     return {endAt(curve->start(), -1), endAt(curve->end(), 1)};
 }

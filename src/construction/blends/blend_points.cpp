@@ -206,9 +206,8 @@ void standOn(const BlendGround& ground, MO_Frame& frame) {
 }
 
 std::optional<Normal> tangentOfCurve(const Pt& point) {
-    double place[3] = {}, along[3] = {};
-    if (point.parameter < 0 ||
-        zq_eval_bs_1(point.parameter, DAG_get_zq_spline(point.curve->node), place, along) != 0)
+    double along[3] = {};
+    if (point.parameter < 0 || zq_eval1_t(point.parameter, DAG_get_zq_spline(point.curve->node), along) != 0)
         return {};
     const Vector inWorld = Vector(along) * DagNodeInstance(point.curve->node).worldMatrix();
     return inWorld.length() > 0 ? std::optional(Normal(inWorld)) : std::nullopt;

@@ -13,6 +13,7 @@
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/numbers/tolerances.h"
 #include "scene/places/local_axes.h"
 #include "scene/places/transform.h"
 
@@ -86,11 +87,12 @@ class Way {
     Vector normal(double t, IK_StartFrame frame) const {
         const Vector along = tangent(t);
         Vector normal = Vector::zAxis;
-        Point centre;
-        double radius;
+        Vector bend;
+        double curvature = 0;
         if (frame == IK_StartFrame::Curvature &&
-            zq_cen_rad_bs(m_spline.get(), t, centre.data(), &radius) == 0)
-            normal = centre - at(t);
+            zq_eval_bs_frenet(t, m_spline.get(), nullptr, &curvature, bend.data(), nullptr, nullptr) == 0 &&
+            curvature > ZQ_tol_mach)
+            normal = bend;
         normal -= along * dot(along, normal);
         if (!(normal.length() > 1e-9)) normal = along.orthogonalVector();
         normal.normalize();
@@ -122,7 +124,8 @@ std::vector<double> twistsOf(const TikSplineSolve& solve, size_t joints) {
     if (solve.spread == IK_Spread::None || joints < 2) return turned;
     std::ranges::fill(turned, solve.roll);
     const double count = static_cast<double>(joints - 1) - solve.sparesFirst;
-    const bool isTwisted = count > 0 && std::abs(solve.twist) >= kTolerance;  // else steep ends have nothing to shape
+    const bool isTwisted =
+        count > 0 && std::abs(solve.twist) >= kTolerance;  // else steep ends have nothing to shape
     for (size_t i = 0; isTwisted && i + 1 < joints; ++i) {
         const double u = static_cast<double>(i) + !solve.sparesFirst;
         if (solve.spread == IK_Spread::Even) {
