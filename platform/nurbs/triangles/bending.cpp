@@ -394,14 +394,14 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
 }
 
 void Bending::findTight() {
-    constexpr float kMost = 3;         // a radius as long as the chord
+    const float most = 3 / turn;       // a radius as long as the chord
     constexpr float kSlow = 1.f / 16;  // of the highest speed: the surface nearly stands still
     float fastestU = 0, fastestV = 0;
     for (const Sample& s : samples)
         fastestU = std::max(fastestU, s.speedU), fastestV = std::max(fastestV, s.speedV);
     for (Sample& s : samples) {
         const bool isSlow = s.speedU < kSlow * fastestU || s.speedV < kSlow * fastestV;
-        s.isTight = s.turn > (isSlow ? 1 : kMost);
+        s.isTight = s.turn > (isSlow ? 1 : most);
     }
 }
 

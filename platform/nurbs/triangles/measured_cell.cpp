@@ -109,8 +109,10 @@ Lines linesOf(const Places& p, bool alongU) {
 
 MeasuredCell measure(const Places& places, double chord, double turn) {
     const Errors rising = errorsOf(places, true), falling = errorsOf(places, false);
+    // From one end of the cell to the other it may turn so far. A triangle leans like the middle, and the ends themselves aren't measured.
+    const double most = turn * (0.5 - 1.0 / std::max(places.stepsU, places.stepsV));
     const auto fits = [&](const Errors& errors) {
-        return errors.distance2 <= chord * chord && errors.turn >= std::cos(turn);
+        return errors.distance2 <= chord * chord && errors.turn >= std::cos(most);
     };
     MeasuredCell measured{fits(rising), fits(falling), false};
     if (measured.rising || measured.falling) return measured;
