@@ -215,12 +215,10 @@ const EditedInputs kKinds[] = {
     kind<Skin>("Skin", wave, 3, 3,
                [](Skin& made, auto nodes) {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
-                   made.align();
                }),
     kind<Skin>("Skin of rings", ring, 3, 3,
                [](Skin& made, auto nodes) {
                    for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
-                   made.align();
                }),
     kind<SkinTool>("SkinTool of rings", ring, 3, 2,
                    [](SkinTool& made, auto nodes) {

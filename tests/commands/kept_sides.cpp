@@ -555,7 +555,6 @@ class KeptSidesInChains : public KeptSides {
         Dag_node *const first = line({{0, 0, 1}, {9, 0, 2}}), *const second = line({{0, 9, 1}, {9, 9, 4}});
         auto made = std::make_unique<Skin>();
         made->sections = {on(first), on(second)};
-        made->align();
         return {{first, second}, install(std::move(made)).surface};
     }
     /// Their normals are outside in a mirror as well, or what runs up goes on doing so.

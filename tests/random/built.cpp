@@ -79,7 +79,6 @@ const std::vector<Program::Action> Program::builtEdits = {
     [](Program& p) {
         make<Skin, anyShapeNode, anyShapeNode>(p, [](Skin& made, auto nodes) {
             for (Dag_node* node : nodes) made.sections.emplace_back(on(node));
-            made.align();
         });
     },
     [](Program& p) {

@@ -1,6 +1,7 @@
 #include "commands/surfaces/extrude.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -46,9 +47,9 @@ double distanceAt(const zq_spline& path, double t, const zq_spline& shape) {
     return distance(qxLinear::Point(point), qxLinear::Point(place));
 }
 
-/// The path ends at the shape. One that rises from the plane of the shape begins in that, wherever it stands there: it may lean over the
-/// outline. Others come back to the plane, and are told by what is nearer.
-bool endsAtShape(const zq_spline& path, const zq_spline& shape) {
+/// How far its start and its end are from the shape. A path that rises from the plane of the shape begins in that, wherever it stands there:
+/// it may lean over the outline. Others come back to the plane, and are told by what is nearer.
+std::array<double, 2> endsOffShape(const zq_spline& path, const zq_spline& shape) {
     constexpr double kRises = 0.1;  // of its way
     const qxLinear::Point from = nurbs::pointAt(path, path.start()), to = nurbs::pointAt(path, path.end());
     double normal[3];
@@ -57,10 +58,10 @@ bool endsAtShape(const zq_spline& path, const zq_spline& shape) {
         const auto above = [&](const qxLinear::Point& place) {
             return std::abs(dot(qxLinear::Vector(normal), place - inPlane));
         };
-        const double rise = above(to) - above(from);
-        if (std::abs(rise) > kRises * distance(from, to)) return rise < 0;
+        const std::array rise = {above(from), above(to)};
+        if (std::abs(rise[1] - rise[0]) > kRises * distance(from, to)) return rise;
     }
-    return distanceAt(path, path.end(), shape) < distanceAt(path, path.start(), shape) - ZQ_tol_dist;
+    return {distanceAt(path, path.start(), shape), distanceAt(path, path.end(), shape)};
 }
 
 }  // namespace
@@ -78,12 +79,20 @@ std::vector<const zq_spline*> Extrude::profiles(std::vector<MoContact>& drawn) c
     return curves;
 }
 
+/// It begins where the path is at the shape. While that stands elsewhere only the way counts, and goes on as it did.
+void Extrude::findDirection(const zq_spline& drawn, const zq_spline& profile) {
+    constexpr double kAtShape = 0.1;  // of how far the other end is
+    const auto [start, end] = endsOffShape(drawn, profile);
+    const bool isClear = std::min(start, end) <= std::max(tolerances.apart, kAtShape * std::max(start, end));
+    if (std::exchange(decidesDirection, false) || isClear) isReversed = end < start - ZQ_tol_dist;
+}
+
 /// The path, from where the extrusion begins. Null where it can't be drawn.
 ZqOwned<zq_spline> Extrude::way(const zq_spline& profile) {
     const zq_spline* drawn = path->xyzCurve(true);
     if (!drawn) return nullptr;
     const bool isRing = zq_q_bs_clsd(drawn) == 1;
-    if (std::exchange(decidesDirection, false) && !isRing) isReversed = endsAtShape(*drawn, profile);
+    if (!isRing) findDirection(*drawn, profile);
     ZqOwned<zq_spline> way(zq_bs_copy(drawn));
     if (isReversed) zq_bs_rev_dir(way.get());
     if (isRing && form == ExtrudeForm::TubeAbout)

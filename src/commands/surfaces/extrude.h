@@ -26,7 +26,7 @@ struct Extrude final : CommandOf<Extrude>, DrawsBounds {
         0;  ///< 1: where the path begins; 2: at both ends. For closed shapes in a plane, on open paths
     double tolerance = get_crv_fit_tolerance();  ///< of tubes
     Tolerances tolerances;
-    bool decidesDirection = true;   ///< the next run starts where the path is at the shape
+    bool decidesDirection = true;   ///< the next run starts at the end that is nearer to the shape
     bool isReversed = false;        ///< along the path
     FlatSide frontSide, backSide;   ///< of the caps
     qxLinear::AffineMatrix toBack;  ///< from the shape to the edge of the back cap
@@ -61,6 +61,7 @@ struct Extrude final : CommandOf<Extrude>, DrawsBounds {
  private:
     int build();
     std::vector<const zq_spline*> profiles(std::vector<MoContact>& drawn) const;
+    void findDirection(const zq_spline& drawn, const zq_spline& profile);
     ZqOwned<zq_spline> way(const zq_spline& profile);
     /// Without an outline it goes. One that is asked for, or that others go on from, waits until it is back.
     void showCap(Output<Dag_node*>& cap, FlatSide& side, bool isAsked, const zq_spline* outline,

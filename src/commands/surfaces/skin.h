@@ -30,9 +30,5 @@ struct Skin final : CommandOf<Skin>, SkinOptions {
     int validate() const override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
-    bool replace(const CommandThing& input, const CommandThing& replacement) override;
-
-    /// Has every section run as the first one does, so that the surface isn't twisted.
-    void align();
 };
 extern template class CommandOf<Skin>;

@@ -1,0 +1,67 @@
+// Wherever inputs have been on the way, the result is that of where they are now.
+#include "commands/surfaces/extrude.h"
+#include "commands/surfaces/skin.h"
+#include "nurbs/evaluate/places.h"
+#include "nurbs/surfaces/surfaces.h"
+#include "with_commands.h"
+
+using namespace scene_test;
+using qxLinear::Point;
+
+namespace {
+
+struct OnTheWay : WithCommands {
+    using Line = std::array<Point, 2>;
+
+    static zq_spline* straight(const Line& line) {
+        zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, 1, 0, ZQ_FORM_OPEN, 1);
+        for (const int i : {0, 1}) std::copy_n(line[i].data(), 3, spline->cv(i));
+        return spline;
+    }
+    static Dag_node* skinTo(Dag_node* last) {
+        auto made = std::make_unique<Skin>();
+        made->sections = {on(add(straight({Point(0, 0, 0), Point(100, 0, 0)}))), on(last)};
+        return install(std::move(made)).surface;
+    }
+    static Dag_node* extrudedAlong(Dag_node* path) {
+        auto made = std::make_unique<Extrude>();
+        made->shape = on(circle(10, 0)), made->path = on(path);
+        return install(std::move(made)).surface;
+    }
+};
+
+TEST_F(OnTheWay, NothingOfThatIsLeft) {
+    struct Case {
+        const char* name;
+        Dag_node* (*make)(Dag_node*);
+        Line before, now;
+    };
+    const Case cases[] = {
+        {"a section was turned",
+         skinTo,
+         {Point(70, 0, 50), Point(30, 100, 50)},
+         {Point(0, 50, 0), Point(100, 50, 0)}},
+        {"a path ended nearer",
+         extrudedAlong,
+         {Point(0, 0, -700), Point(0, 0, -600)},
+         {Point(0, 0, 0), Point(0, 0, 100)}},
+    };
+    for (const auto& [name, make, before, now] : cases) {
+        const Dag_node* const wanted = make(add(straight(now)));
+        Dag_node* const input = add(straight(before));
+        const Dag_node* const found = make(input);
+        DAG_replace_zq_spline(input, straight(now));
+        MSG_send_update();
+        for (const double u : {0., 0.3, 1.})
+            for (const double v : {0., 0.3, 1.}) {
+                const auto place = [=](const Dag_node* node) {
+                    const zq_surface& s = *DAG_get_zq_surface(node);
+                    return nurbs::pointAt(s, std::lerp(s.u.start(), s.u.end(), u),
+                                          std::lerp(s.v.start(), s.v.end(), v));
+                };
+                EXPECT_LT(distance(place(found), place(wanted)), 1e-6) << name << ' ' << u << ' ' << v;
+            }
+    }
+}
+
+}  // namespace
