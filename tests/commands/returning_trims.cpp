@@ -576,6 +576,26 @@ TEST_F(ReturningTrims, GoTogetherHoweverManyCutsTheyWere) {
         }
 }
 
+/// By curves that have gone since, a trim knows which wall was left whole.
+TEST_F(ReturningTrims, StayInTheirWallOnceStored) {
+    const double from[] = {-20, 0, 0}, to[] = {20, 0, 0};
+    Dag_node *ground = showAs("ground", DAG_new_surface_node(ball(), "ground")),
+             *pin = showAs("pin", DAG_new_surface_node(zq_srf_cyl(from, to, 1.25), "pin"));
+    auto made = std::make_unique<Intersect>();
+    made->first = pin, made->target = ground;
+    made->isOnBoth = true;
+    install(std::move(made));
+    const auto pick = nearestTo(ground, {5, 0, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
+    const double oneHole = areaOf(ground);
+    for (const double y : {4., 0.}) edit([&] { moveTo(pin, {0, y, 0}); });
+    storeAndRead();
+    ground = findNamed("ground"), pin = findNamed("pin");
+    ASSERT_TRUE(ground && pin);
+    for (const double y : {4., 0.}) edit([&] { moveTo(pin, {0, y, 0}); });
+    EXPECT_NEAR(areaOf(ground), oneHole, 1e-3);
+}
+
 /// Through its corners, without a seam
 Dag_node* softRing(const std::array<Point, 8>& corners) {
     const int count = static_cast<int>(corners.size());

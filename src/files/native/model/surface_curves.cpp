@@ -52,6 +52,29 @@ void writeCurve(hpfWriteInterface& out, const MO_Curve_on_Surface& cos) {
     out.io.endPacket();
 }
 
+/// It lies nowhere any more. Trims still know how it ran, and each other's curves by it.
+void readGoneCurve(hpfReadInterface& read) {
+    MO_Curve_on_Surface* cos = MO_cos_alloc(nullptr);
+    read.io.defineReference<KnownCurve::free>(cos);
+    cos->spline = read.zq.take<zq_spline>();
+    read.io(*cos);
+    cos->flags |= COS_LEAVING;
+    if (!cos->spline || !makeSpatial(cos->spline)) read.io.rejectPacket();
+}
+const hpfPacketKind goneCurves("qx.ht.goneCurveOnSurface", readGoneCurve);
+
+void writeGoneCurves(hpfWriteInterface& out, const std::vector<trim_selector::Edge>& edges) {
+    for (const trim_selector::Edge& edge : edges) {
+        const MO_Curve_on_Surface* const cos = edge.curve;
+        if (!cos || cos->surfaceNode || !cos->spline || out.io.isReferenceDefined(cos)) continue;
+        out.zq.writeZQSpline(cos->spline);
+        out.io.startPacket(goneCurves.name, cos);
+        out.io.writeReference(cos->spline);
+        out.io(*cos);
+        out.io.endPacket();
+    }
+}
+
 }  // namespace
 
 // ---- Trims
@@ -276,7 +299,13 @@ void writeTrims(hpfWriteInterface& out, const Trim_info& info) {
     const auto facesOf = [](const TrimStage& stage) {
         return stage.isForGood && stage.faces ? stage.faces->ring.get() : nullptr;
     };
-    for (const auto& stage : info.stages) out.zq.writeZQFaceList(facesOf(*stage));
+    for (const auto& stage : info.stages) {
+        out.zq.writeZQFaceList(facesOf(*stage));
+        for (const trim_selector& pick : stage->picks) {
+            writeGoneCurves(out, pick.edges);
+            if (pick.asPicked) writeGoneCurves(out, pick.asPicked->edges);
+        }
+    }
     out.zq.writeZQFaceList(info.face);
     out.io.startPacket(trims.name, &info);
     out.io.writeReference(info.face);
@@ -346,6 +375,7 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
         if (!cos) continue;
         (last ? last->next : surface.curvesOnSurface) = cos;
         cos->prev = last;
+        cos->flags &= ~COS_LEAVING;
         last = cos;
     }
     surface.trimInfo.reset(read.io.takeReference<Trim_info>());
@@ -357,7 +387,8 @@ void takeSurfaceCurves(hpfReadInterface& read, Spline_surface& surface) {
         TrimStage whole = *stage;
         for (trim_selector& pick : whole.picks) {
             const auto isElsewhere = [&](const trim_selector::Edge& edge) {
-                return !own.contains(edge.curve);
+                const bool hasGone = edge.curve && edge.curve->flags & COS_LEAVING;
+                return !own.contains(edge.curve) && !hasGone;
             };
             std::erase_if(pick.edges, isElsewhere);
             if (!pick.asPicked || std::ranges::none_of(pick.asPicked->edges, isElsewhere)) continue;
