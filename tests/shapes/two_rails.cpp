@@ -80,7 +80,10 @@ TEST(TwoRails, HeightsStayRoundBendsInSpace) {
          {Case{"crest", {{0, 0, 0}, {50, 0, 0}, {100, 0, 40}}, {0, 10, 0}, 30},
           {"ramp", {{0, 0, 0}, {50, 0, 0}, {50, 40, -30}}, {0, 10, 10}, 8},
           {"ramp and back", {{0, 0, 0}, {50, 0, 0}, {50, 40, 30}, {90, 40, 30}}, {0, 0, 15}, 12},
-          {"crest, then a turn", {{0, 0, 0}, {50, 0, 0}, {90, 0, 30}, {90, 40, 60}}, {0, 0, 15}, 8}}) {
+          {"crest, then a turn", {{0, 0, 0}, {50, 0, 0}, {90, 0, 30}, {90, 40, 60}}, {0, 0, 15}, 8},
+          {"climbing turn of a wall", {{0, 0, 0}, {50, 0, 0}, {90, 40, 30}, {130, 40, 60}}, {0, 0, 15}, 8},
+          {"climbing turn", {{0, 0, 0}, {50, 0, 0}, {90, 40, 30}}, {0, -15, 5}, 12},
+          {"turn of a tilted band", {{0, 0, 0}, {50, 0, 0}, {90, 40, 0}}, {0, 10, 10}, 12}}) {
         std::vector<Point> beside = corners;
         for (Point& corner : beside) corner += apart;
         const Spline first(rounded(corners, radius)), second(rounded(beside, radius)),
@@ -101,6 +104,23 @@ TEST(TwoRails, HeightsStayRoundBendsInSpace) {
             EXPECT_NEAR(below.distance / apart.length(), 0.3, 0.003) << name << " at " << i;
         }
     }
+}
+
+/// Inside of a narrow bend there is no room to stay as high all round: the moulding is mitred there, and doesn't fold.
+TEST(TwoRails, HeightsLeanInsideOfNarrowBends) {
+    const Vector apart(0, -10, 10), inwards(0, -3, -3);
+    const std::vector<Point> corners{{0, 0, 0}, {50, 0, 0}, {90, 40, 0}};
+    std::vector<Point> beside = corners;
+    for (Point& corner : beside) corner += apart;
+    for (const double side : {-1, 1})
+        for (const double radius : {0.5, 1., 2., 4.}) {
+            const Spline first(rounded(corners, radius)), second(rounded(beside, radius)),
+                bow(arc({0, 0, 0}, Point() + apart / 2 + inwards * side, beside[0]));
+            const Swept made = MO_sweep({.profiles = {{bow.get()}}, .rails = {first.get(), second.get()}},
+                                        {.mode = SweepMode::Lengths, .fit = SweepFit::ScaledAcross});
+            ASSERT_TRUE(made.surface) << radius;
+            EXPECT_EQ(made.message.number, 0) << radius;
+        }
 }
 
 /// One that lies above the other turns with it round a corner, however sharp.

@@ -24,8 +24,14 @@ Vector between(const Vector (&ways)[2], double share) {
 }  // namespace
 
 RailMitres::RailMitres(const zq_spline& first, const zq_spline& second, std::span<const RailWay> ways,
-                       const RailPairs& partners, const std::vector<double>& profiles, bool grows)
-    : m_first(first), m_second(second), m_ways(ways), m_partners(partners), m_grows(grows) {
+                       const RailPairs& partners, const std::vector<double>& profiles,
+                       const std::array<double, 2>& heights, Profile keeps)
+    : m_first(first),
+      m_second(second),
+      m_ways(ways),
+      m_partners(partners),
+      m_heights(heights),
+      m_keeps(keeps) {
     if (!findCorners()) return;
     const RailPair start{first.start(), second.start()}, end{first.end(), second.end()};
     const bool areRings = zq_q_bs_clsd(&first) == 1 && zq_q_bs_clsd(&second) == 1;
@@ -79,9 +85,9 @@ RailMitres::Corner RailMitres::cornerOf(const RailPair& from, const RailPair& to
     return corner;
 }
 
-/// Heights lean as the section does, which takes an inner rail and an outer one: over a crest both turn alike. Where one runs ahead of the other
-/// instead, what leans would swing out on its way round, or lie down.
-bool RailMitres::leadsHeights(const Corner& round) const {
+/// Leaning takes an inner rail and an outer one. Where one runs ahead of the other instead, what leans would swing out on its way round, or lie
+/// down.
+bool RailMitres::mayLean(const Corner& round) const {
     constexpr double kSeen = 0.02,
                      kMost = 2;  // radians, and times as high as at the ends: steep frames get lower
     double least = HUGE_VAL, most = 0;
@@ -99,9 +105,29 @@ bool RailMitres::leadsHeights(const Corner& round) const {
                      ways[] = {wayOn(0, t, Side::Right), wayOn(1, second, Side::Right)};
         Vector up = upright(across, ways, 0.5);
         up.normalize();
-        const double height = dot(heightWithin(round, across, aheadIn(round, {t, second}), 0.5), up);
+        const double height = dot(leaningHeight(round, across, aheadIn(round, {t, second}), 0.5), up);
         return height >= least / kMost && height <= most * kMost;
     });
+}
+
+/// Inside of a bend without room for it, what turns would fold: the rest leans.
+double RailMitres::turningIn(const Corner& round) const {
+    constexpr double kMost = 0.5;  // of the radius
+    double radius = HUGE_VAL, inside = 0;
+    for (const int rail : {0, 1}) {
+        const zq_spline& its = rail ? m_second : m_first;
+        const double RailPair::*const place = rail ? &RailPair::second : &RailPair::first;
+        const double chord =
+            distance(nurbs::pointAt(its, round.from.*place), nurbs::pointAt(its, round.to.*place));
+        radius = std::min(radius, chord / (round.behind[rail] - round.before[rail]).length());
+    }
+    for (const bool isBehind : {false, true}) {
+        const Vector(&ways)[2] = isBehind ? round.behind : round.before;
+        const double in =
+            dot(upright(round.across[isBehind], ways, 0.5), cross(round.axis, between(ways, 0.5)));
+        for (const double height : m_heights) inside = std::max(inside, height * in);
+    }
+    return inside > kMost * radius ? kMost * radius / inside : 1;
 }
 
 /// False where one rail turns alone: heights would leap there.
@@ -111,9 +137,13 @@ bool RailMitres::findCorners() {
     for (const RailPair& at : *corners) m_corners.push_back(cornerOf(at, at));
     // What passes bends evenly stands upright in them.
     if (m_partners.goByBends())
-        for (const FacingRounds& round : m_partners.rounds())
-            if (const Corner corner = cornerOf(round.from, round.to); leadsHeights(corner))
-                m_corners.push_back(corner);
+        for (const FacingRounds& round : m_partners.rounds()) {
+            Corner corner = cornerOf(round.from, round.to);
+            const bool leans = mayLean(corner),
+                       isEven = round.uneven < 0 && (leans || m_keeps != Profile::Size);
+            if (isEven) corner.turning = leans ? turningIn(corner) : 1;
+            if (leans || isEven) m_corners.push_back(corner);
+        }
     std::ranges::sort(m_corners, {}, [](const Corner& its) { return its.from.first; });
     return true;
 }
@@ -174,7 +204,7 @@ RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, 
                 &here,
                 {},
                 x * width,
-                m_grows ? x * width : x,
+                m_keeps == Profile::Shape ? x * width : x,
                 {wayBetween(0, t, from.first, to.first), wayBetween(1, second, from.second, to.second)}};
     if (round) {
         place.shares[0] = aheadIn(*round, at);
@@ -189,7 +219,7 @@ RailMitres::Place RailMitres::placeAt(double t, double second, const Vector& x, 
 Vector RailMitres::upright(const Vector& across, const Vector (&ways)[2], double share) const {
     Vector up = cross(across, between(ways, share));
     up.normalize();
-    return m_grows ? up * cross(across, between(ways, 0.5)).length() : up;
+    return m_keeps == Profile::Shape ? up * cross(across, between(ways, 0.5)).length() : up;
 }
 
 /// At an end of a round corner, heights stand in the plane in which the section leans.
@@ -204,7 +234,7 @@ double RailMitres::slideAt(const Corner& round, bool isBehind, double across) co
 RailMitres::Lean RailMitres::leanAt(int corner, bool isBehind, double across) const {
     if (corner < 0) return {};
     const Corner& its = m_corners[static_cast<size_t>(corner)];
-    if (its.isRound()) return {slideAt(its, isBehind, across), {}};
+    if (its.isRound()) return {slideAt(its, isBehind, across) * (1 - its.turning), {}};
     const Vector ups[] = {upright(its.across[0], its.before, across),
                           upright(its.across[1], its.behind, across)},
                  ways[] = {between(its.before, across), between(its.behind, across)},
@@ -225,7 +255,7 @@ double RailMitres::aheadIn(const Corner& round, const RailPair& at) const {
 }
 
 /// It stays in the plane of the section and the axis, as one that leads straight up from a rail does all round.
-Vector RailMitres::heightWithin(const Corner& round, const Vector& here, double ahead, double across) const {
+Vector RailMitres::leaningHeight(const Corner& round, const Vector& here, double ahead, double across) const {
     const double shares[] = {1 - ahead, ahead};
     Vector height;
     for (const bool k : {false, true}) {
@@ -239,8 +269,33 @@ Vector RailMitres::heightWithin(const Corner& round, const Vector& here, double 
     return height;
 }
 
+/// Upright on what lies between the rails, and as high as at the ends. Where that leans as much behind the corner as before it, as round a level
+/// frame, so do heights all the way.
+Vector RailMitres::turnedHeight(const Corner& round, const Place& place, double across) const {
+    const auto leanOf = [&](const Vector& height, const Vector(&ways)[2]) {
+        return std::atan2(dot(height, cross(round.axis, between(ways, across))), dot(height, round.axis));
+    };
+    const Vector ends[] = {upright(round.across[0], round.before, across),
+                           upright(round.across[1], round.behind, across)};
+    Vector up = upright(place.span, place.ways, across);
+    up.normalize();
+    const double ahead = place.shares[0], from = leanOf(ends[0], round.before),
+                 change = std::remainder(leanOf(ends[1], round.behind) - from, 2 * M_PI),
+                 level = std::max(0., std::cos(2 * change)),
+                 turn = std::remainder(from + change * ahead - leanOf(up, place.ways), 2 * M_PI) * level;
+    return (up * std::cos(turn) + cross(up, between(place.ways, across)) * std::sin(turn)) *
+           std::lerp(ends[0].length(), ends[1].length(), ahead);
+}
+
 Vector RailMitres::heightAt(const Place& place, double across) const {
-    if (place.round) return heightWithin(*place.round, place.span, place.shares[0], across);
+    if (place.round) {
+        const double turning = place.round->turning;
+        Vector height;
+        if (turning > 0) height += turnedHeight(*place.round, place, across) * turning;
+        if (turning < 1)
+            height += leaningHeight(*place.round, place.span, place.shares[0], across) * (1 - turning);
+        return height;
+    }
     const Lean start = leanAt(place.stretch->corners[0], true, across),
                end = leanAt(place.stretch->corners[1], false, across);
     const Vector way = between(place.ways, across);

@@ -14,13 +14,19 @@
 /// along their ways, into the plane that halves the corner. Away from it they slide back little by little, and stand upright where a
 /// profile was drawn and where a straight part ends.
 ///
-/// Between round corners sections may lean as well, as in a frame with equal radii. Heights lean along with them there.
+/// Between round corners sections may lean as well, as in a frame with equal radii. Heights turn with the rails there, and stay as high as they
+/// were drawn. They lean along with the sections where one rail has a sharp corner, or the bend no room.
 class RailMitres {
  public:
-    /// `profiles`: where these were drawn on the first rail. `grows`: heights do, with the distance between the rails. That is counted
-    /// across their way, however far sections lean beside a corner. The rails, their ways and partners have to live as long.
+    /// What a profile keeps. Its shape: heights grow with the distance between the rails. That is counted across their way, however far
+    /// sections lean beside a corner. Its size: it turns, and is as wide as it was.
+    enum class Profile { Shape, Height, Size };
+
+    /// `profiles`: where these were drawn on the first rail. `heights`: the lowest one and the highest. The rails, their ways and partners
+    /// have to live as long.
     RailMitres(const zq_spline& first, const zq_spline& second, std::span<const RailWay> ways,
-               const RailPairs& partners, const std::vector<double>& profiles, bool grows);
+               const RailPairs& partners, const std::vector<double>& profiles,
+               const std::array<double, 2>& heights, Profile keeps);
 
     /// Both rails have corners, and all sharp ones in the same sections, or end where they had one.
     bool areThere() const { return !m_stretches.empty(); }
@@ -32,6 +38,7 @@ class RailMitres {
         std::array<qxLinear::Vector, 2> across;  ///< from rail to rail, before and behind it
         qxLinear::Vector before[2], behind[2];   ///< ways of both rails
         qxLinear::Vector axis = {};              ///< that a round one turns about
+        double turning = 0;                      ///< how much heights turn in a round one. The rest leans
 
         bool isRound() const { return to.first > from.first; }
     };
@@ -73,7 +80,8 @@ class RailMitres {
     qxLinear::Vector upright(const qxLinear::Vector& across, const qxLinear::Vector (&ways)[2],
                              double share) const;
     Corner cornerOf(const RailPair& from, const RailPair& to) const;
-    bool leadsHeights(const Corner& round) const;
+    bool mayLean(const Corner& round) const;
+    double turningIn(const Corner& round) const;
     bool findCorners();
     bool endsInMitre(const RailPair& end) const;
     std::vector<RailPair> uprightPlaces(const std::vector<double>& profiles) const;
@@ -82,13 +90,15 @@ class RailMitres {
     /// From 0 where it begins to 1 where it ends, slowly at both.
     double aheadIn(const Corner& round, const RailPair& at) const;
     /// `here`: from rail to rail, so far ahead in the round corner.
-    qxLinear::Vector heightWithin(const Corner& round, const qxLinear::Vector& here, double ahead,
-                                  double across) const;
+    qxLinear::Vector leaningHeight(const Corner& round, const qxLinear::Vector& here, double ahead,
+                                   double across) const;
+    qxLinear::Vector turnedHeight(const Corner& round, const Place& place, double across) const;
 
     const zq_spline &m_first, &m_second;
     const std::span<const RailWay> m_ways;
     const RailPairs& m_partners;
-    const bool m_grows;
+    const std::array<double, 2> m_heights;
+    const Profile m_keeps;
     std::vector<Corner> m_corners;
     std::vector<Stretch> m_stretches;
 };

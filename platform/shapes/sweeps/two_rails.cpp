@@ -142,7 +142,11 @@ class AlongTwo final : SweepSteps {
         }
 
         const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
-        const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, places[0], !keepsHeight);
+        std::array<double, 2> heights{};
+        for (size_t i = 0; i < profiles.size(); ++i)
+            addHeights(*profiles[i], spanAt(*whole, places[0][i], places[1][i]), !keepsHeight, heights);
+        const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, places[0], heights,
+                                keepsHeight ? RailMitres::Profile::Height : RailMitres::Profile::Shape);
         // What a section's coordinates count along, for its control points
         const auto unitsAt = [&](const Span& span, double t, double s, bool isDrawn) {
             std::vector<Axes> units;
@@ -436,6 +440,17 @@ class AlongTwo final : SweepSteps {
         }
         return span;
     }
+    /// How far a profile reaches below what lies between the rails, and above it. `grows`: in shares of their distance.
+    static void addHeights(const zq_spline& profile, const Span& span, bool grows,
+                           std::array<double, 2>& heights) {
+        constexpr int kLooks = 32;
+        const Vector up = span.axes(0.5).z / (grows && span.width > 0 ? span.width : 1);
+        for (int i = 0; i <= kLooks; ++i) {
+            const Point at = pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / kLooks));
+            const double height = dot(at - span.from, up);
+            heights = {std::min(heights[0], height), std::max(heights[1], height)};
+        }
+    }
     /// Where the rails meet, it faces as it does beside there: what keeps its height needs that.
     Span spanBetween(const zq_spline& first, const RailPairs& partners, double t, double s) const {
         Span span = spanAt(first, t, s);
@@ -499,7 +514,10 @@ class AlongTwo final : SweepSteps {
             passBends(partners, liesAcross(drawn, pair), partners.sharedCorners().has_value());
         takeStretch(partners);
         for (const zq_spline* rail : {whole.get(), m_rails[1].get()}) m_ways.emplace_back(*rail, turns);
-        const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, {pair.first}, false);
+        std::array<double, 2> heights{};
+        addHeights(drawn, spanAt(*whole, pair.first, pair.second), false, heights);
+        const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, {pair.first}, heights,
+                                RailMitres::Profile::Size);
 
         // As it is seen where it was drawn, from where it met the first rail
         Curve own(zq_bs_copy(&drawn));
