@@ -39,6 +39,7 @@ const struct {
     struct Move {
         size_t tool;
         double across, up;  ///< from where it was drawn
+        bool isWithNext = false;
     };
     std::vector<Move> moves;
     double area;  ///< integrated over all that lies in no tool
@@ -68,6 +69,18 @@ const struct {
      {{0, 0, 0, 1.5}, {180, 0, 6, 2.5}},
      {{1, 0, -6}},
      1229.54},
+    {"from the top of a torus, one by one",
+     torus,
+     {14, 6, -6, -14},
+     {{90, 0, 0, 1, true}, {135, 0, 0, 1.5, true}},
+     {{0, 0, 4}, {1, 0, 4}, {0, 4, 0}, {1, 4, 0}},
+     1528.5},
+    {"from the top of a torus, together",
+     torus,
+     {14, 6, -6, -14},
+     {{90, 0, 0, 1, true}, {135, 0, 0, 1.5, true}},
+     {{0, 0, 4, true}, {1, 0, 4}, {0, 4, 0, true}, {1, 2.828427, 0}},
+     1532.5},
 };
 
 class HolesInWalls : public PatchworkTrims {
@@ -104,7 +117,6 @@ class HolesInWalls : public PatchworkTrims {
         std::copy_n(by.data(), 3, transform.translation);
         DAG_transform_set(node, transform);
         MSG_send_dag_modified(node);
-        MSG_send_update();
     }
 };
 
@@ -120,8 +132,10 @@ TEST_F(HolesInWalls, GoWithTheirTools) {
             for (const double wall : its.walls) picks.push_back(placeIn(panel, tool, wall));
         }
         ASSERT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, picks));
-        for (const auto& move : its.moves)
+        for (const auto& move : its.moves) {
             moveBy(tools[move.tool], its.tools[move.tool].aside(move.across, move.up));
+            if (!move.isWithNext) MSG_send_update();
+        }
         EXPECT_NEAR(areaOf(panel), its.area, kNear);
         TearDown(), SetUp();
     }

@@ -1,12 +1,14 @@
 #include "commands/trim/body_cuts.h"
 
 #include <algorithm>
+#include <iterator>
 #include <optional>
 #include <utility>
 
 #include "bodies/patchworks.h"
 #include "commands/commands.h"
 #include "commands/fillets/parted_edges.h"
+#include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/pick_insides.h"
 #include "geometry/trims/selectors.h"
@@ -44,9 +46,8 @@ BodyCuts::Lines linesThere(BodyCuts::Lines lines) {
 }  // namespace
 
 BodyCuts::BodyCuts(const std::vector<Other>& others) {
-    for (const Other& its : others)
-        if (!MO_trim_course(*its.line).isClosed())  // holes are known one by one
-            m_others[its.line->surfaceNode].push_back(its);
+    for (const Other& its : others)  // holes are known one by one
+        (MO_trim_course(*its.line).isClosed() ? m_rings : m_others)[its.line->surfaceNode].push_back(its);
 }
 
 void BodyCuts::know(const Dag_node* face, const Lines& drawn) {
@@ -84,6 +85,12 @@ void BodyCuts::know(const Dag_node* face, const Lines& drawn) {
     const bool isInsideGone = cutOff == CutOff::Inside;
     // Between a plate and the boss that stands on it nothing has gone. Else users have left some of the face.
     if (hasBothSides && !isCutBeside(face, number, linesThere(drawn), isInsideGone)) return;
+    // Where one of the others has come off a silhouette, it encloses further places, and these are meant, too.
+    std::unordered_set<const MO_Command*> drawers;
+    for (const Other& its : others) drawers.insert(MO_cos_drawer(its.line));
+    if (const auto rings = m_rings.find(face); isInsideGone && rings != m_rings.end())
+        std::ranges::copy_if(rings->second, std::back_inserter(others),
+                             [&](const Other& ring) { return drawers.contains(MO_cos_drawer(ring.line)); });
     m_cuts[face] = {number, isInsideGone, std::move(others), std::move(there)};
 }
 

@@ -33,6 +33,6 @@ class BodyCuts {
         std::vector<Other> others;  ///< that it is cut along as well
         std::unordered_set<const MO_Curve_on_Surface*> along;
     };
-    std::unordered_map<const Dag_node*, std::vector<Other>> m_others;
+    std::unordered_map<const Dag_node*, std::vector<Other>> m_others, m_rings;
     std::unordered_map<const Dag_node*, Cut> m_cuts;
 };

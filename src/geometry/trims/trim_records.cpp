@@ -688,7 +688,7 @@ bool MO_is_trim_window_open(const trim_selector& pick) {
     const EndsOnSurface ends(*ground);
     for (size_t i = 0; i < numbers.size(); ++i)
         for (const size_t end : {0, 1})
-            if (!isClosed(now[i]) && ends.isLoose(now, i, end) && !ends.isLoose(before, numbers[i], end))
+            if (!ends.isRing(now[i]) && ends.isLoose(now, i, end) && !ends.isLoose(before, numbers[i], end))
                 return true;
     return false;
 }
