@@ -103,32 +103,6 @@ double lengthOf(double step, const zq_surface& surface, const Point& uv, int c) 
     return std::abs(step) * std::hypot(along[c][0], along[c][1], along[c][2]);
 }
 
-/// What runs along a parameter line, but for how it was fitted, runs along it exactly. So do others that were drawn along it, and nothing
-/// lies between them.
-void alongLines(zq_spline& curve, const zq_surface& surface) {
-    constexpr double kStraight = 1e-5;  // of its way
-    const auto isCorner = [&](int i) { return curve.knots[i] == curve.knots[i + curve.degree - 1]; };
-    const auto straighten = [&](int first, int last, int c) {
-        const auto at = [&](int i, int c) { return curve.cv(i)[c] / curve.weight(i); };
-        const double side = at(first, c), way = std::abs(at(last, !c) - at(first, !c));
-        double off = 0;
-        for (int i = first + 1; i <= last; ++i) off = std::max(off, std::abs(at(i, c) - side));
-        if (off == 0 || off > kStraight * way ||
-            lengthOf(off, surface, {at(first, 0), at(first, 1)}, c) > get_trim_crv_fit_tolerance())
-            return;
-        for (int i = first + 1; i < last; ++i)
-            curve.cv(i)[c] =
-                std::lerp(side, at(last, c), double(i - first) / (last - first)) * curve.weight(i);
-    };
-    int first = 0;
-    for (int i = 1; i < curve.cvCount(); ++i) {
-        if (!isCorner(i)) continue;
-        for (const int c : {0, 1}) straighten(first, i, c);
-        first = i;
-    }
-    zq_boxdel(&curve);
-}
-
 /// What runs beside a side of the surface as near as projections come to it is moved onto it: nobody means the sliver between them. Where
 /// that is a seam, the curve lies on both sides of the surface. Answers these stretches as they are on the other one.
 std::vector<Spline> alongSides(zq_spline& curve, const zq_surface& surface) {
@@ -246,7 +220,6 @@ void addCurve(Spline flat, int number, const zq_surface& surface, const zq_mmbox
               std::vector<UvCutter>& cutters) {
     constexpr double kMostTurns = 100;  // nobody means more
     if (!flat) return;
-    alongLines(*flat, surface);
     std::vector<Spline> others = alongSides(*flat, surface);
     const nurbs::SurfaceView view(surface);
     const zq_mmbox& box = *zq_box(flat.get());
