@@ -17,6 +17,7 @@
 #include "nurbs/numbers/polygon.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/steady_surface.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/knots/spline_knots.h"
@@ -347,6 +348,8 @@ static void beginInCrease(ZqOwned<zq_surface>& surface, bool inV, double angle) 
 std::vector<ZqOwned<zq_surface>> MS_parts_between_creases(ZqOwned<zq_surface> surface, double angle) {
     std::vector<ZqOwned<zq_surface>> parts;
     if (!surface) return parts;
+    if (ZqOwned<zq_surface> steady = nurbs::SteadySurface(*surface, ZQ_tol_dist).take())
+        surface = std::move(steady);
     for (const bool inV : {false, true}) beginInCrease(surface, inV, angle);
     const std::vector<double> all[] = {MS_creases(*surface, false, angle), MS_creases(*surface, true, angle)};
     parts.push_back(std::move(surface));

@@ -9,15 +9,18 @@
 #include "base/linear/points.h"
 #include "construction/contacts/contact.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/face_edit.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/chains/continuity.h"
 #include "shapes/joints/joints.h"
 #include "shapes/joints/knot_breaks.h"
+#include "shapes/surfaces.h"
 #include "universe/universe.h"
 
 using namespace scene_test;
@@ -255,4 +258,40 @@ TEST(KnotBreaks, AreFoundAlongTheirKnots) {
             byLength.step = 0.5;
             EXPECT_EQ(MS_knot_breaks(*s, byLength).v, breaks.v);
         }
+}
+
+TEST(KnotBreaks, FoldsOfRowsAreSeen) {
+    MS_BreakLimits limits;
+    limits.normals = 0.01;
+    // A floor and a wall whose edge is drawn with as many rows in one place as the degree, or more, or nearly there.
+    for (const int degree : {2, 3, 5})
+        for (const int more : {0, 1, 3})
+            for (const double apart : {0., 1e-9}) {
+                SCOPED_TRACE(testing::Message()
+                             << "degree " << degree << ", " << degree + more << " rows within " << apart);
+                const int last = degree + more + 2, spans = last + 4 - degree;
+                ZqOwned<zq_surface> sheet(zq_bld_srf(3, degree, 1, spans, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+                sheet->v.knots = {0, 1};
+                for (int i = 0; i < sheet->u.knotCount(); ++i)
+                    sheet->u.knots[i] = std::clamp(i - degree + 1, 0, spans);
+                for (int i = 0; i < last + 4; ++i)
+                    for (const int j : {0, 1}) {
+                        const double place[] = {5. * std::max(0, 3 - i) + (i == 3) * apart, 15. * j,
+                                                5. * std::max(0, i - last) + (i == last) * apart};
+                        std::copy_n(place, 3, sheet->cv(i, j));
+                    }
+                const MultiKnots breaks = MS_knot_breaks(*sheet, limits);
+                EXPECT_EQ(breaks.u.size(), 1u);
+                EXPECT_TRUE(breaks.v.empty());
+                if (more == 0 && apart == 0)  // just beside the fold, too
+                    for (const double aside : {-1e-3, -1e-10, 1e-10, 1e-3}) {
+                        double normal[3];
+                        ASSERT_EQ(zq_eval2_normal(breaks.u[0] + aside, 0.5, sheet.get(), ZQ_AFTER, normal),
+                                  0);
+                        EXPECT_NEAR(normal[aside < 0 ? 2 : 0], -1, 1e-6) << aside;
+                    }
+                const auto parts = MS_parts_between_creases(std::move(sheet), 0.01);
+                ASSERT_EQ(parts.size(), 2u);
+                for (const auto& part : parts) EXPECT_NEAR(zq_area_srf(part.get(), 1e-6), 225, 1e-4);
+            }
 }

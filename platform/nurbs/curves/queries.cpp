@@ -17,6 +17,7 @@
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/steady_surface.h"
 
 using namespace nurbs;
 using qxLinear::Point;
@@ -103,6 +104,13 @@ bool agree(const zq_spline& a, double endA, Side sideA, const zq_spline& b, doub
     if (!tangent(a, endA, sideA, before) || !tangent(b, startB, Side::Right, after)) return false;
     for (int c = 0; c < a.dim; ++c) product += before[c] * after[c];
     return product >= cosine;
+}
+
+/// The knot is as often there as an edge takes, or the surface stands still.
+bool mayHaveEdge(const zq_surface& s, bool v, double knot) {
+    const zq_surface::Direction& across = v ? s.v : s.u;
+    const auto [first, last] = std::ranges::equal_range(across.knots, knot);
+    return last - first >= across.degree || standsStill(s, v, knot);
 }
 
 bool hasEdgeAt(const zq_surface& s, bool acrossV, double t) {
@@ -238,20 +246,23 @@ std::vector<double> nurbs::kinks(const zq_spline* spline, double cosine) {
     return found;
 }
 
-std::vector<double> nurbs::creases(const zq_surface& s, bool v) {
+std::vector<double> nurbs::creases(const zq_surface& surface, bool v) {
+    return creasesWhere(surface, v, hasEdgeAt);
+}
+
+std::vector<double> nurbs::creasesWhere(
+    const zq_surface& surface, bool v,
+    const std::function<bool(const zq_surface&, bool v, double knot)>& hasEdge) {
     std::vector<double> found;
+    const SteadySurface steady(surface, ZQ_tol_dist);
+    const zq_surface& s = steady.surface();
     const zq_surface::Direction& across = v ? s.v : s.u;
     for (int i = across.degree; i < across.degree - 1 + across.spans; ++i) {
         const double t = across.knots[i];
-        if (t != across.knots[i + 1] && mayHaveCrease(s, v, t) && hasEdgeAt(s, v, t)) found.push_back(t);
+        if (t != across.knots[i + 1] && mayHaveEdge(s, v, t) && hasEdge(s, v, t))
+            found.push_back(steady.givenAt(v, t).t);
     }
     return found;
-}
-
-bool nurbs::mayHaveCrease(const zq_surface& s, bool v, double knot) {
-    const zq_surface::Direction& across = v ? s.v : s.u;
-    const auto [first, last] = std::ranges::equal_range(across.knots, knot);
-    return last - first >= across.degree || standsStill(s, v, knot);
 }
 
 bool nurbs::standsStill(const zq_surface& s, bool v, double t) {

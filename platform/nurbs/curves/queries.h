@@ -1,5 +1,7 @@
 // Questions about splines and curves: straight, planar, smooth, sound, the same.
 #pragma once
+#include <functional>
+
 #include "nurbs/records.h"
 
 /// 0: not planar within `ZQ_tol_dist`; 1: planar, with its unit normal, about which it runs counter-clockwise; 2: straight, with one of
@@ -17,8 +19,9 @@ bool isPoint(const zq_spline& spline);
 std::vector<double> kinks(const zq_spline* spline, double cosine);
 /// All inner knots in u, or v, along which a surface has an edge somewhere: its normal turns by more than `ZQ_tol_parall` allows.
 std::vector<double> creases(const zq_surface& surface, bool v);
-/// Whether it can have one along a knot: that is as often there as it takes, or the surface stands still.
-bool mayHaveCrease(const zq_surface& surface, bool v, double knot);
+/// The same with another opinion of what an edge is. It may be asked about a surface of the same shape with other parameters.
+std::vector<double> creasesWhere(const zq_surface& surface, bool v,
+                                 const std::function<bool(const zq_surface&, bool v, double knot)>& hasEdge);
 /// Across a line of constant u, or v, as where control points lie on each other.
 bool standsStill(const zq_surface& surface, bool v, double t);
 }  // namespace nurbs

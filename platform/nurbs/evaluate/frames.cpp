@@ -1,4 +1,5 @@
 // Directions: tangents, curvature and frames of curves, normals of surfaces, also where derivatives vanish.
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -33,14 +34,24 @@ struct Patch {
     double lengthV() const { return surface.knotsV[surface.degreeV - 1 + surface.spansV] - startV(); }
     double startU() const { return surface.knotsU[surface.degreeU - 1]; }
     double startV() const { return surface.knotsV[surface.degreeV - 1]; }
-    /// A rounding before the end it would lead to a pole, not away from it.
-    static double inwards(double t, double start, double length, Side side) {
-        const double rounding = kVanishing * length;
-        if (t >= start + length - rounding) return -1;
-        return t <= start + rounding || side == Side::Right ? 1 : -1;
+    /// Beside a knot where the surface stands still it would lead there, not away from it, and so would it at a pole.
+    static double inwards(double t, const double* knots, int spans, Side side) {
+        const double rounding = kVanishing * (knots[spans] - knots[0]);
+        if (t >= knots[spans] - rounding) return -1;
+        if (t <= knots[0] + rounding) return 1;
+        constexpr double kBeside = 0.05;  // of a span
+        const double *next = std::upper_bound(knots, knots + spans, t), before = next[-1];
+        const double beside = kBeside * (*next - before);
+        if (t > before && t < before + beside) return 1;
+        if (t > *next - beside) return -1;
+        return side == Side::Right ? 1 : -1;
     }
-    double inwardsU() const { return inwards(u, startU(), lengthU(), sideU); }
-    double inwardsV() const { return inwards(v, startV(), lengthV(), sideV); }
+    double inwardsU() const {
+        return inwards(u, surface.knotsU + surface.degreeU - 1, surface.spansU, sideU);
+    }
+    double inwardsV() const {
+        return inwards(v, surface.knotsV + surface.degreeV - 1, surface.spansV, sideV);
+    }
 };
 
 /// The faster direction's speed is nothing but rounding errors, beside which the other one's may look like something.

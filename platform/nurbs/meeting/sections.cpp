@@ -11,6 +11,7 @@
 #include "nurbs/fitting/hermite.h"
 #include "nurbs/meeting/crossings.h"
 #include "nurbs/meeting/far_shapes.h"
+#include "nurbs/meeting/given_parameters.h"
 #include "nurbs/meeting/meetings.h"
 #include "nurbs/meeting/patches.h"
 #include "nurbs/meeting/smooth_parts.h"
@@ -476,12 +477,26 @@ int meetAnyParts(zq_Hsegs& header) {
     return meetPartByPart(header, finer, others);
 }
 
+/// No branch can be followed to where a surface stands still.
+int meetSteadily(zq_Hsegs& header) {
+    constexpr double kSlack = 0.05, kDrawing = 0.15;  // of the tolerance; the rest is for the search
+    const double slack = kSlack * header.tolerance, drawing = kDrawing * header.tolerance;
+    const SteadySurface first(*header.surface1, slack), second(*header.surface2, slack);
+    if (first.isGiven() && second.isGiven()) return meetAnyParts(header);
+    const auto steady = zq_bld_ssxh(&first.surface(), &second.surface(), header.tolerance - slack - drawing);
+    const int status = meetAnyParts(*steady);
+    if (status != ZQ_SECTION_DONE) return status;
+    if (!toGivenParameters(*steady, first, second, drawing)) return ZQ_SECTION_UNFINISHED;
+    header.segments = std::move(steady->segments), header.touches = std::move(steady->touches);
+    return status;
+}
+
 int meetFarAway(zq_Hsegs& header, const Vector3& way) {
     const Vector3 back = -1 * way;
     const ZqOwned<zq_surface> a(zq_srf_copy(header.surface1)), b(zq_srf_copy(header.surface2));
     zq_translate(a.get(), back.data()), zq_translate(b.get(), back.data());
     const auto near = zq_bld_ssxh(a.get(), b.get(), header.tolerance);
-    const int status = meetAnyParts(*near);
+    const int status = meetSteadily(*near);
     header.segments = std::move(near->segments), header.touches = std::move(near->touches);
     for (zq_xseg& segment : header.segments) {
         for (zq_xseg::Point& point : segment.points) zq_V_ApbB(point.place, 1, way.data(), point.place, 3);
@@ -498,7 +513,7 @@ int zq_x_srf_srf_eps(zq_Hsegs* header) {
     zq_db_Hsegs_contents(header);
     const zq_mmbox *boxA = zq_box(header->surface1), *boxB = zq_box(header->surface2);
     const Vector3 way = boxA && boxB ? wayToFarShapes(*boxA, *boxB) : Vector3{};
-    return way == Vector3{} ? meetAnyParts(*header) : meetFarAway(*header, way);
+    return way == Vector3{} ? meetSteadily(*header) : meetFarAway(*header, way);
 }
 
 std::unique_ptr<zq_Hsegs> zq_bld_xss_Hsegs(const zq_surface* a, const zq_surface* b, double tolerance,

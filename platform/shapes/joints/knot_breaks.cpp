@@ -12,6 +12,7 @@
 #include "nurbs/faces/region.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/steady_surface.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/chains/continuity.h"
@@ -168,34 +169,38 @@ std::vector<double> candidates(const zq_surface::Direction& d, const MS_BreakLim
 
 }  // namespace
 
-MultiKnots MS_knot_breaks(const zq_surface& surface, const MS_BreakLimits& limits, const zq_face* faces) {
+MultiKnots MS_knot_breaks(const zq_surface& given, const MS_BreakLimits& limits, const zq_face* faces) {
     MultiKnots breaks;
-    if (!nurbs::isSound(&surface) || surface.dim != 3) return breaks;
+    if (!nurbs::isSound(&given) || given.dim != 3) return breaks;
+    const nurbs::SteadySurface steady(given, ZQ_tol_dist);
+    const zq_surface& surface = steady.surface();
     std::vector<nurbs::Region> regions;
     zq_for_ring(faces, [&](const zq_face* face) { regions.emplace_back(face); });
 
     for (const bool inV : {false, true}) {
-        const zq_surface::Direction& across = nurbs::directionOf(surface, inV);
+        const zq_surface::Direction& across = nurbs::directionOf(given, inV);
         const double hair = 1e-6 * (across.end() - across.start());
-        for (const double t : candidates(across, limits)) {
-            const KnotLine line(surface, inV, t);
+        for (const double knot : candidates(nurbs::directionOf(surface, inV), limits)) {
+            const KnotLine line(surface, inV, knot);
+            const double t = steady.givenAt(inV, knot).t;
             const auto isInside = [&](const nurbs::Region& region, double s) {  // and doesn't end there
                 const auto holds = [&](double t) { return region.contains(inV ? s : t, inV ? t : s, 0); };
                 return holds(t - hair) && holds(t + hair);
             };
             Speeds speeds;
             const auto breaksAt = [&](double s) {
-                if (faces && std::ranges::none_of(regions, [&](auto& region) { return isInside(region, s); }))
+                const double along = steady.givenAt(!inV, s).t;
+                if (faces &&
+                    std::ranges::none_of(regions, [&](auto& region) { return isInside(region, along); }))
                     return false;
                 const Brink before = line.brink(s, Side::Left), after = line.brink(s, Side::Right);
                 speeds.add(before, after);
                 return isBroken(before, after, limits);
             };
-            std::vector<double> places = placesAlong(surface, inV, t, limits);
-            if (faces) {
-                const std::vector<double> visible = visiblePlaces(surface, inV, t, faces);
-                places.insert(places.end(), visible.begin(), visible.end());
-            }
+            std::vector<double> places = placesAlong(surface, inV, knot, limits);
+            if (faces)
+                for (const double along : visiblePlaces(given, inV, t, faces))
+                    places.push_back(steady.steadyAt(!inV, along));
             if (std::ranges::any_of(places, breaksAt) ||
                 (limits.evenness && speeds.areUneven(*limits.evenness)))
                 (inV ? breaks.v : breaks.u).push_back(t);

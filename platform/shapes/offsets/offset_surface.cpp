@@ -318,16 +318,9 @@ double MS_crease_angle(const SurfaceOffset& offset) {
 }
 
 std::vector<double> MS_creases(const zq_surface& surface, bool inV, double angle) {
-    std::vector<double> creases;
-    const Direction& d = nurbs::directionOf(surface, inV);
-    const auto end = d.knots.end() - d.degree;
-    for (auto knot = d.knots.begin() + d.degree; knot < end;) {
-        const auto next = std::upper_bound(knot, end, *knot);
-        if (nurbs::mayHaveCrease(surface, inV, *knot) && isCrease(surface, inV, *knot, *knot, angle))
-            creases.push_back(*knot);
-        knot = next;
-    }
-    return creases;
+    return nurbs::creasesWhere(surface, inV, [angle](const zq_surface& s, bool v, double knot) {
+        return isCrease(s, v, knot, knot, angle);
+    });
 }
 
 std::vector<double> MS_cuts_between_parts(const zq_surface& surface, bool inV, double angle) {

@@ -1,0 +1,208 @@
+#include "nurbs/surfaces/steady_surface.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "base/linear/points.h"
+#include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/roots.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/surfaces/surface_forms.h"
+#include "nurbs/surfaces/surface_knots.h"
+
+namespace nurbs {
+
+using qxLinear::Point;
+
+/// One direction of a surface, taken apart and put together again.
+class Steadying {
+ public:
+    using Stretch = SteadySurface::Stretch;
+
+    Steadying(const zq_surface& s, bool v, double slack)
+        : m_surface(s), m_slack(slack), m_rows(polygonOf(s, v)) {}
+
+    /// False where the surface never stands still, or does nothing else.
+    bool run() {
+        constexpr double kTiny = 20;
+        if (m_rows.degree < 2 || !hasCloseRows()) return false;
+        m_rows = part(m_rows, m_rows.start(), m_rows.end());
+        bool changes = false;
+        const int first = m_rows.degree - 1;
+        double evenFrom = m_rows.start();
+        for (int span = 0; span < m_rows.spans; ++span) {
+            const double from = m_rows.knots[first + span], to = m_rows.knots[first + span + 1];
+            if (!(from < to)) continue;
+            Polygon piece = part(m_rows, from, to);
+            const bool rests = isWithin(piece, m_slack);
+            Stretch stretch{from, to, from, to, {}, 0};
+            // A tiny bend between folds would be a part of its own, in which hardly anything can be found.
+            if (!rests && isWithin(piece, kTiny * m_slack)) return false;
+            if (!rests && !straighten(piece, stretch)) continue;
+            changes = true;
+            addEven(evenFrom, from);
+            if (!rests) add(piece, std::move(stretch));
+            evenFrom = to;
+        }
+        if (!changes) return false;
+        addEven(evenFrom, m_rows.end());
+        return m_made.spans > 0;
+    }
+
+    Polygon& made() { return m_made; }
+    std::vector<Stretch>& stretches() { return m_stretches; }
+
+ private:
+    int points() const { return m_rows.size / m_surface.stride(); }
+    double weightAt(const double* row, int i) const {
+        return m_surface.rational > 0 ? row[i * m_surface.stride() + m_surface.dim] : 1;
+    }
+    Point at(const double* row, int i) const {
+        const double *cv = row + i * m_surface.stride(), weight = weightAt(row, i);
+        return {cv[0] / weight, cv[1] / weight, cv[2] / weight};
+    }
+    /// How far apart rows lie where they do most.
+    double width(const double* a, const double* b) const {
+        double most = 0;
+        for (int i = 0; i < points(); ++i) most = std::max(most, distance(at(a, i), at(b, i)));
+        return most;
+    }
+    bool agree(const double* a, const double* b, double slack) const {
+        constexpr double kSameWeight = 1e-9;
+        for (int i = 0; i < points(); ++i)
+            if (!(std::abs(weightAt(a, i) - weightAt(b, i)) <= kSameWeight * std::abs(weightAt(a, i))))
+                return false;
+        return width(a, b) <= slack;
+    }
+
+    /// Without them there is no need to look closer.
+    bool hasCloseRows() const {
+        constexpr double kClose = 0.1;
+        double least = HUGE_VAL, most = 0;
+        for (int i = 1; i < m_rows.cvCount(); ++i) {
+            const double its = width(m_rows.cv(i - 1), m_rows.cv(i));
+            least = std::min(least, its), most = std::max(most, its);
+        }
+        return least <= kClose * most;
+    }
+
+    bool isWithin(const Polygon& piece, double slack) const {
+        for (int i = 1; i < piece.cvCount(); ++i)
+            if (!agree(piece.cv(0), piece.cv(i), slack)) return false;
+        return true;
+    }
+
+    /// Whether a span hardly moves at one end, and runs straight across. Then its rows are spread evenly.
+    bool straighten(Polygon& piece, Stretch& stretch) const {
+        constexpr double kAtRest = 0.01;  // of the mean speed
+        const int degree = piece.degree;
+        const double *start = piece.cv(0), *end = piece.cv(degree);
+        const std::vector<double> way = difference(end, start);
+        const double square = std::inner_product(way.begin(), way.end(), way.begin(), 0.);
+        std::vector<double>& shares = stretch.shares;
+        for (int i = 0; i <= degree; ++i) {
+            const std::vector<double> to = difference(piece.cv(i), start);
+            const double share = std::inner_product(way.begin(), way.end(), to.begin(), 0.) / square;
+            if (!std::isfinite(share)) return false;
+            shares.push_back(std::clamp(share, shares.empty() ? 0 : shares.back(), 1.));
+        }
+        const double atStart = degree * shares[1], atEnd = degree * (1 - shares[degree - 1]);
+        if (std::min(atStart, atEnd) > kAtRest) return false;
+        std::vector<double> row(piece.size);
+        const auto setRow = [&](double share) {
+            for (int c = 0; c < piece.size; ++c) row[c] = std::lerp(start[c], end[c], share);
+        };
+        for (int i = 1; i < degree; ++i) {
+            setRow(shares[i]);
+            if (!agree(row.data(), piece.cv(i), m_slack)) return false;
+        }
+        for (int i = 1; i < degree; ++i) {
+            setRow(static_cast<double>(i) / degree);
+            std::ranges::copy(row, piece.cv(i));
+        }
+        // As long as it takes to run on at the speed of what lies beside it.
+        const double speed = std::max(atStart, atEnd);
+        stretch.to = stretch.from + (stretch.givenTo - stretch.givenFrom) / (speed > kAtRest ? speed : 1);
+        std::fill(piece.knots.begin() + degree, piece.knots.end(), stretch.to);
+        stretch.least = std::min(0.5, m_slack / width(start, end));
+        return true;
+    }
+    std::vector<double> difference(const double* a, const double* b) const {
+        std::vector<double> all(m_rows.size);
+        std::transform(a, a + m_rows.size, b, all.begin(), std::minus());
+        return all;
+    }
+
+    void addEven(double from, double to) {
+        if (from < to) add(part(m_rows, from, to), {from, to, from, to, {}, 0});
+    }
+    void add(const Polygon& piece, Stretch stretch) {
+        const double shift = m_made.spans > 0 ? m_made.end() - stretch.from : 0;
+        if (m_made.spans > 0)
+            append(m_made, piece);
+        else
+            m_made = piece;
+        stretch.from += shift, stretch.to += shift;
+        m_stretches.push_back(std::move(stretch));
+    }
+
+    const zq_surface& m_surface;
+    const double m_slack;
+    Polygon m_rows, m_made;
+    std::vector<Stretch> m_stretches;
+};
+
+SteadySurface::SteadySurface(const zq_surface& surface, double slack) : m_given(surface) {
+    if (surface.dim != 3 || surface.rational < 0) return;
+    // Rows may lie together exactly beside others that only nearly do.
+    for (const bool v : {false, true})
+        for (const double its : {slack, std::min(slack, ZQ_tol_dist)}) {
+            Steadying steadying(this->surface(), v, its);
+            if (!steadying.run()) continue;
+            if (!m_made) m_made.reset(zq_srf_copy(&surface));
+            setPolygon(*m_made, v, std::move(steadying.made()));
+            directionOf(*m_made, v).form = ZQ_FORM_OPEN;
+            m_stretches[v] = std::move(steadying.stretches());
+            break;
+        }
+    if (m_made) zq_set_formuv(m_made.get());
+}
+
+std::pair<double, double> SteadySurface::Stretch::wayAt(double x) const {
+    std::vector<double> level = shares;
+    for (size_t count = level.size() - 1; count > 1; --count)
+        for (size_t i = 0; i < count; ++i) level[i] = std::lerp(level[i], level[i + 1], x);
+    return {std::lerp(level[0], level[1], x), (shares.size() - 1) * (level[1] - level[0])};
+}
+
+SteadySurface::Place SteadySurface::givenAt(bool v, double t) const {
+    if (m_stretches[v].empty()) return {t, 1};
+    const auto behind = std::ranges::upper_bound(m_stretches[v], t, {}, &Stretch::from);
+    const Stretch& s = behind == m_stretches[v].begin() ? *behind : behind[-1];
+    if (s.shares.empty()) return {s.givenFrom + (t - s.from), 1};
+
+    const auto spanAt = [&](double share) {
+        if (share <= 0 || share >= 1) return share <= 0 ? 0. : 1.;
+        const auto off = [&](double x) {
+            const auto [value, slope] = s.wayAt(x);
+            return std::pair{value - share, slope};
+        };
+        return rootNear(off, 0, 1, 0.5, 1e-14);
+    };
+    const double size = s.to - s.from, givenSize = s.givenTo - s.givenFrom;
+    const double share = (t - s.from) / size;
+    const double slope = s.wayAt(spanAt(std::clamp(share, s.least, 1 - s.least))).second;
+    return {s.givenFrom + spanAt(share) * givenSize, givenSize / (size * std::max(slope, 1e-12))};
+}
+
+double SteadySurface::steadyAt(bool v, double given) const {
+    if (m_stretches[v].empty()) return given;
+    const auto behind = std::ranges::upper_bound(m_stretches[v], given, {}, &Stretch::givenFrom);
+    const Stretch& s = behind == m_stretches[v].begin() ? *behind : behind[-1];
+    if (s.shares.empty()) return std::min(s.from + (given - s.givenFrom), s.to);
+    const double x = std::clamp((given - s.givenFrom) / (s.givenTo - s.givenFrom), 0., 1.);
+    return std::lerp(s.from, s.to, s.wayAt(x).first);
+}
+
+}  // namespace nurbs
