@@ -138,6 +138,29 @@ TEST_F(Fillets, GrowAsFarAsTheirSidesHaveRoom) {
 }
 
 /// Whatever one is told goes to the others, and each keeps its sides.
+/// A floor and its back are one surface, whose edge more control points make than it takes.
+TEST_F(Fillets, TurnWithAnEdgeOfControlPoints) {
+    const double along[] = {0, 1, 0};
+    for (const int points : {3, 4, 7}) {
+        const int last = points + 2;
+        const ZqOwned<zq_spline> outline(
+            zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, last + 1, 0, ZQ_FORM_OPEN, 1));
+        for (int i = 0; i < last + 4; ++i) {
+            const double place[] = {5. * std::max(0, 3 - i), 0, 5. * std::max(0, i - last)};
+            std::copy_n(place, 3, outline->cv(i));
+        }
+        Dag_node* const panel = DAG_new_surface_node(zq_srf_extr_bs(outline.get(), along, 15, 0, 1), "panel");
+        DAG_insert_below(VO_getWorld(), panel);
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {panel}, made->second = {sheet({15, 7, 15}, {-20, 0, 0}, {0, 0, -20})};
+        made->settings.radius = 2;
+        double area = 0;
+        for (const Dag_node* node : WithCommands::install(std::move(made)).surfaces)
+            area += zq_area_srf(DAG_get_zq_surface(node), 1e-6);
+        EXPECT_NEAR(area, 98.81, 0.05) << points;  // as of a floor and a back of their own
+    }
+}
+
 TEST_F(Fillets, ShareSettingsWithThoseMadeTogether) {
     Dag_node* const far = sheet({0, 60, -30}, {0, 0, 80}, {100, 0, 0});
     FilletSrf &one = install(), &alone = install();

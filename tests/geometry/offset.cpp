@@ -120,6 +120,27 @@ TEST(Offset, CornersAreJoinedOutsideAndCutInside) {
         }
 }
 
+/// As many control points in one place as the degree, or more, or nearly in one place.
+TEST(Offset, ControlPointsInOnePlaceMakeACorner) {
+    for (const int degree : {2, 3, 5})
+        for (const int more : {0, 1, 4})
+            for (const double apart : {0., 1e-9}) {
+                const int last = degree + more + 2, spans = last + 4 - degree;
+                const Spline s(zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, spans, 0, ZQ_FORM_OPEN, 1));
+                for (int i = 0; i < last + 4; ++i) {
+                    const double place[] = {5. * std::max(0, 3 - i) + (i == 3) * apart,
+                                            5. * std::max(0, i - last) + (i == last) * apart, 0};
+                    std::copy_n(place, 3, s->cv(i));
+                }
+                for (const double distance : {1., -1.}) {
+                    const auto result = MC_offset_bs(s.get(), {.distance = distance});
+                    ASSERT_TRUE(result && result->pieces == 1) << degree << more << apart << distance;
+                    EXPECT_NEAR(zq_len_crv(result.get(), 1e-6), 30 + 2 * distance, 2e-3)
+                        << degree << more << apart;
+                }
+            }
+}
+
 TEST(Offset, PolygonsMayHaveSharpCornersAndShortSides) {
     for (const auto& corners : std::vector<std::vector<std::pair<double, double>>>{
              {{0, 0}, {10, 0}, {0, 0}},                                      // there and back

@@ -656,6 +656,40 @@ TEST(OffsetShell, EqualControlPointsMakeAnEdge) {
         }
 }
 
+/// A step with two edges, each of so many rows in one place, or nearly so.
+TEST(OffsetShell, MoreRowsThanTheDegreeMakeAnEdge) {
+    for (const int rows : {3, 4, 7})
+        for (const double apart : {0., 1e-9}) {
+            std::vector<Point> outline;
+            const Point corners[] = {{15, 0, 0}, {0, 0, 0}, {0, 15, 0}, {-10, 15, 0}};
+            for (int side = 0; side < 3; ++side) {
+                for (const double share : {0., 0.3, 0.6})
+                    outline.push_back(corners[side] + share * (corners[side + 1] - corners[side]));
+                for (int i = 1; i < rows && side < 2; ++i)
+                    outline.push_back(corners[side + 1] + qxLinear::Vector(0, 0, i % 2 * apart));
+            }
+            outline.push_back(corners[3]);
+            const ZqOwned<zq_spline> step(
+                zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, int(outline.size()) - 3, 0, ZQ_FORM_OPEN, 1));
+            for (size_t i = 0; i < outline.size(); ++i) std::copy_n(outline[i].data(), 3, step->cv(int(i)));
+            const double up[] = {0, 0, 1};
+            const Surface whole(zq_srf_extr_bs(step.get(), up, 15, 0, 1));
+            const ShellPart part{whole.get()};
+            for (const double distance : {1., -1.}) {
+                SCOPED_TRACE(testing::Message() << rows << " rows within " << apart << ", by " << distance);
+                const OffsetShell made = MS_offset_shell({&part, 1}, {{.distance = distance}});
+                ASSERT_EQ(made.sides[0].size(), 3u);
+                double area = 0;
+                for (const ShellPiece& piece : made.sides[0]) {
+                    ASSERT_TRUE(piece.made.surface);
+                    EXPECT_LT(piece.made.deviation, 1e-3);
+                    area += zq_area_srf(piece.made.surface.get(), 1e-6);
+                }
+                EXPECT_NEAR(area, 15 * 40, 0.05);
+            }
+        }
+}
+
 /// A tube has no piece that ends where it only closes.
 TEST(OffsetShell, PeriodicSurfacesComeApartAtTheirCreasesAlone) {
     Surface tube(zq_bld_srf(3, 3, 1, 6, 1, 0, ZQ_FORM_PERIODIC, ZQ_FORM_OPEN));

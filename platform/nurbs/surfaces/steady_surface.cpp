@@ -182,8 +182,9 @@ SteadySurface::Place SteadySurface::givenAt(bool v, double t) const {
     const Stretch& s = behind == m_stretches[v].begin() ? *behind : behind[-1];
     if (s.shares.empty()) return {s.givenFrom + (t - s.from), 1};
 
+    constexpr double kRounding = 1e-14;  // at an end, where it would lead much further
     const auto spanAt = [&](double share) {
-        if (share <= 0 || share >= 1) return share <= 0 ? 0. : 1.;
+        if (share <= kRounding || share >= 1 - kRounding) return share < 0.5 ? 0. : 1.;
         const auto off = [&](double x) {
             const auto [value, slope] = s.wayAt(x);
             return std::pair{value - share, slope};

@@ -1,5 +1,11 @@
 #include "shapes/offsets/offset_pieces.h"
 
+#include <algorithm>
+#include <array>
+
+#include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/rests.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -36,10 +42,49 @@ ZqOwnedFaces cutFaces(zq_face* uncutFaces, const std::vector<double> (&cuts)[2])
     return faces;
 }
 
+/// Where a surface stands still there is nothing between two knots, and no normal. It is cut before and behind that.
+class Rests {
+ public:
+    Rests(zq_surface& surface, std::vector<double> (&cuts)[2]) {
+        for (const bool v : {false, true}) {
+            const zq_surface::Direction& d = nurbs::directionOf(surface, v);
+            if (d.form == ZQ_FORM_PERIODIC) continue;
+            nurbs::Polygon rows = nurbs::polygonOf(surface, v);
+            m_rests[v] = nurbs::settleRests(rows, surface.stride(), surface.rational > 0, ZQ_tol_dist);
+            if (m_rests[v].empty()) continue;
+            nurbs::setPolygon(surface, v, std::move(rows));
+            std::erase_if(m_rests[v], [](const nurbs::Rest& rest) { return !(rest.from < rest.to); });
+            for (const nurbs::Rest& rest : m_rests[v]) {
+                std::erase_if(cuts[v], [&](double t) {
+                    return rest.from - ZQ_tol_knot <= t && t <= rest.to + ZQ_tol_knot;
+                });
+                for (const double t : {rest.from, rest.to})
+                    if (t > d.start() && t < d.end()) cuts[v].push_back(t);
+            }
+            std::ranges::sort(cuts[v]);
+        }
+    }
+
+    bool hold(const Part& part) const {
+        return std::ranges::any_of(std::array{0, 1}, [&](int v) {
+            return std::ranges::any_of(m_rests[v], [&](const nurbs::Rest& rest) {
+                return rest.from <= part.from[v] && part.to[v] <= rest.to;
+            });
+        });
+    }
+
+ private:
+    std::vector<nurbs::Rest> m_rests[2];
+};
+
 }  // namespace
 
-std::vector<SurfacePiece> MS_cut_along_lines(const zq_surface& surface, zq_face* faces,
-                                             const std::vector<double> (&cuts)[2]) {
+std::vector<SurfacePiece> MS_cut_along_lines(const zq_surface& given, zq_face* faces,
+                                             const std::vector<double> (&lines)[2]) {
+    const ZqOwned<zq_surface> whole(zq_srf_copy(&given));
+    zq_surface& surface = *whole;
+    std::vector<double> cuts[2] = {lines[0], lines[1]};
+    const Rests rests(surface, cuts);
     std::vector<double> bounds[2];  // behind the start come the cuts, then the end
     for (const int v : {0, 1}) {
         const zq_surface::Direction& d = nurbs::directionOf(surface, v);
@@ -57,6 +102,7 @@ std::vector<SurfacePiece> MS_cut_along_lines(const zq_surface& surface, zq_face*
     for (size_t j = 1; j < bounds[1].size(); ++j)
         for (size_t i = 1; i < bounds[0].size(); ++i) {
             const Part part{{bounds[0][i - 1], bounds[1][j - 1]}, {bounds[0][i], bounds[1][j]}};
+            if (rests.hold(part)) continue;
             SurfacePiece piece;
             zq_face* first = nullptr;
             zq_for_ring(all.get(), [&](const zq_face* face) {
