@@ -106,6 +106,54 @@ TEST(TwoRails, HeightsStayRoundBendsInSpace) {
     }
 }
 
+/// Sections that lean beside a round corner come to it, and leave it, without a crease: the rails have none there.
+TEST(TwoRails, HeightsTurnSmoothlyIntoRoundCorners) {
+    struct Case {
+        const char* name;
+        std::vector<Point> corners;
+        Vector apart;
+        double height;  // above the middle, in shares of the rails' distance
+        SweepMode mode;
+        SweepFit fit;
+    };
+    const std::vector<Point> ramp{{0, 0, 0}, {50, 0, 0}, {50, 40, -30}};
+    for (const auto& [name, corners, apart, height, mode, fit] :
+         {Case{"led outside", ramp, {0, -20, 0}, -0.3, SweepMode::Direction, SweepFit::ScaledAcross},
+          {"led inside", ramp, {0, -20, 0}, 0.1, SweepMode::Direction, SweepFit::ScaledAcross},
+          {"growing", ramp, {0, 0, 15}, 0.3, SweepMode::Direction, SweepFit::Scaled},
+          {"turning on two bends",
+           {{0, 0, 0}, {50, 0, 0}, {90, 40, 0}, {130, 40, 30}},
+           {0, -20, 0},
+           0.3,
+           SweepMode::Parameters,
+           SweepFit::Turned},
+          {"turn, then a climb",
+           {{0, 0, 0}, {50, 0, 0}, {50, 40, 0}, {90, 40, 30}},
+           {0, 10, 10},
+           -0.3,
+           SweepMode::Parameters,
+           SweepFit::Scaled}}) {
+        std::vector<Point> beside = corners;
+        for (Point& corner : beside) corner += apart;
+        const Spline first(rounded(corners, 8)), second(rounded(beside, 8));
+        const Vector up = cross(Vector(1, 0, 0), apart);
+        const Spline bow(arc({0, 0, 0}, Point() + apart / 2 + up * height, beside[0]));
+        const Swept made = MO_sweep({.profiles = {{bow.get()}}, .rails = {first.get(), second.get()}},
+                                    {.mode = mode, .fit = fit, .direction = {0, 0, 1}});
+        ASSERT_TRUE(made.surface) << name;
+        EXPECT_EQ(made.message.number, 0) << name;
+        constexpr double kBeside = 1e-6, kSeen = 0.01;  // radians
+        for (const double knot : made.surface->u.knots) {
+            if (knot == 0 || knot == 1) continue;
+            for (const double v : {0.25, 0.5, 0.75})
+                EXPECT_LT(angle(nurbs::normalAt(*made.surface, knot - kBeside, v),
+                                nurbs::normalAt(*made.surface, knot + kBeside, v)),
+                          kSeen)
+                    << name << " at " << knot;
+        }
+    }
+}
+
 /// Inside of a narrow bend there is no room to stay as high all round: the moulding is mitred there, and doesn't fold.
 TEST(TwoRails, HeightsLeanInsideOfNarrowBends) {
     const Vector apart(0, -10, 10), inwards(0, -3, -3);

@@ -304,6 +304,30 @@ Vector RailMitres::heightAt(const Place& place, double across) const {
     return upright(place.across, place.ways, across) + way * slide + start.rest * atStart + end.rest * atEnd;
 }
 
+bool RailMitres::leaveCreases() const {
+    constexpr double kSeen = 0.002, kBeside = 1e-4;  // radians, and a share of the corner
+    const double most = std::max(m_heights[1], -m_heights[0]);
+    const auto heightOn = [&](double t) {
+        const double second = m_partners.secondAt(t);
+        Vector x = nurbs::pointAt(m_second, second) - nurbs::pointAt(m_first, t);
+        const double width = x.length();
+        return heightAt(placeAt(t, second, x / width, width), 0.5);
+    };
+    const auto turnsAtOnce = [&](double end, double other, const Vector& way) {
+        const double from = std::lerp(end, other, kBeside), to = std::lerp(end, other, 2 * kBeside);
+        const Vector change = (heightOn(to) - heightOn(from)) * most;
+        return (change - way * dot(change, way)).length() >
+               kSeen * distance(nurbs::pointAt(m_first, from), nurbs::pointAt(m_first, to));
+    };
+    // Without room for it, heights have to lean.
+    const auto hasNoRoom = [](const Corner& its) { return its.turning > 0 && its.turning < 1; };
+    if (std::ranges::any_of(m_corners, hasNoRoom)) return false;
+    return std::ranges::any_of(m_corners, [&](const Corner& its) {
+        return its.turning > 0 && (turnsAtOnce(its.from.first, its.to.first, between(its.before, 0.5)) ||
+                                   turnsAtOnce(its.to.first, its.from.first, between(its.behind, 0.5)));
+    });
+}
+
 double RailMitres::widthAt(const Place& place) const {
     const auto seen = [](const Vector& across, const Vector(&ways)[2]) {
         return cross(across, between(ways, 0.5)).length();

@@ -30,6 +30,8 @@ class RailMitres {
 
     /// Both rails have corners, and all sharp ones in the same sections, or end where they had one.
     bool areThere() const { return !m_stretches.empty(); }
+    /// Where sections don't stand across a round corner, heights that turn with it may begin and end to do so all at once.
+    bool leaveCreases() const;
 
  private:
     /// Of a sharp corner both places are the same.

@@ -114,10 +114,10 @@ class AlongTwo final : SweepSteps {
         RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine, m_staysUpright, true);
         bool areFlat = true;
         for (size_t i = 0; i < profiles.size(); ++i) areFlat = areFlat && liesAcross(*profiles[i], pairs[i]);
-        const RailWay::Turns turns =
-            passBends(partners, areFlat && areAlike(profiles), partners.sharedCorners().has_value());
-        takeStretch(partners);
-        for (const zq_spline* rail : {whole.get(), m_rails[1].get()}) m_ways.emplace_back(*rail, turns);
+        const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
+        const RailMitres& mitres =
+            standUp(*whole, partners, profiles, pairs, areFlat && areAlike(profiles),
+                    keepsHeight ? RailMitres::Profile::Height : RailMitres::Profile::Shape);
         const RailWays ways[] = {RailWays(*whole), RailWays(*m_rails[1])};
         // Picked again to close the surface, the first profile comes behind the last one without a crease.
         const bool goesRound =
@@ -141,12 +141,6 @@ class AlongTwo final : SweepSteps {
                                                         .staysCubic = m_options.isExplicit});
         }
 
-        const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
-        std::array<double, 2> heights{};
-        for (size_t i = 0; i < profiles.size(); ++i)
-            addHeights(*profiles[i], spanAt(*whole, places[0][i], places[1][i]), !keepsHeight, heights);
-        const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, places[0], heights,
-                                keepsHeight ? RailMitres::Profile::Height : RailMitres::Profile::Shape);
         // What a section's coordinates count along, for its control points
         const auto unitsAt = [&](const Span& span, double t, double s, bool isDrawn) {
             std::vector<Axes> units;
@@ -373,6 +367,30 @@ class AlongTwo final : SweepSteps {
         return RailWay::Evenly;
     }
 
+    /// Which way sections face, and how high they stand. `first`: the rail before it is cut. It has to live as long as the answer, and so do
+    /// the partners.
+    const RailMitres& standUp(const zq_spline& first, RailPairs& partners, std::span<const Curve> profiles,
+                              std::span<const RailPair> places, bool areFlat, RailMitres::Profile keeps) {
+        const RailWay::Turns turns = passBends(partners, areFlat, partners.sharedCorners().has_value());
+        takeStretch(partners);
+        std::vector<double> onFirst;
+        for (const RailPair& place : places) onFirst.push_back(place.first);
+        const auto stand = [&](RailWay::Turns how) {
+            m_ways.clear();
+            m_ways.emplace_back(first, how), m_ways.emplace_back(*m_rails[1], how);
+            std::array<double, 2> heights{};
+            for (size_t i = 0; i < profiles.size(); ++i)
+                addHeights(*profiles[i], spanAt(first, places[i].first, places[i].second),
+                           keeps == RailMitres::Profile::Shape, heights);
+            m_mitres.emplace(first, *m_rails[1], m_ways, partners, onFirst, heights, keeps);
+        };
+        stand(turns);
+        if (turns == RailWay::AsDrawn && m_mitres->leaveCreases())
+            partners.easeBends(), stand(RailWay::Evenly);
+        followSecond(partners);
+        return *m_mitres;
+    }
+
     /// The first rail ends where the second one does.
     void takeStretch(const RailPairs& partners) {
         if (partners.mode() == SweepMode::Spine) checkSpine();
@@ -386,6 +404,9 @@ class AlongTwo final : SweepSteps {
         }
         if (partners.mode() == SweepMode::Spine)
             tellOfRests(*m_rails[1], partners.secondAt(stretch->from), partners.secondAt(stretch->to));
+    }
+    /// The surface has knots where that one needs them, and a message where it folds between both.
+    void followSecond(const RailPairs& partners) {
         takeCorners(partners);
         const bool areLed = partners.mode() == SweepMode::Direction || partners.mode() == SweepMode::Spine;
         if (foldsBetween(*m_rails[0], *m_rails[1], partners, areLed)) warn(MayFold);
@@ -510,14 +531,9 @@ class AlongTwo final : SweepSteps {
     void turnAlong(const zq_spline& drawn, const double* ends, const RailPair& pair) {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine, m_staysUpright);
-        const RailWay::Turns turns =
-            passBends(partners, liesAcross(drawn, pair), partners.sharedCorners().has_value());
-        takeStretch(partners);
-        for (const zq_spline* rail : {whole.get(), m_rails[1].get()}) m_ways.emplace_back(*rail, turns);
-        std::array<double, 2> heights{};
-        addHeights(drawn, spanAt(*whole, pair.first, pair.second), false, heights);
-        const RailMitres mitres(*whole, *m_rails[1], m_ways, partners, {pair.first}, heights,
-                                RailMitres::Profile::Size);
+        const Curve profile(zq_bs_copy(&drawn));
+        const RailMitres& mitres = standUp(*whole, partners, {&profile, 1}, {&pair, 1},
+                                           liesAcross(drawn, pair), RailMitres::Profile::Size);
 
         // As it is seen where it was drawn, from where it met the first rail
         Curve own(zq_bs_copy(&drawn));
@@ -547,6 +563,7 @@ class AlongTwo final : SweepSteps {
     const bool m_staysUpright, m_mayMove;
     bool m_hasMoved = false, m_hasLostProfile = false;
     std::vector<RailWay> m_ways;  ///< of the rails, as they are while sections are placed
+    std::optional<RailMitres> m_mitres;
 };
 
 Swept sweptBetween(const SweepCurves& curves, const SweepOptions& options, bool staysUpright) {
