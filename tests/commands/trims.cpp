@@ -730,6 +730,41 @@ TEST_F(Holes, MayCrossOneWithAnIslandAnywhere) {
     }
 }
 
+/// Two rings are cut out together, and one of them is moved: what both take is gone, and so is what one takes of the other's island.
+TEST_F(Holes, AreAllThatRingsTakeWhereverTheseCross) {
+    constexpr double kOuter = 2, kInner = 1, kStep = 0.1;
+    const auto common = [](double a, double b, double far) {  // of two discs
+        if (far >= a + b) return 0.;
+        if (far <= std::abs(a - b)) return M_PI * std::min(a, b) * std::min(a, b);
+        const double along = (far * far + a * a - b * b) / (2 * far);
+        return a * a * std::acos(along / a) + b * b * std::acos((far - along) / b) -
+               far * std::sqrt(a * a - along * along);
+    };
+    const auto left = [&](double far) {
+        return 100 - 2 * M_PI * (kOuter * kOuter - kInner * kInner) + common(kOuter, kOuter, far) -
+               2 * common(kOuter, kInner, far) + common(kInner, kInner, far);
+    };
+    const struct { double from, to; } cases[] = {{2.5, 3.5}, {2.5, 1.5}, {1.5, 2.5}, {3.5, 1.5}, {4.5, 2.5}};
+    for (const auto& [from, to] : cases) {
+        TearDown(), SetUp();
+        draw(-2, 0, kOuter), draw(-2, 0, kInner);
+        const Hole outer = draw(from - 2, 0, kOuter), inner = draw(from - 2, 0, kInner);
+        std::vector<std::pair<double, double>> places;
+        for (double x = -4.95; x < 5; x += kStep)
+            for (double y = -2.45; y < 2.5; y += kStep) {
+                const auto isInRing = [=](double middle) {
+                    const double far = std::hypot(x - middle, y);
+                    return far > kInner && far < kOuter;
+                };
+                if (isInRing(-2) || isInRing(from - 2)) places.push_back(placeOf(x, y));
+            }
+        ASSERT_TRUE(mo_trim_node_with_picks(sheet, TrimSide::Discard, places));
+        EXPECT_NEAR(area(), left(from), 1e-2);
+        move(outer.ring, to - from, 0), move(inner.ring, to - from, 0);
+        EXPECT_NEAR(area(), left(to), 1e-2) << "from " << from << " to " << to;
+    }
+}
+
 TEST_F(Holes, LetCurvesThroughAgainWhenTheyClose) {
     const Hole hole = cut(0, 0, 1);
     const double from[3] = {-4, 0, 3}, to[3] = {4, 0, 3};

@@ -18,6 +18,7 @@
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/edge_ranges.h"
 #include "geometry/trims/loose_ends.h"
+#include "geometry/trims/picked_windows.h"
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
@@ -54,37 +55,6 @@ bool isDrawnAround(const UvRegion& region) {
     bool isDrawn = true;
     zq_for_ring_edges(region.get(), [&](const zq_tedge* edge) { isDrawn &= edge->mark != 0; });
     return isDrawn;
-}
-
-using CurveIslands = std::map<const MO_Curve_on_Surface*, std::set<const MO_Curve_on_Surface*>>;
-
-/// Of each window, what left islands in it: what lay between them was picked, and nothing within both. Nothing where something else was
-/// picked within an island than what a whole window encloses.
-std::optional<CurveIslands> islandsAmong(
-    const std::vector<trim_selector>& picks,
-    const std::unordered_map<const MO_Curve_on_Surface*, bool>& areWhole) {
-    CurveIslands islands, crossed;
-    for (const trim_selector& pick : picks) {
-        std::vector<const MO_Curve_on_Surface*> windows, around, beside;
-        for (const trim_selector::Edge& edge : (pick.asPicked ? *pick.asPicked : pick).edges) {
-            if (edge.ranges.empty()) continue;
-            const std::optional<bool> isInside = MO_trim_lies_inside(edge);
-            if (areWhole.at(edge.curve)) {
-                if (isInside == true) windows.push_back(edge.curve);
-            } else {
-                if (!isInside || !edge.course.isClosed()) return std::nullopt;
-                (*isInside ? around : beside).push_back(edge.curve);
-            }
-        }
-        if (windows.empty() && !around.empty()) return std::nullopt;
-        for (const MO_Curve_on_Surface* const window : windows) {
-            islands[window].insert(beside.begin(), beside.end());
-            crossed[window].insert(around.begin(), around.end());
-        }
-    }
-    for (auto& [window, its] : islands)
-        std::erase_if(its, [&](const auto* island) { return crossed[window].contains(island); });
-    return islands;
 }
 
 }  // namespace
@@ -464,19 +434,15 @@ bool TrimCut::isInRing(const MO_Curve_on_Surface* part) const {
 
 std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector>& picks) const {
     auto arePicked = MO_are_insides_picked(picks, false);
-    std::optional<CurveIslands> islands = CurveIslands();
     const auto isWhole = [](const auto& its) { return its.second; };
     if (!std::ranges::all_of(arePicked, isWhole)) {
-        if (nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere()) {
-            // Seams may have parted the rings.
-            const auto wereRings = std::exchange(arePicked, MO_are_insides_picked(picks, true));
-            const auto isOpen = [&](const MO_Curve_on_Surface* curve) {
-                return arePicked.contains(curve) && !wereRings.at(curve) && !isInRing(curve);
-            };
-            if (!std::ranges::all_of(arePicked, isWhole) || std::ranges::any_of(curves, isOpen)) return {};
-        } else {
-            islands = islandsAmong(picks, arePicked);
-        }
+        // Seams may have parted the rings.
+        if (!nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere()) return {};
+        const auto wereRings = std::exchange(arePicked, MO_are_insides_picked(picks, true));
+        const auto isOpen = [&](const MO_Curve_on_Surface* curve) {
+            return arePicked.contains(curve) && !wereRings.at(curve) && !isInRing(curve);
+        };
+        if (!std::ranges::all_of(arePicked, isWhole) || std::ranges::any_of(curves, isOpen)) return {};
     }
     // One that ran over both walls for a while may have gone on in the one that was left whole.
     const auto hasGoneOver = [&](const MO_Curve_on_Surface* curve) {
@@ -489,19 +455,52 @@ std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector
                std::ranges::none_of(picks, [=](const auto& pick) { return isBeside(pick, true); });
     };
     std::vector<size_t> enclosed;
-    for (size_t i = 0; i < curves.size() && islands; ++i) {
+    for (size_t i = 0; i < curves.size(); ++i) {
         const auto its = arePicked.find(curves[i]);
-        if (its == arePicked.end() || !its->second || hasGoneOver(curves[i])) continue;
-        const auto& own = (*islands)[curves[i]];
-        std::ranges::copy_if(regionsInside(i), std::back_inserter(enclosed), [&](size_t number) {
-            qxLinear::Point place{};
-            if (!own.empty()) findAnyInside(regions[number].get(), place[0], place[1]);
-            return std::ranges::none_of(own, [&](const MO_Curve_on_Surface* island) {
-                return numberOf(island) && MO_lies_within(place, *island->spline, {0, 0, 1}).value_or(true);
-            });
-        });
+        if (its != arePicked.end() && its->second && !hasGoneOver(curves[i]))
+            std::ranges::copy(regionsInside(i), std::back_inserter(enclosed));
     }
     return enclosed;
+}
+
+std::optional<std::vector<bool>> TrimCut::regionsInWindows(const std::vector<trim_selector>& picks) const {
+    if (nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere()) return std::nullopt;
+    const std::optional<std::vector<PickedWindow>> windows = MO_picked_windows(picks);
+    if (!windows) return std::nullopt;
+    std::vector<MO_Curve_on_Surface*> known;
+    for (const PickedWindow& window : *windows) {
+        known.push_back(window.curve);
+        std::ranges::copy(window.islands, std::back_inserter(known));
+    }
+    const auto isKnown = [&](const MO_Curve_on_Surface* curve) {
+        return std::ranges::find(known, curve) != known.end() ||
+               std::ranges::any_of(
+                   known, [&](const auto* its) { return m_drawings->of(its) == m_drawings->of(curve); });
+    };
+    const auto isHere = [this](const MO_Curve_on_Surface* curve) { return curve->surfaceNode == m_surface; };
+    if (known.size() == windows->size() || !std::ranges::all_of(known, isHere) ||
+        !std::ranges::all_of(curves, isKnown))
+        return std::nullopt;
+    std::vector<bool> areWithin;
+    for (size_t i = 0; i < regions.size(); ++i) {
+        const auto lies = [&](MO_Curve_on_Surface* curve) { return isEnclosed(i, curve); };
+        areWithin.push_back(std::ranges::any_of(*windows, [&](const PickedWindow& window) {
+            return lies(window.curve) && std::ranges::none_of(window.islands, lies);
+        }));
+    }
+    return areWithin;
+}
+
+bool TrimCut::isEnclosed(size_t number, MO_Curve_on_Surface* curve) const {
+    if (const auto isAll = DAG_is_ground_inside(curve)) return *isAll;
+    if (DAG_is_curve_waiting(curve) || DAG_stays_curve_behind(curve)) return false;
+    if (!m_courses.of(*curve).isClosed())
+        return liesBeside(number, {MO_trim_edge_beside(curve, true)}).value_or(false);
+    const zq_mmbox its = boxOf(regions[number]);
+    if (!zq_box_box_meet(&its, zq_box(curve->spline), 2)) return false;
+    qxLinear::Point place{};
+    findAnyInside(regions[number].get(), place[0], place[1]);
+    return MO_lies_within(place, *curve->spline, {0, 0, 1}).value_or(false);
 }
 
 std::vector<MO_Curve_on_Surface*> TrimCut::curvesBetween(const std::vector<bool>& these,

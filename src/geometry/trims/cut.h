@@ -36,9 +36,12 @@ struct TrimCut {
     /// The regions that lie on the sides of the curves that the selector remembers, by their numbers. There are several where curves
     /// cross now that didn't then, and none where they no longer cut anything off.
     std::vector<size_t> regionsOf(const trim_selector& selector) const;
-    /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. They may
-    /// have had islands, and what lies in these isn't told. Else none.
+    /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. Else
+    /// none.
     std::vector<size_t> regionsEnclosedWith(const std::vector<trim_selector>& picks) const;
+    /// Where the picks were all that lay in some windows but for their islands, whether each region does so now. Nothing where others have
+    /// come to these since, or the surface closes.
+    std::optional<std::vector<bool>> regionsInWindows(const std::vector<trim_selector>& picks) const;
     /// What curves enclose that nobody picked beside may have come to lie within regions that were. These take it along.
     void takeSparedWithin(const std::vector<trim_selector>& picks,
                           std::vector<std::vector<size_t>>& picked) const;
@@ -79,6 +82,8 @@ struct TrimCut {
     std::vector<Edges> ringsOf(const Edges& edges) const;
     /// All that enclosed it cuts nothing here by now. What it lay beside, such as a window that shares a side with it, doesn't tell then.
     bool hasLeftWithRing(const trim_selector& selector) const;
+    /// It lies in what the curve encloses, alone or with others.
+    bool isEnclosed(size_t number, MO_Curve_on_Surface* curve) const;
     /// Others than these lie there, on that side of the curve.
     bool liesBesideOthers(size_t curve, const TrimEdgeRange& stretch, const std::vector<bool>& these) const;
     /// It closes, alone or with those that begin where it ends.

@@ -688,8 +688,14 @@ bool TrimReplay::cutAgain(int stage) {
     if (!isPickedAgain) cut.takeSparedWithin(its.picks, picked);
     for (const std::vector<size_t>& found : picked)
         for (const size_t number : found) isPicked[number] = true;
-    if (!isPickedAgain && its.picks.size() > 1)
+    if (!isPickedAgain && its.picks.size() > 1) {
         for (const size_t number : cut.regionsEnclosedWith(its.picks)) isPicked[number] = true;
+        if (const auto areWithin = cut.regionsInWindows(its.picks)) {
+            isPicked = *areWithin;
+            for (std::vector<size_t>& found : picked)
+                std::erase_if(found, [&](size_t number) { return !isPicked[number]; });
+        }
+    }
     if (its.side == TrimSide::AllClosed) {
         isPicked = cut.closedRegions();
         areSomeMeant = true;
