@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <random>
@@ -34,6 +35,18 @@ Spline polygon(std::initializer_list<std::array<double, 2>> points) {
     const int spans = static_cast<int>(points.size()) - 1;
     Spline made(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1));
     for (int i = 0; const auto& point : points) std::ranges::copy(point, made->cv(i++));
+    return made;
+}
+/// Between v = 1 and 3. Its level sides leave their lines by no more than fits do.
+Spline fittedWindow(double left, double right, double off) {
+    const double corners[][2] = {{left, 1}, {right, 1}, {right, 3}, {left, 3}};
+    Spline made(zq_bld_bs_kn(2, nullptr, nullptr, 0, 3, 10, 0, ZQ_FORM_OPEN, 1));
+    for (int i = 0; i < made->cvCount(); ++i) {
+        const double *from = corners[i / 3 % 4], *to = corners[(i / 3 + 1) % 4];
+        for (const int c : {0, 1}) made->cv(i)[c] = std::lerp(from[c], to[c], i % 3 / 3.);
+        if (i / 3 % 2 == 0 && i < 12) made->cv(i)[1] += std::array{0., off, -3 * off}[i % 3];
+    }
+    for (size_t i = 0; i < made->knots.size(); ++i) made->knots[i] = double(i / 3);
     return made;
 }
 Spline circle(double u, double v, double r) {
@@ -100,6 +113,8 @@ std::vector<Case> cases() {
     add("windows side by side, but for rounding", {1, 1.5, 13.5},
         polygon({{2, 1}, {3, 1}, {3, 2.5}, {2, 2.5}, {2, 1}}),
         polygon({{1, 2}, {1, 3}, {2 + rounding, 3}, {2, 2}, {1, 2}}));
+    add("windows that overlap between the same lines", {1, 2, 2, 11}, fittedWindow(1, 2.5, 1e-6),
+        fittedWindow(2, 3.5, 0));
     add("a disc", {disc, 16 - disc}, circle(2, 2, 0.5));
     add("a disc in a ring", {disc, 4 * disc - disc, 16 - 4 * disc}, circle(2, 2, 1), circle(2, 2, 0.5));
     add("discs that touch", {disc, disc, 16 - 2 * disc}, circle(1.5, 2, 0.5), circle(2.5, 2, 0.5));

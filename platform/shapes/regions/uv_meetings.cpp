@@ -112,7 +112,7 @@ void splitAtCorners(UvCutter& cutter, std::vector<UvCutter>& stretches) {
         from = to;
         if (!stretch) continue;
         if (cutter.curve)
-            stretches.push_back({std::move(stretch), false, {}, cutter.number});
+            stretches.push_back({std::move(stretch), false, {}, cutter.number, cutter.tolerance});
         else
             cutter.curve = std::move(stretch);
     }

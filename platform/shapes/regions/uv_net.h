@@ -29,7 +29,7 @@ struct UvCutter {
     bool isBoundary;  ///< of the face: the other side of it is outside
     std::vector<double> meetings;
     int number = 0;                  ///< the mark of edges along it; negative where they run against it
-    double tolerance = ZQ_tol_knot;  ///< so near a boundary is to the curve that it was cut along
+    double tolerance = ZQ_tol_knot;  ///< so near it is to the curve that was drawn
 };
 
 /// The faces that the curves cut one into, its own boundaries being among them. They are the caller's, each alone in its ring; edges

@@ -103,6 +103,38 @@ double lengthOf(double step, const zq_surface& surface, const Point& uv, int c) 
     return std::abs(step) * std::hypot(along[c][0], along[c][1], along[c][2]);
 }
 
+/// What runs along a parameter line, but for how it was fitted, runs along it exactly. So do others that were drawn along it, and nothing
+/// lies between them. Answers how far it was off.
+double alongLines(zq_spline& curve, const zq_surface& surface) {
+    // Of its way, in the parameters and in space: these may run much faster one way than the other, and stand still at a pole.
+    constexpr double kStraight = 1e-5;
+    const auto isCorner = [&](int i) { return curve.knots[i] == curve.knots[i + curve.degree - 1]; };
+    const auto at = [&](int i, int c) { return curve.cv(i)[c] / curve.weight(i); };
+    double moved = 0;
+    const auto straighten = [&](int first, int last, int c) {
+        const double side = at(first, c), way = at(last, !c) - at(first, !c);
+        double off = 0;
+        for (int i = first + 1; i <= last; ++i) off = std::max(off, std::abs(at(i, c) - side));
+        if (off == 0 || off > kStraight * std::abs(way)) return;
+        const Point start = {at(first, 0), at(first, 1)};
+        const double most =
+            std::min(get_trim_crv_fit_tolerance(), kStraight * lengthOf(way, surface, start, !c));
+        if (lengthOf(off, surface, start, c) > most) return;
+        moved = std::max(moved, off);
+        for (int i = first + 1; i < last; ++i)
+            curve.cv(i)[c] =
+                std::lerp(side, at(last, c), double(i - first) / (last - first)) * curve.weight(i);
+    };
+    int first = 0;
+    for (int i = 1; i < curve.cvCount(); ++i) {
+        if (!isCorner(i)) continue;
+        for (const int c : {0, 1}) straighten(first, i, c);
+        first = i;
+    }
+    zq_boxdel(&curve);
+    return moved;
+}
+
 /// What runs beside a side of the surface as near as projections come to it is moved onto it: nobody means the sliver between them. Where
 /// that is a seam, the curve lies on both sides of the surface. Answers these stretches as they are on the other one.
 std::vector<Spline> alongSides(zq_spline& curve, const zq_surface& surface) {
@@ -220,6 +252,7 @@ void addCurve(Spline flat, int number, const zq_surface& surface, const zq_mmbox
               std::vector<UvCutter>& cutters) {
     constexpr double kMostTurns = 100;  // nobody means more
     if (!flat) return;
+    const double tolerance = std::max(alongLines(*flat, surface), ZQ_tol_knot);
     std::vector<Spline> others = alongSides(*flat, surface);
     const nurbs::SurfaceView view(surface);
     const zq_mmbox& box = *zq_box(flat.get());
@@ -241,10 +274,10 @@ void addCurve(Spline flat, int number, const zq_surface& surface, const zq_mmbox
                 Spline moved(zq_bs_copy(stretch.get()));
                 const double way[] = {i * period[0], j * period[1]};
                 zq_tr_bs_trn(moved.get(), way);
-                cutters.push_back({std::move(moved), false, its, number});
+                cutters.push_back({std::move(moved), false, its, number, tolerance});
             }
     }
-    for (Spline& other : others) cutters.push_back({std::move(other), false, corners, number});
+    for (Spline& other : others) cutters.push_back({std::move(other), false, corners, number, tolerance});
 }
 
 // ---- Regions of several faces
