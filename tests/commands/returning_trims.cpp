@@ -938,6 +938,32 @@ TEST_F(ReturningTrims, StayOnTheirSideWhereTheCurveOnlyBends) {
     }
 }
 
+/// A torus cuts out a ring, and a pin a disc, with one circle less.
+TEST_F(ReturningTrims, AreWhatTheirToolIsByNow) {
+    constexpr double kCentre[] = {5, 5, 0}, kUp[] = {0, 0, 1};
+    const auto torus = [=] { return zq_srf_tor(kCentre, kUp, 2.5, 0.6); };
+    Dag_node *const ground = showAs("ground", DAG_new_surface_node(panel(), "ground")),
+                    *const tool = showAs("tool", DAG_new_surface_node(torus(), "tool"));
+    auto made = std::make_unique<Intersect>();
+    made->first = tool, made->target = ground;
+    install(std::move(made));
+    const auto ring = nearestTo(ground, {7.5, 5, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&ring, 1}));
+    const auto replace = [&](zq_surface* by) {
+        edit([&] {
+            DAG_replace_zq_surface(tool, by);
+            MSG_send_dag_modified_geometry(tool);
+            MSG_send_update();
+        });
+        return 100 - areaOf(ground);
+    };
+    for (const double aside : {0., 0.6, 1.2}) {
+        const double foot[] = {5 - aside, 5, -3}, top[] = {5 - aside, 5, 3};
+        EXPECT_NEAR(replace(zq_srf_cyl(foot, top, 2.4)), M_PI * 2.4 * 2.4, kNear) << aside;
+        EXPECT_NEAR(replace(torus()), 4 * M_PI * 2.5 * 0.6, kNear) << aside;
+    }
+}
+
 TEST_F(ReturningTrims, AreKnownWhereTheirCurvesAreDrawnAnew) {
     enum Way { Cut, Divided, Knot };
     for (const auto& [way, isStored] : {std::pair(Cut, false),

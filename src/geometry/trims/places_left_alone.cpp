@@ -34,25 +34,29 @@ class Drawing {
     void add(const CurveAsTrimmed& curve) {
         for (size_t i = 0; i + 1 < curve.places.size(); ++i) {
             const Vector way = curve.places[i + 1] - curve.places[i];
-            m_steps.push_back({curve.places[i], way, curve.inside == CosInside::Right ? -way : way});
+            m_steps.push_back(
+                {curve.places[i], way, curve.inside == CosInside::Right ? -way : way, m_curves});
             m_length += way.length();
         }
+        ++m_curves;
     }
 
-    /// Where it has gone from there. False where it jumped, or was turned round: then it may have gone any way.
+    /// Where it has gone from there. False where it jumped, or one of its curves was turned round, as where a ring has become a disc and its
+    /// inner circle has gone: then it may have gone any way.
     bool follow(const Drawing& before) {
         constexpr double kNear = 0.2;     // of its length
         constexpr double kChords = 1e-3;  // so far they leave a ring
-        double sum = 0, sameWay = 0;
+        double sum = 0;
+        std::vector<double> sameWay(m_curves);
         for (Step& step : m_steps) {
             const double length = step.way.length();
             const auto [former, distance] = before.nearestTo(step.start + 0.5 * step.way);
             if (!former) return false;
             step.reach = distance + length / 2 + kChords * m_length;
             sum += length * distance;
-            sameWay += dot(step.round, former->round);
+            sameWay[step.curve] += dot(step.round, former->round);
         }
-        return sum <= kNear * m_length * m_length && sameWay >= 0;
+        return sum <= kNear * m_length * m_length && std::ranges::min(sameWay) >= 0;
     }
 
     /// Who lies farther from it than it has come was never on its other side.
@@ -66,6 +70,7 @@ class Drawing {
     struct Step {
         Point start;
         Vector way, round;  ///< the latter has what it encloses on its left
+        size_t curve;
         double reach = 0;
     };
     std::pair<const Step*, double> nearestTo(const Point& place) const {
@@ -81,6 +86,7 @@ class Drawing {
     }
 
     std::vector<Step> m_steps;
+    size_t m_curves = 0;
     double m_length = 0;
 };
 
