@@ -395,6 +395,11 @@ TEST(OffsetOnSurface, BeginsWhereASurfaceStandsStill) {
                     EXPECT_GT(distance(placeOn(*made->first, 0), placeOn(*made->first, 1)),
                               way.length() - kLean);
                 }
+            const ZqOwned<zq_spline> outline(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
+            std::ranges::copy(std::array{0., 0., 1., 0., 1., 1., 0., 1., 0., 0.}, outline->cvs.begin());
+            const auto ring = MO_cos_offset_spline(outline.get(), *plate, {.distance = kDistance});
+            ASSERT_TRUE(ring && ring->pieces == 1) << v << end;
+            EXPECT_EQ(ring->form, ZQ_FORM_CLOSED) << v << end;
         }
 }
 

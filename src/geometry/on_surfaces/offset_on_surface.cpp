@@ -675,6 +675,7 @@ ZqOwned<zq_curve> offsetSteadily(const zq_spline& uvCurve, const zq_surface& sur
     bool isDrawn = true;
     const auto drawBack = [&](const zq_spline* part) {
         ZqOwned<zq_spline> back = toGivenParameters(steady, *part, redrawn);
+        if (back) zq_set_form_bs(back.get());
         isDrawn &= back && zq_crv_app_bs(made.get(), back.release()) == 0;
     };
     zq_for_ring(moved->first, [&](const zq_spline* piece) {
@@ -682,7 +683,9 @@ ZqOwned<zq_curve> offsetSteadily(const zq_spline& uvCurve, const zq_surface& sur
         const ZqOwned<zq_curve> inside = MO_clip_uv_curve_to_domain(piece, &steady.surface(), true);
         if (inside) zq_for_ring(inside->first, drawBack);
     });
-    return isDrawn && made->first ? std::move(made) : nullptr;
+    if (!isDrawn || !made->first) return nullptr;
+    zq_set_form_crv(made.get());
+    return made;
 }
 
 }  // namespace
