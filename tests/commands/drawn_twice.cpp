@@ -5,6 +5,7 @@
 #include "commands/fillets/chain_lines.h"
 #include "commands/fillets/draft.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/boundary.h"
 #include "commands/surfaces/rail.h"
 #include "commands/surfaces/skin.h"
@@ -124,19 +125,26 @@ TEST_F(DrawnTwice, ARowChangesNothingOnItsEdge) {
             }
         return commands_test::put(DAG_new_surface_node(s, "plate"));
     };
-    const auto wallOn = [&](int twice) {
+    const auto wallOn = [&](int twice) -> Dag_node* {
         auto made = std::make_unique<Draft>();
         made->curves = {commands_test::on(plate(twice))}, made->standsOnSurface = true;
         made->angle.add(0, 10), made->height.add(0, 5);
         return install(std::move(made)).walls.at(0);
     };
-    const zq_surface& wanted = *DAG_get_zq_surface(wallOn(0));
-    for (const int twice : {1, 2, 3, 4})
-        for (const Point& place : placesOn(wallOn(twice))) {
-            double uv[2];
-            ASSERT_EQ(zq_cls_pt_srf(&wanted, place.data(), uv), 1);
-            EXPECT_LT(distance(nurbs::pointAt(wanted, uv[0], uv[1]), place), 1e-3) << twice;
-        }
+    const auto lipOn = [&](int twice) -> Dag_node* {
+        auto made = std::make_unique<AcceleratedSurface>();
+        made->contacts = {commands_test::on(plate(twice))};
+        return install(std::move(made)).surfaces.at(0);
+    };
+    for (const std::function<Dag_node*(int)>& make : {std::function(wallOn), std::function(lipOn)}) {
+        const zq_surface& wanted = *DAG_get_zq_surface(make(0));
+        for (const int twice : {1, 2, 3, 4})
+            for (const Point& place : placesOn(make(twice))) {
+                double uv[2];
+                ASSERT_EQ(zq_cls_pt_srf(&wanted, place.data(), uv), 1);
+                EXPECT_LT(distance(nurbs::pointAt(wanted, uv[0], uv[1]), place), 1e-3) << twice;
+            }
+    }
 }
 
 TEST_F(DrawnTwice, BlendsOffALineBeginStraight) {

@@ -9,6 +9,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/measure.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -363,6 +364,43 @@ TEST(OffsetOnSurface, TellsHowNearItComesWhereItIsCut) {
     ASSERT_TRUE(nurbs::CurveSearch(inSpace).closest(end, nearest));
     EXPECT_LE(0.271 - nearest.distance, off + 1e-4);
     EXPECT_LT(off, 0.05);
+}
+
+/// An edge with its row of control points twice is where it was, and so is what lies beside it.
+TEST(OffsetOnSurface, BeginsWhereASurfaceStandsStill) {
+    constexpr double kDistance = 5;
+    const double corners[][3] = {{0, 0, 0}, {100, 0, 0}, {20, 60, 10}};
+    for (const bool v : {false, true})
+        for (const int end : {0, 2}) {
+            const Surface plate(zq_srf_pln(corners[0], corners[1], corners[2]));
+            zq_srf_up_mu_mv(plate.get(), 2, 2);
+            for (int i = 0; i < 3; ++i)
+                std::copy_n(v ? plate->cv(i, end) : plate->cv(end, i), 3,
+                            v ? plate->cv(i, 1) : plate->cv(1, i));
+            const auto placeOn = [&](const zq_spline& curve, double share) {
+                const auto uv = nurbs::pointAt(curve, std::lerp(curve.start(), curve.end(), share));
+                return nurbs::pointAt(*plate, uv[0], uv[1]);
+            };
+            for (const int degree : {1, 3})
+                for (const auto& edge : {line(0, 0, 1, 0, degree), line(0, 1, 0, 0, degree)}) {
+                    const auto made = MO_cos_offset_spline(edge.get(), *plate, {.distance = kDistance});
+                    ASSERT_TRUE(made && made->pieces == 1) << v << end << degree;
+                    const qxLinear::Point from = placeOn(*edge, 0);
+                    const qxLinear::Vector way = placeOn(*edge, 1) - from;
+                    for (int i = 0; i <= 50; ++i) {
+                        const qxLinear::Vector aside = placeOn(*made->first, i / 50.) - from;
+                        EXPECT_NEAR(cross(aside, way).length() / way.length(), kDistance, 2e-3) << v << end;
+                    }
+                    constexpr double kLean = 2;  // so much of it lies off the plate
+                    EXPECT_GT(distance(placeOn(*made->first, 0), placeOn(*made->first, 1)),
+                              way.length() - kLean);
+                }
+            const ZqOwned<zq_spline> outline(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1));
+            std::ranges::copy(std::array{0., 0., 1., 0., 1., 1., 0., 1., 0., 0.}, outline->cvs.begin());
+            const auto ring = MO_cos_offset_spline(outline.get(), *plate, {.distance = kDistance});
+            ASSERT_TRUE(ring && ring->pieces == 1) << v << end;
+            EXPECT_EQ(ring->form, ZQ_FORM_CLOSED) << v << end;
+        }
 }
 
 class CosOffset : public scene_test::Scene {};

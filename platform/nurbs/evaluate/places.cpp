@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "nurbs/evaluate/along.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/records.h"
 
@@ -46,6 +47,19 @@ Vector directionAt(const zq_spline& curve, double t) {
     double direction[kMostNumbers] = {};
     zq_eval1_t(t, &curve, direction);
     return Vector(direction);
+}
+
+Vector directionOn(const zq_surface& surface, const zq_spline& uvCurve, double t) {
+    double uv[3][kMostNumbers] = {}, d[12];
+    if (zq_eval_bs_2(t, &uvCurve, uv[0], uv[1], uv[2]) != 0 ||
+        !evaluateAlong(surface, uv[0], uv[1], uv[2], d))
+        return {};
+    Vector way(d + 3);
+    const Vector second(d + 6), third(d + 9);
+    // At its end a curve that comes to rest has slowed down.
+    if (isAtRest(uvCurve, t, way, second, third)) way = t < uvCurve.end() ? second : -second;
+    way.normalize();
+    return way;
 }
 
 Onward onwardAt(const zq_spline& curve, double t) {

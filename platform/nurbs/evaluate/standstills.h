@@ -13,6 +13,9 @@ bool unitTangent(const zq_spline& spline, double t, Side side, double* P, double
 /// Towards higher parameters, and of length 1. At the end it is the way that the curve has come.
 qxLinear::Vector directionAt(const zq_spline& curve, double t);
 
+/// The same in space for a curve in the parameters of a surface, also from where that stands still.
+qxLinear::Vector directionOn(const zq_surface& surface, const zq_spline& uvCurve, double t);
+
 /// Whether the first derivative is nothing beside the next ones.
 bool isAtRest(const zq_spline& spline, double t, const qxLinear::Vector& first,
               const qxLinear::Vector& second, const qxLinear::Vector& third);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <span>
 
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -20,18 +21,28 @@ void moveBack(const SteadySurface& surface, double* uv, double* change = nullptr
     }
 }
 
-ZqOwned<zq_spline> drawnBack(const SteadySurface& surface, const zq_spline& piece, double tolerance) {
+void moveOn(const SteadySurface& surface, double* uv, double* change) {
+    for (const int v : {0, 1}) {
+        uv[v] = surface.steadyAt(v, uv[v]);
+        change[v] /= surface.givenAt(v, uv[v]).speed;
+    }
+}
+
+/// `move` takes a place and the way on from it into the other parameters.
+template <class Move>
+ZqOwned<zq_spline> drawnAnew(const zq_spline& piece, const zq_surface& from, const zq_surface& to,
+                             double tolerance, Move move) {
     HermiteTask task;
     task.dim = 2, task.tolerance = tolerance;
-    std::ranges::unique_copy(piece.knots, std::back_inserter(task.breaks));
+    std::ranges::unique_copy(std::span(piece.knots).subspan(piece.degree - 1, piece.spans + 1),
+                             std::back_inserter(task.breaks));
     const SplineView view(piece);
-    const SurfaceView given(surface.given()), steady(surface.surface());
+    const SurfaceView old(from), now(to);
     task.at = [&](double t, const double*, HermiteNode& node) {
         std::array<double, 4> before, after;
         if (!evaluate(view, t, 1, before.data(), Side::Left) || !evaluate(view, t, 1, after.data()))
             return false;
-        moveBack(surface, before.data(), before.data() + 2);
-        moveBack(surface, after.data(), after.data() + 2);
+        move(before.data(), before.data() + 2), move(after.data(), after.data() + 2);
         node.t = t;
         std::copy_n(after.data(), 2, node.place);
         std::copy_n(before.data() + 2, 2, node.before);
@@ -40,12 +51,26 @@ ZqOwned<zq_spline> drawnBack(const SteadySurface& surface, const zq_spline& piec
     };
     task.off = [&](double t, const double* place) {
         double uv[2], is[3], should[3];
-        const bool isThere = evaluate(view, t, 0, uv) && evaluate(steady, uv[0], uv[1], 0, should) &&
-                             evaluate(given, place[0], place[1], 0, is);
+        const bool isThere = evaluate(view, t, 0, uv) && evaluate(old, uv[0], uv[1], 0, should) &&
+                             evaluate(now, place[0], place[1], 0, is);
         return isThere ? zq_v_dist(is, should, 3) : HUGE_VAL;
     };
     return ZqOwned<zq_spline>(hermiteFit(task));
 }
+
+}  // namespace
+
+ZqOwned<zq_spline> toSteadyParameters(const SteadySurface& surface, const zq_spline& curve,
+                                      double tolerance) {
+    return drawnAnew(curve, surface.given(), surface.surface(), tolerance,
+                     [&](double* uv, double* change) { moveOn(surface, uv, change); });
+}
+ZqOwned<zq_spline> toGivenParameters(const SteadySurface& surface, const zq_spline& curve, double tolerance) {
+    return drawnAnew(curve, surface.surface(), surface.given(), tolerance,
+                     [&](double* uv, double* change) { moveBack(surface, uv, change); });
+}
+
+namespace {
 
 /// The curve stays where the surface was steady.
 bool drawBack(const SteadySurface& surface, zq_curve*& curve, double tolerance) {
@@ -53,7 +78,7 @@ bool drawBack(const SteadySurface& surface, zq_curve*& curve, double tolerance) 
     ZqOwned<zq_curve> drawn(zq_bld_crv(2, curve->form));
     const zq_spline* piece = curve->first;
     do {
-        ZqOwned<zq_spline> back = drawnBack(surface, *piece, tolerance);
+        ZqOwned<zq_spline> back = toGivenParameters(surface, *piece, tolerance);
         if (!back || zq_crv_app_bs(drawn.get(), back.release()) != 0) return false;
         piece = piece->next;
     } while (piece != curve->first);

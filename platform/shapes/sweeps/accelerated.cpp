@@ -11,6 +11,7 @@
 
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/standstills.h"
 #include "shapes/joints/joints.h"
 #include "shapes/sweeps/sections.h"
 
@@ -99,15 +100,12 @@ ZqOwned<zq_surface> MO_accelerated_surface(const zq_surface& ground, const zq_sp
                                            const AcceleratedOptions& options) {
     if (!nurbs::isSound(&uvCurve) || !(options.length > 0) || !std::isfinite(options.turn)) return nullptr;
     const auto leavingAt = [&](double t) -> std::optional<Leaving> {
-        double uv[4], along[4];
-        Point P;
-        Vector u, v;
-        if (zq_eval_bs_1(t, &uvCurve, uv, along) != 0 ||
-            zq_eval2_1(uv[0], uv[1], &ground, P.data(), u.data(), v.data()) != 0)
-            return std::nullopt;
+        double uv[4];
+        if (zq_eval_bs_0(t, &uvCurve, uv) != 0) return std::nullopt;
         const auto there = groundOn(ground, uv, JointOrder::Curvature);
-        Vector way = cross(cross(u, v), u * along[0] + v * along[1]);
-        if (!there || !way.normalize()) return std::nullopt;
+        if (!there) return std::nullopt;
+        Vector way = cross(there->normal, nurbs::directionOn(ground, uvCurve, t));
+        if (!way.normalize()) return std::nullopt;
         return Leaving{*there, options.isLeft ? way : -way};
     };
     const auto section = [&](double t, double* out) {

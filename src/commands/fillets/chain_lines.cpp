@@ -4,6 +4,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <numeric>
 #include <set>
 #include <tuple>
 
@@ -117,11 +118,10 @@ class BesideLine {
           m_line(line) {}
 
     GroundBeside at(double share) const {
-        double uv[5], P[3];
+        double uv[5];
         Vector u, v;
         if (!m_curve || !m_surface || !m_line ||
-            zq_eval_bs_1(MC_param_at_share(*m_curve, share), m_curve, uv, uv + 2) != 0 ||
-            zq_eval2_1(uv[0], uv[1], m_surface, P, u.data(), v.data()) != 0)
+            zq_eval_bs_1(MC_param_at_share(*m_curve, share), m_curve, uv, uv + 2) != 0 || !moveAt(uv, u, v))
             return {};
         const auto ground = m_line.at(share, JointOrder::Tangent);
         const Vector along = uv[2] * u + uv[3] * v;
@@ -131,13 +131,28 @@ class BesideLine {
         const double size = 1e-3 * std::min((m_surface->u.end() - m_surface->u.start()) * u.length(),
                                             (m_surface->v.end() - m_surface->v.start()) * v.length()),
                      uu = dot(u, u), u_v = dot(u, v), vv = dot(v, v), area = uu * vv - u_v * u_v;
-        if (!(area > 0)) return {};
         const double a = dot(aside, u), b = dot(aside, v), du = size * (a * vv - b * u_v) / area,
                      dv = size * (b * uu - a * u_v) / area;
         return {isThere(uv[0] + du, uv[1] + dv), isThere(uv[0] - du, uv[1] - dv)};
     }
 
  private:
+    /// The surface's derivatives. Where it stands still, as at an edge drawn twice, those right beside tell the sides.
+    bool moveAt(const double* uv, Vector& u, Vector& v) const {
+        constexpr double kAtRest = 1e-6, kBeside = 1e-3;
+        const zq_surface::Direction &across = m_surface->u, &up = m_surface->v;
+        for (const double inwards : {0., kBeside}) {
+            double P[3];
+            if (zq_eval2_1(std::lerp(uv[0], std::midpoint(across.start(), across.end()), inwards),
+                           std::lerp(uv[1], std::midpoint(up.start(), up.end()), inwards), m_surface, P,
+                           u.data(), v.data()) != 0)
+                return false;
+            const auto [slow, fast] = std::minmax(
+                {u.length() * (across.end() - across.start()), v.length() * (up.end() - up.start())});
+            if (slow > kAtRest * fast && cross(u, v).length2() > 0) return true;
+        }
+        return false;
+    }
     bool isThere(double u, double v) const {
         const auto isBeyond = [](const zq_surface::Direction& d, double t) {
             return d.form == ZQ_FORM_OPEN && (t < d.start() || t > d.end());

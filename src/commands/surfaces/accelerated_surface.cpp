@@ -84,8 +84,10 @@ std::vector<Edge> edgesOf(const ChainLines& lines, bool leavesRight, bool isTurn
 /// Sections cross on their way, and end in the opposite order.
 bool folds(const zq_surface& made) {
     constexpr int kPlaces = 16;
+    constexpr double kBeside = 1e-3;  // at its ends it may stand still, as the line does
     for (int i = 0; i <= kPlaces; ++i) {
-        const double v = std::lerp(made.v.start(), made.v.end(), double(i) / kPlaces);
+        const double v =
+            std::lerp(made.v.start(), made.v.end(), std::clamp(double(i) / kPlaces, kBeside, 1 - kBeside));
         double P[3];
         qxLinear::Vector across, along[2];
         for (const int atEnd : {0, 1})

@@ -19,6 +19,7 @@
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/meeting/given_parameters.h"
 #include "nurbs/numbers/largest.h"
 #include "nurbs/numbers/roots.h"
 #include "nurbs/rings.h"
@@ -28,6 +29,7 @@
 #include "shapes/offsets/offset_polygon.h"
 #include "shapes/offsets/offset_trim.h"
 #include "shapes/regions/loops.h"
+#include "shapes/regions/uv_clip.h"
 #include "shapes/splines.h"
 #include "system/user_messages.h"
 
@@ -620,22 +622,10 @@ ZqOwned<zq_curve> offsetPolyline(const zq_spline& uvCurve, const zq_surface& sur
     return bent;
 }
 
-}  // namespace
-
-ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surface& surface,
-                                       const MO_CosOffset& offset, double* deviation) {
-    if (!nurbs::isSound(uvCurve) || uvCurve->dim < 2 || uvCurve->dim > 3 || !nurbs::isSound(&surface) ||
-        surface.dim != 3 || !std::isfinite(offset.distance) || !(offset.tolerance > 0))
-        return nullptr;
-    MC_Offset inPlane{.distance = offset.distance,
-                      .tolerance = offset.tolerance,
-                      .spanFactor = offset.spanFactor,
-                      .connection = offset.connection,
-                      .cutLoops = offset.cutLoops};
-    if (offset.way == MO_CosOffset::InParameters) return MC_offset_bs(uvCurve, inPlane, deviation);
-
-    if (uvCurve->degree == 1) return offsetPolyline(*uvCurve, surface, offset, deviation);
-    OffsetOnSurface whole(*uvCurve, surface, offset);
+/// Null where a way begins or ends at which the surface stands still.
+ZqOwned<zq_curve> offsetSpline(const zq_spline& uvCurve, const zq_surface& surface,
+                               const MO_CosOffset& offset, const MC_Offset& inPlane, double* deviation) {
+    OffsetOnSurface whole(uvCurve, surface, offset);
     if (!whole.prepare()) return nullptr;
     // Pieces meet, cross and are joined on the scale of space.
     const Uv toSpace = whole.reach(), toUv{1 / toSpace[0], 1 / toSpace[1]};
@@ -656,7 +646,7 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
         // Only straight ways lead back to where they came from.
         zq_spline* inSpace = nullptr;
         if (offset.way != MO_CosOffset::Straight ||
-            rma_pushforward(&surface, uvCurve, 0.1 * offset.tolerance, &inSpace) != 0)
+            rma_pushforward(&surface, &uvCurve, 0.1 * offset.tolerance, &inSpace) != 0)
             return nullptr;
         return std::make_unique<const MC_OffsetCheck>(
             ZqOwned<zq_spline>(inSpace),
@@ -664,9 +654,58 @@ ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surfac
             off + 0.1 * offset.tolerance, whole.bentAway());
     };
     ZqOwned<zq_curve> made =
-        MC_offset_bs(stretched(*uvCurve, toSpace).get(), inPlane, move, goRound, check, deviation);
+        MC_offset_bs(stretched(uvCurve, toSpace).get(), inPlane, move, goRound, check, deviation);
     if (made) zq_for_ring(made->first, [&](zq_spline* piece) { stretch(*piece, toUv); });
     return made;
+}
+
+/// The same shape with parameters that run evenly has ways from everywhere.
+ZqOwned<zq_curve> offsetSteadily(const zq_spline& uvCurve, const zq_surface& surface, MO_CosOffset offset,
+                                 double* deviation) {
+    constexpr double kRedrawn = 0.1;  // of the tolerance, each time
+    const double redrawn = kRedrawn * offset.tolerance;
+    const nurbs::SteadySurface steady(surface, redrawn);
+    if (steady.isGiven()) return nullptr;
+    offset.tolerance -= 3 * redrawn;
+    const ZqOwned<zq_spline> curve = toSteadyParameters(steady, uvCurve, redrawn);
+    const ZqOwned<zq_curve> moved =
+        curve ? MO_cos_offset_spline(curve.get(), steady.surface(), offset, deviation) : nullptr;
+    if (!moved) return nullptr;
+    ZqOwned<zq_curve> made(zq_bld_crv(2, ZQ_FORM_OPEN));
+    bool isDrawn = true;
+    const auto drawBack = [&](const zq_spline* part) {
+        ZqOwned<zq_spline> back = toGivenParameters(steady, *part, redrawn);
+        if (back) zq_set_form_bs(back.get());
+        isDrawn &= back && zq_crv_app_bs(made.get(), back.release()) == 0;
+    };
+    zq_for_ring(moved->first, [&](const zq_spline* piece) {
+        // Behind a side at which it stands still, the given surface turns back.
+        const ZqOwned<zq_curve> inside = MO_clip_uv_curve_to_domain(piece, &steady.surface(), true);
+        if (inside) zq_for_ring(inside->first, drawBack);
+    });
+    if (!isDrawn || !made->first) return nullptr;
+    zq_set_form_crv(made.get());
+    return made;
+}
+
+}  // namespace
+
+ZqOwned<zq_curve> MO_cos_offset_spline(const zq_spline* uvCurve, const zq_surface& surface,
+                                       const MO_CosOffset& offset, double* deviation) {
+    if (!nurbs::isSound(uvCurve) || uvCurve->dim < 2 || uvCurve->dim > 3 || !nurbs::isSound(&surface) ||
+        surface.dim != 3 || !std::isfinite(offset.distance) || !(offset.tolerance > 0))
+        return nullptr;
+    const MC_Offset inPlane{.distance = offset.distance,
+                            .tolerance = offset.tolerance,
+                            .spanFactor = offset.spanFactor,
+                            .connection = offset.connection,
+                            .cutLoops = offset.cutLoops};
+    if (offset.way == MO_CosOffset::InParameters) return MC_offset_bs(uvCurve, inPlane, deviation);
+
+    ZqOwned<zq_curve> made = uvCurve->degree == 1
+                                 ? offsetPolyline(*uvCurve, surface, offset, deviation)
+                                 : offsetSpline(*uvCurve, surface, offset, inPlane, deviation);
+    return made ? std::move(made) : offsetSteadily(*uvCurve, surface, offset, deviation);
 }
 
 std::vector<MO_Curve_on_Surface*> MO_cos_offset(const MO_Curve_on_Surface* curve, const MO_CosOffset& offset,
