@@ -32,11 +32,6 @@ class Corners : public WithCommands {
             fillets[i] = &install(std::move(made));
         }
     }
-    static Dag_node* add(zq_surface* surface) {
-        Dag_node* node = DAG_new_surface_node(surface, "wall");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    }
     CornerBlend& close(CornerBlend::Trim trim, EndTrim baseTrim) {
         auto made = std::make_unique<CornerBlend>();
         for (FilletSrf* fillet : fillets) made->blends.emplace_back(DagNodeInstance(fillet->surfaces.at(0)));

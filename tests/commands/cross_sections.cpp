@@ -25,15 +25,10 @@ namespace {
 
 class Sections : public WithCommands {
  protected:
-    static Dag_node* addSurface(zq_surface* surface) {
-        Dag_node* node = DAG_new_surface_node(surface, "surface");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    }
     /// Radius 5, about the origin.
     static Dag_node* ball() {
         const double centre[] = {0, 0, 0};
-        return addSurface(zq_srf_sph(centre, 5));
+        return add(zq_srf_sph(centre, 5));
     }
     static double length(const Dag_node* node) { return zq_len_bs(DAG_get_zq_spline(node), 1e-5); }
     static double height(const Dag_node* node) {
@@ -171,7 +166,7 @@ TEST_F(Sections, FollowAllThatLiesInAGroup) {
 
 TEST_F(Sections, EndWhereTheSurfaceIsTrimmed) {
     const double corner[] = {0, 0, 0}, right[] = {4, 0, 0}, top[] = {0, 1, 0};
-    Dag_node* const plate = addSurface(zq_srf_pln(corner, right, top));
+    Dag_node* const plate = add(zq_srf_pln(corner, right, top));
     auto made = std::make_unique<CrossSections>();
     made->nodes = {DagNodeInstance(plate)};
     made->rows = {{1, 0.5, 0.5, 1}};
@@ -278,7 +273,7 @@ TEST_F(Sections, ShowTheCommonEdgeOfPanelsOnce) {
         for (const bool isTurned : {false, true}) {
             auto made = std::make_unique<CrossSections>();
             for (const Surface* surface : {&its.first, &its.second})
-                made->nodes.emplace_back(DagNodeInstance(addSurface(zq_copy(surface->get()))));
+                made->nodes.emplace_back(DagNodeInstance(add(zq_copy(surface->get()))));
             if (isTurned) std::swap(made->nodes[0], made->nodes[1]);
             made->rows = {its.row};
             double sum = 0;
@@ -291,7 +286,7 @@ TEST_F(Sections, ShowTheCommonEdgeOfPanelsOnce) {
 TEST_F(Sections, FoundRowsLieAboutTheMiddleOfAllNodes) {
     const auto pipe = [](double low, double high) {
         const double from[] = {0, 0, low}, to[] = {0, 0, high};
-        return DagNodeInstance(addSurface(zq_srf_cyl(from, to, 4)));
+        return DagNodeInstance(add(zq_srf_cyl(from, to, 4)));
     };
     auto made = std::make_unique<CrossSections>();
     made->nodes = {pipe(0, 6), pipe(30, 36)};

@@ -85,17 +85,12 @@ const struct {
 
 class HolesInWalls : public PatchworkTrims {
  protected:
-    static Dag_node* show(zq_surface* surface) {
-        Dag_node* node = DAG_new_surface_node(surface, "round");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    }
     static Dag_node* drawOn(Dag_node* panel, const Tool& tool) {
         constexpr double kOutside = 30;
         const Point from = tool.at(-kOutside), to = tool.at(kOutside);
         if (tool.isPin) {
             auto made = std::make_unique<Intersect>();
-            Dag_node* const pin = show(zq_srf_cyl(from.data(), to.data(), tool.radius));
+            Dag_node* const pin = add(zq_srf_cyl(from.data(), to.data(), tool.radius));
             made->first = pin, made->target = panel;
             install(std::move(made));
             return pin;
@@ -124,7 +119,7 @@ TEST_F(HolesInWalls, GoWithTheirTools) {
     constexpr double kNear = 0.5;
     for (const auto& its : cases) {
         SCOPED_TRACE(its.name);
-        Dag_node* const panel = show(its.panel());
+        Dag_node* const panel = add(its.panel());
         std::vector<Dag_node*> tools;
         std::vector<std::pair<double, double>> picks;
         for (const Tool& tool : its.tools) {

@@ -38,11 +38,6 @@ namespace {
 
 class Offsets : public WithCommands {
  protected:
-    static Dag_node* addSurface(zq_surface* surface) {
-        Dag_node* node = DAG_new_surface_node(surface, "surface");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    }
     /// Every place of the offset is this far from the surface.
     static void expectDistance(const Dag_node* from, const Dag_node* to, double distance) {
         const nurbs::SurfaceSearch search(DAG_get_zq_surface(from));
@@ -129,8 +124,8 @@ TEST_F(Offsets, OfLinesAndArcsAreLinesAndArcs) {
 TEST_F(Offsets, EachInputKeepsItsOwnResults) {
     Dag_node* const ring = circle(2, 0);
     const double centre[] = {0, 0, 0}, axis[] = {0, 0, 1}, top[] = {0, 0, 5};
-    Dag_node* const shapes[] = {addSurface(zq_srf_sph(centre, 3)), addSurface(zq_srf_cne(centre, top, 3, 2)),
-                                addSurface(zq_srf_tor(centre, axis, 5, 2))};
+    Dag_node* const shapes[] = {add(zq_srf_sph(centre, 3)), add(zq_srf_cne(centre, top, 3, 2)),
+                                add(zq_srf_tor(centre, axis, 5, 2))};
     auto made = std::make_unique<Offset>();
     made->curves = {on(ring)};
     made->surfaces.assign(std::begin(shapes), std::end(shapes));
@@ -160,7 +155,7 @@ TEST_F(Offsets, EachInputKeepsItsOwnResults) {
 
 TEST_F(Offsets, LookLikeWhatTheyWereMadeOf) {
     const double centre[] = {0, 0, 0};
-    Dag_node *const ring = circle(2, 0), *const ball = addSurface(zq_srf_sph(centre, 3));
+    Dag_node *const ring = circle(2, 0), *const ball = add(zq_srf_sph(centre, 3));
     DAG_set_disp_draw_cvs(ring, true);
     DAG_set_patch_precision(ball, 12);
     auto made = std::make_unique<Offset>();
@@ -190,7 +185,7 @@ TEST_F(Offsets, LookLikeWhatTheyWereMadeOf) {
 /// Drawn from the front, from the side and straight up: planes that stand upright to the normal.
 TEST_F(Offsets, OfMirrorImagesAreMirrorImages) {
     const double from[] = {0, 0, 0}, to[] = {0, 0, 5};
-    Dag_node* const tube = addSurface(zq_srf_cyl(from, to, 3));
+    Dag_node* const tube = add(zq_srf_cyl(from, to, 3));
     auto made = std::make_unique<Offset>();
     made->surfaces = {tube};
     auto shell = std::make_unique<SurfaceOffsetTool>();
@@ -361,7 +356,7 @@ TEST_F(Offsets, OfIntersectionsStayOnTheirSide) {
 /// A wall that is turned parts the curve at its seam. Its further part closes a bay with the new offset, which doesn't go along itself.
 TEST_F(Offsets, OfPartedCurvesDontGoAlongThemselves) {
     const double foot[] = {0, 0, 0}, top[] = {0, 0, 40};
-    Dag_node* const cone = addSurface(zq_srf_cne(foot, top, 50, 10));
+    Dag_node* const cone = add(zq_srf_cne(foot, top, 50, 10));
     auto thrown = std::make_unique<Project>();
     thrown->curves = {MoContact(DagNodeInstance(line({{-60, 20, 50}, {60, 20, 50}})))};
     thrown->surface = cone;
@@ -403,7 +398,7 @@ TEST_F(Offsets, GoRoundWithSquares) {
 
 TEST_F(Offsets, CurvesOnSurfacesHaveTheirsThere) {
     const double corners[][3] = {{-5, -5, 0}, {5, -5, 0}, {-5, 5, 0}};
-    Dag_node* const sheet = addSurface(zq_srf_pln(corners[0], corners[1], corners[2]));
+    Dag_node* const sheet = add(zq_srf_pln(corners[0], corners[1], corners[2]));
     const zq_surface& surface = *DAG_get_zq_surface(sheet);
     const double middle = std::midpoint(surface.u.start(), surface.u.end());
     auto made = std::make_unique<Offset>();
@@ -537,7 +532,7 @@ TEST_F(Offsets, BeyondTheEdgesThereAreNone) {
 /// A window in a pipe, drawn in two parts because the surface has its seam there.
 TEST_F(Offsets, ChainsRunOnOverTheSeam) {
     const double from[] = {0, 0, 0}, to[] = {0, 0, 20};
-    Dag_node* const pipe = addSurface(zq_srf_cyl(from, to, 5));
+    Dag_node* const pipe = add(zq_srf_cyl(from, to, 5));
     const zq_surface& s = *DAG_get_zq_surface(pipe);
     auto made = std::make_unique<CurveOffsetTool>();
     std::vector<Input<MoContact>> chain;
@@ -567,7 +562,7 @@ TEST_F(Offsets, ChainsRunOnOverTheSeam) {
 TEST_F(Offsets, TrimsAndCreasesComeAlong) {
     Dag_node* const profile = line({{{0, 0, 0}}, {{5, 0, 0}}, {{5, 0, 5}}});
     const double way[] = {0, 1, 0};
-    Dag_node* const angle = addSurface(zq_srf_extr_bs(DAG_get_zq_spline(profile), way, 4, 0, 1));
+    Dag_node* const angle = add(zq_srf_extr_bs(DAG_get_zq_spline(profile), way, 4, 0, 1));
     auto made = std::make_unique<Offset>();
     made->surfaces = {angle};
     Offset& offset = install(std::move(made));
@@ -777,7 +772,7 @@ TEST_F(Offsets, KeptAsPanesStayBelowTheirWindowsInFiles) {
 TEST_F(Offsets, KeepTheirPiecesAndWallsWhereSurfacesAreTurnedRound) {
     Dag_node* const profile = line({{{0, 0, 0}}, {{5, 0, 0}}, {{5, 0, 5}}});
     const double way[] = {0, 1, 0};
-    Dag_node* const angle = addSurface(zq_srf_extr_bs(DAG_get_zq_spline(profile), way, 4, 0, 1));
+    Dag_node* const angle = add(zq_srf_extr_bs(DAG_get_zq_spline(profile), way, 4, 0, 1));
     auto pieces = std::make_unique<Offset>();
     pieces->surfaces = {angle}, pieces->cutFacets = true;
     auto shell = std::make_unique<SurfaceOffsetTool>();
@@ -812,9 +807,9 @@ class OffsetShells : public Offsets {
         Offsets::SetUp();
         const double corners[][3] = {{0, 0, 0}, {10, 0, 0}, {0, 10, 0}, {0, 0, 5}}, from[] = {30, 0, 0},
                      to[] = {30, 0, 9};
-        floor = addSurface(zq_srf_pln(corners[0], corners[1], corners[2]));
-        wall = addSurface(zq_srf_pln(corners[0], corners[2], corners[3]));
-        pipe = addSurface(zq_srf_cyl(from, to, 3));
+        floor = add(zq_srf_pln(corners[0], corners[1], corners[2]));
+        wall = add(zq_srf_pln(corners[0], corners[2], corners[3]));
+        pipe = add(zq_srf_cyl(from, to, 3));
         drawn = DAG_create_curve_on_surface(floor, ring(0.7, 0.1));
         DAG_create_curve_on_surface(floor, ring(0.4, 0.1));
         trimAt(0.4);
@@ -934,7 +929,7 @@ TEST_F(OffsetShells, TellWhereTheyStayOpen) {
         const auto& [from, low] = section[i];
         const auto& [to, high] = section[i + 1];
         const double a[] = {from, 100, low}, b[] = {to, 100, high}, c[] = {from, 180, low};
-        made->surfaces.push_back(DagNodeInstance(addSurface(zq_srf_pln(a, b, c))));
+        made->surfaces.push_back(DagNodeInstance(add(zq_srf_pln(a, b, c))));
     }
     made->surfaces.push_back(DagNodeInstance(pipe));
     made->distance = -2, made->makesWalls = true;
@@ -998,7 +993,7 @@ TEST_F(OffsetShells, StayOnTheirSideWithoutTheFirstSurface) {
 /// One of two rounded edges isn't there while its sheet stands apart. What was made of it waits, and nobody else's place changes.
 TEST_F(OffsetShells, WaitForRoundedEdges) {
     const auto sheet = [](std::array<double, 3> at, std::array<double, 3> u, std::array<double, 3> v) {
-        return addSurface(zq_srf_pln(at.data(), u.data(), v.data()));
+        return add(zq_srf_pln(at.data(), u.data(), v.data()));
     };
     Dag_node* const top = sheet({0, 0, 5}, {10, 0, 5}, {0, 10, 5});
     Dag_node* const sides[] = {sheet({0, 0, 0}, {0, 10, 0}, {0, 0, 5}),

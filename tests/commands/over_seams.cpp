@@ -39,11 +39,6 @@ const struct {
 
 class OverSeams : public PatchworkTrims {
  protected:
-    static Dag_node* show(zq_surface* surface) {
-        Dag_node* node = DAG_new_surface_node(surface, "round");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    }
     /// By shares of the surface's width and height.
     static std::pair<double, double> uv(Dag_node* node, double s, double t) {
         const zq_surface& its = *DAG_get_zq_surface(node);
@@ -62,7 +57,7 @@ TEST_F(OverSeams, CurvesAreAsTheyAreElsewhere) {
         double lost = 0, length = 0;
         for (const double at : {0.25, 0., 1.}) {
             SCOPED_TRACE(testing::Message() << shape.name << " at " << at);
-            Dag_node* const node = show(shape.make());
+            Dag_node* const node = add(shape.make());
             const double whole = areaOf(node);
             zq_spline* window = zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 4, 0, ZQ_FORM_OPEN, 1);
             const double corners[][2] = {{-1, -1}, {1, -1}, {1, 1}, {-1, 1}, {-1, -1}};
@@ -97,7 +92,7 @@ TEST_F(OverSeams, CurvesAreAsTheyAreElsewhere) {
 /// One beside the seam, and one that goes over it.
 TEST_F(OverSeams, OffsetsStayWhole) {
     for (const double lean : {0., 0.15}) {
-        Dag_node* const tube = show(zq_srf_cyl(kFoot, kTop, 2));
+        Dag_node* const tube = add(zq_srf_cyl(kFoot, kTop, 2));
         MO_Curve_on_Surface* const line = drawLine(tube, uv(tube, 0.02, 0.2), uv(tube, 0.02 + lean, 0.8));
         for (const double by : {0.5, -0.5}) {
             auto made = std::make_unique<Offset>();
@@ -115,7 +110,7 @@ TEST_F(OverSeams, OffsetsStayWhole) {
 TEST_F(OverSeams, StayClosedUntilSomebodyOpensThem) {
     for (const auto& shape : shapes) {
         SCOPED_TRACE(shape.name);
-        Dag_node* const node = show(shape.make());
+        Dag_node* const node = add(shape.make());
         const auto gap = [=] {
             double widest = 0;
             for (double t = 0; t <= 1; t += 0.05) {

@@ -22,11 +22,6 @@ class RingsMoved : public WithCommands {
     static zq_surface* pipe(const Point& from, const Point& to, double radius) {
         return zq_srf_cyl(from.data(), to.data(), radius);
     }
-    static Dag_node* show(zq_surface* surface) {
-        Dag_node* node = DAG_new_surface_node(surface, "side");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    }
     static void redraw(Dag_node* node, zq_surface* surface) {
         DAG_replace_zq_surface(node, surface);
         MSG_send_update();
@@ -51,7 +46,7 @@ class RingsMoved : public WithCommands {
 /// What users have drawn on a fillet stays in its place, and so do the radii of its law.
 TEST_F(RingsMoved, BeginWhereTheyDid) {
     const auto spoutAt = [](double z) { return pipe({20, 0, z}, {100, 0, z}, 15); };
-    Dag_node *const body = show(pipe({0, 0, 0}, {0, 0, 100}, 40)), *const spout = show(spoutAt(40));
+    Dag_node *const body = add(pipe({0, 0, 0}, {0, 0, 100}, 40)), *const spout = add(spoutAt(40));
     auto made = std::make_unique<FilletSrf>();
     made->first = {body}, made->second = {spout}, made->settings.radius = 6;
     FilletSrf& fillet = install(std::move(made));
@@ -87,8 +82,7 @@ TEST_F(RingsMoved, BeginWhereTheyDid) {
 TEST_F(RingsMoved, AreEachWhatTheyWere) {
     const double axis[] = {0, 1, 0};
     const auto ringAt = [&](const Point& centre) { return zq_srf_tor(centre.data(), axis, 30, 6); };
-    Dag_node *const ground = show(pipe({0, 0, -45}, {0, 0, 45}, 60)), *const handle =
-                                                                          show(ringAt({60, 0, 0}));
+    Dag_node *const ground = add(pipe({0, 0, -45}, {0, 0, 45}, 60)), *const handle = add(ringAt({60, 0, 0}));
     auto made = std::make_unique<FilletSrf>();
     made->first = {ground}, made->second = {handle}, made->settings.radius = 2;
     const FilletSrf& fillet = install(std::move(made));
@@ -109,7 +103,7 @@ TEST_F(RingsMoved, AreEachWhatTheyWere) {
 TEST_F(RingsMoved, KeepTheirPiecesInOrder) {
     const auto spoutAt = [](double z) { return pipe({20, 0, z}, {100, 0, z}, 15); };
     for (const int piece : {0, 1, 2}) {
-        Dag_node *const body = show(pipe({0, 0, 0}, {0, 0, 100}, 40)), *const spout = show(spoutAt(50));
+        Dag_node *const body = add(pipe({0, 0, 0}, {0, 0, 100}, 40)), *const spout = add(spoutAt(50));
         auto made = std::make_unique<Intersect>();
         made->first = spout, made->target = body;
         const Intersect& cut = install(std::move(made));
@@ -130,7 +124,7 @@ TEST_F(RingsMoved, HangTogetherOverSeams) {
     const auto spoutAt = [](double y) { return pipe({20, y, 50}, {100, y, 50}, 12); };
     for (const auto& [radius, trim] :
          {std::pair(0., EndTrim::None), {4., EndTrim::Curves}, {4., EndTrim::Surfaces}}) {
-        Dag_node *const pot = show(pipe({0, 0, 0}, {0, 0, 100}, 60)), *const spout = show(spoutAt(25));
+        Dag_node *const pot = add(pipe({0, 0, 0}, {0, 0, 100}, 60)), *const spout = add(spoutAt(25));
         std::vector<MO_Curve_on_Surface*> foot;
         const MO_Command* drawer = nullptr;
         if (radius == 0) {
@@ -174,8 +168,8 @@ TEST_F(RingsMoved, StayAtTheirFootOfAHandle) {
         return zq_srf_tor(Point(60, at.y, at.z).data(), axis, 30, 6);
     };
     for (const double firstY : {20., 0.}) {
-        Dag_node* const ground = show(pipe({0, 0, -100}, {0, 0, 100}, 60));
-        Dag_node* const handle = show(handleAt({firstY, 0}));
+        Dag_node* const ground = add(pipe({0, 0, -100}, {0, 0, 100}, 60));
+        Dag_node* const handle = add(handleAt({firstY, 0}));
         auto made = std::make_unique<Intersect>();
         made->first = handle, made->target = ground;
         const Intersect& cut = install(std::move(made));

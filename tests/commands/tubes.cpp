@@ -37,16 +37,6 @@ namespace {
 
 class Tubes : public WithCommands {
  protected:
-    static Dag_node* add(zq_spline* spline) {
-        Dag_node* node = DAG_new_spline_node(spline, "curve");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    }
-    static Dag_node* add(zq_surface* surface) {
-        Dag_node* node = DAG_new_surface_node(surface, "surface");
-        DAG_insert_below(VO_getWorld(), node);
-        return node;
-    }
 };
 
 }  // namespace

@@ -27,6 +27,11 @@ class WithCommands : public Scene {
         DAG_insert_below(VO_getWorld(), node);
         return node;
     }
+    static Dag_node* add(zq_surface* surface) {
+        Dag_node* node = DAG_new_surface_node(surface, "surface");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    }
     static Dag_node* line(std::initializer_list<std::array<double, 3>> points) {
         const int spans = static_cast<int>(points.size()) - 1;
         zq_spline* spline = zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, spans, 0, ZQ_FORM_OPEN, 1);
