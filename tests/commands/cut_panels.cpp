@@ -92,6 +92,45 @@ TEST_F(CutPanels, AsFarAsLinesWerePicked) {
         }
 }
 
+/// A panel that was trimmed ends with its edge, as one does that was drawn just as large.
+TEST_F(CutPanels, AlongTheWholeEdgeOfATrimmedPanel) {
+    using Ways = std::vector<std::vector<std::array<double, 2>>>;
+    const struct {
+        const char* name;
+        double height;  ///< of the panel, which is 120 wide
+        Ways cuts;
+    } cases[] = {
+        {"all round", 80, {{{10, 10}, {110, 10}, {110, 70}, {10, 70}, {10, 10}}}},
+        {"beside its own edge", 70, {{{10, 0}, {10, 70}}, {{110, 0}, {110, 70}}}},
+    };
+    for (const auto& [name, height, cuts] : cases) {
+        SCOPED_TRACE(name);
+        Dag_node* const own = sheet({-10, -10, 0}, {120, 0, 0}, {0, height, 0});
+        Dag_node* const other = sheet({0, 64, 0}, {100, 0, 0}, {40, 60, 0});
+        for (const auto& way : cuts) {
+            zq_spline* const cut =
+                zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, static_cast<int>(way.size()) - 1, 0, ZQ_FORM_OPEN, 1);
+            for (int i = 0; const auto& [x, y] : way) cut->cv(i)[0] = x / 120, cut->cv(i++)[1] = y / height;
+            DAG_create_curve_on_surface(own, cut);
+        }
+        const std::pair middle(0.5, 0.5);
+        ASSERT_TRUE(mo_trim_node_with_picks(own, TrimSide::Keep, {&middle, 1}));
+        MoContact edge;
+        zq_for_face_edges(DAG_get_first_trim_region(own), [&](zq_tedge* each) {
+            const MoContact its(DagNodeInstance(own), each);
+            if (std::abs((*its.middlePoint())[1] - 60) < 1e-6) edge = its;
+        });
+        ASSERT_TRUE(edge.isValid());
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {edge}, made->second = {other};
+        made->gap = 4, made->settings.radius = made->secondRadius = 2;
+        made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made));
+        MSG_send_update();
+        EXPECT_NEAR(PatchworkTrims::areaOf(other), 100 * 58, 0.1);
+    }
+}
+
 /// Surfaces that leave the sides of a square window, each for itself.
 TEST_F(CutPanels, RoundSquareWindowsWhileThereIsRoom) {
     const struct {

@@ -11,24 +11,72 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
+#include "shapes/curves/bends.h"
 
 using qxLinear::Vector;
 
-std::array<bool, 2> MO_ends_in_line(const MoMultiContact& chain) {
-    const auto goesOn = [](const MoContact& contact, bool atEnd) {
-        const MO_CmdContact& its = contact.contact();
-        const zq_surface* const surface = its.isLine() ? contact.surface(false) : nullptr;
-        const bool isWholeCurve = its.type != MO_CmdContact::CurveOnSurface || (its.min == 0 && its.max == 0);
-        if (!surface && isWholeCurve) return false;
-        double start = 0, end = 1;
-        if (surface) {
-            const zq_surface::Direction& way = its.type == MO_CmdContact::AtU ? surface->v : surface->u;
-            start = way.start(), end = way.end();
-        }
-        return atEnd != contact.isReversed() ? its.max < end : its.min > start;
+namespace {
+
+/// Where a line runs, and which way, in the parameters of its surface.
+using Course = std::array<double, 4>;
+
+/// There is face beside the line, on its left (1) or on its right (-1): so far, as a share of the surface.
+bool isBeside(const zq_face& face, const Course& line, int side, double far) {
+    const auto& [atU, atV, alongU, alongV] = line;
+    const zq_surface::Direction &u = face.surface->u, &v = face.surface->v;
+    const double wide = u.end() - u.start(), high = v.end() - v.start(),
+                 step = side * far / std::hypot(alongU / wide, alongV / high);
+    const double a = atU - step * alongV / high * wide, b = atV + step * alongU / wide * high;
+    return a > u.start() && a < u.end() && b > v.start() && b < v.end() &&
+           ZQI_isParameterValueActive(&face, a, b) == 1;
+}
+
+/// A little beyond the end of what was picked in part. Nothing where its line ends there, or has a corner.
+std::optional<Course> runsOn(const MoContact& contact, bool atEnd) {
+    constexpr double kAhead = 1e-3;
+    const MO_CmdContact& its = contact.contact();
+    const bool isLast = atEnd != contact.isReversed();
+    const double from = isLast ? its.max : its.min;
+    const auto ahead = [&](double start, double end) {
+        const double far = kAhead * (end - start);
+        return isLast ? std::min(from + far, end) : std::max(from - far, start);
     };
+    if (its.isLine()) {
+        const zq_surface* const surface = contact.surface(false);
+        if (!surface) return std::nullopt;
+        const bool atU = its.type == MO_CmdContact::AtU;
+        const zq_surface::Direction& way = atU ? surface->v : surface->u;
+        const double to = ahead(way.start(), way.end());
+        if (to == from) return std::nullopt;
+        return atU ? Course{its.value, to, 0, 1} : Course{to, its.value, 1, 0};
+    }
+    const zq_spline* const curve = its.type == MO_CmdContact::CurveOnSurface ? its.curve->spline : nullptr;
+    if (!curve || (its.min == 0 && its.max == 0) || (isLast ? from >= 1 : from <= 0)) return std::nullopt;
+    const auto parameter = [&](double share) { return std::lerp(curve->start(), curve->end(), share); };
+    constexpr double kHere = 1e-6;
+    for (const double corner : MC_corners_along(*curve))
+        if (std::abs(corner - parameter(from)) <= kHere * (curve->end() - curve->start()))
+            return std::nullopt;
+    Course course;
+    if (zq_eval_bs_1(parameter(ahead(0, 1)), curve, course.data(), course.data() + 2) != 0)
+        return std::nullopt;
+    return course;
+}
+
+}  // namespace
+
+std::array<bool, 2> MO_ends_in_line(const MoMultiContact& chain) {
     if (chain.empty() || chain.isClosed()) return {};
-    return {goesOn(chain[0], false), goesOn(chain.back(), true)};
+    const auto endsInLine = [](const MoContact& contact, bool atEnd) {
+        const auto line = runsOn(contact, atEnd);
+        if (!line) return false;
+        constexpr double kBeside = 1e-5;  // so near that a border which turns off there doesn't count
+        const PickedFaces faces(MO_surfaces_below({contact}));
+        return std::ranges::any_of(faces.all(), [&](const zq_face* face) {
+            return isBeside(*face, *line, 1, kBeside) || isBeside(*face, *line, -1, kBeside);
+        });
+    };
+    return {endsInLine(chain[0], false), endsInLine(chain.back(), true)};
 }
 
 ChainOnFaces::ChainOnFaces(const MoMultiContact& chain)
@@ -46,22 +94,15 @@ ChainOnFaces::ChainOnFaces(const MoMultiContact& chain)
 
 const zq_face* ChainOnFaces::faceAround(const MoContact& contact) const {
     const zq_spline* const line = contact.uvCurve();
-    double uv[5];
-    if (!line || zq_eval_bs_1(MC_param_at_share(*line, 0.5), line, uv, uv + 2) != 0) return nullptr;
+    Course course;
+    if (!line || zq_eval_bs_1(MC_param_at_share(*line, 0.5), line, course.data(), course.data() + 2) != 0)
+        return nullptr;
+    constexpr double kBeside = 1e-3;
     for (size_t i = 0; i < m_faces.all().size(); ++i) {
         const zq_face* const face = m_faces.all()[i];
-        if (m_faces.nodeOf(static_cast<int>(i)) != contact.node()) continue;
-        const zq_surface::Direction &u = face->surface->u, &v = face->surface->v;
-        const double wide = u.end() - u.start(), high = v.end() - v.start(),
-                     speed = std::hypot(uv[2] / wide, uv[3] / high);
-        constexpr double kBeside = 1e-3;
-        const double du = -kBeside * uv[3] / high / speed * wide, dv = kBeside * uv[2] / wide / speed * high;
-        const auto isThere = [&](int side) {
-            const double a = uv[0] + side * du, b = uv[1] + side * dv;
-            return a > u.start() && a < u.end() && b > v.start() && b < v.end() &&
-                   ZQI_isParameterValueActive(face, a, b) == 1;
-        };
-        if (isThere(1) && isThere(-1)) return face;
+        if (m_faces.nodeOf(static_cast<int>(i)) == contact.node() && isBeside(*face, course, 1, kBeside) &&
+            isBeside(*face, course, -1, kBeside))
+            return face;
     }
     return nullptr;
 }

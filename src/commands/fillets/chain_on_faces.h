@@ -8,7 +8,7 @@
 #include "shapes/fillets/surface_blends.h"
 #include "shapes/joints/joints.h"
 
-/// At its start and its end: it was picked in part, and its line goes on there. So do the faces beside what leaves it.
+/// At its start and its end: it was picked in part, and its line goes on there, beside or across faces. So do these beside what leaves it.
 std::array<bool, 2> MO_ends_in_line(const MoMultiContact& chain);
 
 class ChainOnFaces {
