@@ -9,8 +9,10 @@
 #include "commands/commands.h"
 #include "commands/history.h"
 #include "commands/recording.h"
+#include "commands/replaced_by_copy.h"
 #include "commands/trimmed_results.h"
 #include "display/entities/duplicates.h"
+#include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
@@ -20,6 +22,8 @@
 #include "scene/shapes/surface_curves.h"
 #include "shapes/regions/planar_face.h"
 
+using qxLinear::AffineMatrix;
+using qxLinear::Normal;
 using qxLinear::Point;
 using qxLinear::Vector;
 
@@ -110,20 +114,34 @@ namespace {
 
 constexpr double kUpright = 0.01;  // the cosine between normals that tell no sides
 
-/// Rings are the same way round, wherever they begin.
+/// The normal as it is after the move.
+Normal moved(const Normal& normal, const AffineMatrix& move) {
+    const Normal its = normal * move.normalMatrix();
+    return move.det3x3() < 0 ? -its : its;  // the product of ways along it
+}
+/// What leads from an input to what takes its place: nothing moves where that lies there, or is another shape.
+AffineMatrix moveTo(const DagNodeInstance& now, const DagNodeInstance& former) {
+    const auto copy = MO_copy_elsewhere(former, now);
+    return copy ? copy->move : AffineMatrix();
+}
+
+/// Rings are the same way round, wherever they begin. A copy that stands elsewhere is so as it was drawn.
 bool runsBack(const MoContact& former, const MoContact& now) {
     const auto at = [](const MoContact& contact, MoContact::End end) { return contact.evaluateEnd(end); };
-    const auto from = at(former, MoContact::Start), to = at(former, MoContact::Last);
+    const auto itsStart = at(former, MoContact::Start), itsLast = at(former, MoContact::Last);
     const auto start = at(now, MoContact::Start), last = at(now, MoContact::Last);
-    if (!from || !to || !start || !last) return false;
+    if (!itsStart || !itsLast || !start || !last) return false;
+    const AffineMatrix move = moveTo(now.instance(), former.instance());
+    const Point from = itsStart->point * move, to = itsLast->point * move;
     const double gap = get_max_continuity_gap();
-    if (distance(from->point, to->point) <= gap && distance(start->point, last->point) <= gap) {
+    if (distance(from, to) <= gap && distance(start->point, last->point) <= gap) {
         Vector its, others;
         return MO_outline_normal(*former.xyzCurve(true), its.data()) &&
-               MO_outline_normal(*now.xyzCurve(true), others.data()) && dot(its, others) < -kUpright;
+               MO_outline_normal(*now.xyzCurve(true), others.data()) &&
+               dot(moved(Normal(its), move), others) < -kUpright;
     }
-    return distance(from->point, to->point) > 2 * gap && distance(from->point, last->point) <= gap &&
-           distance(to->point, start->point) <= gap;
+    return distance(from, to) > 2 * gap && distance(from, last->point) <= gap &&
+           distance(to, start->point) <= gap;
 }
 
 }  // namespace
@@ -176,7 +194,7 @@ double pointsOut(const zq_surface& surface) {
     return std::abs(alongU) > std::abs(alongV) ? alongU : alongV;
 }
 /// As the surface is now, whatever was drawn of it before.
-std::optional<qxLinear::Normal> normalInMiddle(MoContact contact) {
+std::optional<Normal> normalInMiddle(MoContact contact) {
     contact.clearCurves();
     const auto domain = contact.isOnSurface() ? contact.domain() : std::nullopt;
     return domain ? contact.evaluateNormal((domain->from + domain->to) / 2) : std::nullopt;
@@ -187,18 +205,20 @@ std::optional<qxLinear::Normal> normalInMiddle(MoContact contact) {
 bool command_fields::showOtherSides(const MoContact& a, const MoContact& b) {
     if (a.node() == b.node()) return false;
     const auto its = normalInMiddle(a), others = normalInMiddle(b);
-    return its && others && dot(*its, *others) < -kUpright;
+    return its && others && dot(moved(*its, moveTo(b.instance(), a.instance())), *others) < -kUpright;
 }
 bool command_fields::showOtherSides(const DagNodeInstance& a, const DagNodeInstance& b) {
     if (!a.isSurface() || !b.isSurface() || a == b) return false;
     const ZqOwned<zq_surface> its = MO_copy_world_surface(a.node(), a.path()),
                               other = MO_copy_world_surface(b.node(), b.path());
     if (!its || !other) return false;
+    const auto copy = MO_copy_elsewhere(a, b);
+    if (copy) MO_transform_zq_surface(copy->move, its.get());
     // Pipes and halves of them have an inside, wherever they stand.
     constexpr double kClear = 0.6;
     const double itsWay = pointsOut(*its), othersWay = pointsOut(*other);
     // Kinds that read a surface go by the side that it was drawn with, and normals point to the other one in a mirror.
-    const bool isOneMirrored = a.isMirrored() != b.isMirrored();
+    const bool isOneMirrored = !copy && a.isMirrored() != b.isMirrored();
     if (std::min(std::abs(itsWay), std::abs(othersWay)) > kClear)
         return (itsWay * othersWay < 0) != isOneMirrored;
     const zq_mmbox& box = *zq_box(its.get());

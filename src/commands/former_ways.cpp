@@ -5,10 +5,23 @@
 
 #include "commands/command.h"
 #include "commands/places_over.h"
+#include "commands/replaced_by_copy.h"
 #include "geometry/world_copies.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/places/instance.h"
 #include "scene/shapes/geometry.h"
+
+namespace {
+
+std::vector<NewParameters> stepsOf(const Turns& turns) {
+    std::vector<NewParameters> steps;
+    if (turns.swap) steps.push_back({.areSwapped = true});
+    if (turns.reverseU) steps.push_back({.before = {1, 0, 0, 1}});
+    if (turns.reverseV) steps.push_back({.before = {0, 1, 1, 0}});
+    return steps;
+}
+
+}  // namespace
 
 std::optional<std::vector<NewParameters>> MO_parameters_in_place(const DagNodeInstance& input,
                                                                  const DagNodeInstance& other) {
@@ -21,19 +34,17 @@ std::optional<std::vector<NewParameters>> MO_parameters_in_place(const DagNodeIn
                    next = MO_copy_world_spline(other.node(), other.path());
         return curve && next ? MO_turns_in_place(*curve, *next) : std::nullopt;
     }();
-    if (!turns) return {};
-    std::vector<NewParameters> steps;
-    if (turns->swap) steps.push_back({.areSwapped = true});
-    if (turns->reverseU) steps.push_back({.before = {1, 0, 0, 1}});
-    if (turns->reverseV) steps.push_back({.before = {0, 1, 1, 0}});
-    return steps;
+    return turns ? std::optional(stepsOf(*turns)) : std::nullopt;
 }
 
 bool MO_follow_in_place(BaseCommand& command, const DagNodeInstance& former, const DagNodeInstance& now) {
-    const auto steps = MO_parameters_in_place(former, now);
+    auto steps = MO_parameters_in_place(former, now);
+    const bool isInPlace = steps.has_value();
+    if (const auto copy = isInPlace ? std::nullopt : MO_copy_elsewhere(former, now))
+        steps = stepsOf(copy->turns);
     if (!steps) return false;
     for (const NewParameters& step : *steps) command.onNewParameters(now.node(), step);
-    return true;
+    return isInPlace;
 }
 
 std::array<double, 4> MO_parameter_ranges(const Dag_node* node) {

@@ -14,7 +14,7 @@ struct Dag_node;
 /// Another thing that lies in the place of an input may have other parameters: each is a step that leads there. Nothing where it doesn't.
 std::optional<std::vector<NewParameters>> MO_parameters_in_place(const DagNodeInstance& input,
                                                                  const DagNodeInstance& other);
-/// What the command keeps in these follows, once the other one has taken the place. False where it lies elsewhere.
+/// What the command keeps in these follows, once the other one, or a copy elsewhere, has taken the place. False unless it lies there.
 bool MO_follow_in_place(BaseCommand& command, const DagNodeInstance& former, const DagNodeInstance& now);
 
 /// From where to where they run, as `NewParameters` has them.

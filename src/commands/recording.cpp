@@ -509,17 +509,13 @@ static void letReadersGoOver(MO_Command& command) {
     });
 }
 
-/// What takes the place of a mirror image counts as one, and what gives way to one as none: whatever was said of sides and directions is
-/// still said of the same ones. So it is where the replacement lies just there below another transform, which is no move. Not where others
-/// go by how it was drawn.
+/// What lies just where the input does, below another transform or as its mirror image, counts as drawn like that: whatever was said of
+/// sides and directions is still said of the same ones. Not where others go by how it was drawn.
 static void drawAlike(const CommandThing& input, const CommandThing& replacement) {
     const DagNodeInstance former(input.node, input.path()), now(replacement.node, replacement.path());
     const auto isUsed = [&](NodeUse use) { return !MO_cmd_users(now.node(), use).empty(); };
     if (!former.node() || !now.node() || isUsed(NodeUse::Read) || isUsed(NodeUse::MadeOnIt)) return;
-    const bool isOtherHand = former.isMirrored() != now.isMirrored();
-    if (!isOtherHand &&
-        (MO_drawn_to_world(former) == MO_drawn_to_world(now) || !MO_parameters_in_place(former, now)))
-        return;
+    if (MO_drawn_to_world(former) == MO_drawn_to_world(now) || !MO_parameters_in_place(former, now)) return;
     const auto toDrawn = MO_drawn_to_own(now.node()).inverse(), toOwn = now.worldMatrix().inverse();
     if (toDrawn && toOwn) MO_note_taken_over(now.node(), *toDrawn * MO_drawn_to_world(former) * *toOwn);
 }

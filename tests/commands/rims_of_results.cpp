@@ -345,6 +345,22 @@ TEST_F(TrimmedByProgram, WallsGoAlongOrStay) {
     }
 }
 
+/// The panel gets a curve where its hole was.
+TEST_F(TrimmedByProgram, WallsStayWhereTheHoleIsTakenBack) {
+    const Hole hole{0.3, 0.5, 0.1};
+    Dag_node* const panel = sheet(0, 0, 200, 120, "panel");
+    trim(panel, {hole});
+    const MO_Command& walls = *wallsOn(rimAt(panel, {60, 60, 0}));
+    edit([&] { EXPECT_TRUE(mo_untrim_node(panel)), MSG_send_update(); });
+    ASSERT_FALSE(walls.isDeleted);
+    EXPECT_EQ(walls.status, 0);
+    expectNear(boxOf(walls), around(hole), "whole", 1);
+    undo(), MSG_send_update();
+    expectNear(boxOf(walls), around(hole), "undone", 0);
+    redo(), MSG_send_update();
+    expectNear(boxOf(walls), around(hole), "done again", 1);
+}
+
 // ---- Flat faces, whose edges are drawn by what they are made from
 
 namespace {

@@ -7,6 +7,7 @@
 #include "commands/former_ways.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
+#include "commands/replaced_by_copy.h"
 #include "geometry/edits/reshape.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
@@ -16,7 +17,7 @@
 #include "shapes/joints/joints.h"
 #include "shapes/rebuild/held_places.h"
 
-using qxLinear::Vector;
+using qxLinear::Point, qxLinear::Vector;
 
 namespace {
 
@@ -106,8 +107,10 @@ bool ProjectTangent::replace(const CommandThing& input, const CommandThing& repl
     const ZqOwned<zq_surface> now = MO_copy_world_surface(surface->node(), surface->path());
     double place[4] = {};
     if (!MO_follow_in_place(*this, former, surface)) ways = {};
-    if (surface.value != former && before && now && zq_eval_srf_0(uv[0], uv[1], before.get(), place) == 0)
-        zq_cls_pt_srf(now.get(), place, uv.data());
+    if (surface.value != former && before && now && zq_eval_srf_0(uv[0], uv[1], before.get(), place) == 0) {
+        const auto copy = MO_copy_elsewhere(former, surface);
+        zq_cls_pt_srf(now.get(), (copy ? Point(place) * copy->move : Point(place)).data(), uv.data());
+    }
     return true;
 }
 
