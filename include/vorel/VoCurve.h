@@ -144,7 +144,7 @@ class VOREL_API VoCurve : public VoObject {
     /// The point at a length from the start, and its parameter. Those of the nearer end where the curve isn't that long.
     VoStatusCode eval(double length, double P[3], double& t, bool worldSpace, double tolerance) const;
     VoStatusCode length(double& length, bool worldSpace, double tolerance) const;
-    /// Of the curve's plane; the curve runs counter-clockwise about it. kFailure for a straight line, and without a plane.
+    /// Of the curve's plane, in its own space; the curve runs counter-clockwise about it. kFailure for straight lines, and without a plane.
     VoStatusCode normal(double normal[3]) const;
 
     // ---- Changing the curve. kFailure for a curve without a node, where nothing else is said. (Those that the library

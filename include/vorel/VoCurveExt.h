@@ -3,6 +3,9 @@
 // Changes can be undone for curves in the scene. The model isn't told of them: programs do that when they are through, with
 // VoDagNode::sendGeometryModifiedMessage. What the operations do and answer is told in VoCurveExtFriend.h, where nothing is
 // said here. New curves belong to no node yet; they and their wrappers are the caller's to delete.
+//
+// Points, lengths and new curves are in the curve's own space, where nothing else is said: the node that shows it may stand elsewhere.
+// VoCurve::eval and VoCurve::length answer for the world.
 #pragma once
 #include <list>
 #include <vector>

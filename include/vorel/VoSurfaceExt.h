@@ -1,7 +1,8 @@
 // More that can be done with surfaces: other ways to make them, the kernel's objects behind them, repairs, rebuilds, and cutting them
 // up. VoSurface.h tells how surfaces live and what they are made of.
 //
-// New surfaces belong to no node yet; they and their wrappers are the caller's to delete. Null stands for input that makes none.
+// New surfaces belong to no node yet; they and their wrappers are the caller's to delete. Null stands for input that makes none. They
+// are in the own space of what they were made from: the node that shows that may stand elsewhere.
 //
 // Statuses: kInvalidWrapper for a surface that is gone, kInvalidArgument for arguments that make no sense, kFailure where it can't be
 // done; nothing has changed then. Directions are 1 for u, 2 for v and, where several are taken, 3 for both.

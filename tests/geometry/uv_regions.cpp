@@ -280,6 +280,26 @@ TEST(UvRegions, RingsMayBeginAHairBesideTheSeam) {
         }
 }
 
+/// A triangle over the seam, in the pieces that a projection draws. One of them is shorter than the gap.
+TEST(UvRegions, CornersMayLieBesideASeam) {
+    const Surface sphere = makeSphere(2);  // u from 0 to 4, v from 0 to 2
+    const Face whole(zq_face_srf(sphere.get()));
+    for (const double beside : {1e-3, 2e-3, 4e-3}) {
+        const double low = std::lerp(0.5, 1.5, beside / (beside + 0.8));
+        const Spline sides[] = {line(beside, 0.5, 0.8, 1.5), line(0.8, 1.5, 0, 1.5), line(4, 1.5, 3.2, 1.5),
+                                line(3.2, 1.5, 4, low), line(0, low, beside, 0.5)};
+        std::vector<const zq_spline*> curves;
+        for (const Spline& side : sides) curves.push_back(side.get());
+        const std::vector<UvRegion> regions = MO_uv_regions(whole.get(), curves, 0.01);
+        ASSERT_EQ(regions.size(), 2u) << beside;
+        for (const UvRegion& region : regions)
+            zq_for_ring_edges(region.get(), [&](zq_tedge* edge) {
+                const int side = zq_te_on_srf_e(edge);
+                EXPECT_TRUE(edge->twin || (side != 1 && side != 3)) << beside;
+            });
+    }
+}
+
 /// Each of them was fitted for itself. They bound the half of a ring's tube that lies above its middle, on one side.
 TEST(UvRegions, LinesMayEndAHairApartOnASeam) {
     const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};

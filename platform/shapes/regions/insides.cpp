@@ -256,8 +256,8 @@ CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surfac
     return inside != CosInside::Unknown ? inside : MO_side_behind_face(sheet, isTurned, surface, section);
 }
 
-CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section) {
-    if (!nurbs::UvDomain(body).closesAnywhere()) return CosInside::Unknown;
+std::optional<bool> MO_faces_inwards(const zq_surface& body) {
+    if (!nurbs::UvDomain(body).closesAnywhere()) return std::nullopt;
 
     constexpr int kSteps = 8;
     const zq_mmbox& box = *zq_box(&body);
@@ -272,6 +272,11 @@ CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, c
             outwards += dot(away, normal), most += away.length() * normal.length();
         }
     constexpr double kFlat = 1e-6;  // a lid, though it closes round its middle
-    if (std::abs(outwards) <= kFlat * most) return CosInside::Unknown;
-    return sideAgainstNormals(body, outwards, surface, section);
+    if (std::abs(outwards) <= kFlat * most) return std::nullopt;
+    return outwards < 0;
+}
+
+CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section) {
+    const std::optional<bool> isInwards = MO_faces_inwards(body);
+    return isInwards ? sideAgainstNormals(body, *isInwards ? -1 : 1, surface, section) : CosInside::Unknown;
 }

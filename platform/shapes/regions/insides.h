@@ -29,7 +29,9 @@ CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, 
 /// The wall that a curve's image lies on when it comes along a direction. Nothing where it goes from one over to the other.
 CosWall MO_wall_met(const qxLinear::Vector& way, const zq_surface& surface, const zq_spline& image);
 
-/// Of the curve in which a body meets a surface. Only surfaces that close are bodies.
+/// Whether a body has its normals on the inside, as one that was mirrored by its vertices. Only surfaces that close are bodies.
+std::optional<bool> MO_faces_inwards(const zq_surface& body);
+/// Of the curve in which a body meets a surface.
 CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section);
 /// A sheet that doesn't close has no inside. What lies behind it, seen from its normals or, turned, against them, is as good to know its
 /// sections by: they may be two lines now, and a ring later.

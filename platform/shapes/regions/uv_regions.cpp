@@ -247,8 +247,9 @@ Spline flatCopy(const zq_spline* uvCurve, const EvenParameters& even) {
     return flat;
 }
 
-/// On a closed surface a curve counts in every turn that reaches the face.
-void addCurve(Spline flat, int number, const zq_surface& surface, const zq_mmbox& bounds,
+/// On a closed surface a curve counts in every turn that reaches the face, also over the gap: else one that ends beside a seam would part
+/// only one side of it.
+void addCurve(Spline flat, int number, const zq_surface& surface, const zq_mmbox& bounds, double gap,
               std::vector<UvCutter>& cutters) {
     constexpr double kMostTurns = 100;  // nobody means more
     if (!flat) return;
@@ -257,12 +258,15 @@ void addCurve(Spline flat, int number, const zq_surface& surface, const zq_mmbox
     const nurbs::SurfaceView view(surface);
     const zq_mmbox& box = *zq_box(flat.get());
     double from[2] = {}, to[2] = {}, period[2] = {};
+    const double reach = std::max(reachAt(pointAt(*flat, flat->start()), &surface, gap),
+                                  reachAt(pointAt(*flat, flat->end()), &surface, gap));
     for (const bool v : {false, true}) {
         if (!(v ? view.periodicV : view.periodicU)) continue;
         const zq_surface::Direction& d = nurbs::directionOf(surface, v);
         period[v] = d.end() - d.start();
-        from[v] = std::ceil((bounds.min[v] - box.max[v]) / period[v]);
-        to[v] = std::min(std::floor((bounds.max[v] - box.min[v]) / period[v]), from[v] + kMostTurns);
+        const double beside = std::min(reach, period[v]);
+        from[v] = std::ceil((bounds.min[v] - beside - box.max[v]) / period[v]);
+        to[v] = std::min(std::floor((bounds.max[v] + beside - box.min[v]) / period[v]), from[v] + kMostTurns);
     }
     const std::vector<double> corners = nurbs::kinks(flat.get(), ZQ_tol_parall);  // edges end there
     for (const Spline& stretch : withoutRests(std::move(flat), surface)) {
@@ -483,7 +487,7 @@ std::vector<zq_face*> partsOf(const zq_face* given, std::span<const zq_spline* c
     constexpr double kEnds = 0.1;  // of the tolerance: they are known better than what lies between them
     uvnet::letEndsMeet(curves, even.surface(), kEnds * get_trim_crv_fit_tolerance());
     for (size_t i = 0; i < curves.size(); ++i)
-        addCurve(std::move(curves[i]), static_cast<int>(i) + 1, even.surface(), bounds, cutters);
+        addCurve(std::move(curves[i]), static_cast<int>(i) + 1, even.surface(), bounds, gap, cutters);
 
     const double size = std::max(bounds.max[0] - bounds.min[0], bounds.max[1] - bounds.min[1]);
     const double its = 1e-8 * size;

@@ -486,6 +486,8 @@ int Intersect::run() {
     const bool areCopies = MO_tell_cut_copies(cuts, above.surfaces);
     above.hasCome = hasComeSince(above, below), below.hasCome = hasComeSince(below, above);
     const double together = kWide * tolerance;
+    for (Side* const its : {&below, &above})
+        if (!its->surfaces.empty() && !its->isGroup()) MO_turn_outwards(its->surfaces[0]);
     if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !above.hasCome, together);
     if ((isOnBoth || areCopies) && below.isGroup())
         targetSheets.turnTogether(below.surfaces, !below.hasCome, together);

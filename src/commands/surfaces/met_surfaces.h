@@ -51,6 +51,8 @@ struct MetSurface {
 /// `areCutAlong`: something was trimmed along what they draw on the others.
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
                                             bool areSidesAsSeen, ToolStages& stages, bool areCutAlong);
+/// A body of a single surface has its inside where it is, whichever way that was drawn. Of groups, see `EnclosingSheets`.
+void MO_turn_outwards(MetSurface& single);
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface);
 /// All of the line runs along edges that trims have left of it.
 bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance);

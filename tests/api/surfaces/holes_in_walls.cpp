@@ -95,6 +95,27 @@ TEST_F(HolesInWalls, AreCutByPinsThatBeginInABall) {
     }
 }
 
+/// As that of half a car that was mirrored by its vertices.
+TEST_F(HolesInWalls, StayThereWhicheverWayTheirCutterFaces) {
+    const double from[] = {0, 0, -15}, to[] = {0, 0, 15}, centre[] = {10, 0, 0};
+    for (const bool isKnobTurned : {false, true})
+        for (const bool isWallTurned : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isKnobTurned << isWallTurned);
+            ASSERT_EQ(wall.createCylinder(from, to, 10), kSuccess);
+            ASSERT_EQ(pin.createSphere(centre, 3), kSuccess);
+            wallNode.create(&wall), pinNode.create(&pin);
+            ASSERT_EQ(pin.reverseDirection(isKnobTurned, false), kSuccess);
+            ASSERT_EQ(wall.reverseDirection(isWallTurned, false), kSuccess);
+            ASSERT_EQ(wall.intersect(&pin, true), kSuccess);
+            cut({10, 0, 0});
+            const double left = area();
+            pinNode.setTranslation(0, 0, 5);
+            EXPECT_NEAR(area(), left, 0.01);
+            EXPECT_FALSE(isThere({10, 0, 5}));
+            wallNode.deleteObject(), pinNode.deleteObject();
+        }
+}
+
 /// Both walls are cut, and become one hole over the tube's outline.
 TEST_F(HolesInWalls, MayMeetOverTheOutline) {
     const double from[] = {0, 0, -15}, to[] = {0, 0, 15}, centre[] = {0, -20, 0}, beside[] = {2.5, -20, 0},
