@@ -1458,32 +1458,38 @@ TEST(Sweep, AProfileThatTurnsIsCutBehindItsCorners) {
     }
 }
 
-/// Three control points in one place make a corner, in which the curve comes to rest. What runs along it is the same as on a polyline.
+/// Three control points in one place make a corner, in which the curve comes to rest, also where rounding has moved them apart. What runs
+/// along it is the same as on a polyline.
 TEST(Sweep, CornersMayBeEqualControlPoints) {
     const Spline sharp = drawn(1, {{0, 0, 0}, {40, 0, 0}, {60, 30, 0}, {110, 30, 0}}),
-                 resting = drawn(3, {{0, 0, 0},
-                                     {20, 0, 0},
-                                     {40, 0, 0},
-                                     {40, 0, 0},
-                                     {40, 0, 0},
-                                     {50, 15, 0},
-                                     {60, 30, 0},
-                                     {60, 30, 0},
-                                     {60, 30, 0},
-                                     {80, 30, 0},
-                                     {110, 30, 0}}),
                  profile = line({0, 0, 0}, {0, 5, 3});
-    const Spline* const rails[] = {&sharp, &resting};
+    const auto resting = [](double apart) {
+        return drawn(3, {{0, 0, 0},
+                         {20, 0, 0},
+                         {40 - apart, 0, 0},
+                         {40, 0, 0},
+                         {40, apart, 0},
+                         {50, 15, 0},
+                         {60, 30 - apart, 0},
+                         {60, 30, 0},
+                         {60 + apart, 30, 0},
+                         {80, 30, 0},
+                         {110, 30, 0}});
+    };
+    const Spline rails[] = {Spline(zq_bs_copy(sharp.get())), resting(0), resting(1e-9), resting(5e-8)};
     std::vector<ZqOwned<zq_surface>> tubes, strips;
-    for (const Spline* rail : rails) {
-        const Spline moving(MC_without_rests(**rail));
+    for (const Spline& rail : rails) {
+        const Spline moving(MC_without_rests(*rail));
         tubes.push_back(MO_tube_surface(*moving, [](double) { return 3.; }).surface);
-        strips.push_back(MO_sweep({.profiles = {{profile.get()}}, .rails = {rail->get()}}, {}).surface);
+        strips.push_back(MO_sweep({.profiles = {{profile.get()}}, .rails = {rail.get()}}, {}).surface);
     }
     for (const auto* made : {&tubes, &strips}) {
-        ASSERT_TRUE((*made)[0] && (*made)[1]);
-        for (const int i : {0, 1})
-            EXPECT_LT(largest(*(*made)[i], [&](const Point& p) { return offSurface(p, *(*made)[1 - i]); }),
-                      1e-3);
+        const zq_surface* const alongPolyline = (*made)[0].get();
+        ASSERT_TRUE(alongPolyline);
+        for (const ZqOwned<zq_surface>& each : *made) {
+            ASSERT_TRUE(each);
+            EXPECT_LT(largest(*each, [&](const Point& p) { return offSurface(p, *alongPolyline); }), 1e-3);
+            EXPECT_LT(largest(*alongPolyline, [&](const Point& p) { return offSurface(p, *each); }), 1e-3);
+        }
     }
 }

@@ -14,6 +14,8 @@
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/polygon.h"
+#include "nurbs/numbers/rests.h"
+#include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
 #include "shapes/chains/pieces.h"
 #include "shapes/splines.h"
@@ -93,7 +95,20 @@ void goOnToEnd(ZqOwned<zq_spline>& part) {
 
 }  // namespace
 
-zq_spline* MC_without_rests(const zq_spline& curve) {
+zq_spline* MC_with_exact_rests(const zq_spline& curve) {
+    zq_spline* const exact = zq_bs_copy(&curve);
+    const bool isPeriodic = curve.form == ZQ_FORM_PERIODIC;
+    nurbs::Polygon polygon = nurbs::polygonOf(curve);
+    if (isPeriodic) polygon = nurbs::unrolled(polygon);
+    if (nurbs::settleRests(polygon, curve.stride(), curve.rational > 0, ZQ_tol_dist).empty()) return exact;
+    if (isPeriodic) polygon = nurbs::rolledUp(polygon, curve.start(), curve.end());
+    nurbs::setPolygon(*exact, std::move(polygon));
+    return exact;
+}
+
+zq_spline* MC_without_rests(const zq_spline& given) {
+    const ZqOwned<zq_spline> settled(MC_with_exact_rests(given));
+    const zq_spline& curve = *settled;
     const double* const knot = curve.knots.data() + curve.degree - 1;
     std::vector<CurveStretch> ways;
     bool isMoving = false;

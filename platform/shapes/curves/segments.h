@@ -20,6 +20,8 @@ zq_spline* MC_stretch_of(const zq_spline& curve, CurveStretch stretch);
 zq_spline* MC_arc_through(double a, double b, double place, const zq_spline& curve);
 /// Both parameters lie at the curve's ends, or beyond them.
 bool MC_is_whole_segment(double a, double b, const zq_spline* curve);
+/// A copy that stands still exactly where it nearly does: there its control points lie in one place but for what counts as nothing.
+zq_spline* MC_with_exact_rests(const zq_spline& curve);
 /// A copy without the spans in which it stays in one place, as between points that were drawn twice: whatever runs along it would lie in
 /// folds there. Nor does it come to rest, as in corners of several points in one place. Other spans keep their lengths. One that never leaves
 /// its place stays as it is.
