@@ -68,6 +68,25 @@ TEST_F(RailCommand, TwistsTheOtherWayWhereAllItsCurvesAreMirroredByThemselves) {
     EXPECT_NEAR(now[2], before[2], 1e-6);
 }
 
+/// They stand still where they meet, as their last control points lie there twice.
+TEST_F(RailCommand, RailsMeetInATipAtWhateverSpeed) {
+    const auto rail = [](double x) {
+        zq_spline* const its = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);
+        const double places[][2] = {{x, 0}, {(x + 50) / 2, 45}, {50, 90}, {50, 90}};
+        for (int i = 0; i < 4; ++i) std::copy_n(places[i], 2, its->cv(i));
+        return on(add(its));
+    };
+    auto made = std::make_unique<Rail>();
+    made->profiles = {on(line({{{0, 0, 0}}, {{100, 0, 0}}}))}, made->rails = {rail(0), rail(100)};
+    const Rail& tip = install(std::move(made));
+    ASSERT_TRUE(tip.surface);
+    for (int i = 0; i <= 20; ++i) {
+        const auto left = at(tip.surface, i / 20., 0), right = at(tip.surface, i / 20., 1);
+        EXPECT_NEAR(left[0], left[1] * 5 / 9, 1e-3) << i;
+        EXPECT_NEAR(right[0], 100 - right[1] * 5 / 9, 1e-3) << i;
+    }
+}
+
 /// The second rail makes a detour, so places of the same parameter are farther along it, or less far.
 TEST_F(RailCommand, MakesTheSameOfUnlikeProfilesWhicheverRailComesFirst) {
     Dag_node *const rails[] = {line({{{0, 0, 0}}, {{50, 0, 0}}}),

@@ -400,6 +400,20 @@ TEST(OffsetOnSurface, BeginsWhereASurfaceStandsStill) {
             const auto ring = MO_cos_offset_spline(outline.get(), *plate, {.distance = kDistance});
             ASSERT_TRUE(ring && ring->pieces == 1) << v << end;
             EXPECT_EQ(ring->form, ZQ_FORM_CLOSED) << v << end;
+
+            // Beside the edge there is less room than that, and nothing comes back from there.
+            for (double& share : outline->cvs) share = std::lerp(0.2, 0.8, share);
+            const auto around = MO_cos_offset_spline(outline.get(), *plate, {.distance = -kDistance});
+            ASSERT_TRUE(around) << v << end;
+            zq_for_ring(around->first, [&](const zq_spline* piece) {
+                for (int i = 0; i <= 50; ++i) {
+                    double nearest = HUGE_VAL;
+                    for (int k = 0; k <= 1000; ++k)
+                        nearest = std::min(nearest,
+                                           distance(placeOn(*piece, i / 50.), placeOn(*outline, k / 1000.)));
+                    EXPECT_GT(nearest, kDistance - 2e-3) << v << end;
+                }
+            });
         }
 }
 

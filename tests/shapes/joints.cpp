@@ -7,6 +7,7 @@
 #include <random>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/bezier.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -55,6 +56,52 @@ TEST(EdgeAlignment, LooseGapsDontCostTangents) {
         EXPECT_TRUE(alignEdges(*own, {&task, 1}, asked).reached);
         EXPECT_LE(measureJoint(*own, task.edge, line).angle, 1.01 * asked.angle);
     }
+}
+
+/// A cubic that stands still at one end is still one, and a cubic edge can lie on it.
+TEST(EdgeAlignment, EdgesLieOnCurvesThatStandStillAtTheirEnds) {
+    const qxLinear::Point first(0, 0, 0), last(100, 0, 0);
+    const qxLinear::Vector ahead(90, 75, 0), bend(30, -210, 30);
+    // first + ahead t^2 + bend t^4 + ...
+    const qxLinear::Point points[] = {first,
+                                      first,
+                                      first + ahead / 15,
+                                      first + ahead / 5,
+                                      first + ahead * 0.4 + bend / 15,
+                                      first + ahead * (2 / 3.) + bend / 3,
+                                      last};
+    for (const bool atEnd : {false, true}) {
+        const ZqOwned<zq_spline> curve(zq_bld_bs_Bez(3, 6, 0));
+        for (int i = 0; i < 7; ++i) std::copy_n(points[i].data(), 3, curve->cv(atEnd ? 6 - i : i));
+        WavySheets sheets;
+        const auto own = sheets.next(20, 100, 1, 4);
+        const JointTask task{{true, false}, jointOnCurve(*curve, atEnd, !atEnd), JointOrder::Position};
+        EXPECT_TRUE(alignEdges(*own, {&task, 1}, {.gap = 1e-5}, 0).reached) << atEnd;
+    }
+}
+
+/// So fast lines run off an edge whose row of control points is there twice, and along it where its first point is.
+TEST(JointMeasure, SurfacesThatStandStillAtTheirEdgesAreAsSmoothAsTheyLook) {
+    constexpr double kLength = 10, kTurn = 0.01;
+    const ZqOwned<zq_surface> flat(zq_bld_srf_Bez(3, 1, 1, 0));
+    for (const int i : {0, 1})
+        for (const int j : {0, 1}) flat->cv(i, j)[0] = kLength * i, flat->cv(i, j)[1] = kLength * (j - 1);
+    for (const double angle : {0., kTurn})
+        for (const bool restsAlong : {false, true})
+            for (const bool restsAcross : {false, true}) {
+                const ZqOwned<zq_surface> own(zq_bld_srf_Bez(3, 3, 2, 0));
+                const double along[] = {0, restsAlong ? 1e-15 : 1 / 3., restsAlong ? 1 : 2 / 3., 1},
+                             across[] = {0, restsAcross ? 1e-15 : 0.5, 1};
+                for (int i = 0; i < 4; ++i)
+                    for (int j = 0; j < 3; ++j) {
+                        double* cv = own->cv(i, j);
+                        cv[0] = kLength * along[i], cv[1] = kLength * across[j];
+                        cv[2] = std::tan(angle) * cv[1] + 1e-15 * (i + 1) * j;
+                    }
+                const JointDeviation left =
+                    measureJoint(*own, {true, false}, jointOnEdge(*flat, {true, true}));
+                EXPECT_NEAR(left.angle, angle, 1e-6) << restsAlong << restsAcross;
+            }
 }
 
 /// Tangent planes that turn a little along an edge bend lines that lean, and nothing across.

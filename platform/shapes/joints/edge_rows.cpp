@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "nurbs/build.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/along.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/basis.h"
@@ -120,9 +121,20 @@ std::vector<std::pair<int, double>> EdgeRows::parameters(const Joint& joint, int
     return all;
 }
 
-bool EdgeRows::readOwn(EdgePlace& place, JointOrder order) const {
+void EdgeRows::lookBehindRest(std::vector<EdgePlace>& places, JointOrder order) const {
+    if (order == JointOrder::Position || !nurbs::standsStill(m_surface, m_edge.constantV, fixed())) return;
+    constexpr double kBehind = 3e-4;
+    const double behind = std::lerp(fixed(), m_edge.atEnd ? across().start() : across().end(), kBehind);
+    for (EdgePlace& place : places) {
+        const Vector3d at = place.across[0];
+        readOwn(place, order, behind);
+        place.across[0] = at;
+    }
+}
+
+bool EdgeRows::readOwn(EdgePlace& place, JointOrder order, double acrossAt) const {
     const bool v = m_edge.constantV;
-    const double uv[] = {v ? place.t : fixed(), v ? fixed() : place.t};
+    const double uv[] = {v ? place.t : acrossAt, v ? acrossAt : place.t};
     Vector3d d[5];  // u, v, uu, uv, vv
     const bool needsBend = order >= JointOrder::Curvature;
     if ((needsBend
@@ -194,13 +206,21 @@ double leapAcross(const EdgePlace& p) {
     return p.normal().dot(second) - toEigen(p.ground.height.second(Vector(upright.data()))).dot(upright);
 }
 
-JointDeviation deviationAt(const EdgePlace& p, JointOrder order, bool atEnd, double widest) {
+/// The fastest derivatives along an edge and off it.
+struct EdgeSpeeds {
+    double along = 0, across = 0;
+};
+
+JointDeviation deviationAt(const EdgePlace& p, JointOrder order, bool atEnd, const EdgeSpeeds& most) {
+    const double widest = most.across;
     JointDeviation d;
     d.gap = (p.across[0] - Vector3d(p.ground.place.data())).norm();
     if (order == JointOrder::Position) return d;
     if (!(widest > 0)) return {d.gap, kInfinite, kInfinite, kInfinite};  // it has no tangent planes
     const double width = p.width();
     if (width < 1e-3 * widest) return d;  // the edge ends in a point
+    constexpr double kStill = 1e-9;
+    if (p.along.norm() < kStill * most.along) return d;  // it stands still: the places beside it tell
     const Vector3d normal = p.normal(), beyond = toEigen(p.ground.beyond);
     const double angle =
         std::asin(std::min(1.0, p.along.cross(p.across[1]).normalized().cross(normal).norm()));
@@ -225,18 +245,19 @@ JointDeviation beyondDoubt(const JointDeviation& off, const EdgePlace& place) {
             off.change - doubt.change};
 }
 
-double widestOf(std::span<const EdgePlace> places) {
-    double widest = 0;
-    for (const EdgePlace& p : places) widest = std::max(widest, p.width());
-    return widest;
+EdgeSpeeds speedsOf(std::span<const EdgePlace> places) {
+    EdgeSpeeds most;
+    for (const EdgePlace& p : places)
+        most = {std::max(most.along, p.along.norm()), std::max(most.across, p.width())};
+    return most;
 }
 
 }  // namespace
 
 JointDeviation largestFault(std::span<const EdgePlace> places, JointOrder order, bool atEnd) {
-    const double widest = widestOf(places);
+    const EdgeSpeeds most = speedsOf(places);
     JointDeviation all;
-    for (const EdgePlace& p : places) takeLarger(all, beyondDoubt(deviationAt(p, order, atEnd, widest), p));
+    for (const EdgePlace& p : places) takeLarger(all, beyondDoubt(deviationAt(p, order, atEnd, most), p));
     return all;
 }
 
@@ -250,15 +271,16 @@ std::vector<JointDeviation> measureSpans(const zq_surface& surface, const JointT
                                          std::vector<JointDeviation>* faults) {
     constexpr int kPlaces = 40;
     const EdgeRows rows(surface, task.edge);
-    const std::vector<EdgePlace> places =
+    std::vector<EdgePlace> places =
         rows.places(task.joint, order, kPlaces,
                     [&](const Vector3d& place, double share) { return nearestShare(task, place, share); });
+    rows.lookBehindRest(places, order);
     std::vector<JointDeviation> spans(rows.along().spans);
     if (places.empty()) spans.assign(spans.size(), {kInfinite, kInfinite, kInfinite, kInfinite});
     if (faults) *faults = spans;
-    const double widest = widestOf(places);
+    const EdgeSpeeds most = speedsOf(places);
     for (const EdgePlace& p : places) {
-        const JointDeviation off = deviationAt(p, order, task.edge.atEnd, widest);
+        const JointDeviation off = deviationAt(p, order, task.edge.atEnd, most);
         takeLarger(spans[p.span], off);
         if (faults) takeLarger((*faults)[p.span], beyondDoubt(off, p));
     }
@@ -269,12 +291,12 @@ JointDeviation measureCorners(const zq_surface& surface, const JointTask& task, 
     const std::vector<EdgePlace> places =
         EdgeRows(surface, task.edge)
             .places(task.joint, JointOrder::Tangent, 1, [](const Vector3d&, double share) { return share; });
-    const double widest = widestOf(places);
+    const EdgeSpeeds most = speedsOf(places);
     const JointOrder order = std::min(task.order, JointOrder::Tangent);
     JointDeviation all;
     for (const EdgePlace& p : places) {
         if (!p.isCorner) continue;
-        const JointDeviation off = deviationAt(p, order, task.edge.atEnd, widest);
+        const JointDeviation off = deviationAt(p, order, task.edge.atEnd, most);
         takeLarger(all, off);
         if (fault) takeLarger(*fault, beyondDoubt(off, p));
     }

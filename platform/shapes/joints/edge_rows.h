@@ -72,7 +72,7 @@ class EdgeRows {
         for (const auto& [span, t] : asked) {
             EdgePlace place;
             place.span = span, place.t = t;
-            if (!readOwn(place, order)) continue;
+            if (!readOwn(place, order, fixed())) continue;
             const double share = (t - along().start()) / (along().end() - along().start());
             place.isCorner = along().form != ZQ_FORM_PERIODIC && (share <= 0 || share >= 1);
             place.share = meet(place.across[0], share);
@@ -87,12 +87,15 @@ class EdgeRows {
         tellLength(all);
         return all;
     }
+    /// A surface that stands still on its way off the edge leaves it as it runs on right behind that: for who measures, not for who moves
+    /// points.
+    void lookBehindRest(std::vector<EdgePlace>& places, JointOrder order) const;
 
  private:
     int inwards(int row) const { return m_edge.atEnd ? across().cvCount() - 1 - row : row; }
     double fixed() const { return m_edge.atEnd ? across().end() : across().start(); }
     std::vector<std::pair<int, double>> parameters(const Joint& joint, int perSpan) const;
-    bool readOwn(EdgePlace& place, JointOrder order) const;
+    bool readOwn(EdgePlace& place, JointOrder order, double acrossAt) const;
     /// No other joint ends where a ring does: a corner there is like any other.
     bool turnsAtSeam(const std::vector<EdgePlace>& places) const;
     static void tellLength(std::vector<EdgePlace>& places);

@@ -55,7 +55,8 @@ void movePoint(zq_surface& surface, int point, const Vector3d& by) {
 }  // namespace
 
 void fitEdge(zq_surface& surface, const JointTask& task, bool evenly, int lastRow, double enough) {
-    constexpr int kParts = 128, kPasses = 7;
+    constexpr int kParts = 128, kPasses = 7, kMostPasses = 20;
+    constexpr double kFast = 0.3;
     const EdgeRows rows(surface, task.edge);
     const zq_surface::Direction& along = rows.along();
     const int n = along.degree + 1;
@@ -81,7 +82,9 @@ void fitEdge(zq_surface& surface, const JointTask& task, bool evenly, int lastRo
     const Matrix3d free =
         direction ? Matrix3d(Vector3d(direction).normalized() * Vector3d(direction).normalized().transpose())
                   : Matrix3d(Matrix3d::Identity());
-    for (int pass = 0; pass < kPasses; ++pass) {
+    double last = HUGE_VAL;
+    bool comesNearer = true;
+    for (int pass = 0; pass < kPasses || (comesNearer && pass < kMostPasses); ++pass) {
         const bool slips = pass > 1 && !direction;  // the second pass looks how near the first one came
         const auto meet = [&](const Vector3d& place, double share) {
             return slips || direction ? nearestShare(task, place, share) : given(share);
@@ -102,6 +105,7 @@ void fitEdge(zq_surface& surface, const JointTask& task, bool evenly, int lastRo
                           weights * miss);
         }
         if (off <= enough) return;
+        comesNearer = off < kFast * last, last = off;
         if (pass == 1) continue;
         const Matrix3Xd moves = equations.solve();
         if (!moves.allFinite()) return;

@@ -452,9 +452,9 @@ class AlongTwo final : SweepSteps {
         Span span{pointAt(first, t), pointAt(*m_rails[1], s), {m_ways[0].at(t), m_ways[1].at(s)}, {}, 0};
         span.x = span.to - span.from;
         span.width = span.x.length();
-        // Rails may meet in an end.
+        // Rails may meet in an end, and stand still there.
         if (!(span.width > ZQ_tol_dist)) {
-            if (t > 1e-9 && t < 1 - 1e-9) refuse(RailsTouch);
+            if (distance(span.from, pointAt(first, t < 0.5 ? 0 : 1)) > ZQ_tol_dist) refuse(RailsTouch);
             span.x = span.ways[0].orthogonalVector(), span.width = 0;
         } else {
             span.x = span.x / span.width;

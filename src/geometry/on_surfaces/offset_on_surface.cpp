@@ -17,6 +17,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/forms.h"
 #include "nurbs/curves/knots.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/meeting/given_parameters.h"
@@ -43,7 +44,14 @@ using Uv = std::array<double, 2>;
 class Walk {
  public:
     Walk(const zq_surface& surface, MO_CosOffset::Way way, double distance)
-        : distance(distance), m_surface(surface), m_isStraight(way == MO_CosOffset::Straight) {}
+        : distance(distance), m_surface(surface), m_isStraight(way == MO_CosOffset::Straight) {
+        for (const bool v : {false, true}) {
+            const zq_surface::Direction& its = nurbs::directionOf(surface, v);
+            if (its.form != ZQ_FORM_OPEN) continue;
+            if (nurbs::standsStill(surface, v, its.start())) m_first[v] = its.start();
+            if (nurbs::standsStill(surface, v, its.end())) m_last[v] = its.end();
+        }
+    }
 
     double distance;
     int steps = 4;
@@ -110,6 +118,8 @@ class Walk {
     };
 
     std::optional<Place> placeAt(const Uv& uv) const {
+        for (const int c : {0, 1})
+            if (uv[c] < m_first[c] || uv[c] > m_last[c]) return std::nullopt;
         double d[18];
         if (!nurbs::evaluate(m_surface, uv[0], uv[1], 2, d)) return std::nullopt;
         const Vector Pu(d + 3), Pv(d + 6);
@@ -162,6 +172,8 @@ class Walk {
 
     const nurbs::SurfaceView m_surface;
     const bool m_isStraight;
+    Uv m_first{-HUGE_VAL, -HUGE_VAL},
+        m_last{HUGE_VAL, HUGE_VAL};  ///< behind a side where it stands still, it turns back
 };
 
 /// The offset of one smooth stretch of a curve, or of a polyline's corners.
