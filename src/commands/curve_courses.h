@@ -67,6 +67,7 @@ class CurveCourse {
         return betweenEnds([&](int i, int j) { return distance(m_places[i], other.m_places[j]); });
     }
     const qxLinear::Point& middle() const { return m_places[1]; }
+    qxLinear::Vector way() const { return m_places[2] - m_places[0]; }
     /// Of a ring its middle, also of one that is drawn in two halves.
     qxLinear::Point centre() const {
         const qxLinear::Vector ends = m_places[2] - m_places[0];

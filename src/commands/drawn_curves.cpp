@@ -40,6 +40,14 @@ bool mayBe(const CosSides& now, const CosSides& before) {
     return now.areOnWallOf(before) || (now.wall == before.wall && now.inside == CosInside::Unknown);
 }
 
+/// What is enclosed lies on the same side of both lines, whichever way they run. Rings have none.
+bool doFaceAlike(const Ground& ground, const Course& now, CosInside inside, const Course& before,
+                 CosInside formerInside) {
+    if (inside == CosInside::Unknown || formerInside == CosInside::Unknown) return true;
+    const double along = dot(now.way(), before.way()) * (inside == formerInside ? 1 : -1);
+    return along > -ground.slack() * ground.slack();
+}
+
 /// From the middle of these to the middle of as many others.
 Vector commonStep(const std::vector<Course>& from, const std::vector<Course>& to) {
     Vector sum;
@@ -156,11 +164,14 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
     Standing standing(ground, outputs);
     CurveOutputs ordered(curves.size());
     std::unordered_set<const MO_Curve_on_Surface*> found;
-    for (size_t i = 0; i < curves.size(); ++i)
-        found.insert(ordered[i].value =
-                         standing.take(Course(*curves[i], ground), [&](const MO_Curve_on_Surface& its) {
-                             return mayBe(sides[i], MO_cos_sides(&its));
-                         }));
+    for (size_t i = 0; i < curves.size(); ++i) {
+        const Course now(*curves[i], ground);
+        found.insert(ordered[i].value = standing.take(now, [&](const MO_Curve_on_Surface& its) {
+            const CosSides before = MO_cos_sides(&its);
+            return mayBe(sides[i], before) &&
+                   doFaceAlike(ground, now, sides[i].inside, Course(*its.spline, ground), before.inside);
+        }));
+    }
     std::vector<MO_Curve_on_Surface*> rest;
     std::vector<Course> restCourses, courses;
     for (MO_Curve_on_Surface* output : outputs)
@@ -184,12 +195,15 @@ void MO_follow_drawn(const zq_surface& surface, const std::vector<zq_spline*>& c
         return areAsMany ? std::min(its.moved(back).from(other), its.from(other))
                          : its.fromOnGround(other, ground);
     };
-    // What waits comes back where there is more than what stands.
+    // A strip that has moved may have one side next to where the other one was. What waits comes back where there is more than what stands.
     for (const bool mayWait : {false, true})
-        MO_match_nearest(matches, isTaken, far, [&](size_t now, size_t old) {
-            return DAG_is_curve_waiting(rest[old]) == mayWait &&
-                   mayBe(sides[open[now]], MO_cos_sides(rest[old]));
-        });
+        for (const bool mayFaceElsewhere : {false, true})
+            MO_match_nearest(matches, isTaken, far, [&](size_t now, size_t old) {
+                const CosSides &its = sides[open[now]], before = MO_cos_sides(rest[old]);
+                return DAG_is_curve_waiting(rest[old]) == mayWait && mayBe(its, before) &&
+                       (mayFaceElsewhere ||
+                        doFaceAlike(ground, courses[now], its.inside, restCourses[old], before.inside));
+            });
     // A sheet that is turned over shows its other side everywhere. Else nothing goes over to the other wall.
     MO_match_nearest(matches, isTaken, far, [&](size_t, size_t old) {
         const CosWall wall = MO_cos_sides(rest[old]).wall;

@@ -308,3 +308,94 @@ TEST_F(RegionsAfterEdits, StayWhereTheyRunIntoMuchLargerOnes) {
     PatchworkTrims::moveTo(cut.cutters[0], 0, 7);
     EXPECT_NEAR(PatchworkTrims::areaOf(cut.panel), 2389, 0.1);  // above the wall, beside the window
 }
+
+/// A pin lies along the panel and cuts a strip out of it. One side of that may come next to where the other one was.
+TEST_F(RegionsAfterEdits, StayBesideStripsThatMove) {
+    const auto pin = [](double x, double z) {
+        const double from[] = {x, -80, z}, to[] = {x, 80, z};
+        return zq_srf_cyl(from, to, 20);
+    };
+    const struct {
+        const char* name;
+        double pick;
+        TrimSide side;
+        double x, z;  ///< of the pin by then
+        double left;
+    } cases[] = {
+        {"narrower", 40, TrimSide::Keep, 30, 16, 800},
+        {"one side just where the other one was", 40, TrimSide::Keep, 32, 16, 600},
+        {"only touching", 0, TrimSide::Discard, 30, 20, 10000},
+        {"only touching from below", 0, TrimSide::Discard, 10, -20, 10000},
+    };
+    for (const auto& [name, pick, side, x, z, left] : cases) {
+        SCOPED_TRACE(name);
+        Cut cut(
+            {[&](Dag_node* panel) { return meeting(DAG_new_surface_node(pin(0, 0), "pin"), panel, false); }});
+        cut.cutAt({{(pick + 50) / 100, 0.5}}, side);
+        DAG_replace_zq_surface(cut.cutters[0], pin(x, z));
+        MSG_send_update();
+        EXPECT_NEAR(PatchworkTrims::areaOf(cut.panel), left, 1);
+    }
+}
+
+/// Two rings have cut out all that lies in them, and a pin takes the place of one. The cells that lay beside the curve that has gone with
+/// that are still known.
+TEST_F(RegionsAfterEdits, GoOnWhereRingsBecomePins) {
+    const auto ring = [](const Place& centre, double radius, double tube) {
+        const double middle[] = {centre[0], centre[1], 0}, up[] = {0, 0, 1};
+        return zq_srf_tor(middle, up, radius, tube);
+    };
+    const auto meets = [](auto shape) {
+        return [=](Dag_node* panel) { return meeting(DAG_new_surface_node(shape(), "ring"), panel, false); };
+    };
+    constexpr double kTube = 5, kRadius = 16, kPin = 10;
+    const Place first{-10, 0}, second{14, 0};
+    const auto isInRing = [](const Place& centre, double x, double y) {
+        return std::abs(std::hypot(x - centre[0], y - centre[1]) - kRadius) < kTube;
+    };
+    Cut cut({meets([=] { return ring(first, kRadius, kTube); }),
+             meets([=] { return ring(second, kRadius, kTube); })});
+    std::vector<std::pair<double, double>> picks;
+    for (double x = -49.3; x < 50; x += 1.5)
+        for (double y = -49.3; y < 50; y += 1.5)
+            if (isInRing(first, x, y) || isInRing(second, x, y))
+                picks.emplace_back((x + 50) / 100, (y + 50) / 100);
+    cut.cutAt(picks, TrimSide::Discard);
+    const double foot[] = {20, 0, -80}, top[] = {20, 0, 80};
+    DAG_replace_zq_surface(cut.cutters[1], zq_srf_cyl(foot, top, kPin));
+    MSG_send_update();
+    PatchworkTrims::moveTo(cut.cutters[0], 0, 200);
+    EXPECT_NEAR(PatchworkTrims::areaOf(cut.panel), 10000 - M_PI * kPin * kPin, 1);
+}
+
+/// On a twisted panel a ring comes in parts. A pin has ended one of them on both sides, and is elsewhere by now, as the ring is.
+TEST_F(RegionsAfterEdits, GoAllRoundRingsThatOthersHaveLeft) {
+    const auto cutAlong = [](const Place& ringAt, const Place& pinAt) {
+        Dag_node* const panel = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+        zq_surface* const twisted = zq_copy(DAG_get_zq_surface(panel));
+        for (int i = 0; i < twisted->u.cvCount(); ++i)
+            for (int j = 0; j < twisted->v.cvCount(); ++j)
+                twisted->cv(i, j)[2] = twisted->cv(i, j)[0] * twisted->cv(i, j)[1] / 500;
+        DAG_replace_zq_surface(panel, twisted);
+        const auto ring = [](Dag_node* ground) {
+            const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
+            return meeting(DAG_new_surface_node(zq_srf_tor(middle, up, 16, 5), "ring"), ground, false);
+        };
+        Cut cut({ring, pipe(0, 0, 8)}, panel);
+        PatchworkTrims::moveTo(cut.cutters[0], ringAt[0], ringAt[1]);
+        PatchworkTrims::moveTo(cut.cutters[1], pinAt[0], pinAt[1]);
+        std::vector<std::pair<double, double>> picks;
+        for (double x = -49.3; x < 50; x += 1.1)
+            for (double y = -49.3; y < 50; y += 1.1)
+                if (std::abs(std::hypot(x - ringAt[0], y - ringAt[1]) - 16) < 4.5 ||
+                    std::hypot(x - pinAt[0], y - pinAt[1]) < 7.5)
+                    picks.emplace_back((x + 50) / 100, (y + 50) / 100);
+        cut.cutAt(picks, TrimSide::Discard);
+        return cut;
+    };
+    const Place ringAt{-20, 5}, pinAt{40, -40};
+    const Cut edited = cutAlong({0, 0}, {20, 0}), fresh = cutAlong(ringAt, pinAt);
+    PatchworkTrims::moveTo(edited.cutters[1], pinAt[0], pinAt[1]);
+    PatchworkTrims::moveTo(edited.cutters[0], ringAt[0], ringAt[1]);
+    EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), PatchworkTrims::areaOf(fresh.panel), 1);
+}

@@ -128,8 +128,8 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
                              const zq_spline& onOther) {
         ZqOwned<zq_spline> its(zq_bs_trim(part.from, part.to, &curve));
         if (!its) return;  // no more than a point of it lies within the face
-        const bool doTouch = options.areBodies && doOnlyTouch(*surface.its.surface, curve, *other.its.surface,
-                                                              onOther, part, options.tolerance);
+        const bool doTouch =
+            doOnlyTouch(*surface.its.surface, curve, *other.its.surface, onOther, part, options.tolerance);
         if (options.areTurned) zq_bs_dir_rev(its.get());
         const auto sideBehind = other.isAlone ? MO_side_behind : MO_side_behind_face;
         const CosInside inside = sideBehind(*other.its.surface, other.isTurned, *surface.its.surface, *its);
@@ -246,7 +246,7 @@ bool drawOn(Side& side, const Side& other, bool areBodies, bool isNew, double to
     former.isOther = side.hasCome;
     if (!former.cutOff && side.uncut.isInsideGone)
         former.cutOff = CutPart{TrimSide::Discard, *side.uncut.isInsideGone};
-    if (surfaces.size() > 1) MO_leave_out_touched(surfaces, side.uncut, side.drawn);
+    MO_leave_out_touched(surfaces, side.uncut, side.drawn);
     DrawnSources now;
     for (const MetSurface& cutter : other.surfaces) now.emplace_back(DagNodeInstance(cutter.its.node));
     if (now.empty()) std::ranges::copy_if(side.sources, std::back_inserter(now), &DrawnSource::isListed);

@@ -339,8 +339,8 @@ bool AmongCutters::closestOn(size_t number, const Point& place, double* at) {
 
 namespace {
 
-/// Others meet it all along its sides, and nowhere else.
-bool isOnlyTouched(const MetSurface& ground) {
+/// Others touch it, and cross it nowhere. So they do all along its sides where it has neighbours.
+bool isOnlyTouched(const MetSurface& ground, bool hasNeighbours) {
     constexpr double kNear = 1e-4;  // of the domain
     const nurbs::UvDomain domain(*ground.its.surface);
     const auto isOnSide = [&](const MetLine& line) {
@@ -351,7 +351,9 @@ bool isOnlyTouched(const MetSurface& ground) {
                    (box.max[d] < domain.start(d) + near || box.min[d] > domain.end(d) - near);
         });
     };
-    return !ground.lines.empty() && std::ranges::all_of(ground.lines, isOnSide);
+    return !ground.lines.empty() && std::ranges::all_of(ground.lines, [&](const MetLine& line) {
+        return line.doTouch || (hasNeighbours && isOnSide(line));
+    });
 }
 
 }  // namespace
@@ -363,7 +365,8 @@ void MO_leave_out_touched(std::vector<MetSurface>& grounds, const UncutFaces& un
     for (const MO_Curve_on_Surface* line : drawn)
         if (line && MO_cos_is_trim_boundary(line)) areCut.insert(line->surfaceNode);
     for (MetSurface& ground : grounds)
-        if (areCut.contains(ground.its.node) && isOnlyTouched(ground)) ground.lines.clear();
+        if (areCut.contains(ground.its.node) && isOnlyTouched(ground, grounds.size() > 1))
+            ground.lines.clear();
 }
 
 static bool isArrayCopy(const Dag_node* node) {

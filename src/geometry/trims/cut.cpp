@@ -399,7 +399,7 @@ bool TrimCut::areEndless(const trim_selector& selector, const std::vector<size_t
     return std::ranges::any_of(edges, [&](const trim_selector::Edge& edge) {
         const std::optional<size_t> curve = numberOf(edge.curve);
         if (!curve || edge.ranges.empty() || edge.course.isClosed() || lengthOf(edge.ranges) >= kWhole ||
-            m_courses.of(*edge.curve).isClosed())  // the parts of a ring are one by now
+            isInRing(edge.curve))  // that tells where it is, in however many parts it comes
             return false;
         Ranges taken;
         for (const auto& [region, range] : m_stretches[*curve])
@@ -591,6 +591,7 @@ void TrimCut::remember(trim_selector& selector, const std::vector<size_t>& numbe
     std::vector<bool> isMeant(regions.size(), false);
     for (const size_t i : numbers) isMeant[i] = true;
     const bool isNew = selector.edges.empty();
+    std::erase_if(selector.edges, [](const trim_selector::Edge& edge) { return !edge.curve->surfaceNode; });
     const auto others = [&](size_t i) {
         Ranges ranges;
         for (const auto& [region, range] : m_stretches[i])

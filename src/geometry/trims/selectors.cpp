@@ -313,9 +313,34 @@ static void takeFurtherInWall(std::span<trim_selector> selectors,
     }
 }
 
+/// What enclosed something between two rings may be a disc by now, and one of them has gone. Who lay beside that one lies on the same side
+/// of the other. Where the command draws several things, nobody knows which of them had it.
+static void goOnWithoutGone(trim_selector& selector, const std::vector<MO_Curve_on_Surface*>& curves,
+                            CurveDrawings& drawings) {
+    std::vector<trim_selector::Edge>& edges = selector.edges;
+    const auto isGone = [](const trim_selector::Edge& edge) { return !edge.curve->surfaceNode; };
+    if (selector.sparesOthers || std::ranges::none_of(edges, isGone)) return;
+    for (MO_Curve_on_Surface* curve : curves) {
+        const CurveDrawing drawing = drawings.of(curve);
+        const auto isDrawnApart = [&](const MO_Curve_on_Surface* other) {
+            const CurveDrawing its = drawings.of(other);
+            return its.drawer == drawing.drawer && its != drawing;
+        };
+        const auto former = std::ranges::find_if(edges, [&](const trim_selector::Edge& edge) {
+            return isGone(edge) && MO_trim_lies_inside(edge) && edge.curve->ownerKey == drawing.drawer &&
+                   MO_cos_sides(edge.curve).wall == MO_cos_sides(curve).wall;
+        });
+        if (former != edges.end() && drawing.drawer && MO_cos_inside(curve) != CosInside::Unknown &&
+            std::ranges::find(edges, curve, &trim_selector::Edge::curve) == edges.end() &&
+            std::ranges::none_of(curves, isDrawnApart))
+            edges.push_back(MO_trim_edge_beside(curve, *MO_trim_lies_inside(*former)));
+    }
+}
+
 void MO_trim_follow_drawers(std::span<trim_selector> selectors,
                             const std::vector<MO_Curve_on_Surface*>& curves) {
     CurveDrawings drawings;
+    for (trim_selector& selector : selectors) goOnWithoutGone(selector, curves, drawings);
     TrimCourses courses;
     std::unordered_set<const MO_Curve_on_Surface*> known;
     for (const trim_selector& selector : selectors)

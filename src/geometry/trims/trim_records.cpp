@@ -273,6 +273,9 @@ void MO_trim_record_keep_less(Trim_info* waiting, const Trim_info* shown) {
 void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curve) {
     if (!trims) return;
     const auto isIts = [=](const trim_selector::Edge& edge) { return edge.curve == curve; };
+    const auto isGone = [&](const trim_selector::Edge& edge) {
+        return isIts(edge) || !edge.curve->surfaceNode;
+    };
     for (std::shared_ptr<const TrimStage>& stage : trims->stages) {
         const auto knowsIt = [&](const trim_selector& pick) {
             return std::ranges::any_of(pick.edges, isIts) ||
@@ -282,9 +285,11 @@ void MO_trim_record_forget_cos(Trim_info* trims, const MO_Curve_on_Surface* curv
         TrimStage without = *stage;
         std::vector<trim_selector> left;
         for (trim_selector& pick : std::exchange(without.picks, {})) {
-            const bool knewIt = std::erase_if(pick.edges, isIts) > 0;
+            const bool knewIt = std::ranges::any_of(pick.edges, isIts);
+            if (pick.sparesOthers) std::erase_if(pick.edges, isIts);
             // One that knows no side any more would mean whatever lies there.
-            if (!knewIt || !pick.edges.empty() || without.isForGood) left.push_back(std::move(pick));
+            if (!knewIt || !std::ranges::all_of(pick.edges, isGone) || without.isForGood)
+                left.push_back(std::move(pick));
         }
         without.picks = std::move(left);
         if (without.picks.empty()) without.side = TrimSide::Discard;
