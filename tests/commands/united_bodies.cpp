@@ -11,6 +11,7 @@
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_measure.h"
 #include "patchwork_sheet.h"
 #include "scene/flags.h"
@@ -746,6 +747,48 @@ TEST_F(UnitedBodies, HaveAllOfTheirRimWhereASheetLeavesIt) {
                 30 * (60 * std::min(edge, 100.) - (z > 3 ? 54 * (std::min(edge, 97.) - 3) : 0)) / kSlices;
         }
         EXPECT_NEAR(volume(), wanted, 1e-4 * wanted + 1) << by;
+    }
+}
+
+/// All six sides, with the middle of the lids as poles. Edges are rows of control points in one place, as people fold panels.
+zq_surface* boxOfOneSurface(const Point& low, const Point& high, int degree, int rows) {
+    const auto withFolds = [&](const std::vector<Point>& corners) {
+        std::vector<Point> all;
+        for (size_t i = 0; i < corners.size(); ++i)
+            all.insert(all.end(), i > 0 && i + 1 < corners.size() ? rows : 1, corners[i]);
+        return all;
+    };
+    // How far from the middle of the lids, and how high
+    const std::vector<Point> up = withFolds(
+                                 {{0, 0, low[2]}, {1, 0, low[2]}, {1, 0, high[2]}, {0, 0, high[2]}}),
+                             round = withFolds({low, {high[0], low[1], 0}, high, {low[0], high[1], 0}, low});
+    const int u = static_cast<int>(round.size()), v = static_cast<int>(up.size());
+    zq_surface* const made =
+        zq_bld_srf(3, degree, degree, u - degree, v - degree, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN);
+    for (auto* const direction : {&made->u, &made->v})
+        for (int i = 0; double& knot : direction->knots)
+            knot = std::clamp(i++ - degree + 1, 0, direction->spans);
+    for (int i = 0; i < u; ++i)
+        for (int j = 0; j < v; ++j) {
+            for (const int c : {0, 1})
+                made->cv(i, j)[c] = std::lerp((low[c] + high[c]) / 2, round[i][c], up[j][0]);
+            made->cv(i, j)[2] = up[j][2];
+        }
+    zq_set_formuv(made);
+    return made;
+}
+
+/// A boss stands on its lid, over folds that lead to its corners.
+TEST_F(UnitedBodies, MayBeDrawnAsOneSurface) {
+    const Box block{{0, 0, 0}, {44, 74, 35}}, boss{{6, 17, 20}, {21, 44, 50}};
+    for (const auto& [degree, rows] : {std::pair(1, 1), {3, 3}, {3, 4}, {3, 5}, {5, 6}}) {
+        SCOPED_TRACE(testing::Message() << "degree " << degree << ", " << rows << " rows");
+        Dag_node *const drawn = draw(boxOfOneSurface(block.low, block.high, degree, rows)), *const other =
+                                                                                                draw(boss);
+        meet(other, drawn);
+        cut(drawn, boss), cut(other, block);
+        EXPECT_NEAR(volume(), 44 * 74 * 35 + 15 * 27 * 15, 1);
+        faces.clear();
     }
 }
 

@@ -166,7 +166,7 @@ class Divider {
         if (fits(cell, u1 - u0, v1 - v0, iu, iv, splitU)) {
             if (m_near.size() == kept)
                 m_out.cells.push_back(cell);
-            else if (m_keepsCrossings)
+            else
                 keepCrossings(cell, kept);
             m_out.areTooMany = m_out.cells.size() > m_most;
         } else {
@@ -197,24 +197,27 @@ class Divider {
         }
     }
 
-    /// The cell's corners on the first lattice, but for those so near the outline that triangles between them would be slivers.
+    /// The cell's corners where creases meet, or on the first lattice, but for those so near the outline that triangles between them would
+    /// be slivers. Without its corners a crease would end before the next one.
     void keepCrossings(const Cell& cell, size_t near) {
-        constexpr double kApart = 0.1;  // of the cell
+        constexpr double kApart = 0.1, kCreasesApart = 1e-3;  // of the cell
         const double width = m_out.u.at(cell.x1) - m_out.u.at(cell.x0),
                      height = m_out.v.at(cell.y1) - m_out.v.at(cell.y0);
-        const auto isApart = [&](double u, double v, const Outline::Side& side) {
+        const auto isApart = [&](double u, double v, const Outline::Side& side, double least) {
             const double x = (side.from[0] - u) / width, y = (side.from[1] - v) / height;
             const double dx = (side.to[0] - side.from[0]) / width, dy = (side.to[1] - side.from[1]) / height;
             const double length2 = dx * dx + dy * dy;
             const double f = length2 > 0 ? std::clamp(-(x * dx + y * dy) / length2, 0.0, 1.0) : 0;
-            return std::hypot(x + f * dx, y + f * dy) > kApart;
+            return std::hypot(x + f * dx, y + f * dy) > least;
         };
         for (const int x : {cell.x0, cell.x1})
             for (const int y : {cell.y0, cell.y1}) {
                 if (x % m_out.u.first() || y % m_out.v.first()) continue;
+                const bool isOnCreases = m_out.u.isOnCrease(x) && m_out.v.isOnCrease(y);
+                if (!isOnCreases && !m_keepsCrossings) continue;
                 const double u = m_out.u.at(x), v = m_out.v.at(y);
                 const bool isClear = std::all_of(m_near.begin() + near, m_near.end(), [&](int side) {
-                    return isApart(u, v, m_outline.sides()[side]);
+                    return isApart(u, v, m_outline.sides()[side], isOnCreases ? kCreasesApart : kApart);
                 });
                 if (isClear && m_outline.contains(u, v)) m_out.crossings.push_back({u, v});
             }

@@ -73,7 +73,7 @@ struct Cells {
 
     LatticeAxis u, v;
     std::vector<Cell> cells;  ///< those inside that keep clear of the outline
-    /// Where lines of the steps meet inside the outline, beside cells that it cuts.
+    /// Where creases meet inside the outline, and lines of the steps, beside cells that it cuts.
     std::vector<std::array<double, 2>> crossings;
     /// No memory may hold all of them, and some are missing: the surface bends more in places than its samples tell on the whole.
     bool areTooMany = false;

@@ -29,6 +29,7 @@ class Strip {
     /// False when it crosses itself. `finer` gets the points around those places.
     bool addBoundary(const std::vector<BoundaryLoop>& loops, std::vector<std::pair<int, int>>* finer);
     bool addCellEdges(const std::vector<std::pair<int, int>>& cellEdges);
+    void addCrossings(const std::vector<std::array<double, 2>>& crossings);
     /// Creases run on between the points that lie on them.
     void joinCreases();
     /// So do lines of steps: what they cut off is a cell's part, as fine as a whole one.
@@ -190,6 +191,14 @@ void Strip::joinAlongCrease(int from, int to, int halvings) {
     m_net.fix(from, to, false);
 }
 
+void Strip::addCrossings(const std::vector<std::array<double, 2>>& crossings) {
+    int last = 0;
+    for (const auto& uv : crossings) {
+        last = m_net.add(snap(uv.data()), last);
+        if (!hasVertex(last)) setVertex(last, m_mesh.addVertex(uv[0], uv[1]));
+    }
+}
+
 void Strip::joinCreases() {
     constexpr int kMostHalvings = 12;
     for (int c = 0; c < 2; ++c)
@@ -207,11 +216,6 @@ void Strip::joinCreases() {
 
 void Strip::joinSteps(const Lattice& lattice) {
     if (lattice.steps.empty()) return;
-    int last = 0;
-    for (const auto& uv : lattice.crossings) {
-        last = m_net.add(snap(uv.data()), last);
-        if (!hasVertex(last)) setVertex(last, m_mesh.addVertex(uv[0], uv[1]));
-    }
     std::vector<int32_t> places[2];
     const Rectangle& r = m_mesh.rectangle;
     for (const double u : lattice.steps.u)
@@ -466,6 +470,7 @@ MeshStatus fillStrip(GrowingMesh& mesh, const std::vector<BoundaryLoop>& loops, 
     Strip strip(mesh, bending, count);
     if (!strip.addBoundary(loops, finer) || !strip.addCellEdges(lattice.cellEdges))
         return MeshStatus::Crossing;
+    strip.addCrossings(lattice.crossings);
     strip.joinCreases();
     strip.joinSteps(lattice);
     strip.refine();

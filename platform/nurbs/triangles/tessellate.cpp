@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <unordered_map>
 
 #include "application/tolerances.h"
@@ -13,6 +14,7 @@
 #include "nurbs/numbers/vectors.h"
 #include "nurbs/rings.h"
 #include "nurbs/triangles/mesh_edges.h"
+#include "nurbs/triangles/mesh_ground.h"
 #include "nurbs/triangles/sides.h"
 #include "nurbs/triangles/touches.h"
 
@@ -64,7 +66,11 @@ class Joined {
 class ShellMesher {
  public:
     ShellMesher(std::vector<const zq_face*> faces, const MeshLimits& limits)
-        : m_faces(std::move(faces)), m_limits(limits), m_loops(m_faces.size()), m_origins(m_faces.size()) {
+        : m_faces(std::move(faces)),
+          m_limits(limits),
+          m_grounds(m_faces.size()),
+          m_loops(m_faces.size()),
+          m_origins(m_faces.size()) {
         for (const zq_face* face : m_faces) m_edges.emplace_back(isWhole(face) ? nullptr : face);
     }
 
@@ -88,6 +94,9 @@ class ShellMesher {
     };
 
     static bool isWhole(const zq_face* face);
+    const zq_surface* groundOf(size_t face) const {
+        return m_grounds[face] ? &m_grounds[face]->surface() : m_faces[face]->surface;
+    }
     EdgeLine::Across acrossOf(const zq_face* face) const;
     void drawLines();
     void numberPoints();
@@ -113,7 +122,8 @@ class ShellMesher {
     std::vector<std::vector<int>> m_places;  ///< a number for each point of each line
     Joined m_joined;                         ///< numbers that mean one point
     std::vector<std::array<double, 3>> m_points;
-    std::vector<int> m_ties;  ///< numbers of points where boundaries touch
+    std::vector<int> m_ties;                           ///< numbers of points where boundaries touch
+    std::vector<std::optional<MeshGround>> m_grounds;  ///< of faces with edges; their loops lie there
     std::vector<std::vector<BoundaryLoop>> m_loops;
     std::vector<std::vector<std::vector<Origin>>> m_origins;
 };
@@ -235,7 +245,9 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
     auto& loops = m_loops[number];
     auto& origins = m_origins[number];
     loops.clear(), origins.clear();
-    const zq_surface& surface = *m_faces[number]->surface;
+    if (!m_grounds[number]) m_grounds[number].emplace(*m_faces[number]->surface, m_limits);
+    const MeshGround& ground = *m_grounds[number];
+    const zq_surface& surface = ground.surface();
     double domain[4];
     if (zq_domain(&surface, domain) != 0) return MeshStatus::NoSurface;
     const auto areOne = [&](const BoundaryPoint& a, const BoundaryPoint& b) {
@@ -259,6 +271,7 @@ MeshStatus ShellMesher::buildLoops(size_t number) {
                 const double* uv = use.twin ? points[k].twinUV : points[k].uv;
                 const int place = m_joined.find(m_places[use.line][k]);
                 BoundaryPoint p{{uv[0], uv[1]}, {}, place};
+                ground.toGround(p.uv);
                 std::copy_n(m_points[place].data(), 3, p.point);
                 // Ends that meet in space but not in the parameters need a pole between them.
                 if (!loop.empty() && areOne(loop.back(), p)) {
@@ -337,7 +350,7 @@ bool ShellMesher::joinPlaces(const std::vector<FaceMesh>& meshes, std::vector<ch
 std::vector<ShellMesher::Tie> ShellMesher::takeTouches(size_t face,
                                                        std::vector<std::pair<int, int>>& crossing) const {
     double d[4];
-    if (zq_domain(m_faces[face]->surface, d) != 0) return {};
+    if (zq_domain(groundOf(face), d) != 0) return {};
     std::vector<Tie> ties;
     std::vector<std::pair<int, int>> rest;
     // Each piece that crosses is followed by a point next to which it does.
@@ -432,6 +445,7 @@ Tessellation ShellMesher::run() {
             if (!isWhole(face)) {
                 out.status[i] = buildLoops(i);
                 if (out.status[i] != MeshStatus::Done) return;
+                zq_domain(groundOf(i), d);
                 r = rectangleAround(m_loops[i]);
                 // Trims may run on across a seam, but not round and round.
                 constexpr double kMostRounds = 8;
@@ -442,7 +456,7 @@ Tessellation ShellMesher::run() {
                     return;
                 }
             }
-            out.status[i] = meshFace(face->surface, r, m_loops[i], m_limits, out.faces[i], &coarse[i]);
+            out.status[i] = meshFace(groundOf(i), r, m_loops[i], m_limits, out.faces[i], &coarse[i]);
             if (out.status[i] == MeshStatus::Done && round >= kRoundsForFolds) coarse[i].clear();
         });
         std::vector<Tie> ties;
@@ -465,6 +479,7 @@ Tessellation ShellMesher::run() {
         FaceMesh& mesh = out.faces[i];
         if (out.status[i] == MeshStatus::Done && mesh.triangles.empty()) out.status[i] = MeshStatus::Empty;
         if (out.status[i] != MeshStatus::Done) mesh.vertices.clear(), mesh.triangles.clear();
+        if (m_grounds[i]) m_grounds[i]->toGiven(mesh);
         if (m_limits.withSides) separateSides(*m_faces[i]->surface, mesh);
         if (!m_faces[i]->flipNormal) continue;
         for (auto& triangle : mesh.triangles) std::swap(triangle[1], triangle[2]);
