@@ -25,6 +25,7 @@
 #include "scene/shapes/surface_curves.h"
 #include "shapes/faces.h"
 #include "shapes/patchworks/enclosing_sheets.h"
+#include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
 #include "shapes/regions/uv_clip.h"
 
@@ -40,6 +41,11 @@ std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& s
             {its, its.node ? stages.facesOf(its.node, areCutAlong) : nullptr, areTurned != isMirrored});
     }
     return all;
+}
+
+void MO_let_bodies_enclose(std::vector<MetSurface>& surfaces) {
+    for (MetSurface& its : surfaces)
+        if (its.isAlone) its.isTurned = MO_faces_inwards(*its.its.surface).value_or(its.isTurned);
 }
 
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& ground) {

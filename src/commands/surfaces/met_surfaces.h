@@ -51,6 +51,8 @@ struct MetSurface {
 /// `areCutAlong`: something was trimmed along what they draw on the others.
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
                                             bool areSidesAsSeen, ToolStages& stages, bool areCutAlong);
+/// Behind one that closes by itself lies what it encloses, whichever way its normals point.
+void MO_let_bodies_enclose(std::vector<MetSurface>& surfaces);
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface);
 /// All of the line runs along edges that trims have left of it.
 bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance);
