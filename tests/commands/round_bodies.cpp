@@ -3,6 +3,8 @@
 
 #include "commands/history.h"
 #include "nurbs/curves/conics.h"
+#include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/surface_curves.h"
 #include "united_bodies.h"
 
@@ -197,6 +199,25 @@ TEST_F(RoundBodies, AreCutAsBeforeWhereBothAreBalls) {
         }
         TearDown(), SetUp();
         faces.clear();
+    }
+}
+
+/// Neither of them is a group, and neither has lids.
+TEST_F(RoundBodies, AreCutAsBeforeWhicheverSideTheirWallsShow) {
+    for (const bool isInsideOut : {false, true}) {
+        const Point ends[] = {{0, 0, -20}, {0, 0, 20}}, from(2, 0, 0), to(16, 0, 0);
+        zq_surface* const wall = zq_srf_cyl(ends[0].data(), ends[1].data(), 9);
+        if (isInsideOut) zq_srf_rev_dir_u(wall);
+        Dag_node *const body = draw(wall), *const pipe = draw(zq_srf_cyl(from.data(), to.data(), 2));
+        meet(pipe, body);
+        cut(pipe, round({}, 9));
+        for (const double by : {1., 2., -1., 0.}) {
+            edit([&] { moveTo(body, {by, 0, 0}); });
+            const double within = 8.888;  // to the wall, in the mean
+            EXPECT_NEAR(zq_mp_area_fac(DAG_get_first_trim_region(pipe), 1e-3), 4 * M_PI * (16 - by - within),
+                        0.1)
+                << isInsideOut << " " << by;
+        }
     }
 }
 

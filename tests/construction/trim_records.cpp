@@ -60,16 +60,21 @@ TEST_F(TrimRecords, PickedPointsFollowTheParameters) {
 }
 
 TEST_F(TrimRecords, CurvesAreForgottenOrExchanged) {
+    Dag_node surface;
     MO_Curve_on_Surface gone, kept, counterpart;
+    kept.surfaceNode = &surface;
     MO_trim_record_set_stage(
         &trims, 1,
         {TrimSide::Keep, {{0, 0, {{KnownCurve(&gone), {}}, {KnownCurve(&kept), {{0, 1, true}}}}}}});
     const auto copy = MO_trim_record_copy(&trims, {{&kept, &counterpart}});
     ASSERT_EQ(copy->stages[0]->picks[0].edges.size(), 1U);
     EXPECT_EQ(copy->stages[0]->picks[0].edges[0].curve, &counterpart);
+
     MO_trim_record_forget_cos(&trims, &gone);
-    ASSERT_EQ(trims.stages[0]->picks[0].edges.size(), 1U);
-    EXPECT_EQ(trims.stages[0]->picks[0].edges[0].curve, &kept);
+    ASSERT_EQ(counts(), std::vector{1}) << "the other curve still tells what was meant";
+    kept.surfaceNode = nullptr;
+    MO_trim_record_forget_cos(&trims, &kept);
+    EXPECT_EQ(counts(), std::vector{0});
 }
 
 /// Trims that wait in the history may come back after a curve has gone for good.

@@ -15,7 +15,6 @@
 #include "nurbs/surfaces/uv_domain.h"
 #include "shapes/chains/curve_ends.h"
 #include "shapes/chains/pieces.h"
-#include "shapes/regions/body_sides.h"
 #include "shapes/regions/loops.h"
 #include "shapes/splines.h"
 
@@ -235,30 +234,23 @@ CosWall MO_wall_met(const Vector& way, const zq_surface& surface, const zq_splin
     return isAgainst == isAlong ? CosWall::Unknown : isAgainst ? CosWall::Against : CosWall::Along;
 }
 
-static CosInside sideAgainstNormals(const zq_surface& cutter, double sense, const zq_surface& surface,
-                                    const zq_spline& section) {
+CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surface& surface,
+                         const zq_spline& section) {
     const Middle middle(surface, section);
     const double target[] = {middle.place[0], middle.place[1], middle.place[2]};
     double uv[2], at[4], normal[4];
-    if (!zq_cls_pt_srf(&cutter, target, uv)) return CosInside::Unknown;
-    zq_eval2_0normal(uv[0], uv[1], &cutter, at, normal);
-    return middle.sideOf(Vector(normal) * -sense);
+    if (!zq_cls_pt_srf(&sheet, target, uv)) return CosInside::Unknown;
+    zq_eval2_0normal(uv[0], uv[1], &sheet, at, normal);
+    return middle.sideOf(isTurned ? Vector(normal) : -Vector(normal));
 }
 
-CosInside MO_side_behind_face(const zq_surface& face, bool isTurned, const zq_surface& surface,
-                              const zq_spline& section) {
-    return sideAgainstNormals(face, isTurned ? -1 : 1, surface, section);
-}
-
-CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surface& surface,
-                         const zq_spline& section) {
-    const CosInside inside = MO_inside_of_body(sheet, surface, section);
-    return inside != CosInside::Unknown ? inside : MO_side_behind_face(sheet, isTurned, surface, section);
+CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section) {
+    const std::optional<bool> isInwards = MO_faces_inwards(body);
+    return isInwards ? MO_side_behind(body, *isInwards, surface, section) : CosInside::Unknown;
 }
 
 std::optional<bool> MO_faces_inwards(const zq_surface& body) {
     if (!nurbs::UvDomain(body).closesAnywhere()) return std::nullopt;
-
     constexpr int kSteps = 8;
     const zq_mmbox& box = *zq_box(&body);
     const Point centre = Point(box.min) + (Point(box.max) - Point(box.min)) * 0.5;
@@ -274,9 +266,4 @@ std::optional<bool> MO_faces_inwards(const zq_surface& body) {
     constexpr double kFlat = 1e-6;  // a lid, though it closes round its middle
     if (std::abs(outwards) <= kFlat * most) return std::nullopt;
     return outwards < 0;
-}
-
-CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section) {
-    const std::optional<bool> isInwards = MO_faces_inwards(body);
-    return isInwards ? sideAgainstNormals(body, *isInwards ? -1 : 1, surface, section) : CosInside::Unknown;
 }

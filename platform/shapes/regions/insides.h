@@ -29,12 +29,12 @@ CosInside MO_inside_of_curve(const zq_spline& curve, const zq_surface& surface, 
 /// The wall that a curve's image lies on when it comes along a direction. Nothing where it goes from one over to the other.
 CosWall MO_wall_met(const qxLinear::Vector& way, const zq_surface& surface, const zq_spline& image);
 
-/// Whether a body has its normals on the inside, as one that was mirrored by its vertices. Only surfaces that close are bodies.
+/// Whether the normals of a surface that closes lead into what it encloses. Nothing for others.
 std::optional<bool> MO_faces_inwards(const zq_surface& body);
-/// Of the curve in which a body meets a surface.
+/// Of the curve in which a body meets a surface. Only surfaces that close are bodies.
 CosInside MO_inside_of_body(const zq_surface& body, const zq_surface& surface, const zq_spline& section);
-/// A sheet that doesn't close has no inside. What lies behind it, seen from its normals or, turned, against them, is as good to know its
-/// sections by: they may be two lines now, and a ring later.
+/// Of the curve in which a sheet meets a surface: what lies behind it, seen from its normals or, turned, against them. A sheet that doesn't
+/// close has no inside, but its sections are known by that: they may be two lines now, and a ring later.
 CosInside MO_side_behind(const zq_surface& sheet, bool isTurned, const zq_surface& surface,
                          const zq_spline& section);
 /// Whether the place lies within a ring, looked at along the direction. Nothing for a curve that closes none.

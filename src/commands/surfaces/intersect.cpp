@@ -28,7 +28,6 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
-#include "shapes/regions/body_sides.h"
 #include "shapes/regions/insides.h"
 #include "shapes/regions/project.h"
 #include "shapes/regions/uv_clip.h"
@@ -131,8 +130,8 @@ bool meet(std::vector<MetSurface>& below, std::vector<MetSurface>& above, const 
         const bool doTouch =
             doOnlyTouch(*surface.its.surface, curve, *other.its.surface, onOther, part, options.tolerance);
         if (options.areTurned) zq_bs_dir_rev(its.get());
-        const auto sideBehind = other.isAlone ? MO_side_behind : MO_side_behind_face;
-        const CosInside inside = sideBehind(*other.its.surface, other.isTurned, *surface.its.surface, *its);
+        const CosInside inside =
+            MO_side_behind(*other.its.surface, other.isTurned, *surface.its.surface, *its);
         surface.lines.push_back(
             {{std::move(its), inside, other.its.surface.get()}, size_t(&other - others.data()), doTouch});
         if (!doTouch) MO_note_normals(other, onOther, part);
@@ -486,11 +485,10 @@ int Intersect::run() {
     const bool areCopies = MO_tell_cut_copies(cuts, above.surfaces);
     above.hasCome = hasComeSince(above, below), below.hasCome = hasComeSince(below, above);
     const double together = kWide * tolerance;
-    for (Side* const its : {&below, &above})
-        if (!its->surfaces.empty() && !its->isGroup()) MO_turn_outwards(its->surfaces[0]);
     if (above.isGroup()) firstSheets.turnTogether(above.surfaces, !above.hasCome, together);
     if ((isOnBoth || areCopies) && below.isGroup())
         targetSheets.turnTogether(below.surfaces, !below.hasCome, together);
+    for (Side* const its : {&below, &above}) MO_let_bodies_enclose(its->surfaces);
     const bool areBodies = isOnBoth && !plane && above.doesEnclose() && below.doesEnclose();
 
     const bool haveWalls = isOnBoth ? areBodies : above.isGroup() && above.doesEnclose();

@@ -43,8 +43,9 @@ std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& s
     return all;
 }
 
-void MO_turn_outwards(MetSurface& single) {
-    single.isTurned = MO_faces_inwards(*single.its.surface).value_or(single.isTurned);
+void MO_let_bodies_enclose(std::vector<MetSurface>& surfaces) {
+    for (MetSurface& its : surfaces)
+        if (its.isAlone) its.isTurned = MO_faces_inwards(*its.its.surface).value_or(its.isTurned);
 }
 
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& ground) {

@@ -51,8 +51,8 @@ struct MetSurface {
 /// `areCutAlong`: something was trimmed along what they draw on the others.
 std::vector<MetSurface> MO_surfaces_to_meet(const std::vector<SurfaceInWorld>& surfaces, bool areTurned,
                                             bool areSidesAsSeen, ToolStages& stages, bool areCutAlong);
-/// A body of a single surface has its inside where it is, whichever way that was drawn. Of groups, see `EnclosingSheets`.
-void MO_turn_outwards(MetSurface& single);
+/// Behind one that closes by itself lies what it encloses, whichever way its normals point.
+void MO_let_bodies_enclose(std::vector<MetSurface>& surfaces);
 std::vector<ZqOwnedFaces> MO_faces_in_world(const MetSurface& surface);
 /// All of the line runs along edges that trims have left of it.
 bool MO_runs_along_edges(const zq_spline& line, const MetSurface& ground, double tolerance);
