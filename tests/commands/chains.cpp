@@ -11,6 +11,7 @@
 #include "commands/construction/curve_offset_tool.h"
 #include "commands/construction/curve_on_surface_approx.h"
 #include "commands/construction/skin_tool.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/skin.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/conics.h"
@@ -134,6 +135,36 @@ TEST_F(ChainCommands, SkinsBetweenTwoEdgesBendAllTheWay) {
                 }
                 EXPECT_LT(most, 10) << "nowhere like an edge";
             }
+}
+
+/// The lines of such panels run obliquely over the edge, which is known as nearly as the cut was made.
+TEST_F(ChainCommands, SkinsBetweenCutPanelsBendAsBetweenDrawnOnes) {
+    const auto skinBetween = [](bool areCut) {
+        const auto edge = [&](double y, double slope, double way) {
+            const auto across = [&](double start, double end) {
+                return line({{{0, y + start, slope * start}}, {{100, y + end, slope * end}}});
+            };
+            Dag_node* const panel =
+                sheetOf(across(way, way), areCut ? across(-0.1 * way, -0.3 * way) : across(0, 0));
+            if (!areCut) return edgeOf(panel, true);
+            auto cut = std::make_unique<Intersect>();
+            cut->first = sheet({-10, y, -10}, {120, 0, 0}, {0, 0, 20}), cut->target = panel;
+            return MoContact(DagNodeInstance(panel), install(std::move(cut)).onTarget.at(0));
+        };
+        auto made = std::make_unique<SkinTool>();
+        made->sections = {edge(0, 0, -50), edge(40, -1, 50)};
+        made->atFirst = made->atLast = JointOrder::Tangent;
+        return install(std::move(made)).surfaces.at(0).value;
+    };
+    const zq_surface &drawn = *DAG_get_zq_surface(skinBetween(false)),
+                     &cut = *DAG_get_zq_surface(skinBetween(true));
+    for (const double share : {0.25, 0.5, 0.75}) {
+        nurbs::SurfacePoint nearest;
+        const auto place = nurbs::pointAt(drawn, std::lerp(drawn.u.start(), drawn.u.end(), share),
+                                          std::midpoint(drawn.v.start(), drawn.v.end()));
+        ASSERT_TRUE(nurbs::SurfaceSearch(&cut).closest(place.data(), nearest));
+        EXPECT_LT(nearest.distance, 0.01) << share;
+    }
 }
 
 /// As beside a panel that runs out.

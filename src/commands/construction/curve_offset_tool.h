@@ -1,4 +1,4 @@
-// Chains of curves at a distance, on one side or both: in space, or on the surface that a chain lies on.
+// Chains of curves at a distance, on one side or both: on the surface that all of a chain lies on, or else in space.
 #pragma once
 #include "commands/construction/offset_command.h"
 #include "commands/group_moves.h"

@@ -14,11 +14,11 @@ void turnLike(const MoMultiContact& first, MoMultiContact& second) {
 }
 
 ChainWays::ChainWays(const MoMultiContact& chain) : m_curve(chain.spaceCurve()) {
-    if (m_curve) m_ways.emplace(*m_curve);
+    if (m_curve) m_ways = std::make_shared<RailWays>(*m_curve);
 }
 
 Joint ChainWays::byLength(Joint joint) const {
     return jointByShares(
-        std::move(joint), [this](double share) { return fractionAt(share); },
-        [this](double fraction) { return shareAt(fraction); });
+        std::move(joint), [ways = *this](double share) { return ways.fractionAt(share); },
+        [ways = *this](double fraction) { return ways.shareAt(fraction); });
 }

@@ -1,5 +1,7 @@
 // A chain by the length of its way: a parameter that runs unevenly, as round arcs, costs a surface along it more spans.
 #pragma once
+#include <memory>
+
 #include "construction/contacts/contact_chain.h"
 #include "shapes/curves/rail_ways.h"
 #include "shapes/joints/joints.h"
@@ -15,10 +17,10 @@ class ChainWays {
     explicit operator bool() const { return m_ways && m_ways->length() > 0; }
     double shareAt(double fraction) const { return m_ways->shareAt(fraction); }
     double fractionAt(double share) const { return m_ways->parameterAt(share * m_ways->length()); }
-    /// A joint along the chain, by shares of its length. This has to live as long.
+    /// A joint along the chain, by shares of its length.
     Joint byLength(Joint joint) const;
 
  private:
-    ZqOwned<zq_spline> m_curve;
-    std::optional<RailWays> m_ways;
+    std::shared_ptr<const zq_spline> m_curve;
+    std::shared_ptr<const RailWays> m_ways;  ///< joints by length go by it, too
 };
