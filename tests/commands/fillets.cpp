@@ -522,10 +522,9 @@ TEST_F(Fillets, TrimTheSameSidesOnceTheirPanelsAreBack) {
     constexpr double kAngle = 20 * std::numbers::pi / 180;
     for (const double turn : {-100., 70., 100.}) {
         SCOPED_TRACE(turn);
-        Dag_node *const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0}), *const lid = sheet(
-                                                                                {0, 0, 0}, {0, 100, 0},
-                                                                                {100 * std::cos(kAngle), 0,
-                                                                                 100 * std::sin(kAngle)});
+        const std::array<double, 3> up = {100 * std::cos(kAngle), 0, 100 * std::sin(kAngle)};
+        Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+        Dag_node* const lid = sheet({0, 0, 0}, {0, 100, 0}, up);
         auto made = std::make_unique<FilletSrf>();
         made->first = {floor}, made->second = {lid};
         made->settings.radius = 6, made->settings.trim = EndTrim::Surfaces;

@@ -39,12 +39,12 @@ void leaveStage(Dag_node* surface, int stage) {
 /// its regions by curves that have gone: those that were left then didn't cut anything off. Nor where it keeps what these take.
 bool followsCurves(const Dag_node* surface, int stage) {
     const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(surface), stage);
-    const auto isThere = [=](const trim_selector::Edge& edge) {
+    const auto isFollowed = [=](const trim_selector::Edge& edge) {
         return edge.curve->surfaceNode == surface && !DAG_is_curve_waiting(edge.curve) &&
                MO_trim_lies_inside(edge) != true;
     };
     return its && std::ranges::all_of(its->picks, [&](const trim_selector& pick) {
-               return !pick.edges.empty() && std::ranges::all_of(pick.edges, isThere);
+               return !pick.edges.empty() && std::ranges::all_of(pick.edges, isFollowed);
            });
 }
 
