@@ -517,6 +517,31 @@ TEST_F(Fillets, TrimTheirSides) {
     EXPECT_LE(DAG_get_trim_face_list(left), 1);
 }
 
+/// Lines that end on their panels for a while cut nothing off there.
+TEST_F(Fillets, TrimTheSameSidesOnceTheirPanelsAreBack) {
+    constexpr double kAngle = 20 * std::numbers::pi / 180;
+    for (const double turn : {-100., 70., 100.}) {
+        SCOPED_TRACE(turn);
+        const std::array<double, 3> up = {100 * std::cos(kAngle), 0, 100 * std::sin(kAngle)};
+        Dag_node* const floor = sheet({0, 0, 0}, {100, 0, 0}, {0, 100, 0});
+        Dag_node* const lid = sheet({0, 0, 0}, {0, 100, 0}, up);
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {floor}, made->second = {lid};
+        made->settings.radius = 6, made->settings.trim = EndTrim::Surfaces;
+        const FilletSrf& fillet = install(std::move(made), 0);
+        const auto put = [](Dag_node* node, const DagTransform& place) {
+            DAG_transform_set(node, place);
+            MSG_send_dag_modified(node), MSG_send_update();
+        };
+        DagTransform mirrored, turned;
+        mirrored.scale[0] = -1, turned.rotation[0] = turn, turned.rotation[2] = turn / 2;
+        put(floor, mirrored), put(lid, turned), put(floor, {}), put(lid, {});
+        EXPECT_EQ(fillet.command()->status, 0);
+        EXPECT_TRUE(isThere(floor, 0.5, 0.5) && !isThere(floor, 0.1, 0.5));
+        EXPECT_TRUE(isThere(lid, 0.5, 0.5) && !isThere(lid, 0.5, 0.1));
+    }
+}
+
 /// The fillet comes in halves, which meet on the edge and opposite of it.
 TEST_F(Fillets, GoRoundPostsWithASlightEdge) {
     const double low[] = {0, 0, -10}, high[] = {0, 0, 60};

@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/trim/before_trims.h"
 #include "commands/trim/trim_surface.h"
+#include "geometry/trims/selectors.h"
 #include "geometry/trims/stages.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/shapes/waiting_curves.h"
@@ -35,14 +36,15 @@ void leaveStage(Dag_node* surface, int stage) {
 }
 
 /// Not where the curves cut nothing off for a while, as when another command gives a part back that they end at. Nor where it still knows
-/// its regions by curves that have gone: those that were left then didn't cut anything off.
+/// its regions by curves that have gone: those that were left then didn't cut anything off. Nor where it keeps what these take.
 bool followsCurves(const Dag_node* surface, int stage) {
     const TrimStage* const its = MO_trim_record_stage(DAG_get_trim_face(surface), stage);
-    const auto isThere = [=](const trim_selector::Edge& edge) {
-        return edge.curve->surfaceNode == surface && !DAG_is_curve_waiting(edge.curve);
+    const auto isFollowed = [=](const trim_selector::Edge& edge) {
+        return edge.curve->surfaceNode == surface && !DAG_is_curve_waiting(edge.curve) &&
+               MO_trim_lies_inside(edge) != true;
     };
     return its && std::ranges::all_of(its->picks, [&](const trim_selector& pick) {
-               return !pick.edges.empty() && std::ranges::all_of(pick.edges, isThere);
+               return !pick.edges.empty() && std::ranges::all_of(pick.edges, isFollowed);
            });
 }
 
