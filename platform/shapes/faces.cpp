@@ -30,6 +30,22 @@ zq_surface* TR_own_surface(zq_face* ring) {
     return copy;
 }
 
+void TR_own_surfaces(zq_shell* shell, int passing) {
+    std::unordered_map<zq_surface*, std::vector<zq_face*>> faces;
+    zq_for_ring(shell->first, [&](zq_face* face) {
+        if (face->surface) faces[face->surface].push_back(face);
+    });
+    for (const auto& [surface, its] : faces) {
+        if (surface->shares <= int(its.size()) + passing) continue;
+        zq_surface* copy = zq_srf_copy(surface);
+        for (zq_face* face : its) {
+            zq_delete(&face->surface);
+            face->surface = zq_srf_share(copy);
+        }
+        zq_delete(&copy);
+    }
+}
+
 void TR_forget_space_curves(const zq_face* ring) {
     zq_for_ring_edges(ring, [](zq_tedge* edge) {
         if (edge->pedge) zq_delete(&edge->edge);

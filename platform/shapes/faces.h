@@ -8,6 +8,9 @@ void TR_setFaceSurface(zq_face* ring, zq_surface* surface);
 /// The surface that the ring lies on, for a node. Nodes change theirs in place, so where others have a share of it the ring gets a copy.
 zq_surface* TR_own_surface(zq_face* ring);
 
+/// The same for all surfaces of a shell. So many others have a share for a moment only.
+void TR_own_surfaces(zq_shell* shell, int passing = 0);
+
 /// The surface has got another shape: what the edges drew in space doesn't lie on it any more and goes. It is drawn again where
 /// somebody needs it.
 void TR_forget_space_curves(const zq_face* ring);

@@ -21,6 +21,7 @@
 #include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "scene/undo.h"
+#include "shapes/faces.h"
 #include "system/nesting.h"
 
 using qxHearthBase::ModelCommand;
@@ -339,6 +340,7 @@ Dag_node* DAG_new_surface_node(zq_surface* surface, const char* name) {
 
 Dag_node* DAG_new_shell_node(zq_shell* shell, const char* name) {
     if (!shell) return nullptr;
+    TR_own_surfaces(shell);
     DAG_prepare_zq_shell(shell);
     return newNode(name, "shell", DAG_SHELL, shell);
 }

@@ -14,11 +14,14 @@
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "scene/places/instance.h"
+#include "scene/shapes/geometry.h"
+#include "shapes/faces.h"
 #include "vorel/VoCurve.h"
 #include "vorel/VoCurveExt.h"
 #include "vorel/VoCurveNode.h"
 #include "vorel/VoCurveOnSurface.h"
 #include "vorel/VoDagNode.h"
+#include "vorel/VoDagNodeExt.h"
 #include "vorel/VoGroupNode.h"
 #include "vorel/VoIntersect.h"
 #include "vorel/VoNurbsPlaneIntersection.h"
@@ -361,6 +364,60 @@ TEST_F(Stitched, PartsOfATrimmedSurfaceMeetAgain) {
         VoNurbsPlaneIntersection::intersect(VoShellExt::getShellPtr(shell.get()), middle, up, 1e-4));
     ASSERT_TRUE(section);
     EXPECT_NEAR(zq_len_crv(section.get(), 1e-6), 2 * pi * 2, 1e-3);
+}
+
+/// Both come from one surface, or have shared it in a file.
+TEST_F(Stitched, ShellsStayAsTheyAreWhileOthersChange) {
+    using Edit = void (*)(VoDagNode*);
+    const Edit edits[] = {
+        [](VoDagNode* node) {
+            node->setTranslation(0, 0, 5);
+            EXPECT_EQ(VoDagNodeExt::zeroTransformDagNode(1, &node), kSuccess);
+        },
+        [](VoDagNode* node) {
+            const std::unique_ptr<VoShell> shell(node->asShellNodePtr()->shell());
+            EXPECT_EQ(VoShellExt::normalizeParameters(shell.get()), kSuccess);
+        },
+    };
+    for (const Edit change : edits)
+        for (const bool isRead : {false, true}) {
+            VoDagNode* const sheet = plane({0, 0, 0}, {0, 0, 1}, {0, 0, 0}, {9, 4, 0});
+            const std::unique_ptr<VoSurface> surface(sheet->asSurfaceNodePtr()->surface());
+            for (const double x : {3., 5.}) {
+                VoDagNode* const wall = plane({x, 0, 0}, {1, 0, 0}, {x, -1, -1}, {x, 5, 1});
+                const std::unique_ptr<VoSurface> other(wall->asSurfaceNodePtr()->surface());
+                ASSERT_EQ(surface->intersect(other.get()), kSuccess);
+                wall->deleteObject();
+            }
+            double d[4];
+            ASSERT_EQ(VoSurfaceExt::domain(surface.get(), d), kSuccess);
+            const double u = (d[0] + d[2]) / 2, v = (d[1] + d[3]) / 2;
+            ASSERT_EQ(surface->trim(1, &u, &v, false), kSuccess);
+            auto shells = stitch({sheet});
+            ASSERT_EQ(shells.size(), 2u);
+            if (isRead) {
+                const auto facesOf = [&](int i) {
+                    return DAG_get_shell_first_face(VoFriend::getDagNode(shells[i].get()));
+                };
+                TR_setFaceSurface(facesOf(1), facesOf(0)->surface);
+                const std::string path = testing::TempDir() + "shells.wire";
+                ASSERT_EQ(VoUniverse::store(path.c_str()), kSuccess);
+                ASSERT_EQ(VoUniverse::deleteAll(), kSuccess);
+                ASSERT_EQ(VoUniverse::retrieve(path.c_str()), kSuccess);
+                shells[0].reset(VoUniverse::firstDagNode()->asShellNodePtr());
+                shells[1].reset(shells[0]->nextNode()->asShellNodePtr());
+            }
+            const auto sizes = [&] {
+                const std::unique_ptr<VoShell> shell(shells[1]->shell());
+                std::array<double, 7> all{areaOf(*shells[1])};
+                EXPECT_EQ(VoShellExt::getBoundingBox(shell.get(), &all[1], &all[4]), kSuccess);
+                return all;
+            };
+            const auto before = sizes();
+            change(shells[0].get());
+            EXPECT_EQ(sizes(), before) << isRead;
+            ASSERT_EQ(VoUniverse::deleteAll(), kSuccess);
+        }
 }
 
 TEST_F(Stitched, PlanesCutWhatTrimsLeave) {

@@ -8,6 +8,7 @@
 #include "files/native/model/surface_curves.h"
 #include "files/native/registry.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/faces.h"
 
 namespace {
 
@@ -92,6 +93,8 @@ void* takeRecords(hpfReadInterface& read, Dag_node* node) {
     if (!isFitFor(node, first) || !read.io.takeReferenceDefinition<Spline_surface>(id)) return nullptr;
     for (Spline_surface* ss = first; ss; ss = ss->next)
         MO_cos_list_set_surface_node(ss->curvesOnSurface, node);
+    // Files may hold shells that share a surface. The reader has a share of each until all is read.
+    if (DAG_get_type(node) == DAG_SHELL) TR_own_surfaces(static_cast<zq_shell*>(first->geometry), 1);
     return first;
 }
 
