@@ -6,6 +6,7 @@
 #include <functional>
 #include <map>
 #include <numbers>
+#include <optional>
 #include <random>
 
 #include "nurbs/closest/closest.h"
@@ -339,6 +340,33 @@ TEST(DrawnNetworks, FollowFolds) {
                    {0, 0, 0}}),
          extruded("L-shaped block", 30 * 160 + 2 * 700, 8,
                   {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {10, 0, 10}, {10, 0, 40}, {0, 0, 40}, {0, 0, 0}})});
+}
+
+/// Where profiles have corners, the sheet between them folds, however steep it is and whatever crosses it.
+TEST(DrawnNetworks, FoldBetweenCornersOfProfiles) {
+    const auto sheet = [](const char* what, size_t faces, double width, int profiles,
+                          std::vector<Point> profile, std::optional<Point> line = {}) {
+        double length = 0;
+        for (size_t i = 1; i < profile.size(); ++i) length += distance(profile[i - 1], profile[i]);
+        std::vector<Point> lines{profile.front(), profile.back()};
+        if (line) lines.push_back(*line);
+        return Case{what, length * width, faces,
+                    [=](Drawing& d) {
+                        for (int i = 0; i < profiles; ++i) {
+                            const size_t first = d.curves.size();
+                            std::vector<Point> its = profile;
+                            for (Point& p : its) p = p + Vector(0, width * i / (profiles - 1), 0);
+                            d.path(its), d.join(first);
+                        }
+                        for (const Point& p : lines) d.path({p, p + Vector(0, width, 0)});
+                    },
+                    false};
+    };
+    checkAll({sheet("roof", 2, 40, 2, {{0, 0, 0}, {50, 0, 14.16}, {100, 0, 0}}),
+              sheet("line beside a ridge", 3, 40, 2, {{0, 0, 0}, {50, 0, 15}, {100, 0, 0}}, Point(60, 0, 12)),
+              sheet("three profiles with two corners", 6, 80, 3,
+                    {{0, 0, 0}, {33.67, 0, 15.26}, {62.31, 0, 18.42}, {100, 0, 0}}),
+              sheet("steep folds", 3, 40, 2, {{0, 0, 0}, {30, 0, 50}, {70, 0, -15}, {100, 0, 0}})});
 }
 
 /// Rings one inside the other, with lines between all their corners. The last one has a floor.

@@ -232,6 +232,10 @@ Patches patchesBetween(const std::vector<Source>& sources, const NetworkOptions&
                hasHips = drawing.add(std::move(hips), true, false);
     if (hasSections || hasHips) drawn = drawing.graph();
     foldWalls(drawn, options.gap);
+    if (drawing.add(missingFolds(drawn, options.gap), true, false)) {
+        drawn = drawing.graph();
+        foldWalls(drawn, options.gap);
+    }
     if (missed) *missed = largestMiss(sources, drawn, options.gap);
     if (idle) *idle = countIdle(sources, drawn);
     if (openEnds) *openEnds = countOpenEnds(drawn);

@@ -333,6 +333,8 @@ std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap);
 std::vector<ZqOwned<zq_spline>> missingRings(const Graph& graph, double gap);
 /// Folds up to the top of a tent from the corners of its foot, where lines only lead up from the middles of its sides.
 std::vector<ZqOwned<zq_spline>> missingHips(const Graph& graph, double gap);
+/// Folds between corners of curves that lie opposite of each other, as across a bent sheet between its profiles.
+std::vector<ZqOwned<zq_spline>> missingFolds(const Graph& graph, double gap);
 /// Folds walls between the corners of two outlines, where lines only lead up from their sides.
 void foldWalls(Graph& graph, double gap);
 /// Where the order of edges round a crossing was mistaken, some of a solid's faces are no loops. Then none of those that were found counts.

@@ -110,6 +110,7 @@ class Carrying {
         if (m_rows[0].solver.info() != Eigen::Success || m_rows[1].solver.info() != Eigen::Success) return;
         const Net moves[] = {carriedAlong(0), carriedAlong(1)};
         const Vector2d shares = sharesOf(moves);
+        if (shares.isZero(0)) return;  // also where a side has no tangent planes, and moves are no numbers
         for (int i = 0; i < m_rows[0].count(); ++i)
             for (int j = 0; j < m_rows[1].count(); ++j)
                 for (int c = 0; c < 3; ++c)

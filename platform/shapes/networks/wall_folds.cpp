@@ -425,6 +425,11 @@ class WallFolds {
         return isLast ? wayAt(m_graph, face.sides[(at + 1) % count].parts[0], false)
                       : -wayAt(m_graph, face.sides[(at + count - 1) % count].parts[0], true);
     }
+    bool passes(const Face& face, int vertex) const {
+        return std::ranges::any_of(face.sides, [&](const Side& side) {
+            return vertexAt({side.parts[0].edge, side.parts[0].isReversed}) == vertex;
+        });
+    }
     /// Whether a wall is missing between their corners: none lies there, nor does the outline. A single corner needs no more. Between several
     /// of them a sheet may end, as a gutter does, unless a body leads on behind one of the outlines.
     bool isMissing(const Outline& below, const Outline& above, const auto& faceBeyond) const {
@@ -437,7 +442,8 @@ class WallFolds {
                 const Vector along = m_graph.wayFrom(side);
                 const auto across = [&](const Vector& its) { return unit(its - dot(its, along) * along); };
                 const int face = faceBeyond(side.first);
-                return face >= 0 && dot(across(leaving(m_graph.faces[face], side)), across(way)) > kAlike;
+                return face >= 0 && (passes(m_graph.faces[face], other.vertex) ||
+                                     dot(across(leaving(m_graph.faces[face], side)), across(way)) > kAlike);
             };
             return std::abs(dot(corner.up(), unit(way))) > kClimbs && !isCovered(corner.arriving) &&
                    !isCovered(corner.leaving);

@@ -1,0 +1,149 @@
+// Edges that a drawing leaves out: where curves have corners, the sheet between them folds from one to the next.
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <set>
+
+#include "nurbs/curves/conics.h"
+#include "nurbs/fitting/function_fit.h"
+#include "shapes/networks/graph.h"
+
+using qxLinear::Vector;
+
+namespace curvenet {
+namespace {
+
+using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
+
+/// Where a curve turns sharply, and nothing else comes there.
+struct Corner {
+    int vertex;
+    Vector at, in, out;
+
+    /// What only turns within its own outline, as that of a flat plate, is no end of a fold.
+    bool isLeftBy(const Vector& way) const {
+        constexpr double kClearly = 0.5;
+        return std::abs(dot(unit(cross(in, out)), unit(way))) > kClearly;
+    }
+    bool belongsTo(const Corner& other) const {
+        const Vector way = other.at - at;
+        return isLeftBy(way) && other.isLeftBy(way) && dot(unit(out - in), unit(other.out - other.in)) > 0;
+    }
+};
+
+/// A curve from one crossing to the next.
+struct Stretch {
+    std::vector<Part> parts;
+    std::vector<Corner> corners;
+    int from, to;
+};
+
+class Folds {
+ public:
+    Folds(const Graph& graph, double gap) : m_graph(graph), m_gap(gap) {
+        for (int edge = 0; edge < std::ssize(graph.edges); ++edge)
+            for (const bool isEnd : {false, true})
+                if (!cameFrom({edge, isEnd})) m_stretches.push_back(stretchFrom({edge, isEnd}));
+        // The outline of a plate is none of a sheet's profiles: whoever draws a box begins with these, and with some of its lines.
+        for (const Face& face : graph.faces)
+            if (planeOf(graph, face).length() > 0)
+                for (const int edge : edgesRound(face)) m_flat.insert(edge);
+    }
+
+    std::vector<ZqOwned<zq_spline>> all() {
+        for (const Stretch& one : m_stretches)
+            for (const Stretch& other : m_stretches)
+                if (&one < &other && isProfile(one) && isProfile(other) &&
+                    std::ranges::equal(one.corners, other.corners, &Corner::belongsTo))
+                    addBetween(one, other);
+        return std::move(m_made);
+    }
+
+ private:
+    int vertexAt(const End& end) const { return m_graph.edges[end.first].vertices[end.second]; }
+    /// The same curve before an edge that leaves there, if nothing else meets it.
+    std::optional<End> cameFrom(const End& leaving) const {
+        const std::vector<End>& ends = m_graph.vertices[vertexAt(leaving)].ends;
+        if (ends.size() != 2) return std::nullopt;
+        const End& other = ends[ends[0] == leaving];
+        const bool isSame = m_graph.edges[other.first].source == m_graph.edges[leaving.first].source;
+        return isSame && other.first != leaving.first ? std::optional(other) : std::nullopt;
+    }
+    Stretch stretchFrom(End leaving) const {
+        constexpr double kSmooth = 0.999;
+        Stretch its{{{leaving.first, leaving.second}}, {}, vertexAt(leaving), -1};
+        while (its.parts.size() < m_graph.edges.size()) {
+            const End arriving{leaving.first, !leaving.second};
+            const std::optional<End> next = cameFrom(arriving);
+            if (!next) break;
+            const Vector in = -m_graph.wayFrom(arriving), out = m_graph.wayFrom(*next);
+            const int vertex = vertexAt(arriving);
+            if (dot(in, out) < kSmooth)
+                its.corners.push_back({vertex, Vector(m_graph.vertices[vertex].at.data()), in, out});
+            its.parts.push_back({next->first, next->second});
+            leaving = *next;
+        }
+        its.to = vertexAt({leaving.first, !leaving.second});
+        return its;
+    }
+    bool isProfile(const Stretch& its) const {
+        return !its.corners.empty() &&
+               std::ranges::none_of(its.parts, [&](const Part& part) { return m_flat.contains(part.edge); });
+    }
+    /// What leads from one to the other without a corner.
+    ZqOwned<zq_spline> lineBetween(int from, int to) const {
+        const auto line = std::ranges::find_if(m_stretches, [&](const Stretch& its) {
+            return its.from == from && its.to == to && its.parts.size() == 1;
+        });
+        return line == m_stretches.end() ? nullptr : m_graph.curveOf({line->parts});
+    }
+
+    void addBetween(const Stretch& one, const Stretch& other) {
+        const ZqOwned<zq_spline> before = lineBetween(one.from, other.from),
+                                 behind = lineBetween(one.to, other.to);
+        if (!before || !behind) return;
+        for (size_t i = 0; i < one.corners.size(); ++i) {
+            const Corner &from = one.corners[i], &to = other.corners[i];
+            if (!m_known.insert(std::minmax(from.vertex, to.vertex)).second) continue;
+            if (auto fold = foldBetween(from.at, to.at, *before, *behind)) m_made.push_back(std::move(fold));
+        }
+    }
+    /// It bows as the curves on both sides of it do, and more as the nearer one.
+    ZqOwned<zq_spline> foldBetween(const Vector& from, const Vector& to, const zq_spline& before,
+                                   const zq_spline& behind) const {
+        if (isStraight(before) && isStraight(behind))
+            return ZqOwned<zq_spline>(zq_bs_line_2pt(from.data(), to.data()));
+        const auto bowOf = [](const zq_spline& curve, double t) {
+            const Vector start = derivativesAt(curve, 0)[0], end = derivativesAt(curve, 1)[0];
+            return derivativesAt(curve, t)[0] - start - t * (end - start);
+        };
+        const double near = (from - derivativesAt(before, 0)[0]).length(),
+                     far = (from - derivativesAt(behind, 0)[0]).length(), share = near / (near + far);
+        nurbs::FittedFunction fold;
+        fold.degree = 5;
+        fold.value = [&](double t, double* out) {
+            const Vector place =
+                from + t * (to - from) + (1 - share) * bowOf(before, t) + share * bowOf(behind, t);
+            std::copy_n(place.data(), 3, out);
+            return true;
+        };
+        constexpr int kMostSpans = 100;
+        std::optional<nurbs::Polygon> fitted = nurbs::fitFunction(fold, m_gap / 10, kMostSpans);
+        return ZqOwned<zq_spline>(fitted ? nurbs::asSpline(std::move(*fitted)) : nullptr);
+    }
+
+    const Graph& m_graph;
+    const double m_gap;
+    std::vector<Stretch> m_stretches;  ///< each of them both ways
+    std::vector<ZqOwned<zq_spline>> m_made;
+    std::set<int> m_flat;                   ///< edges of flat faces
+    std::set<std::pair<int, int>> m_known;  ///< corners that have a fold
+};
+
+}  // namespace
+
+std::vector<ZqOwned<zq_spline>> missingFolds(const Graph& graph, double gap) {
+    return Folds(graph, gap).all();
+}
+
+}  // namespace curvenet
