@@ -147,6 +147,49 @@ TEST_F(DrawnTwice, ARowChangesNothingOnItsEdge) {
     }
 }
 
+/// x (1 - x) high over its chord, and passed evenly; or else x is t^2, and it leaves its start from rest.
+zq_spline* arch(const Point& from, const Point& to, bool isSlow) {
+    const std::vector<std::array<double, 2>> even = {{0, 0}, {0.5, 0.5}, {1, 0}},
+                                             slow = {{0, 0}, {0, 0}, {1 / 6., 1 / 6.}, {0.5, 0.5}, {1, 0}};
+    const auto& points = isSlow ? slow : even;
+    const int degree = static_cast<int>(points.size()) - 1;
+    zq_spline* s = zq_bld_bs_kn(3, nullptr, nullptr, 0, degree, 1, 0, ZQ_FORM_OPEN, 1);
+    for (int i = 0; i <= degree; ++i)
+        std::copy_n((from + (to - from) * points[i][0] + qxLinear::Vector(0, 0, 50 * points[i][1])).data(), 3,
+                    s->cv(i));
+    return s;
+}
+template <class Kind>
+Dag_node* roofOver(std::vector<Input<MoContact>> Kind::*sides, bool areSlow, bool areEdges) {
+    const Point corners[] = {{0, 0, 0}, {100, 0, 0}, {100, 80, 0}, {0, 80, 0}};
+    auto made = std::make_unique<Kind>();
+    if constexpr (requires { made->continuity; }) made->continuity = {};
+    for (int i = 0; i < 4; ++i) {
+        const ZqOwned<zq_spline> side(arch(corners[i], corners[(i + 1) % 4], areSlow));
+        const double down[] = {0, 0, -1};
+        ((*made).*sides)
+            .emplace_back(commands_test::on(commands_test::put(
+                areEdges ? DAG_new_surface_node(zq_srf_extr_bs(side.get(), down, 10, 0, 1), "wall")
+                         : DAG_new_spline_node(zq_bs_copy(side.get()), "side"))));
+    }
+    return DrawnTwice::install(std::move(made)).surface;
+}
+
+/// Sides go together as their shapes do, however slowly each begins.
+TEST_F(DrawnTwice, SidesMayBeginAtRest) {
+    for (const bool areEdges : {false, true})
+        for (const auto& make :
+             {std::function([=](bool slow) { return roofOver(&Square::sides, slow, areEdges); }),
+              std::function([=](bool slow) { return roofOver(&Boundary::curves, slow, areEdges); })}) {
+            const zq_surface& even = *DAG_get_zq_surface(make(false));
+            for (const Point& place : placesOn(make(true))) {
+                double uv[2];
+                ASSERT_EQ(zq_cls_pt_srf(&even, place.data(), uv), 1);
+                EXPECT_LT(distance(nurbs::pointAt(even, uv[0], uv[1]), place), 0.02) << areEdges;
+            }
+        }
+}
+
 TEST_F(DrawnTwice, BlendsOffALineBeginStraight) {
     const auto line = [](const Points& points) {
         zq_spline* s = zq_bld_bs_kn(3, nullptr, nullptr, 0, 3, 1, 0, ZQ_FORM_OPEN, 1);

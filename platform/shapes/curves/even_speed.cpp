@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
+#include "nurbs/curves/knots.h"
+#include "nurbs/evaluate/standstills.h"
 #include "nurbs/fitting/function_fit.h"
 #include "nurbs/numbers/integrate.h"
 #include "nurbs/numbers/vectors.h"
@@ -105,6 +108,16 @@ void EvenPassage::addStretch(const Speed& speed, double from, double to, double 
     m_ways.push_back(this->length() + length);
 }
 
+double EvenPassage::wayTo(double parameter) const {
+    double low = 0, high = length();
+    constexpr int kHalvings = 50;
+    for (int i = 0; i < kHalvings; ++i) {
+        const double middle = std::midpoint(low, high);
+        (parameterAt(middle) < parameter ? low : high) = middle;
+    }
+    return low;
+}
+
 double EvenPassage::parameterAt(double way) const {
     const auto end = std::upper_bound(m_ways.begin() + 1, m_ways.end() - 1, way);
     const double share = std::clamp((way - end[-1]) / (end[0] - end[-1]), 0.0, 1.0);
@@ -118,23 +131,39 @@ EvenSpeed::EvenSpeed(const zq_spline& curve, double accuracy)
 std::optional<nurbs::Polygon> EvenSpeed::fit(int degree, double tolerance, int mostSpans) const {
     if (isEmpty()) return std::nullopt;
     const int dim = m_curve.dim;
+    const nurbs::SplineView view(m_curve);
     nurbs::FittedFunction curve;
     curve.value = [&](double way, double* place) {
-        return nurbs::evaluate(m_curve, parameterAt(way), 0, place);
+        return nurbs::evaluate(view, parameterAt(way), 0, place);
     };
     curve.to = length();
     curve.size = curve.dim = dim;
     curve.joints = joints();
     curve.degree = degree;
 
-    double tangents[2][2 * 5];
-    const double ends[2] = {m_curve.knots[m_curve.degree - 1],
-                            m_curve.knots[m_curve.degree - 1 + m_curve.spans]};
-    bool hasTangents = degree > 2;
-    for (const int end : {0, 1}) {
-        nurbs::evaluate(m_curve, ends[end], 1, tangents[end], end ? Side::Left : Side::Right);
-        hasTangents &= zq_V_unit_eps(tangents[end] + dim, dim, 0) == 0;
-    }
-    if (hasTangents) curve.startDerivative = tangents[0] + dim, curve.endDerivative = tangents[1] + dim;
+    double places[2][5], tangents[2][5];
+    const bool hasTangents =
+        degree > 2 && nurbs::unitTangent(m_curve, m_curve.start(), Side::Right, places[0], tangents[0]) &&
+        nurbs::unitTangent(m_curve, m_curve.end(), Side::Left, places[1], tangents[1]);
+    if (hasTangents) curve.startDerivative = tangents[0], curve.endDerivative = tangents[1];
     return nurbs::fitFunction(curve, tolerance, mostSpans);
+}
+
+SteadyCurve::SteadyCurve(const zq_spline& given, double tolerance) {
+    constexpr double kAtRest = 0.01;  // of the mean speed
+    constexpr int kDegree = 3, kMostSpans = 100;
+    const double start = given.start(), size = given.end() - start;
+    const EvenPassage::Speed speed = speedOf(nurbs::SplineView(given));
+    const double slowest =
+        std::min(speed(start, Side::Right, nullptr), speed(given.end(), Side::Left, nullptr));
+    constexpr double kAccuracy = 1e-5;  // or the fit has spans that follow errors
+    const EvenSpeed even(given, kAccuracy);
+    if (slowest * size > kAtRest * even.length()) return;
+    std::optional<nurbs::Polygon> fitted = even.fit(kDegree, tolerance, kMostSpans);
+    if (!fitted) return;
+    curve.reset(nurbs::asSpline(std::move(*fitted)));
+    zq_bs_chv_ln(curve.get(), start, given.end());
+    const EvenPassage passage = even;  // the given curve may go
+    toGiven = [=](double share) { return (passage.parameterAt(share * passage.length()) - start) / size; };
+    toSteady = [=](double share) { return passage.wayTo(start + share * size) / passage.length(); };
 }

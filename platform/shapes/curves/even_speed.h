@@ -5,6 +5,7 @@
 #include <span>
 #include <vector>
 
+#include "nurbs/build.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/polygon.h"
 
@@ -21,6 +22,7 @@ class EvenPassage {
     double length() const { return m_ways.back(); }
     /// The parameter at a way. It changes smoothly where the speed does.
     double parameterAt(double way) const;
+    double wayTo(double parameter) const;
     /// Where the inner knots lie.
     const std::vector<double>& joints() const { return m_joints; }
 
@@ -54,5 +56,16 @@ class EvenSpeed : public EvenPassage {
     std::optional<nurbs::Polygon> fit(int degree, double tolerance, int mostSpans) const;
 
  private:
-    const nurbs::SplineView m_curve;
+    const zq_spline& m_curve;
+};
+
+/// The parameters of a curve that stands still at an end, as where its first two control points lie in one place, say nothing of how it goes
+/// on beside others. Its shape is then passed evenly, within the tolerance.
+struct SteadyCurve {
+    SteadyCurve() = default;
+    SteadyCurve(const zq_spline& given, double tolerance);
+
+    ZqOwned<zq_spline> curve;  ///< null where the given one never stood still there, or can't be followed
+    std::function<double(double share)> toGiven,
+        toSteady;  ///< from its parameters to the given one's, and back
 };

@@ -4,11 +4,13 @@
 #include <array>
 #include <cmath>
 
+#include "application/tolerances.h"
 #include "commands/registry.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/primitives.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
 #include "shapes/networks/square.h"
 #include "system/user_messages.h"
@@ -64,7 +66,11 @@ int Boundary::run() {
     for (const MoContact& contact : chain) sides.push_back(contact.xyzCurve(true));
     if (std::ranges::find(sides, nullptr) != sides.end()) return NotMade;
     std::vector<ZqOwned<zq_spline>> moving;  // opposite sides go together by their parameters
-    for (const zq_spline*& side : sides) side = moving.emplace_back(MC_without_rests(*side)).get();
+    for (const zq_spline*& side : sides) {
+        side = moving.emplace_back(MC_without_rests(*side)).get();
+        if (SteadyCurve steady(*side, get_cfit_tolerance()); steady.curve)
+            side = moving.emplace_back(std::move(steady.curve)).get();
+    }
     size_t second = 1;
     if (sides.size() == 3 && chain.isClosed()) {
         if (across < 0) findAcross(chain, sides);

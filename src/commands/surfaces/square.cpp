@@ -18,9 +18,11 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/numbers/tolerances.h"
 #include "shapes/blends/align.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/curves/samples.h"
 #include "shapes/curves/seams.h"
 #include "shapes/curves/segments.h"
+#include "shapes/joints/joint_shares.h"
 #include "shapes/splines.h"
 #include "system/user_messages.h"
 
@@ -138,6 +140,8 @@ class Outline {
         const auto share = [&](double t) { return (t - curve.start()) / (curve.end() - curve.start()); };
         Joint joint =
             jointPart(contactAsNeighbour(m_square.sides[side]), share(m_from[side]), share(m_to[side]));
+        if (m_steady[side].toGiven)
+            joint = jointByShares(std::move(joint), m_steady[side].toGiven, m_steady[side].toSteady);
         if (leans(side)) return leaning(std::move(joint), side);
         const double doubts[] = {slant(side, false), slant(side, true)};
         if (doubts[0] > 0 || doubts[1] > 0)
@@ -270,7 +274,10 @@ class Outline {
         }
         if (from > to) zq_bs_dir_rev(m_parts[side].get());
         // Opposite sides go together by their parameters.
-        if (m_parts[side] && !hasGround(side)) m_parts[side].reset(MC_without_rests(*m_parts[side]));
+        if (!m_parts[side]) return;
+        if (!hasGround(side)) m_parts[side].reset(MC_without_rests(*m_parts[side]));
+        m_steady[side] = SteadyCurve(*m_parts[side], m_square.tolerances.gap / 2);
+        if (m_steady[side].curve) m_parts[side] = std::move(m_steady[side].curve);
     }
 
     /// How the next curve leaves a side there: along it, and on the axes across it.
@@ -302,6 +309,7 @@ class Outline {
     std::vector<ZqOwned<zq_spline>> m_straight;
     double m_from[4], m_to[4];
     ZqOwned<zq_spline> m_parts[4];
+    SteadyCurve m_steady[4];
     const int m_status;
 };
 
