@@ -780,14 +780,29 @@ zq_surface* boxOfOneSurface(const Point& low, const Point& high, int degree, int
 
 /// A boss stands on its lid, over folds that lead to its corners.
 TEST_F(UnitedBodies, MayBeDrawnAsOneSurface) {
-    const Box block{{0, 0, 0}, {44, 74, 35}}, boss{{6, 17, 20}, {21, 44, 50}};
-    for (const auto& [degree, rows] : {std::pair(1, 1), {3, 3}, {3, 4}, {3, 5}, {5, 6}}) {
-        SCOPED_TRACE(testing::Message() << "degree " << degree << ", " << rows << " rows");
+    const Box panel{{0, 0, 0}, {44, 74, 35}}, stud{{6, 17, 20}, {21, 44, 50}};
+    const struct {
+        Box block, boss;
+        int degree, rows;
+    } cases[] = {
+        {panel, stud, 1, 1},
+        {panel, stud, 3, 3},
+        {panel, stud, 3, 4},
+        {panel, stud, 3, 5},
+        {panel, stud, 5, 6},
+        // The boss covers what lies beside the corner where folds meet.
+        {{{0, 0, 0}, {65.58, 50.66, 47.75}}, {{8.01, 24.58, 20}, {30.05, 37.7, 60}}, 1, 1},
+        // Its outline runs over the folds next to where they meet.
+        {{{0, 0, 0}, {96.85, 48.38, 22.57}}, {{21.07, 23.9, 6.25}, {47.33, 36.82, 40}}, 5, 5},
+    };
+    for (const auto& [block, boss, degree, rows] : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << block.high[0] << " wide, degree " << degree << ", " << rows << " rows");
         Dag_node *const drawn = draw(boxOfOneSurface(block.low, block.high, degree, rows)), *const other =
                                                                                                 draw(boss);
         meet(other, drawn);
         cut(drawn, boss), cut(other, block);
-        EXPECT_NEAR(volume(), 44 * 74 * 35 + 15 * 27 * 15, 1);
+        EXPECT_NEAR(volume(), block.common(block) + boss.common(boss) - block.common(boss), 1);
         faces.clear();
     }
 }

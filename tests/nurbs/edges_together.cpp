@@ -176,6 +176,16 @@ Faces sideOfFoldedWall() {
     return {side, makeStrip({foot[0], foot[1]}, {{0, -4, 0}, {6, -4, 0}}, 1)};
 }
 
+/// Its wall is one surface, with so many rows of control points in one place at each corner that it rests there for a while.
+Faces openBox() {
+    const Points corners{{0, 0, 0}, {43.86, 0, 0}, {43.86, 48.38, 0}, {0, 48.38, 0}};
+    Points foot{corners[0]};
+    for (const int corner : {1, 2, 3}) foot.insert(foot.end(), 5, corners[corner]);
+    foot.push_back(corners[0]);
+    return {makeStrip(foot, shifted(foot, 0, 57.9)),
+            makeStrip({corners[0], corners[1]}, {corners[3], corners[2]}, 1)};
+}
+
 TEST(EdgesTogether, ShapesAreStitchedAsFarAsTheyMeet) {
     constexpr double kUp[] = {0, 0, 1}, kAlong[] = {1, 0, 0};
     const struct {
@@ -193,6 +203,7 @@ TEST(EdgesTogether, ShapesAreStitchedAsFarAsTheyMeet) {
         {"thin plate", thinPlate, 0},
         {"divided seam", tubeWithDividedSeam, 2},
         {"side of a folded wall", sideOfFoldedWall, 6},
+        {"open box", openBox, 1},
     };
     const struct {
         double size;

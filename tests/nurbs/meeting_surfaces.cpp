@@ -176,7 +176,26 @@ TEST(SurfacesMeet, EveryBranchWholeAndOnce) {
     }
 }
 
-/// A tube's seam crosses the branch right beside that of the ball. What lies between them is short.
+/// How often it runs back.
+int turnsAlongU(const zq_curve& curve) {
+    constexpr int kSteps = 10;
+    int turns = 0;
+    double last = NAN, way = 0;
+    zq_for_ring(curve.first, [&](const zq_spline* piece) {
+        for (size_t knot = 1; knot < piece->knots.size(); ++knot)
+            for (int i = 0; i < kSteps; ++i) {
+                double uv[4];
+                zq_eval_bs_0(std::lerp(piece->knots[knot - 1], piece->knots[knot], double(i) / kSteps), piece,
+                             uv);
+                const double step = uv[0] - std::exchange(last, uv[0]);
+                if (!(std::abs(step) > 1e-9)) continue;
+                turns += step * way < 0;
+                way = step;
+            }
+    });
+    return turns;
+}
+
 TEST(SurfacesMeet, OverFoldsOfRows) {
     // A wall round a corner, where as many rows of control points lie together as the degree, or more, or nearly so.
     const double cosine = std::cos(0.3);
@@ -184,9 +203,10 @@ TEST(SurfacesMeet, OverFoldsOfRows) {
         const char* name;
         Surface other;
         double length;
-    } others[] = {
-        {"a plane", moved(tilted(plane(), 0.3), 0, 0, 2), 6 + 6 / cosine},
-        {"a ball", moved(makeSphere(1.5), 1, 1, 2), 4 * std::acos(-1 / std::sqrt(1.25)) * std::sqrt(1.25)}};
+        int turns;
+    } others[] = {{"a plane", moved(tilted(plane(), 0.3), 0, 0, 2), 6 + 6 / cosine, 0},
+                  {"a ball", moved(makeSphere(1.5), 1, 1, 2),
+                   4 * std::acos(-1 / std::sqrt(1.25)) * std::sqrt(1.25), 2}};
     for (const int degree : {2, 3, 5})
         for (const int more : {0, 1, 3})
             for (const double apart : {0., 1e-9, 1e-6}) {
@@ -197,17 +217,19 @@ TEST(SurfacesMeet, OverFoldsOfRows) {
                 points.push_back({0, apart});
                 for (int i = 1; i <= 3; ++i) points.push_back({0, 2. * i});
                 const Surface corner = wall(degree, points, 4);
-                for (const auto& [name, other, length] : others) {
+                for (const auto& [name, other, length, turns] : others) {
                     SCOPED_TRACE(testing::Message() << name << ", degree " << degree << ", " << degree + more
                                                     << " rows within " << apart);
                     const auto header = zq_bld_ssxh(corner.get(), other.get(), 1e-4);
                     ASSERT_EQ(zq_x_srf_srf_eps(header.get()), ZQ_SECTION_DONE);
                     EXPECT_EQ(header->segments.size(), 1u) << listed(*header);
                     EXPECT_NEAR(expectTogether(*header, name), length, 0.01);  // chords cut the corner
+                    EXPECT_EQ(turnsAlongU(*header->segments[0].curve1), turns);
                 }
             }
 }
 
+/// A tube's seam crosses the branch right beside that of the ball. What lies between them is short.
 TEST(SurfacesMeet, BetweenTwoSeams) {
     for (const double seam : {-0.03, -0.01, -1e-3, 1e-3, 0.01, 0.03}) {
         const Surface ball = makeSphere(2),

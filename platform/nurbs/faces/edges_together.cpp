@@ -343,9 +343,10 @@ class Search {
     bool fit(const DrawnEdge& edge, const std::vector<Stretch>& taken, Stretch& part) const {
         for (const Stretch& other : taken) {
             const Stretch shared{std::max(part.from, other.from), std::min(part.to, other.to)};
-            const double least = std::min(part.to - part.from, other.to - other.from);
-            if (shared.to > shared.from &&
-                (shared.to - shared.from > least / 2 || lengthOf(edge, shared) > m_tolerance))
+            if (!(shared.to > shared.from)) continue;
+            // In space: where an edge rests in a corner, most of its parameters may lie there.
+            const double both = lengthOf(edge, shared);
+            if (both > m_tolerance || both > std::min(lengthOf(edge, part), lengthOf(edge, other)) / 2)
                 return false;
         }
         for (const Stretch& other : taken) {

@@ -6,6 +6,7 @@
 
 #include "nurbs/build.h"
 #include "nurbs/numbers/rounding.h"
+#include "nurbs/numbers/vectors.h"
 
 namespace nurbs {
 namespace {
@@ -20,6 +21,14 @@ void cubicAt(const HermiteNode& a, const HermiteNode& b, double t, int dim, doub
 /// Where a place runs infinitely fast for a moment, its derivatives next to that lead anywhere.
 void straighten(HermiteNode& a, HermiteNode& b, int dim) {
     for (int c = 0; c < dim; ++c) a.after[c] = b.before[c] = (b.place[c] - a.place[c]) / (b.t - a.t);
+}
+
+/// Where a place leaves an end so fast that the cubic would run beyond the other one, and back. Directions stay.
+void slowDown(HermiteNode& a, HermiteNode& b, int dim) {
+    const double most = 3 * zq_v_dist(a.place, b.place, dim) / (b.t - a.t);
+    for (double* const way : {a.after, b.before})
+        if (const double speed = zq_v_len(way, dim); speed > most)
+            for (int c = 0; c < dim; ++c) way[c] *= most / speed;
 }
 
 /// Of the derivatives' length: those of smooth functions agree better on both sides.
@@ -83,14 +92,15 @@ zq_spline* hermiteFit(const HermiteTask& task, double* reached) {
             waiting.emplace_back();
             if (!task.at(task.breaks[next++], nodes.back().place, waiting.back())) return giveUp();
         }
-        HermiteNode &a = nodes.back(), &b = waiting.back();
+        HermiteNode a = nodes.back(), b = waiting.back();
+        if (task.runsOn) slowDown(a, b, task.dim);
         if (b.t - a.t < shortest && !isClose(a, b)) {
             straighten(a, b, task.dim);
             if (!isClose(a, b)) return giveUp();
         }
         if (isClose(a, b)) {
             if (nodes.size() >= most) return giveUp();
-            nodes.push_back(b);
+            nodes.back() = a, nodes.push_back(b);
             waiting.pop_back();
             continue;
         }

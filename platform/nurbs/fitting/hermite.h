@@ -25,6 +25,8 @@ struct HermiteTask {
     std::function<double(double t, const double* place)> off;
     double tolerance = 0;
     int spans = 0;  ///< the most there may be; 0 for no limit
+    /// It never runs beyond the next node, and back, though that may be close: where a surface stands still, all places are.
+    bool runsOn = false;
 };
 /// Null where a place can't be had, or the spans don't suffice; `reached` then tells up to where they did.
 zq_spline* hermiteFit(const HermiteTask& task, double* reached = nullptr);

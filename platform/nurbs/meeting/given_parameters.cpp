@@ -33,7 +33,7 @@ template <class Move>
 ZqOwned<zq_spline> drawnAnew(const zq_spline& piece, const zq_surface& from, const zq_surface& to,
                              double tolerance, Move move) {
     HermiteTask task;
-    task.dim = 2, task.tolerance = tolerance;
+    task.dim = 2, task.tolerance = tolerance, task.runsOn = true;
     std::ranges::unique_copy(std::span(piece.knots).subspan(piece.degree - 1, piece.spans + 1),
                              std::back_inserter(task.breaks));
     const SplineView view(piece);

@@ -178,7 +178,9 @@ std::pair<double, double> SteadySurface::Stretch::wayAt(double x) const {
 
 SteadySurface::Place SteadySurface::givenAt(bool v, double t) const {
     if (m_stretches[v].empty()) return {t, 1};
-    const auto behind = std::ranges::upper_bound(m_stretches[v], t, {}, &Stretch::from);
+    // All that comes to a rest, from either side, has to come out at the same end of it.
+    const double rounding = 1e-12 * (m_stretches[v].back().to - m_stretches[v].front().from);
+    const auto behind = std::ranges::upper_bound(m_stretches[v], t + rounding, {}, &Stretch::from);
     const Stretch& s = behind == m_stretches[v].begin() ? *behind : behind[-1];
     if (s.shares.empty()) return {s.givenFrom + (t - s.from), 1};
 
