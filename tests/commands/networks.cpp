@@ -445,6 +445,17 @@ TEST_F(Networks, TellThatCurvesMissEachOther) {
     }
 }
 
+/// It misses nothing where curves meet in it.
+TEST_F(Networks, ATipMayBeDrawnAsAPoint) {
+    for (const double off : {0., 10.}) {
+        auto made = std::make_unique<CurveNet>();
+        made->curves = {line({0, 0, 0}, {100, 0, 0}), line({100, 0, 0}, {40, 70, 0}),
+                        line({40, 70, 0}, {0, 0, 0}), line({40, 70 + off, 0}, {40, 70 + off, 0})};
+        const CurveNet& net = install(std::move(made), off > 0 ? CurveNet::CurvesMiss : 0);
+        EXPECT_EQ(net.surfaces.size(), 3U) << off;  // round the middle
+    }
+}
+
 /// Between two rings lines lead up. Without them only two lids are left.
 TEST_F(Networks, TellThatACurveWasMovedAway) {
     auto made = std::make_unique<CurveNet>();

@@ -9,6 +9,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "shapes/networks/graph.h"
+#include "shapes/sweeps/skin.h"
 
 using qxLinear::Point;
 
@@ -174,6 +175,10 @@ int countIdle(const std::vector<Source>& curves, const Graph& graph) {
         else if (!isSpare(e))
             unused.insert(edge.curves.begin(), edge.curves.end());
     }
+    for (const Vertex& vertex : graph.vertices)  // a tip that was drawn as a point bounds nothing by itself
+        if (!vertex.ends.empty())
+            std::ranges::copy_if(vertex.sources, std::inserter(used, used.end()),
+                                 [&](int i) { return MO_is_point(*curves[i].curve); });
     int idle = 0;
     for (int i = 0; i < std::ssize(curves); ++i) idle += !used.contains(i) || unused.contains(i);
     return idle;
