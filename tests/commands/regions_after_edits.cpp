@@ -394,8 +394,12 @@ TEST_F(RegionsAfterEdits, GoAllRoundRingsThatOthersHaveLeft) {
         return cut;
     };
     const Place ringAt{-20, 5}, pinAt{40, -40};
-    const Cut edited = cutAlong({0, 0}, {20, 0}), fresh = cutAlong(ringAt, pinAt);
-    PatchworkTrims::moveTo(edited.cutters[1], pinAt[0], pinAt[1]);
-    PatchworkTrims::moveTo(edited.cutters[0], ringAt[0], ringAt[1]);
-    EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), PatchworkTrims::areaOf(fresh.panel), 1);
+    const double meant = PatchworkTrims::areaOf(cutAlong(ringAt, pinAt).panel);
+    for (const Place& first : {Place{20, 0}, Place{20, 12}}) {
+        SCOPED_TRACE(first[1]);
+        const Cut edited = cutAlong({0, 0}, first);
+        PatchworkTrims::moveTo(edited.cutters[1], pinAt[0], pinAt[1]);
+        PatchworkTrims::moveTo(edited.cutters[0], ringAt[0], ringAt[1]);
+        EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), meant, 1);
+    }
 }

@@ -15,6 +15,8 @@
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/uv_domain.h"
 
 namespace {
 
@@ -70,6 +72,39 @@ TEST(Faces, PointsAreInsideOutsideOrOnTheBoundary) {
     EXPECT_EQ(zq_q_f_uv_act(holes.face.get(), NAN, 1, &error), 0);
     EXPECT_EQ(error, -1);
     EXPECT_EQ(zq_q_f_uv_act(nullptr, 1, 1, &error), 0);
+}
+
+/// Boundaries that come near a place may lie a whole period away from it.
+TEST(Faces, PartsOfTubesHoldTheSamePlaces) {
+    const double foot[] = {0, 0, 0}, top[] = {0, 0, 4};
+    const Surface tube(zq_srf_cyl(foot, top, 1));
+    const nurbs::UvDomain domain(*tube);
+    const int round = domain.closes(0) ? 0 : 1;
+    const auto at = [&](double share, double height) {
+        std::array<double, 2> uv;
+        uv[round] = std::lerp(domain.start(round), domain.end(round), share);
+        uv[1 - round] = std::lerp(domain.start(1 - round), domain.end(1 - round), height);
+        return uv;
+    };
+    const auto window = [&](double from, double to, double low, double high) {
+        return makeLoop({at(from, low), at(to, low), at(to, high), at(from, high)});
+    };
+    const Face face = makeFace(
+        tube.get(), {window(0.7, 1.5, 0.1, 0.9), window(1.1, 1.2, 0.3, 0.6), window(0.8, 0.9, 0.3, 0.6)});
+    ASSERT_TRUE(face);
+    const nurbs::Region all(face.get());
+    int inside = 0;
+    for (double share = 0.025; share < 1; share += 0.05)
+        for (double height = 0.05; height < 1; height += 0.1) {
+            const auto [u, v] = at(share, height);
+            constexpr double kNear = 1e-3;
+            const zq_mmbox around{{u - kNear, v - kNear}, {u + kNear, v + kNear}};
+            const bool isInside = all.contains(u, v, 0);
+            EXPECT_EQ(nurbs::Region(face.get(), around).contains(u, v, 0), isInside)
+                << share << ' ' << height;
+            inside += isInside;
+        }
+    EXPECT_EQ(inside, 16 * 8 - 2 * 2 * 3);
 }
 
 /// As high as the places where arcs meet, wherever rounding takes these.

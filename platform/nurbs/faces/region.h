@@ -53,6 +53,7 @@ class Region {
     template <class Spans>
     void add(const Spans& spans);
     void index();
+    void findPeriods(const zq_face& face);
     int rowAt(double v) const;
     /// The same parameter where the region begins, or as soon after that as whole periods allow.
     double firstAt(int direction, double t, double tolerance) const;

@@ -436,8 +436,7 @@ std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector
     auto arePicked = MO_are_insides_picked(picks, false);
     const auto isWhole = [](const auto& its) { return its.second; };
     if (!std::ranges::all_of(arePicked, isWhole)) {
-        // Seams may have parted the rings.
-        if (!nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere()) return {};
+        // Seams may have parted the rings, also those of what cuts.
         const auto wereRings = std::exchange(arePicked, MO_are_insides_picked(picks, true));
         const auto isOpen = [&](const MO_Curve_on_Surface* curve) {
             return arePicked.contains(curve) && !wereRings.at(curve) && !isInRing(curve);

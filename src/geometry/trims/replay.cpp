@@ -141,9 +141,13 @@ bool MO_runs_through(const zq_spline& curve, const zq_face* faces) {
         const double room = 0.01 * (around.max[0] - around.min[0] + around.max[1] - around.min[1]);
         around.min[c] -= room, around.max[c] += room;
     }
+    const auto runsOver = [&](int c) {
+        return domain.closes(c) && (around.min[c] <= domain.start(c) || around.max[c] >= domain.end(c));
+    };
+    const bool isOverSeam = runsOver(0) || runsOver(1);
     std::vector<nurbs::Region> insides;
     zq_for_ring(faces, [&](const zq_face* face) {
-        domain.closesAnywhere() ? insides.emplace_back(face) : insides.emplace_back(face, around);
+        isOverSeam ? insides.emplace_back(face) : insides.emplace_back(face, around);
     });
     const auto isActive = [&](double u, double v) {  // beyond a seam the surface goes on at its other side
         const nurbs::UvPoint at = domain.rolledUp(nurbs::UvPoint{u, v}.data());
