@@ -112,13 +112,6 @@ bool command_fields::names(const MoContact& place, const void* record) {
 
 namespace {
 
-constexpr double kUpright = 0.01;  // the cosine between normals that tell no sides
-
-/// The normal as it is after the move.
-Normal moved(const Normal& normal, const AffineMatrix& move) {
-    const Normal its = normal * move.normalMatrix();
-    return move.det3x3() < 0 ? -its : its;  // the product of ways along it
-}
 /// What leads from an input to what takes its place: nothing moves where that lies there, or is another shape.
 AffineMatrix moveTo(const DagNodeInstance& now, const DagNodeInstance& former) {
     const auto copy = MO_copy_elsewhere(former, now);
@@ -138,7 +131,7 @@ bool runsBack(const MoContact& former, const MoContact& now) {
         Vector its, others;
         return MO_outline_normal(*former.xyzCurve(true), its.data()) &&
                MO_outline_normal(*now.xyzCurve(true), others.data()) &&
-               dot(moved(Normal(its), move), others) < -kUpright;
+               dot(MO_moved_normal(Normal(its), move), others) < -kUpright;
     }
     return distance(from, to) > 2 * gap && distance(from, last->point) <= gap &&
            distance(to, start->point) <= gap;
@@ -193,19 +186,19 @@ double pointsOut(const zq_surface& surface) {
     const double alongU = pointsOut(surface, false), alongV = pointsOut(surface, true);
     return std::abs(alongU) > std::abs(alongV) ? alongU : alongV;
 }
-/// As the surface is now, whatever was drawn of it before.
-std::optional<Normal> normalInMiddle(MoContact contact) {
-    contact.clearCurves();
-    const auto domain = contact.isOnSurface() ? contact.domain() : std::nullopt;
-    return domain ? contact.evaluateNormal((domain->from + domain->to) / 2) : std::nullopt;
+/// Kinds that read a surface go by the side that it was drawn with, and normals point to the other one in a mirror.
+bool isOneMirrored(const DagNodeInstance& a, const DagNodeInstance& b,
+                   const std::optional<CopyElsewhere>& copy) {
+    return !copy && a.isMirrored() != b.isMirrored();
 }
 
 }  // namespace
 
 bool command_fields::showOtherSides(const MoContact& a, const MoContact& b) {
     if (a.node() == b.node()) return false;
-    const auto its = normalInMiddle(a), others = normalInMiddle(b);
-    return its && others && dot(moved(*its, moveTo(b.instance(), a.instance())), *others) < -kUpright;
+    const auto copy = MO_copy_elsewhere(a.instance(), b.instance());
+    const double its = MO_normals_agree(a, b, copy);
+    return (isOneMirrored(a.instance(), b.instance(), copy) ? -its : its) < -kUpright;
 }
 bool command_fields::showOtherSides(const DagNodeInstance& a, const DagNodeInstance& b) {
     if (!a.isSurface() || !b.isSurface() || a == b) return false;
@@ -217,14 +210,13 @@ bool command_fields::showOtherSides(const DagNodeInstance& a, const DagNodeInsta
     // Pipes and halves of them have an inside, wherever they stand.
     constexpr double kClear = 0.6;
     const double itsWay = pointsOut(*its), othersWay = pointsOut(*other);
-    // Kinds that read a surface go by the side that it was drawn with, and normals point to the other one in a mirror.
-    const bool isOneMirrored = !copy && a.isMirrored() != b.isMirrored();
+    const bool isMirrored = isOneMirrored(a, b, copy);
     if (std::min(std::abs(itsWay), std::abs(othersWay)) > kClear)
-        return (itsWay * othersWay < 0) != isOneMirrored;
+        return (itsWay * othersWay < 0) != isMirrored;
     const zq_mmbox& box = *zq_box(its.get());
     const Point middle = Point(box.min) + (Point(box.max) - Point(box.min)) * 0.5;
     const auto from = normalNear(*its, middle), to = normalNear(*other, middle);
-    return from && to && (dot(*from, *to) < -kUpright) != isOneMirrored;
+    return from && to && (dot(*from, *to) < -kUpright) != isMirrored;
 }
 
 bool command_fields::leaveTrimEdge(MoContact& contact) {

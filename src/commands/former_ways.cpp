@@ -26,6 +26,7 @@ std::vector<NewParameters> stepsOf(const Turns& turns) {
 std::optional<std::vector<NewParameters>> MO_parameters_in_place(const DagNodeInstance& input,
                                                                  const DagNodeInstance& other) {
     if (input == other) return std::vector<NewParameters>();
+    if (MO_copy_elsewhere(input, other)) return {};
     const auto turns = [&]() -> std::optional<Turns> {
         const auto before = MO_copy_world_surface(input.node(), input.path()),
                    now = MO_copy_world_surface(other.node(), other.path());

@@ -14,6 +14,7 @@
 #include "commands/fillets/parted_edges.h"
 #include "commands/history.h"
 #include "commands/places_on.h"
+#include "commands/replaced_by_copy.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/edits/followed_curves.h"
@@ -228,6 +229,12 @@ void passNumbers(const Inheritances& all) {
 
 // ---- Trims
 
+/// Left and right of a line are seen from the normal, also in a mirror.
+bool haveOtherNormals(const MoContact& a, const MoContact& b) {
+    const auto copy = MO_copy_elsewhere(a.instance(), b.instance());
+    return a.node() != b.node() && MO_normals_agree(a, b, copy) < -kUpright;
+}
+
 /// The same side of the same stretches.
 void addEdgeBeside(const trim_selector::Edge& edge, const std::vector<MO_Curve_on_Surface*>& heirs,
                    Courses& courses, std::vector<trim_selector::Edge>& edges) {
@@ -238,7 +245,7 @@ void addEdgeBeside(const trim_selector::Edge& edge, const std::vector<MO_Curve_o
         auto its = std::ranges::find(edges, heir, [](const auto& known) { return known.curve; });
         if (its == edges.end()) its = edges.insert(its, {KnownCurve(heir), {}, MO_trim_course(*heir)});
         if (edge.ranges.empty()) continue;
-        const bool isTurned = command_fields::showOtherSides(before.contact(), now.contact());
+        const bool isTurned = haveOtherNormals(before.contact(), now.contact());
         for (const TrimEdgeRange& range : edge.ranges) {
             const auto [first, last] =
                 heirs.size() > 1 ? std::array{0., 1.} : now.partOf(before, range.low, range.high);

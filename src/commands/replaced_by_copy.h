@@ -6,6 +6,7 @@
 #include "commands/places_over.h"
 
 class DagNodeInstance;
+class MoContact;
 
 /// How a copy that stands elsewhere lies to the input whose place it takes.
 struct CopyElsewhere {
@@ -14,3 +15,10 @@ struct CopyElsewhere {
 };
 /// Nothing where the other one lies in the input's place, or is another shape: these are compared as they stand.
 std::optional<CopyElsewhere> MO_copy_elsewhere(const DagNodeInstance& input, const DagNodeInstance& other);
+
+/// The normal of a surface once that has been moved. In a mirror it is the other one, as the surface's own ways are mirrored.
+qxLinear::Normal MO_moved_normal(const qxLinear::Normal& normal, const qxLinear::AffineMatrix& move);
+inline constexpr double kUpright = 0.01;  ///< the cosine between normals that tell no sides
+/// That of the surfaces that both lie on; 0 without any.
+double MO_normals_agree(const MoContact& input, const MoContact& other,
+                        const std::optional<CopyElsewhere>& copy);
