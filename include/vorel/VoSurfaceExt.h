@@ -200,8 +200,9 @@ class VOREL_API VoSurfaceExt {
     static bool doNotNeedToTrimSurface(const zq_face* face, double tolerance);
     /// kSuccess when the curve is a rectangle in the parameters. The surface is cut down to it, and needs no trim then.
     static VoStatusCode doNotNeedToTrimSurface(VoSurface* surface, const VoCurveOnSurface* curve);
-    /// The curves on a trimmed surface cut it into regions, and the one in the middle of its first face becomes a surface of its own.
-    /// Nothing happens where they don't.
+    /// The curves on a trimmed surface cut it into regions, and the one in the middle of its first face becomes a surface on a node of its
+    /// own. Nothing happens where they don't. The new surface goes on with the shape and place of this one, and ends where this one begins,
+    /// until it is moved or cut down, or VoDagNodeExt::deleteHistory lets it go: what is done to its vertices before that doesn't last.
     static VoStatusCode extractRegions(VoSurface* surface);
 
     /// Cuts the surface of a node to what closed curves in its parameters bound: the curve around the largest area is the

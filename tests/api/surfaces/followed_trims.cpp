@@ -40,6 +40,10 @@ class FollowedTrims : public surface_tests::Surfaces {
  protected:
     FollowedTrims() {
         VoUniverse::initialize();
+        beginAgain();
+    }
+    void beginAgain() {
+        VoUniverse::deleteAll();
         const double normal[] = {0, 0, 1}, low[] = {0, 0, 0}, high[] = {10, 10, 0};
         sheet.reset(VoSurfaceExt::createPlane(low, normal, low, high));
         node.create(sheet.get());
@@ -514,10 +518,32 @@ TEST_F(FollowedTrims, PiecesStayWhereTheirSourceGetsOtherParameters) {
         expectPieces(3, 4);
         EXPECT_EQ(change(sheet.get()), kSuccess);
         expectPieces(3, 4);
-        ASSERT_EQ(VoUniverse::deleteAll(), kSuccess);
-        const double normal[] = {0, 0, 1}, low[] = {0, 0, 0}, high[] = {10, 10, 0};
-        sheet.reset(VoSurfaceExt::createPlane(low, normal, low, high));
-        node.create(sheet.get());
+        beginAgain();
+    }
+}
+
+/// A piece that was cut down would get all of its source's surface back.
+TEST_F(FollowedTrims, PiecesThatAreCutDownStayWhatTheyAre) {
+    using Cut = VoStatusCode (*)(VoSurface*);
+    const std::pair<const char*, Cut> cuts[] = {
+        {"trimmed", [](VoSurface* its) { return VoSurfaceExt::shrinkSrfFaces(its, false); }},
+        {"untrimmed", [](VoSurface* its) { return VoSurfaceExt::shrinkSurface(its, 1); }},
+    };
+    for (const auto& [name, cutDown] : cuts) {
+        SCOPED_TRACE(name);
+        const Stamp window(*sheet, 5, 5, 6);
+        ASSERT_EQ(trim(5, 5, true), kSuccess);
+        const Stamp middle(*sheet, 5, 5);
+        ASSERT_EQ(VoSurfaceExt::extractRegions(sheet.get()), kSuccess);
+        expectPieces(1, 5);
+        const std::unique_ptr<VoDagNode> next(node.nextNode());
+        ASSERT_TRUE(next && next->asSurfaceNodePtr());
+        const std::unique_ptr<VoSurface> piece(next->asSurfaceNodePtr()->surface());
+        EXPECT_EQ(cutDown(piece.get()), kSuccess);
+        expectPieces(1, 5);
+        EXPECT_EQ(node.setTranslation(0, 0, 1), kSuccess);
+        expectPieces(1, 5);
+        beginAgain();
     }
 }
 
