@@ -104,6 +104,19 @@ TEST(ClosestOnSurface, EndsWithAPlaceThatIsNearEnough) {
     EXPECT_LE(found.distance, 3);
 }
 
+// Patches go as soon as the distance only grows or falls all over them, however far off the search still looks.
+TEST(ClosestOnSurface, WhereAllIsTurnedDownItIsSoonDone) {
+    const double origin[] = {0, 0, 0}, up[] = {0, 0, 1}, point[] = {0.3, 0.5, -0.4};
+    const Surface round[] = {makeSphere(2), Surface(zq_srf_tor(origin, up, 4, 2))};
+    for (const Surface& each : round) {
+        int asked = 0;
+        const nurbs::SurfaceSearch::Accept isNowhere = [&](double, double) { return ++asked == 0; };
+        nurbs::SurfacePoint found;
+        EXPECT_FALSE(nurbs::SurfaceSearch(each.get()).closest(point, found, 10, nullptr, &isNowhere));
+        EXPECT_LT(asked, 2000);
+    }
+}
+
 // The width of the middle span, .9 - .3, is rounded: added to its start it leads beyond its end, onto the next side.
 TEST(ClosestOnSurface, OnTheSidesOfABox) {
     const Surface box(zq_bld_srf(3, 1, 1, 1, 3, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));

@@ -458,7 +458,12 @@ class Search {
     /// Whether the distance grows all over the patch along u, or along v, or falls: then no local minimum lies inside.
     bool isSlope(const double* square, const double* weight, double bound) const {
         const int countU = 2 * m_view.degreeU + 1, countV = 2 * m_view.degreeV + 1;
-        const double levels[2] = {bound, limit()};
+        // A minimum is no higher than the patch: the slopes of the weights would hide those of the distance far above it.
+        double top = bound;
+        if (m_data.rational)
+            for (int k = 0; k < countU * countV; ++k)
+                top = std::max(top, weight[k] > 0 ? square[k] / weight[k] : HUGE_VAL);
+        const double levels[2] = {bound, std::min(top, limit())};
         bool grows[2] = {true, true}, falls[2] = {true, true};
         for (const double level : levels) {
             const auto rest = [&](int k) { return square[k] - (m_data.rational ? level * weight[k] : 0); };
