@@ -175,12 +175,15 @@ int countIdle(const std::vector<Source>& curves, const Graph& graph) {
         else if (!isSpare(e))
             unused.insert(edge.curves.begin(), edge.curves.end());
     }
-    for (const Vertex& vertex : graph.vertices)  // a tip that was drawn as a point bounds nothing by itself
-        if (!vertex.ends.empty())
-            std::ranges::copy_if(vertex.sources, std::inserter(used, used.end()),
-                                 [&](int i) { return MO_is_point(*curves[i].curve); });
+    const auto isTip = [&](int i) {  // drawn as a point, it bounds nothing by itself
+        return MO_is_point(*curves[i].curve) &&
+               std::ranges::any_of(graph.vertices, [&](const Vertex& vertex) {
+                   return !vertex.ends.empty() && std::ranges::count(vertex.sources, i) > 0;
+               });
+    };
     int idle = 0;
-    for (int i = 0; i < std::ssize(curves); ++i) idle += !used.contains(i) || unused.contains(i);
+    for (int i = 0; i < std::ssize(curves); ++i)
+        idle += (!used.contains(i) && !isTip(i)) || unused.contains(i);
     return idle;
 }
 
