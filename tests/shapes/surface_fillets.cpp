@@ -4,11 +4,13 @@
 
 #include <chrono>
 #include <cmath>
+#include <numbers>
 #include <numeric>
 
 #include "drawn_curves.h"
 #include "nurbs/build.h"
 #include "nurbs/closest/closest.h"
+#include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
@@ -135,6 +137,23 @@ TEST(BallContacts, GoRoundRungsOnLongLegs) {
                 EXPECT_EQ(MS_ball_paths({legs, rungs, 2}).size(), wanted) << length << ' ' << share;
                 EXPECT_EQ(MS_ball_paths({rungs, legs, 2}).size(), wanted) << length << ' ' << share;
             }
+}
+
+/// A wall over an ellipse bends by 5 at its narrowest, where the ball inside ends. It takes no gap in the trims for that.
+TEST(BallContacts, EndBeforeABendThatIsABitNarrower) {
+    constexpr double kCentre[] = {0, 0, 0}, kLong[] = {20, 0, 0}, kShort[] = {0, 10, 0}, kUp[] = {0, 0, 1};
+    const ZqOwned<zq_spline> oval(zq_bs_ell(kCentre, kLong, kShort, 0, 2 * std::numbers::pi, 3));
+    const Surface wall(zq_srf_extr_bs(oval.get(), kUp, 40, 0, 1)),
+        floor = sheet({-30, -30, 0}, {60, 0, 0}, {0, 60, 0});
+    const SideFace a{floor.get()}, b{wall.get(), nullptr, true};
+    for (const double radius : {4.9, 5.005, 5.2}) {
+        const auto paths = MS_ball_paths({FaceSide({&a, 1}), FaceSide({&b, 1}), radius});
+        EXPECT_EQ(paths.size(), radius < 5 ? 1u : 2u) << radius;
+        for (const BallPath& path : paths) {
+            EXPECT_EQ(path.isClosed, radius < 5) << radius;
+            EXPECT_LT(path.stops.size(), 200u) << radius;
+        }
+    }
 }
 
 /// How far the fillet is from a tube about an axis-parallel line or ring, and how far its edges' normals are off, in degrees.

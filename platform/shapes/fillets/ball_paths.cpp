@@ -254,6 +254,8 @@ class Roll {
             const bool isLast = m_task.isInside(next);
             if (isLast)
                 lastGood(kStep * size, 0, 1e-9 * size, isBehind);  // a ring may have begun right behind
+            // A bend that is narrower than the ball isn't a gap: it would creep through that by next to nothing at a time.
+            if (!m_task.hasRoom(next)) return {};
             balls.push_back(next);
             if (isLast) return balls;
         }
