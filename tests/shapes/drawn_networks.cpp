@@ -369,6 +369,51 @@ TEST(DrawnNetworks, FoldBetweenCornersOfProfiles) {
               sheet("steep folds", 3, 40, 2, {{0, 0, 0}, {30, 0, 50}, {70, 0, -15}, {100, 0, 0}})});
 }
 
+/// Where the next profile hardly has a corner, or none, the fold fades out on the way there.
+TEST(DrawnNetworks, FadeFoldsBetweenUnlikeProfiles) {
+    struct Row {
+        const char* what;
+        std::vector<Point> one, other;
+        std::vector<double> lines;
+        size_t faces;
+    };
+    constexpr double kWidth = 40, kNear = 0.1;
+    const std::vector<Point> sharp{{0, 0, 0}, {39.08, 0, 13.69}, {69.04, 0, 11.3}, {100, 0, 0}},
+        gable{{0, 0, 0}, {50, 0, 15}, {100, 0, 0}}, eaves{{0, kWidth, 0}, {100, kWidth, 0}};
+    const Row rows[]{
+        {"slight corner",
+         sharp,
+         {{0, kWidth, 0}, {39.08, kWidth, 5.81}, {69.04, kWidth, 4.79}, {100, kWidth, 0}},
+         {0, 39.08, 100},
+         3},
+        {"no corner", sharp, {{0, kWidth, 0}, {39.08, kWidth, 5.81}, {100, kWidth, 0}}, {0, 39.08, 100}, 3},
+        {"gable", gable, eaves, {0, 100}, 2},
+        {"gable, the other way round", eaves, gable, {0, 100}, 2},
+    };
+    const auto heightOf = [](const std::vector<Point>& profile, double x) {
+        size_t i = 1;
+        while (i + 1 < profile.size() && profile[i][0] < x) ++i;
+        return std::lerp(profile[i - 1][2], profile[i][2],
+                         (x - profile[i - 1][0]) / (profile[i][0] - profile[i - 1][0]));
+    };
+    for (const Row& row : rows) {
+        SCOPED_TRACE(row.what);
+        const auto heightAt = [&](double x, double y) {
+            const double share = (y - row.one[0][1]) / (row.other[0][1] - row.one[0][1]);
+            return std::lerp(heightOf(row.one, x), heightOf(row.other, x), share);
+        };
+        Drawing drawing(Lies::Flat);
+        drawing.path(row.one), drawing.join(0);
+        drawing.path(row.other), drawing.join(1);
+        for (const double x : row.lines)
+            drawing.path({{x, 0, heightAt(x, 0)}, {x, kWidth, heightAt(x, kWidth)}});
+        const std::vector<NetworkFace> made = MS_curve_network(drawing.network());
+        EXPECT_EQ(made.size(), row.faces);
+        EXPECT_LT(farthestOff(made, [&](const Point& p) { return std::abs(p[2] - heightAt(p[0], p[1])); }),
+                  kNear);
+    }
+}
+
 /// Rings one inside the other, with lines between all their corners. The last one has a floor.
 TEST(DrawnNetworks, FollowRimsWallsAndFloors) {
     struct Ring {

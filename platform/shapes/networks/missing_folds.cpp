@@ -5,7 +5,9 @@
 #include <set>
 
 #include "nurbs/curves/conics.h"
+#include "nurbs/curves/queries.h"
 #include "nurbs/fitting/function_fit.h"
+#include "shapes/curves/even_speed.h"
 #include "shapes/networks/graph.h"
 
 using qxLinear::Vector;
@@ -15,9 +17,10 @@ namespace {
 
 using End = std::pair<int, bool>;  ///< an edge, and whether it ends there
 
-/// Where a curve turns sharply, and nothing else comes there.
+constexpr double kSmooth = 0.999;
+
+/// Where a curve turns, and nothing else comes there.
 struct Corner {
-    int vertex;
     Vector at, in, out;
 
     /// What only turns within its own outline, as that of a flat plate, is no end of a fold.
@@ -34,9 +37,15 @@ struct Corner {
 /// A curve from one crossing to the next.
 struct Stretch {
     std::vector<Part> parts;
-    std::vector<Corner> corners;
+    std::vector<Corner> corners;     ///< sharp ones, at which it was cut
+    std::vector<Corner> allCorners;  ///< with slight ones
     int from, to;
+
+    /// The same whichever way it runs.
+    int number() const { return std::min(parts.front().edge, parts.back().edge); }
 };
+/// Where a fold begins and ends.
+using Ends = std::pair<Vector, Vector>;
 
 class Folds {
  public:
@@ -53,8 +62,8 @@ class Folds {
     std::vector<ZqOwned<zq_spline>> all() {
         for (const Stretch& one : m_stretches)
             for (const Stretch& other : m_stretches)
-                if (&one < &other && isProfile(one) && isProfile(other) &&
-                    std::ranges::equal(one.corners, other.corners, &Corner::belongsTo))
+                if (&one < &other && !(one.corners.empty() && other.corners.empty()) && isProfile(one) &&
+                    isProfile(other))
                     addBetween(one, other);
         return std::move(m_made);
     }
@@ -69,26 +78,40 @@ class Folds {
         const bool isSame = m_graph.edges[other.first].source == m_graph.edges[leaving.first].source;
         return isSame && other.first != leaving.first ? std::optional(other) : std::nullopt;
     }
+    /// Those within its last part.
+    void addSlightCorners(Stretch& its) const {
+        const Part& part = its.parts.back();
+        const zq_spline& curve = *m_graph.edges[part.edge].curve;
+        std::vector<double> places = nurbs::kinks(&curve, kSmooth);
+        if (part.isReversed) std::ranges::reverse(places);
+        for (const double t : places) {
+            Vector in = unit(derivativesAt(curve, t, nurbs::Side::Left)[1]),
+                   out = unit(derivativesAt(curve, t)[1]);
+            if (part.isReversed) std::swap(in, out), in = -in, out = -out;
+            its.allCorners.push_back({derivativesAt(curve, t)[0], in, out});
+        }
+    }
     Stretch stretchFrom(End leaving) const {
-        constexpr double kSmooth = 0.999;
-        Stretch its{{{leaving.first, leaving.second}}, {}, vertexAt(leaving), -1};
+        Stretch its{{{leaving.first, leaving.second}}, {}, {}, vertexAt(leaving), -1};
+        addSlightCorners(its);
         while (its.parts.size() < m_graph.edges.size()) {
             const End arriving{leaving.first, !leaving.second};
             const std::optional<End> next = cameFrom(arriving);
             if (!next) break;
             const Vector in = -m_graph.wayFrom(arriving), out = m_graph.wayFrom(*next);
-            const int vertex = vertexAt(arriving);
-            if (dot(in, out) < kSmooth)
-                its.corners.push_back({vertex, Vector(m_graph.vertices[vertex].at.data()), in, out});
+            if (dot(in, out) < kSmooth) {
+                its.corners.push_back({Vector(m_graph.vertices[vertexAt(arriving)].at.data()), in, out});
+                its.allCorners.push_back(its.corners.back());
+            }
             its.parts.push_back({next->first, next->second});
+            addSlightCorners(its);
             leaving = *next;
         }
         its.to = vertexAt({leaving.first, !leaving.second});
         return its;
     }
     bool isProfile(const Stretch& its) const {
-        return !its.corners.empty() &&
-               std::ranges::none_of(its.parts, [&](const Part& part) { return m_flat.contains(part.edge); });
+        return std::ranges::none_of(its.parts, [&](const Part& part) { return m_flat.contains(part.edge); });
     }
     /// What leads from one to the other without a corner.
     ZqOwned<zq_spline> lineBetween(int from, int to) const {
@@ -99,14 +122,61 @@ class Folds {
     }
 
     void addBetween(const Stretch& one, const Stretch& other) {
+        const std::vector<Ends> folds = foldsBetween(one, other);
+        if (folds.empty()) return;
         const ZqOwned<zq_spline> before = lineBetween(one.from, other.from),
                                  behind = lineBetween(one.to, other.to);
-        if (!before || !behind) return;
-        for (size_t i = 0; i < one.corners.size(); ++i) {
-            const Corner &from = one.corners[i], &to = other.corners[i];
-            if (!m_known.insert(std::minmax(from.vertex, to.vertex)).second) continue;
-            if (auto fold = foldBetween(from.at, to.at, *before, *behind)) m_made.push_back(std::move(fold));
+        if (!before || !behind || !m_known.insert(std::minmax({one.number(), other.number()})).second) return;
+        for (const auto& [from, to] : folds)
+            if (auto fold = foldBetween(from, to, *before, *behind)) m_made.push_back(std::move(fold));
+    }
+    std::vector<Ends> foldsBetween(const Stretch& one, const Stretch& other) const {
+        // A corner may face one so slight that its curve runs on there.
+        for (const auto corners : {&Stretch::corners, &Stretch::allCorners}) {
+            const std::vector<Corner>&from = one.*corners, &to = other.*corners;
+            if (from.empty() || !std::ranges::equal(from, to, &Corner::belongsTo)) continue;
+            std::vector<Ends> folds;
+            for (size_t i = 0; i < from.size(); ++i) folds.emplace_back(from[i].at, to[i].at);
+            return folds;
         }
+        return other.allCorners.empty() ? fadingFolds(one, other)
+               : one.allCorners.empty() ? fadingFolds(other, one)
+                                        : std::vector<Ends>();
+    }
+    /// From corners to a curve that has none, as far along it. Where that turns as they do, it goes round them like a cone.
+    std::vector<Ends> fadingFolds(const Stretch& sharp, const Stretch& smooth) const {
+        constexpr double kMuch = 0.5;  // of a corner
+        if (smooth.parts.size() > 1 || !isBorderFacing(sharp, smooth)) return {};
+        const ZqOwned<zq_spline> facing = m_graph.curveOf({smooth.parts});
+        if (!facing) return {};
+        const double turn = angle(derivativesAt(*facing, 0)[1], derivativesAt(*facing, 1)[1]);
+        std::vector<double> ways{0};
+        for (const Part& part : sharp.parts)
+            ways.push_back(ways.back() + EvenSpeed(*m_graph.edges[part.edge].curve).length());
+        const EvenSpeed passage(*facing);
+        std::vector<Ends> folds;
+        for (size_t i = 1; i < sharp.parts.size(); ++i) {
+            const Part& part = sharp.parts[i];
+            const Vector at(m_graph.vertices[vertexAt({part.edge, part.isReversed})].at.data());
+            const auto corner = std::ranges::find(sharp.corners, at, &Corner::at);
+            if (corner == sharp.corners.end()) continue;
+            const double share = ways[i] / ways.back();
+            const Vector to = derivativesAt(*facing, passage.parameterAt(share * passage.length()))[0];
+            if (turn > kMuch * angle(corner->in, corner->out) || !corner->isLeftBy(to - at)) return {};
+            folds.emplace_back(at, to);
+        }
+        return folds;
+    }
+    /// They bound the same face, and nothing lies beyond the first one. Inside of a sheet nobody knows where its folds end.
+    bool isBorderFacing(const Stretch& border, const Stretch& other) const {
+        const auto bounds = [](const Face& face, const Stretch& its) {
+            return edgesRound(face).contains(its.parts[0].edge);
+        };
+        const auto face =
+            std::ranges::find_if(m_graph.faces, [&](const Face& its) { return bounds(its, border); });
+        return face != m_graph.faces.end() && bounds(*face, other) &&
+               std::none_of(face + 1, m_graph.faces.end(),
+                            [&](const Face& its) { return bounds(its, border); });
     }
     /// It bows as the curves on both sides of it do, and more as the nearer one.
     ZqOwned<zq_spline> foldBetween(const Vector& from, const Vector& to, const zq_spline& before,
@@ -137,7 +207,7 @@ class Folds {
     std::vector<Stretch> m_stretches;  ///< each of them both ways
     std::vector<ZqOwned<zq_spline>> m_made;
     std::set<int> m_flat;                   ///< edges of flat faces
-    std::set<std::pair<int, int>> m_known;  ///< corners that have a fold
+    std::set<std::pair<int, int>> m_known;  ///< numbers of stretches with folds between them
 };
 
 }  // namespace
