@@ -49,14 +49,18 @@ using Ends = std::pair<Vector, Vector>;
 
 class Folds {
  public:
-    Folds(const Graph& graph, double gap) : m_graph(graph), m_gap(gap) {
+    Folds(const Graph& graph, double gap) : m_graph(graph), m_gap(gap), m_facesBeside(graph.edges.size()) {
         for (int edge = 0; edge < std::ssize(graph.edges); ++edge)
             for (const bool isEnd : {false, true})
                 if (!cameFrom({edge, isEnd})) m_stretches.push_back(stretchFrom({edge, isEnd}));
         // The outline of a plate is none of a sheet's profiles: whoever draws a box begins with these, and with some of its lines.
-        for (const Face& face : graph.faces)
-            if (planeOf(graph, face).length() > 0)
-                for (const int edge : edgesRound(face)) m_flat.insert(edge);
+        for (int face = 0; face < std::ssize(graph.faces); ++face) {
+            const bool isFlat = planeOf(graph, graph.faces[face]).length() > 0;
+            for (const int edge : edgesRound(graph.faces[face])) {
+                m_facesBeside[edge].push_back(face);
+                if (isFlat) m_flat.insert(edge);
+            }
+        }
     }
 
     std::vector<ZqOwned<zq_spline>> all() {
@@ -167,16 +171,23 @@ class Folds {
         }
         return folds;
     }
-    /// They bound the same face, and nothing lies beyond the first one. Inside of a sheet nobody knows where its folds end.
+    /// They bound the same face, nothing lies beyond the first one, and the border leads on from there to the other one. Inside of a sheet
+    /// nobody knows where its folds end, and the walls between two rings have their own.
     bool isBorderFacing(const Stretch& border, const Stretch& other) const {
-        const auto bounds = [](const Face& face, const Stretch& its) {
-            return edgesRound(face).contains(its.parts[0].edge);
-        };
-        const auto face =
-            std::ranges::find_if(m_graph.faces, [&](const Face& its) { return bounds(its, border); });
-        return face != m_graph.faces.end() && bounds(*face, other) &&
-               std::none_of(face + 1, m_graph.faces.end(),
-                            [&](const Face& its) { return bounds(its, border); });
+        const std::vector<int>& beyond = m_facesBeside[border.parts[0].edge];
+        const std::vector<int>& its = m_facesBeside[other.parts[0].edge];
+        if (beyond.size() != 1 || std::ranges::find(its, beyond[0]) == its.end()) return false;
+        std::vector<int> open{border.from};
+        for (std::set<int> known{border.from}; !open.empty();) {
+            const std::vector<End>& ends = m_graph.vertices[open.back()].ends;
+            open.pop_back();
+            for (const End& end : ends) {
+                if (m_graph.edges[end.first].source == m_graph.edges[other.parts[0].edge].source) return true;
+                const int next = vertexAt({end.first, !end.second});
+                if (m_facesBeside[end.first].size() == 1 && known.insert(next).second) open.push_back(next);
+            }
+        }
+        return false;
     }
     /// It bows as the curves on both sides of it do, and more as the nearer one.
     ZqOwned<zq_spline> foldBetween(const Vector& from, const Vector& to, const zq_spline& before,
@@ -204,7 +215,8 @@ class Folds {
 
     const Graph& m_graph;
     const double m_gap;
-    std::vector<Stretch> m_stretches;  ///< each of them both ways
+    std::vector<std::vector<int>> m_facesBeside;  ///< of each edge
+    std::vector<Stretch> m_stretches;             ///< each of them both ways
     std::vector<ZqOwned<zq_spline>> m_made;
     std::set<int> m_flat;                   ///< edges of flat faces
     std::set<std::pair<int, int>> m_known;  ///< numbers of stretches with folds between them
