@@ -8,10 +8,12 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/meeting/sections.h"
 #include "nurbs/numbers/vectors.h"
+#include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "pairs.h"
 #include "rounds.h"
+#include "shapes/regions/curves_on_surface.h"
 
 using namespace shapes;
 
@@ -280,6 +282,27 @@ TEST(SurfacePairs, RingsCloseBesideSeamsAndPoles) {
                         EXPECT_LE(gapOf(*found), 4 * tolerance) << "over by " << by << " of " << tolerance;
                     }
             }
+}
+
+/// Rounding moves a wall off the pole that it was drawn through. On the surface with the pole half of the curve was missing then, or it
+/// wound round the pole.
+TEST(SurfacePairs, WaysLeadThroughPolesThatTheyHardlyMiss) {
+    const Shape ball = sphere(5);
+    constexpr double kRadius = 2, kPrecision = 1e-3;
+    for (const double off : {0., 1e-9, 1e-7, -1e-7, 1e-5, -1e-5})
+        for (int turn = 0; turn < 24; ++turn) {
+            const Shape wall = tube(kRadius, 8).move(kRadius + off, 0, 8).turn({0, 0, 1}, turn * M_PI / 12);
+            const auto found = zq_bld_ssxh(ball.surface.get(), wall.surface.get(), kPrecision);
+            ASSERT_EQ(zq_x_srf_srf_eps(found.get()), ZQ_SECTION_DONE);
+            double length = 0, onBall = 0;
+            for (const zq_xseg& s : found->segments) {
+                length += s.points.back().length;
+                zq_for_ring(s.curve1->first, [&](const zq_spline* part) {
+                    onBall += MO_uv_curve_length(part, ball.surface.get(), part->start(), part->end());
+                });
+            }
+            EXPECT_NEAR(onBall, length, 0.01) << "off by " << off << " at " << turn;
+        }
 }
 
 /// The line of a touch comes to the dome's rim, and over its pole. There its seam may lie anywhere.

@@ -43,7 +43,10 @@ Borders::Borders(const SurfaceView& s, double tolerance) : m_surface(s) {
         }
         // A ring without a hole comes back to the same pole, and goes on over none.
         m_isClosed[i] = apart <= tolerance && sizes[0] > tolerance;
-        for (const int side : {0, 1}) m_isPole[i][side] = !m_isClosed[i] && sizes[side] <= tolerance;
+        for (const int side : {0, 1}) {
+            m_isPole[i][side] = !m_isClosed[i] && sizes[side] <= tolerance;
+            m_poles[i][side] = first[side];
+        }
     }
 }
 

@@ -19,6 +19,10 @@ class Borders {
     int spans() const { return m_surface.spansU + m_surface.spansV; }
     /// Whether a place lies where a parameter has its first or last value and the other one doesn't move it.
     bool isPole(int i, const double* uv) const;
+    /// Where all of a parameter's first or last border lies, if that is a pole.
+    std::optional<Vector3> poleAt(int i, bool isLast) const {
+        return m_isPole[i][isLast] ? std::optional(m_poles[i][isLast]) : std::nullopt;
+    }
     /// Moves a place to a pole that is so near.
     void toPole(double* uv, double near) const;
     /// Whether the surface ends at a place.
@@ -44,6 +48,7 @@ class Borders {
     std::vector<double> m_softKnots[2];
     bool m_isPole[2][2] =
         {};  ///< the border where a parameter has its first or last value shrinks to a point
+    Vector3 m_poles[2][2] = {};
 };
 
 }  // namespace nurbs

@@ -63,6 +63,10 @@ class Locus {
     bool passBorder(int i, PairPlace& x, const Vector3& direction) const {
         return m_borders[i / 2].pass(i % 2, x.data() + i / 2 * 2, direction);
     }
+    std::optional<Vector3> poleAt(int i, bool isLast) const {
+        return i / 2 < static_cast<int>(m_borders.size()) ? m_borders[i / 2].poleAt(i % 2, isLast)
+                                                          : std::nullopt;
+    }
     bool isSeam(int i) const { return m_borders[i / 2].isClosed(i % 2); }
     /// How far a place moves in space with one parameter. 0 where there is no second surface.
     double speedAt(const PairPlace& x, int i) const {

@@ -15,6 +15,8 @@ constexpr double kTurned = 0.97, kStraight = 0.995;
 constexpr double kLongest = 0.05, kFirst = 0.1;
 /// Shares of a parameter's range, or of the smaller surface's size, that rounding alone can make.
 constexpr double kRounding = 1e-9;
+/// So near, as a share of the tolerance, a pole lies on the way.
+constexpr double kBeside = 0.1;
 /// A curve takes some hundred steps, and some more for each span. More than this are taken only where one winds without end between
 /// extreme weights.
 constexpr int kMostSteps = 20000;
@@ -47,7 +49,8 @@ class Tracer {
         Known known{here, direction, points.size()};
         while (++m_steps < m_mostSteps) {
             Locus::Frame next;
-            const int edge = advance(here, direction, step, next);
+            int edge = stepToPole(here, direction, step, next);
+            if (edge < 0) edge = advance(here, direction, step, next);
             if (edge >= 0 && leadsIn(here, direction, edge) && step > m_locus.tolerance()) {
                 // It comes in here, but the whole step lies beyond its end: a short arc across a corner or an edge.
                 step *= 0.5;
@@ -136,6 +139,28 @@ class Tracer {
         }
         m_edge = -1;
         return false;
+    }
+
+    /// A way that leads by a pole more closely than anybody can tell leads through it: beside one, the other parameter turns round at once.
+    /// Answers the parameter that ends there, or -1 where none does within the step.
+    int stepToPole(const Locus::Frame& here, const Vector3& direction, double step,
+                   Locus::Frame& next) const {
+        const double beside = kBeside * m_locus.tolerance();
+        for (int i = 0; i < 4; ++i)
+            for (const bool isLast : {false, true}) {
+                const std::optional<Vector3> pole = m_locus.poleAt(i, isLast);
+                if (!pole) continue;
+                const Vector3 way = *pole - here.place;
+                const double run = dot(way, direction);
+                if (!(run > beside && run <= step && run >= kTurned * length(way))) continue;
+                PairPlace from = m_locus.from(), to = m_locus.to(), x = here.x;
+                x[i] = from[i] = to[i] = isLast ? to[i] : from[i];
+                m_locus.join(x, from, to);
+                x[i ^ 1] = here.x[i ^ 1];
+                next = m_locus.frameAt(x);
+                if (next.distance <= beside) return i;
+            }
+        return -1;
     }
 
     /// One step, shortened where it meets an edge. Answers the parameter whose edge that is, or -1.
@@ -273,7 +298,7 @@ class Tracer {
             x[i] = std::clamp(std::lerp(here.x[i], next.x[i], run), m_locus.from()[i], m_locus.to()[i]);
         const Vector3 across = unit(chord);
         m_locus.join(x, m_locus.from(), m_locus.to(), &start.place, across);
-        x = arrived(x, here, across);
+        x = arrived(m_locus.toPoles(x, kBeside * m_locus.tolerance()), here, across);
         // Over a seam the branch ends, and the next one comes to the start.
         for (int i = 0; i < 4; ++i)
             if (std::abs(x[i] - start.x[i]) > 0.1 * (m_locus.to()[i] - m_locus.from()[i]) &&
@@ -417,8 +442,7 @@ void turnRound(std::vector<zq_xseg::Point>& points) {
 }
 
 BranchEnds trace(const Locus& locus, const PairPlace& x, std::vector<zq_xseg>& branches) {
-    constexpr double kRounding = 1e-3;  // of the tolerance
-    const Locus::Frame start = locus.frameAt(locus.toPoles(x, kRounding * locus.tolerance()));
+    const Locus::Frame start = locus.frameAt(locus.toPoles(x, kBeside * locus.tolerance()));
     if (start.direction == Vector3{}) return {BranchEnd::Lost, BranchEnd::Lost};
     Chase ahead = chase(locus, start, start.direction);
     std::vector<Points>& parts = ahead.parts;
