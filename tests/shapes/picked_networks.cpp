@@ -5,6 +5,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/fitting/function_fit.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "profiled_networks.h"
 
 using namespace shapes_test;
@@ -85,6 +86,33 @@ Curves saddle() {
     return curves;
 }
 
+/// Between three sides that go on from lines into arcs near their middles.
+Curves roundedTriangle() {
+    Curves curves;
+    curves.emplace_back(arc({0, 0, 10}, {35, 0, 19}, {70, 0, 0}));
+    curves.emplace_back(rounded({{70, 0, 0}, {70, 30, 23}, {70, 100, 10}}, 10));
+    curves.emplace_back(rounded({{70, 100, 10}, {28, 40, 34}, {0, 0, 10}}, 12));
+    return curves;
+}
+
+/// Control points of an arched line's part.
+std::array<Point, 3> archBetween(double from, double to) {
+    const auto heightAt = [](double x) { return x * (100 - x) / 125; };
+    const double half = (to - from) / 2, slope = (100 - 2 * from) / 125;
+    return {
+        {{from, 0, heightAt(from)}, {from + half, 0, heightAt(from) + half * slope}, {to, 0, heightAt(to)}}};
+}
+/// It ends there.
+ZqOwned<zq_surface> panelBehind(const std::array<Point, 3>& edge) {
+    ZqOwned<zq_surface> panel(zq_bld_srf_Bez(3, 2, 2, 0));
+    for (int i = 0; i < 3; ++i)
+        for (int j = 0; j < 3; ++j) {
+            const Point place = edge[i] + qxLinear::Vector(0, -15. * j, -4. * j);
+            std::copy_n(place.data(), 3, panel->cv(i, j));
+        }
+    return panel;
+}
+
 /// Where the drawing lies when its axes change places and sides.
 Point moved(const Point& p, int way) {
     return way == 0 ? p : way == 1 ? Point(-p[1], p[0], p[2]) : Point(p[0], -p[1], p[2]);
@@ -115,7 +143,8 @@ TEST(PickedNetworks, AreTheSameHoweverTheyArePickedAndTurned) {
     constexpr double kSame = 0.01;
     Case cases[] = {{"box to a leaning mouth", boxToMouth()},
                     {"folds that fade out", fadingFolds()},
-                    {"saddle", saddle()}};
+                    {"saddle", saddle()},
+                    {"rounded triangle", roundedTriangle()}};
     for (auto& [name, drawn] : cases) {
         const std::vector<NetworkFace> first = facesBetween(drawn);
         ASSERT_FALSE(first.empty()) << name;
@@ -135,4 +164,27 @@ TEST(PickedNetworks, AreTheSameHoweverTheyArePickedAndTurned) {
             EXPECT_LT(farthest(first, 0, faces, way), kSame) << name << ' ' << way;
         }
     }
+}
+
+/// One side of the face consists of two edges.
+TEST(PickedNetworks, LeavePanelsAlikeWhicheverWayTheirEdgesRun) {
+    constexpr double kSame = 0.01;
+    const std::array<Point, 3> parts[] = {archBetween(0, 40), archBetween(40, 100)};
+    const ZqOwned<zq_surface> panels[] = {panelBehind(parts[0]), panelBehind(parts[1])};
+    const auto facesWith = [&](bool isFirstTurned, bool isSecondTurned) {
+        Curves curves;
+        for (const auto& part : parts) curves.emplace_back(bezier({part.begin(), part.end()}));
+        curves.emplace_back(arc({0, 60, 0}, {50, 60, 10}, {100, 60, 0}));
+        for (const double x : {0., 100.}) curves.emplace_back(bezier({{x, 0, 0}, {x, 30, 8}, {x, 60, 0}}));
+        if (isFirstTurned) zq_bs_dir_rev(curves[0].get());
+        if (isSecondTurned) zq_bs_dir_rev(curves[1].get());
+        std::vector<NetworkCurve> all;
+        for (const auto& curve : curves) all.push_back({curve.get()});
+        for (const int i : {0, 1}) all[i].neighbour = panels[i].get();
+        return MS_curve_network(all, {.gap = 0.01, .angle = kAngle, .curvature = 0.1, .mostSpans = 100});
+    };
+    const std::vector<NetworkFace> drawn = facesWith(false, false);
+    ASSERT_EQ(drawn.size(), 1U);
+    for (const bool isFirstTurned : {false, true})
+        EXPECT_LT(farthest(facesWith(isFirstTurned, true), 0, drawn, 0), kSame) << isFirstTurned;
 }

@@ -20,12 +20,12 @@ namespace {
 /// Where the sides of a face lie in the plane, counter-clockwise round the origin.
 class FlatSides {
  public:
-    FlatSides(const Graph& graph, const Face& face) : m_graph(graph), m_face(face) {
+    FlatSides(const Graph& graph, const Face& face)
+        : m_graph(graph), m_face(face), m_middles(face.sides.size(), 0.5) {
         const int count = static_cast<int>(face.sides.size());
         for (int i = 0; i < count; ++i) {
             const double angle = 2 * std::numbers::pi * i / count;
             m_corners.push_back({std::cos(angle), std::sin(angle)});
-            m_middles.push_back(graph.middleOf(face.sides[i]));
         }
         if (turnsSharply(graph, face)) lookFromAbove();
     }
@@ -80,6 +80,7 @@ class FlatSides {
     const Graph& m_graph;
     const Face& m_face;
     std::vector<Flat> m_corners;
+    /// Spokes keep away from breaks near by: there a line goes on into an arc, and the surface bends in two ways.
     std::vector<double> m_middles;
     std::optional<Plan> m_plan;
     Flat m_middle{};

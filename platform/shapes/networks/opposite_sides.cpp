@@ -59,7 +59,9 @@ class Place {
     /// All places of a face show the side on which what crosses them turns left.
     void crossAt(double angle) {
         m_cosine = std::cos(angle), m_sine = std::abs(std::sin(angle));
-        if (std::sin(angle) > 0) return;
+        if (!(std::sin(angle) > 0)) turnOver();
+    }
+    void turnOver() {
         m_upside = -m_upside, m_normal = -m_normal, m_aside = -m_aside;
         m_bends[0] = -m_bends[0], m_bends[2] = -m_bends[2];
     }
@@ -219,14 +221,33 @@ void leadAcross(std::vector<Place>& side, const std::vector<Vector>& ways, const
     }
 }
 
+/// At even steps. Normals of edges that meet may lie on different sides: here all lie on that of the first one.
+std::vector<Place> placesOn(const Graph& graph, const Side& side, int steps, const double* units) {
+    std::vector<char> isTurned{false};
+    for (size_t i = 1; i < side.parts.size(); ++i) {
+        const Part &before = side.parts[i - 1], &part = side.parts[i];
+        const auto normalOf = [&](const Part& its, double share) {
+            return graph.groundAt(its, its.parameterAt(share), JointOrder::Tangent).normal;
+        };
+        const bool isOther = dot(normalOf(before, before.end), normalOf(part, part.start)) < 0;
+        isTurned.push_back(isTurned.back() != isOther);
+    }
+    std::vector<Place> places;
+    for (int k = 0; k <= steps; ++k) {
+        const double share = double(k) / steps;
+        places.emplace_back(graph, side, share, units);
+        if (isTurned[&side.partAt(share) - side.parts.data()]) places.back().turnOver();
+    }
+    return places;
+}
+
 /// Along both sides, at even steps. None where these meet. What crosses a side that turns keeps its angle to that.
 std::array<std::vector<Place>, 2> placesAlong(const Graph& graph, const Pair& pair, int steps,
                                               const double* units) {
     std::array<std::vector<Place>, 2> places;
     std::array<Vector, 2> ends[2];
     for (const int i : {0, 1}) {
-        for (int k = 0; k <= steps; ++k)
-            places[i].emplace_back(graph, pair.sides[i], double(k) / steps, units);
+        places[i] = placesOn(graph, pair.sides[i], steps, units);
         double angles[2];
         for (const int end : {0, 1}) {
             const Part& part = pair.across[end].partAt(i);
