@@ -14,6 +14,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ball_paths.h"
 #include "shapes/fillets/mitre.h"
@@ -153,6 +154,28 @@ TEST(BallContacts, EndBeforeABendThatIsABitNarrower) {
             EXPECT_EQ(path.isClosed, radius < 5) << radius;
             EXPECT_LT(path.stops.size(), 200u) << radius;
         }
+    }
+}
+
+/// A ball that is wider than the corners of a post rolls along each of its sides alone. Beyond their ends it lies on the next one, too.
+TEST(BallContacts, EndBeforeCornersOfPostsThatTaper) {
+    struct Case {
+        double foot, top, radius;
+        bool isInside;
+    };
+    const Surface floor = sheet({-40, -40, 0}, {80, 0, 0}, {0, 80, 2});
+    for (const auto& [foot, top, radius, isInside] : {Case{2, 1, 2, false}, {2, 4, 8, true}}) {
+        const ZqOwned<zq_spline> rings[] = {ZqOwned<zq_spline>(shapes_test::roundSquare(12, foot, -20)),
+                                            ZqOwned<zq_spline>(shapes_test::roundSquare(12, top, 25))};
+        const Surface post(
+            zq_bld_srf(3, rings[0]->degree, 1, rings[0]->spans, 1, 0, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+        std::ranges::copy(rings[0]->knots, post->u.knots.begin());
+        post->v.knots[0] = 0, post->v.knots[1] = 1;
+        for (int i = 0; i < post->u.cvCount(); ++i)
+            for (const int j : {0, 1}) std::copy_n(rings[j]->cv(i), 3, post->cv(i, j));
+        zq_set_formuv(post.get());
+        const SideFace a{floor.get()}, b{post.get(), nullptr, isInside};
+        EXPECT_LT(longest(MS_ball_paths({FaceSide({&a, 1}), FaceSide({&b, 1}), radius})), 24) << radius;
     }
 }
 

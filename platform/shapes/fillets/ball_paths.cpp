@@ -80,7 +80,7 @@ class Roll {
         BallContact here = m_start;
         here.ahead = direction * m_start.ahead;
         const double size = m_task.third ? here.radius : here.width();
-        double way = 0, step = 0.2 * size, toBorder = 0, beyond = 0;
+        double way = 0, step = 0.2 * size, toBorder = 0, beyond = 0, behindGap = -size;
         bool hasLookedBehind = false;  // of the place where a face ends, from here
         path.stops.push_back({0, here});
         while (path.stops.size() < kMostStops && step > 1e-7 * size) {
@@ -134,7 +134,8 @@ class Roll {
                 BallContact last = here;
                 const double by = lastGood(0, step, 1e-9 * size, [&](double middle) {
                     BallContact there = here;
-                    const bool isGood = rollOn(here, middle, there) == BallStep::On;
+                    const bool isGood =
+                        rollOn(here, middle, there) == BallStep::On && !leaps(here, there, size);
                     if (isGood) last = there;
                     return isGood;
                 });
@@ -154,8 +155,10 @@ class Roll {
                     return false;
                 };
                 if (by > 1e-6 * size && closesOn(last)) break;
+                if (way - behindGap < 1e-6 * size) break;  // it would creep on from gap to gap
                 const std::vector<BallContact> over = overGap(last, size);
                 if (over.empty() || std::ranges::any_of(over | std::views::drop(1), closesOn)) break;
+                behindGap = way;
                 continue;
             }
             if (close(path, here, next, step, way)) break;
@@ -255,11 +258,17 @@ class Roll {
             if (isLast)
                 lastGood(kStep * size, 0, 1e-9 * size, isBehind);  // a ring may have begun right behind
             // A bend that is narrower than the ball isn't a gap: it would creep through that by next to nothing at a time.
-            if (!m_task.hasRoom(next)) return {};
+            if (!m_task.hasRoom(next) || leaps(before, next, size)) return {};
             balls.push_back(next);
             if (isLast) return balls;
         }
         return {};
+    }
+    /// To another place that the plane cuts, as where a side folds.
+    static bool leaps(const BallContact& from, const BallContact& to, double size) {
+        constexpr double kMostAside = 1.3, kNothing = 1e-3;  // of the step; of the ball's width
+        return distance(from.middle, to.middle) >
+               kMostAside * dot(to.middle - from.middle, from.ahead) + kNothing * size;
     }
     static double arcBetween(const BallContact& a, const BallContact& b) {
         return distance(a.middle, b.middle) * (1 + (1 - std::min(1., dot(a.ahead, b.ahead))) / 12);
@@ -663,9 +672,22 @@ BallPath fromItsStart(const BallTask& task, BallPath path) {
     return ring.isClosed ? ring : path;
 }
 
+/// A side turns back there, as a wall does whose direction lies along its line: what a foot may be off turns the normal. The ball would roll
+/// along that as along an edge, and nobody would find its feet again.
+bool restsOnFold(const BallTask& task, const BallContact& ball) {
+    constexpr double kExact = 1e-9, kMostTurn = 1e-3;  // of the radius; in radians
+    return std::any_of(ball.feet, ball.feet + task.sides(), [&](const Foot& foot) {
+        const Vector along = foot.du / foot.du.length();
+        const double bend = foot.bendAlong(along) + foot.bendAlong(cross(foot.normal, along));
+        return kExact * ball.radius * std::abs(bend) > kMostTurn;
+    });
+}
+
 void addRolled(const BallTask& even, const BallContact& start, bool isFound, double mostGap,
                std::vector<BallPath>& rolled) {
-    if (std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(even, path, start); })) return;
+    if (restsOnFold(even, start) ||
+        std::ranges::any_of(rolled, [&](const BallPath& path) { return isOn(even, path, start); }))
+        return;
     BallPath path = Roll(even, start, mostGap).run();
     if (path.stops.size() < 2) return;
     if (isFound) path = fromItsStart(even, std::move(path));

@@ -550,14 +550,15 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         });
         if (!fit.surface) continue;
         // Feet that stumble where a side turns by next to nothing have no line. The fillet passes over that, and its edge has one.
+        constexpr double kNear = 16;  // gaps: an edge farther off its side has none, either
         for (const int side : {0, 1}) {
             if (!areRough[side]) continue;
             const auto [from, to] = stretchFor(side);
             const FaceSide& its = task.side(side);
             bool isStillRough = false;
             auto along = MS_fillet_contacts(
-                {edgeOn(*fit.surface, side, its, HUGE_VAL), [&](int face) { return its[face].surface; }, from,
-                 to, options.gap, rows.joints()},
+                {edgeOn(*fit.surface, side, its, kNear * options.gap),
+                 [&](int face) { return its[face].surface; }, from, to, options.gap, rows.joints()},
                 isStillRough);
             if (!along.empty() && !isStillRough) contacts[side] = std::move(along), areRough[side] = false;
         }
