@@ -664,6 +664,49 @@ TEST_F(AskedFillets, TakeTilesInTheMiddleOfAPost) {
     }
 }
 
+/// A floor in parts loses what lies behind the wall as one in a single piece, wherever the wall is dragged: its line may run along a joint.
+/// Where the floor goes on round the wall's end, the status tells that a part behind it is still there.
+TEST_F(AskedFillets, TakeAllPartsBehindTheirWall) {
+    constexpr double kWide = 100, kDeep = 60, kRadius = 5;
+    const struct {
+        std::vector<double> joints;
+        int rows;
+        bool isOtherSide;
+    } cases[] = {{{0, 50, 100}, 1, false}, {{0, 30, 60, 100}, 2, false}, {{0, 30, 60, 100}, 1, true}};
+    for (const auto& [joints, rows, isOtherSide] : cases) {
+        std::vector<Dag_node*> floor;
+        for (size_t i = 1; i < joints.size(); ++i)
+            for (int k = 0; k < rows; ++k)
+                floor.push_back(sheet({joints[i - 1], k * kDeep / rows, 0}, {joints[i] - joints[i - 1], 0, 0},
+                                      {0, kDeep / rows, 0}));
+        Dag_node* const wall = sheet({0, 0, -40}, {0, kDeep, 0}, {0, 0, 80});
+        const auto drag = [&](double x) { edit([&] { PatchworkTrims::moveTo(wall, x, 0); }); };
+        drag(75);
+        auto made = std::make_unique<FilletSrf>();
+        made->first.assign(floor.begin(), floor.end()), made->second = {wall};
+        made->isSecondFlipped = isOtherSide;
+        made->settings.radius = kRadius, made->settings.trim = EndTrim::Surfaces;
+        const FilletSrf& fillet = install(std::move(made));
+        for (const double x : {75., 25., 90., 45., 55., 75.}) {
+            SCOPED_TRACE(testing::Message() << joints.size() << " joints, wall at " << x);
+            drag(x);
+            EXPECT_EQ(fillet.command()->status, 0);
+            EXPECT_NEAR(PatchworkTrims::areaOf(floor), ((isOtherSide ? x : kWide - x) - kRadius) * kDeep,
+                        0.1);
+        }
+    }
+    const auto shorter = [&](double length) {
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {sheet({50, 0, 0}, {50, 0, 0}, {0, 30, 0}), sheet({0, 0, 0}, {50, 0, 0}, {0, 30, 0}),
+                       sheet({0, 30, 0}, {100, 0, 0}, {0, 30, 0})};
+        made->second = {sheet({75, 0, -40}, {0, length, 0}, {0, 0, 80})};
+        made->settings.radius = kRadius, made->settings.trim = EndTrim::Surfaces;
+        return made;
+    };
+    install(shorter(60), 0);
+    install(shorter(30), FilletSrf::IsNotTrimmed);
+}
+
 /// What lies below the post on the other side of a closed box has nothing to do with it.
 TEST_F(AskedFillets, LeaveTheFarSideOfClosedBodies) {
     Subdiv* body = nullptr;

@@ -10,6 +10,7 @@
 #include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/intersect.h"
 #include "commands/surfaces/project.h"
+#include "geometry/edits/stitch.h"
 #include "geometry/trims/stages.h"
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/places.h"
@@ -128,6 +129,24 @@ TEST_F(CutPanels, AlongTheWholeEdgeOfATrimmedPanel) {
         install(std::move(made));
         MSG_send_update();
         EXPECT_NEAR(PatchworkTrims::areaOf(other), 100 * 58, 0.1);
+    }
+}
+
+/// Faces of shells can't be trimmed: what stands on their edges says so.
+TEST_F(CutPanels, NotWhereTheyAreShells) {
+    Dag_node* const plate = panel();
+    Dag_node* const shell = qxDMA::stitchSurfaces(std::array{plate}, {.tolerance = 1e-3}).at(0);
+    MoContact edge;
+    zq_for_face_edges(DAG_get_shell_first_face(shell),
+                      [&](zq_tedge* each) { edge = MoContact(DagNodeInstance(shell), each); });
+    auto accelerated = std::make_unique<AcceleratedSurface>();
+    accelerated->contacts = {edge}, accelerated->setback = 5, accelerated->trim = EndTrim::Surfaces;
+    install(std::move(accelerated), AcceleratedSurface::NoSurface);
+    for (const auto& [trim, status] :
+         {std::pair(EndTrim::Surfaces, int(TubularOffset::IsNotTrimmed)), {EndTrim::None, 0}}) {
+        auto tube = std::make_unique<TubularOffset>();
+        tube->edges = {edge}, tube->radius.add(0, 3), tube->trim = trim;
+        install(std::move(tube), status);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <utility>
 
 #include "base/groups.h"
@@ -33,45 +34,103 @@ class Rim {
     /// How far the place lies on the fillet's side of the line; less than 0 for what stays.
     struct Look {
         double away = HUGE_VAL, taken = 0;
+        Vector into = {};     ///< the fillet, of length 1; 0 where that isn't known
+        double toCorner = 0;  ///< of both sides, from the line
     };
+    /// Past that end, by more than a line may run on.
+    bool isSideBeyond(const FaceSide& side, bool atEnd) const {
+        constexpr double kWidths = 1.5, kNear = 0.25;
+        if (!m_line) return true;
+        const double t = atEnd ? m_line->end() : m_line->start();
+        Point end;
+        Vector ahead;
+        if (zq_eval_bs_1(t, m_line.get(), end.data(), ahead.data()) != 0 || !ahead.normalize()) return true;
+        const double width = distance(end, acrossFrom(t));
+        const Point there = end + (atEnd ? 1 : -1) * kWidths * width * ahead;
+        return side.neighbour(-1, there, kNear * width).has_value();
+    }
     Look look(const FaceSide& side, const Point& place, double within) const {
         nurbs::CurvePoint near;
         if (!m_line || !m_search.closest(place.data(), near, within)) return {};
         const Point on = nurbs::pointAt(*m_line, near.t);
         const Vector off = place - on;
         Look look{off.length(), 0};
-        const Point across =
-            nurbs::pointAt(m_fillet, m_which ? m_fillet.u.start() : m_fillet.u.end(), near.t);
-        const auto foot = side.nearest(on, distance(on, across));
+        const Vector across = acrossFrom(near.t) - on;
+        const auto foot = side.nearest(on, across.length());
         Foot leaves;
         if (!foot || !side.footAt(foot->face, foot->uv, leaves)) return look;
         const auto into = MS_way_into_fillet(m_fillet, m_which, near.t, leaves.normal);
-        if (into) look.taken = dot(off, *into);
+        if (!into) return look;
+        look.taken = dot(off, *into), look.into = *into, look.into.normalize();
+        look.toCorner = across.length2() / (2 * std::abs(dot(across, look.into)));
         return look;
     }
 
  private:
+    Point acrossFrom(double t) const {
+        return nurbs::pointAt(m_fillet, m_which ? m_fillet.u.start() : m_fillet.u.end(), t);
+    }
+
     const zq_surface& m_fillet;
     int m_which;
     ZqOwned<zq_spline> m_line;
     nurbs::CurveSearch m_search;
 };
 
-/// Around the rings.
-struct Ball {
-    Point middle{0., 0., 0.};
-    double radius = 0;
-
-    explicit Ball(const std::vector<Point>& places) {
-        for (const Point& place : places) middle = middle + (place - Point()) / double(places.size());
-        for (const Point& place : places) radius = std::max(radius, distance(place, middle));
+/// All lines along which fillets leave the side.
+class Rims {
+ public:
+    Rims(const FaceSide& side, std::span<const FilletCover> fillets, int which, double tolerance)
+        : m_side(side), m_tolerance(tolerance) {
+        std::vector<Point> places;
+        for (const FilletCover& fillet : fillets) {
+            if (!fillet.surface) continue;
+            const Rim& rim = m_rims.emplace_back(*fillet.surface, which);
+            rim.addPlaces(places);
+            for (const bool atEnd : {false, true})
+                m_endInside |= fillet.endsFree[atEnd] && rim.isSideBeyond(side, atEnd);
+        }
+        for (const Point& place : places) m_middle = m_middle + (place - Point()) / double(places.size());
+        for (const Point& place : places) m_radius = std::max(m_radius, distance(place, m_middle));
     }
-    bool contains(const Point& place) const { return distance(place, middle) <= radius; }
+    /// Rings do, and lines from border to border.
+    bool partSide() const { return !m_endInside; }
+    bool areAround(const Point& place) const { return distance(place, m_middle) <= m_radius; }
+    /// Right on a line nothing is taken or left, but for a face beside a joint that the line runs along.
+    Rim::Look look(const Point& place, std::optional<int> beside) const {
+        Rim::Look look = nearest(place);
+        if (look.away >= 2 * m_tolerance) return look;
+        look.taken = 0;
+        const double step = 10 * m_tolerance;
+        for (const double way : {step, -step}) {
+            const auto there =
+                beside ? m_side.neighbour(-1, place + way * look.into, step / 2) : std::nullopt;
+            if (there && there->face == beside) look.taken = way;
+        }
+        return look;
+    }
+
+ private:
+    Rim::Look nearest(const Point& place) const {
+        Rim::Look nearest;
+        for (const Rim& rim : m_rims)
+            if (const Rim::Look look = rim.look(m_side, place, nearest.away); look.away < nearest.away)
+                nearest = look;
+        return nearest;
+    }
+
+    const FaceSide& m_side;
+    double m_tolerance;
+    std::vector<Rim> m_rims;
+    bool m_endInside = false;
+    Point m_middle{0., 0., 0.};
+    double m_radius = 0;
 };
 
 }  // namespace
 
-std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, std::span<const FilletCover> fillets, int which,
+std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const PickedSide* other,
+                                     std::span<const FilletCover> fillets, int which,
                                      const std::function<bool(int face)>& isCut, double tolerance) {
     const int count = side.faces().count();
     std::vector<char> areCut;
@@ -79,41 +138,49 @@ std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, std::span<const Fil
     if (const auto cut = std::ranges::count(areCut, true); cut == 0 || cut == count) return {};
 
     const auto isRing = [](const FilletCover& fillet) { return !fillet.endsFree[0] && !fillet.endsFree[1]; };
-    if (!std::ranges::all_of(fillets, isRing)) return {};
-
-    std::vector<Rim> rims;
-    std::vector<Point> onRims;
-    for (const FilletCover& fillet : fillets)
-        if (fillet.surface) rims.emplace_back(*fillet.surface, which), rims.back().addPlaces(onRims);
-    const Ball around(onRims);
-    // Above 0 where the fillets take over, and 0 right on a line.
-    const auto takenAt = [&](const Point& place) {
-        Rim::Look nearest;
-        for (const Rim& rim : rims)
-            if (const Rim::Look look = rim.look(side.faces(), place, nearest.away); look.away < nearest.away)
-                nearest = look;
-        return nearest.away < 2 * tolerance ? 0 : nearest.taken;
+    const bool areRings = std::ranges::all_of(fillets, isRing);
+    if (!areRings && (!other || std::ranges::any_of(fillets, &FilletCover::isCutShort))) return {};
+    const Rims rims(side.faces(), fillets, which, tolerance);
+    const auto isDoor = [&](const Point& place) {
+        return !areRings && other->faces().nearest(place, tolerance).has_value();
     };
 
+    struct Seen {
+        bool isTaken = false, isLeft = false, isBehindWall = false;
+        void add(const Seen& more) {
+            isTaken |= more.isTaken, isLeft |= more.isLeft, isBehindWall |= more.isBehindWall;
+        }
+        bool isGone() const { return isTaken && !isLeft; }
+    };
+    constexpr double kBehindCorner = 1.1;  // of the way to it
     qx::Groups groups{size_t(count)};
-    std::vector<char> hasTaken(size_t(count), false), hasLeft(size_t(count), false);
-    std::vector<std::pair<int, bool>> beside;  // of faces without lines: whether what lies there is taken
+    std::vector<Seen> beside(static_cast<size_t>(count));  // faces without lines: what becomes of the others
     for (const PatchJoint& joint : side.patchwork().joints) {
         const auto [a, b] = joint.faces;
         if (areCut[a] && areCut[b]) continue;
+        const bool isAtCut = areCut[a] || areCut[b];
+        const int face = areCut[a] ? b : a;
         for (const Point& place : joint.places) {
-            const double taken = takenAt(place);
-            if (taken == 0) continue;
-            const bool isAway = !around.contains(place);
-            if (!areCut[a] && !areCut[b]) groups.join(a, b);
-            if (areCut[a] || areCut[b] || isAway)
-                beside.emplace_back(areCut[a] ? b : a, !isAway && taken > 0);
+            const Rim::Look look = rims.look(place, isAtCut ? std::optional(face) : std::nullopt);
+            if (look.taken == 0 || isDoor(place)) continue;
+            const bool isAway = areRings && !rims.areAround(place), isTaken = !isAway && look.taken > 0;
+            if (!isAtCut) groups.join(a, b);
+            if (isAtCut || isAway)
+                beside[face].add({isTaken, !isTaken, look.taken > kBehindCorner * look.toCorner});
         }
     }
-    for (const auto& [face, isTaken] : beside) (isTaken ? hasTaken : hasLeft)[groups.of(face)] = true;
+    std::vector<Seen> together(static_cast<size_t>(count));
+    for (int i = 0; i < count; ++i) together[groups.of(i)].add(beside[i]);
     std::vector<ByRing> all(size_t(count), ByRing::Unknown);
-    for (int i = 0; i < count; ++i)
-        if (const int group = groups.of(i); !areCut[i] && hasTaken[group] != hasLeft[group])
-            all[i] = hasTaken[group] ? ByRing::Within : ByRing::Outside;
+    for (int i = 0; i < count; ++i) {
+        const Seen& its = together[groups.of(i)];
+        if (areCut[i]) continue;
+        if (areRings && its.isTaken != its.isLeft)
+            all[i] = its.isTaken ? ByRing::Within : ByRing::Outside;
+        else if (!areRings && its.isGone() && rims.partSide())
+            all[i] = ByRing::Behind;
+        else if (!areRings && beside[i].isGone() && beside[i].isBehindWall)
+            all[i] = ByRing::AllRound;
+    }
     return all;
 }

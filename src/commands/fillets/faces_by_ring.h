@@ -1,4 +1,4 @@
-// What fillets round a post take of a side in many patches: also those in its middle, which none of their lines cross.
+// What fillets take of a side in many patches: also those that none of their lines cross, as in the middle of a post.
 #pragma once
 #include <functional>
 #include <span>
@@ -7,9 +7,17 @@
 #include "commands/fillets/picked_side.h"
 
 /// Where faces without lines are, as far as that can be told from what they hang together with.
-enum class ByRing : char { Unknown, Within, Outside };
+enum class ByRing : char {
+    Unknown,
+    Within,
+    Outside,
+    Behind,   ///< lines from border to border, as the rest of a floor behind a wall
+    AllRound  ///< the same where the side goes on round the end of a line, too
+};
 
-/// For each face of the side; none for fillets that end somewhere: what stands behind a wall is another room. `isCut`: of which faces lines
-/// tell what stays. `which`: on what side of the fillets they lie.
-std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, std::span<const FilletCover> fillets, int which,
+/// For each face of the side. What is beyond a joint right below the other side's wall is another room.
+/// `other` may be null: then only rings are told. `isCut`: of which faces lines tell what stays. `which`: on what side of the fillets they
+/// lie.
+std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const PickedSide* other,
+                                     std::span<const FilletCover> fillets, int which,
                                      const std::function<bool(int face)>& isCut, double tolerance);

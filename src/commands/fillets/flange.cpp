@@ -17,6 +17,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/region.h"
+#include "scene/shapes/geometry.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/offsets/offset_surface.h"
 #include "shapes/regions/insides.h"
@@ -429,6 +430,8 @@ int TubularOffset::run() {
              count > 1 ? "Tube_piece" : "Tube_srf");
     gather(group, {tubes.begin(), tubes.end()}, "Tube");
     showEnds(onSurfaces, made.ends.take(), trim);
-    if (trim == EndTrim::Surfaces && MO_leave_uncut(onSurfaces, tolerances)) return IsNotTrimmed;
+    const bool isOnShell = std::ranges::any_of(met, [](Dag_node* node) { return DAG_get_zq_shell(node); });
+    if (trim == EndTrim::Surfaces && (isOnShell || MO_leave_uncut(onSurfaces, tolerances)))
+        return IsNotTrimmed;
     return made.areAsAsked ? 0 : HasTooManySpans;
 }

@@ -362,7 +362,8 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
         return m_onFace.contains(face) ||
                std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; });
     };
-    const std::vector<ByRing> byRing = MO_faces_by_ring(side, fillets, which, isKnown, m_tolerances.together);
+    const std::vector<ByRing> byRing =
+        MO_faces_by_ring(side, m_other, fillets, which, isKnown, m_tolerances.together);
     for (int i = 0; i < side.faces().count(); ++i) {
         if (isKnown(i)) {
             cutBesideHoles(side.nodeOf(i), *side.faces()[i].face, fillets, which);
@@ -371,12 +372,13 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
         const ByRing its = byRing.empty() ? ByRing::Unknown : byRing[i];
         const zq_face* const face = side.faces()[i].face;
         if (its == ByRing::Within) addGone(side.nodeOf(i), *face);
-        if (its != ByRing::Unknown) continue;
+        if (its == ByRing::Within || its == ByRing::Outside) continue;
         const Covered covered = coveredOf(*face, fillets, side.faces(), which);
-        if (!covered.isAny || cutBelowEnds(side.nodeOf(i), *face, fillets, which, covered.elsewhere))
-            continue;
-        m_cutAll &= covered.elsewhere.empty();
-        if (covered.elsewhere.empty()) addGone(side.nodeOf(i), *face);
+        if (covered.isAny && cutBelowEnds(side.nodeOf(i), *face, fillets, which, covered.elsewhere)) continue;
+        if (its == ByRing::Behind || (covered.isAny && covered.elsewhere.empty()))
+            addGone(side.nodeOf(i), *face);
+        else
+            m_cutAll &= !covered.isAny && its != ByRing::AllRound;
     }
 }
 

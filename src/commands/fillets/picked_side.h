@@ -59,6 +59,7 @@ class PickedSide {
 struct FilletCover {
     const zq_surface* surface;
     std::array<bool, 2> endsFree = {true, true};  ///< else another one meets it there, or itself
+    bool isCutShort = false;                      ///< somebody has cut it off, and its sides go on
 };
 
 /// How the end of a line gets out of its face.

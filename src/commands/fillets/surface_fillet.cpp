@@ -83,7 +83,8 @@ SurfaceEnds endsOn(const PickedSide& side, const PickedSide* other, std::vector<
     for (const SurfaceFillet& fillet : fillets)
         covers.push_back(
             {fillet.surface.get(),
-             {!fillet.isAtCorner[0] && !fillet.isClosed, !fillet.isAtCorner[1] && !fillet.isClosed}});
+             {!fillet.isAtCorner[0] && !fillet.isClosed, !fillet.isAtCorner[1] && !fillet.isClosed},
+             fillet.stopsEarly[0] || fillet.stopsEarly[1]});
     ends.addCovered(side, covers, which);
     SurfaceEnds taken = ends.take(trim);
     areCut &= ends.cutAll();

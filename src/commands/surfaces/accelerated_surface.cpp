@@ -228,6 +228,10 @@ Made leaveBefore(const std::vector<Edge>& edges, const PickedFaces& all,
                 std::ranges::find(others, all.nodeOf(i), &Input<Dag_node*>::value) != others.end())
                 grounds.faces.push_back(all.all()[i]), grounds.numbers.push_back(i);
 
+        if (grounds.faces.empty()) {  // edges of shells have a surface, but nothing there can be trimmed
+            made.status = AcceleratedSurface::NoSurface;
+            return made;
+        }
         std::vector<StartLine> starts;
         for (const Edge& edge : stretch)
             starts.push_back({grounds.faceBelow(all, edge), edge.line.get(), !edge.isLeft});
