@@ -507,11 +507,40 @@ static bool isAway(const MoContact& edge) {
            (isAway(curve) || isCovered(edge) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));
 }
 
+/// Where another window has cut the rim that the curve bounds, that comes in several stretches. Nothing where it comes in one.
+static std::vector<CurveStretch> stretchesApart(const MoContact& edge) {
+    const MO_Curve_on_Surface* const curve = edge.contact().curve;
+    if (!curve || isPart(edge) || !MO_cos_is_trim_boundary(curve)) return {};
+    const auto left = facesPicked(edge);
+    if (!left) return {};
+    const zq_spline& its = *curve->spline;
+    const double length = its.end() - its.start(), nothing = kHair * length;
+    std::vector<CurveStretch> edges, apart;
+    for (const TrimMatch& match : MO_cos_trim_edge_matches(left->get(), &its))
+        edges.push_back({std::min(match.from, match.to), std::max(match.from, match.to)});
+    std::ranges::sort(edges, {}, &CurveStretch::from);
+    for (const CurveStretch& next : edges) {
+        if (apart.empty() || next.from > apart.back().to + nothing)
+            apart.push_back(next);
+        else
+            apart.back().to = std::max(apart.back().to, next.to);
+    }
+    if (apart.size() > 1 && zq_q_bs_clsd(&its) &&
+        apart.front().from + length <= apart.back().to + nothing) {  // one runs on over its seam
+        apart.back().to = apart.front().to + length;
+        apart.erase(apart.begin());
+    }
+    return apart.size() > 1 ? apart : std::vector<CurveStretch>();
+}
+
 std::vector<MoContact> MO_edges_there(const MoContact& edge) {
     const SourceCourse course = isPart(edge) ? MO_cos_course(edge.contact().curve) : SourceCourse();
     std::vector<MoContact> there;
     if (!(course.end > course.start)) {
-        if (!isAway(edge)) there.push_back(edge);
+        if (isAway(edge)) return there;
+        for (const CurveStretch& stretch : stretchesApart(edge))
+            there.push_back(alongStretch(edge, edge.contact().curve, stretch, false));
+        if (there.empty()) there.push_back(edge);
         return there;
     }
     const CurveStretch picked = stretchOf(edge);
