@@ -537,10 +537,7 @@ std::vector<MoContact> MO_edges_there(const MoContact& edge) {
     const SourceCourse course = isPart(edge) ? MO_cos_course(edge.contact().curve) : SourceCourse();
     std::vector<MoContact> there;
     if (!(course.end > course.start)) {
-        if (isAway(edge)) return there;
-        for (const CurveStretch& stretch : stretchesApart(edge))
-            there.push_back(alongStretch(edge, edge.contact().curve, stretch, false));
-        if (there.empty()) there.push_back(edge);
+        if (!isAway(edge)) there.push_back(edge);
         return there;
     }
     const CurveStretch picked = stretchOf(edge);
@@ -593,7 +590,12 @@ void addWhatIsThere(const std::vector<Input<MoContact>>& line, const MoContact& 
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
     const SourceCourse course = isPart(edge) && !isAway(curve) ? MO_cos_course(curve) : SourceCourse();
     if (!areOverBothWalls(course) || !goesAlongAllOf(line, curve)) {
-        for (const MoContact& part : MO_edges_there(edge)) there.emplace_back(part);
+        for (const MoContact& part : MO_edges_there(edge)) {
+            const std::vector<CurveStretch> stretches = stretchesApart(part);
+            if (stretches.empty()) there.emplace_back(part);
+            for (const CurveStretch& stretch : stretches)
+                there.emplace_back(alongStretch(part, part.contact().curve, stretch, false));
+        }
         return;
     }
     for (MO_Curve_on_Surface* part : course.parts)
