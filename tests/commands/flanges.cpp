@@ -1175,6 +1175,52 @@ TEST_F(Flanges, RunAllAlongArchesThatMoveUp) {
     EXPECT_NEAR(area(), half, 0.01 * half);
 }
 
+/// A slot was cut out across the rim before: nothing stands over it, neither at first nor once the ring is drawn over all of the panel.
+TEST_F(Flanges, LeaveOutWhatASlotHasTakenOfTheirRim) {
+    constexpr double kRadius = 30, kHeight = 3, kFrom = 15, kTo = 20;
+    const struct {
+        const char* name;
+        double hub;  ///< its height over the panel's lower border
+        double sides;
+        std::vector<std::pair<double, double>> inside;
+    } rows[] = {{"an arch", 0, 1, {{0.5, 0.05}, {0.5, 0.25}}}, {"a ring", 32, 2, {{0.5, 0.1}, {0.5, 0.4}}}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        TearDown(), SetUp();
+        Dag_node* const panel = sheet({0, 0, 0}, {200, 0, 0}, {0, 100, 0});
+        const auto cut = [&](Dag_node* outline, const std::vector<std::pair<double, double>>& places) {
+            auto thrown = std::make_unique<Project>();
+            thrown->curves = {on(outline)}, thrown->surface = panel, thrown->tolerance = 1e-4;
+            const Project& projection = install(std::move(thrown));
+            EXPECT_TRUE(mo_trim_node_with_picks(panel, TrimSide::Discard, places));
+            return &projection;
+        };
+        cut(line({{40, kFrom, 0}, {160, kFrom, 0}, {160, kTo, 0}, {40, kTo, 0}, {40, kFrom, 0}}),
+            {{0.5, 0.175}});
+        Dag_node* const ring = circle(Point(100, row.hub, 20), kRadius, false);
+        const Project& projection = *cut(ring, row.inside);
+        auto made = std::make_unique<Draft>();
+        for (const auto& edge : projection.results)
+            made->curves.emplace_back(MoContact(DagNodeInstance(panel), edge));
+        made->height.add(0, kHeight);
+        const Draft& walls = install(std::move(made));
+
+        const double angle = std::asin((kTo - row.hub) / kRadius) - std::asin((kFrom - row.hub) / kRadius);
+        const double rim = kRadius * (row.sides * M_PI - 2 * angle);
+        for (const double x : {0., 10., -5.}) {
+            DagTransform place = DAG_transform_get(ring);
+            place.translation[0] = x;
+            DAG_transform_set(ring, place);
+            MSG_send_dag_modified(ring);
+            MSG_send_update();
+            double area = 0;
+            for (const auto& wall : walls.walls) area += zq_area_srf(DAG_get_zq_surface(wall), 1e-6);
+            EXPECT_EQ(walls.command()->status, 0) << x;
+            EXPECT_NEAR(area, rim * kHeight, 0.1) << x;
+        }
+    }
+}
+
 /// Half a pipe, cut along its seam: the lower half of the arch's ring lies on what is gone.
 TEST_F(Flanges, RunAllAlongArchesOnHalfAPipe) {
     const double foot[] = {0, 0, 0}, top[] = {200, 0, 0}, way[] = {0, -1, 0};

@@ -507,6 +507,32 @@ static bool isAway(const MoContact& edge) {
            (isAway(curve) || isCovered(edge) || (MO_runs_along_border(curve) && !isAnythingBeside(edge)));
 }
 
+/// Where another window has cut the rim that the curve bounds, that comes in several stretches. Nothing where it comes in one.
+static std::vector<CurveStretch> stretchesApart(const MoContact& edge) {
+    const MO_Curve_on_Surface* const curve = edge.contact().curve;
+    if (!curve || isPart(edge) || !MO_cos_is_trim_boundary(curve)) return {};
+    const auto left = facesPicked(edge);
+    if (!left) return {};
+    const zq_spline& its = *curve->spline;
+    const double length = its.end() - its.start(), nothing = kHair * length;
+    std::vector<CurveStretch> edges, apart;
+    for (const TrimMatch& match : MO_cos_trim_edge_matches(left->get(), &its))
+        edges.push_back({std::min(match.from, match.to), std::max(match.from, match.to)});
+    std::ranges::sort(edges, {}, &CurveStretch::from);
+    for (const CurveStretch& next : edges) {
+        if (apart.empty() || next.from > apart.back().to + nothing)
+            apart.push_back(next);
+        else
+            apart.back().to = std::max(apart.back().to, next.to);
+    }
+    if (apart.size() > 1 && zq_q_bs_clsd(&its) &&
+        apart.front().from + length <= apart.back().to + nothing) {  // one runs on over its seam
+        apart.back().to = apart.front().to + length;
+        apart.erase(apart.begin());
+    }
+    return apart.size() > 1 ? apart : std::vector<CurveStretch>();
+}
+
 std::vector<MoContact> MO_edges_there(const MoContact& edge) {
     const SourceCourse course = isPart(edge) ? MO_cos_course(edge.contact().curve) : SourceCourse();
     std::vector<MoContact> there;
@@ -564,7 +590,12 @@ void addWhatIsThere(const std::vector<Input<MoContact>>& line, const MoContact& 
     const MO_Curve_on_Surface* const curve = edge.contact().curve;
     const SourceCourse course = isPart(edge) && !isAway(curve) ? MO_cos_course(curve) : SourceCourse();
     if (!areOverBothWalls(course) || !goesAlongAllOf(line, curve)) {
-        for (const MoContact& part : MO_edges_there(edge)) there.emplace_back(part);
+        for (const MoContact& part : MO_edges_there(edge)) {
+            const std::vector<CurveStretch> stretches = stretchesApart(part);
+            if (stretches.empty()) there.emplace_back(part);
+            for (const CurveStretch& stretch : stretches)
+                there.emplace_back(alongStretch(part, part.contact().curve, stretch, false));
+        }
         return;
     }
     for (MO_Curve_on_Surface* part : course.parts)
