@@ -39,18 +39,19 @@ ZqOwned<zq_spline> drawnAnew(const zq_spline& piece, const zq_surface& from, con
     const SplineView view(piece);
     const SurfaceView old(from), now(to);
     task.at = [&](double t, const double*, HermiteNode& node) {
-        std::array<double, 4> before, after;
+        std::array<double, 6> before, after;  // lines on surfaces may have a third coordinate
+        double *const wayBefore = before.data() + piece.dim, *const wayAfter = after.data() + piece.dim;
         if (!evaluate(view, t, 1, before.data(), Side::Left) || !evaluate(view, t, 1, after.data()))
             return false;
-        move(before.data(), before.data() + 2), move(after.data(), after.data() + 2);
+        move(before.data(), wayBefore), move(after.data(), wayAfter);
         node.t = t;
         std::copy_n(after.data(), 2, node.place);
-        std::copy_n(before.data() + 2, 2, node.before);
-        std::copy_n(after.data() + 2, 2, node.after);
+        std::copy_n(wayBefore, 2, node.before);
+        std::copy_n(wayAfter, 2, node.after);
         return true;
     };
     task.off = [&](double t, const double* place) {
-        double uv[2], is[3], should[3];
+        double uv[3], is[3], should[3];
         const bool isThere = evaluate(view, t, 0, uv) && evaluate(old, uv[0], uv[1], 0, should) &&
                              evaluate(now, place[0], place[1], 0, is);
         return isThere ? zq_v_dist(is, should, 3) : HUGE_VAL;

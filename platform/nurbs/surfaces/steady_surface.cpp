@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numeric>
+#include <utility>
 
 #include "base/linear/points.h"
 #include "nurbs/numbers/polygon.h"
@@ -28,25 +29,23 @@ class Steadying {
         constexpr double kTiny = 20;
         if (m_rows.degree < 2 || !hasCloseRows()) return false;
         m_rows = part(m_rows, m_rows.start(), m_rows.end());
-        bool changes = false;
         const int first = m_rows.degree - 1;
-        double evenFrom = m_rows.start();
+        m_evenFrom = m_rows.start();
         for (int span = 0; span < m_rows.spans; ++span) {
             const double from = m_rows.knots[first + span], to = m_rows.knots[first + span + 1];
             if (!(from < to)) continue;
-            Polygon piece = part(m_rows, from, to);
+            const Polygon piece = part(m_rows, from, to);
             const bool rests = isWithin(piece, m_slack);
-            Stretch stretch{from, to, from, to, {}, 0};
             // A tiny bend between folds would be a part of its own, in which hardly anything can be found.
             if (!rests && isWithin(piece, kTiny * m_slack)) return false;
-            if (!rests && !straighten(piece, stretch)) continue;
-            changes = true;
-            addEven(evenFrom, from);
-            if (!rests) add(piece, std::move(stretch));
-            evenFrom = to;
+            const std::vector<double> shares = rests ? std::vector<double>() : sharesOf(piece);
+            if (shares.empty() || !goesOn(piece)) endLeg();
+            if (!shares.empty()) m_leg.push_back({piece, shares});
+            if (rests) addEvenTo(from), m_evenFrom = to;
         }
-        if (!changes) return false;
-        addEven(evenFrom, m_rows.end());
+        endLeg();
+        if (!m_changes) return false;
+        addEvenTo(m_rows.end());
         return m_made.spans > 0;
     }
 
@@ -93,40 +92,81 @@ class Steadying {
         return true;
     }
 
-    /// Whether a span hardly moves at one end, and runs straight across. Then its rows are spread evenly.
-    bool straighten(Polygon& piece, Stretch& stretch) const {
-        constexpr double kAtRest = 0.01;  // of the mean speed
-        const int degree = piece.degree;
-        const double *start = piece.cv(0), *end = piece.cv(degree);
-        const std::vector<double> way = difference(end, start);
-        const double square = std::inner_product(way.begin(), way.end(), way.begin(), 0.);
-        std::vector<double>& shares = stretch.shares;
-        for (int i = 0; i <= degree; ++i) {
-            const std::vector<double> to = difference(piece.cv(i), start);
-            const double share = std::inner_product(way.begin(), way.end(), to.begin(), 0.) / square;
-            if (!std::isfinite(share)) return false;
+    /// Of the way from a span's first row to its last one, for each row between. None where it doesn't run straight across.
+    std::vector<double> sharesOf(const Polygon& piece) const {
+        const double *start = piece.cv(0), *end = piece.cv(piece.degree);
+        std::vector<double> shares;
+        for (int i = 0; i <= piece.degree; ++i) {
+            const double share = shareOf(piece.cv(i), start, end);
+            if (!std::isfinite(share)) return {};
             shares.push_back(std::clamp(share, shares.empty() ? 0 : shares.back(), 1.));
         }
-        const double atStart = degree * shares[1], atEnd = degree * (1 - shares[degree - 1]);
-        if (std::min(atStart, atEnd) > kAtRest) return false;
-        std::vector<double> row(piece.size);
-        const auto setRow = [&](double share) {
-            for (int c = 0; c < piece.size; ++c) row[c] = std::lerp(start[c], end[c], share);
+        for (int i = 1; i < piece.degree; ++i)
+            if (!agree(between(start, end, shares[i]).data(), piece.cv(i), m_slack)) return {};
+        return shares;
+    }
+    double shareOf(const double* row, const double* start, const double* end) const {
+        const std::vector<double> way = difference(end, start), to = difference(row, start);
+        return std::inner_product(way.begin(), way.end(), to.begin(), 0.) /
+               std::inner_product(way.begin(), way.end(), way.begin(), 0.);
+    }
+    std::vector<double> between(const double* start, const double* end, double share) const {
+        std::vector<double> row(m_rows.size);
+        for (int c = 0; c < m_rows.size; ++c) row[c] = std::lerp(start[c], end[c], share);
+        return row;
+    }
+
+    /// All joints of the leg still lie on the way to the end of this span.
+    bool goesOn(const Polygon& piece) const {
+        return std::ranges::all_of(m_leg, [&](const Span& span) {
+            const double *start = m_leg[0].rows.cv(0), *joint = span.rows.cv(piece.degree),
+                         *end = piece.cv(piece.degree);
+            const double share = shareOf(joint, start, end);
+            return share > 0 && share < 1 && agree(between(start, end, share).data(), joint, m_slack);
+        });
+    }
+
+    /// A leg that comes to a rest at an end gets rows that are spread evenly.
+    void endLeg() {
+        constexpr double kAtRest = 0.01;  // of a span's mean speed
+        const std::vector<Span> leg = std::exchange(m_leg, {});
+        if (leg.empty()) return;
+        const int degree = m_rows.degree;
+        const double atStart = degree * leg.front().shares[1],
+                     atEnd = degree * (1 - leg.back().shares[degree - 1]);
+        const auto restsWithin = [&](const Span& span) {
+            return std::min(degree * span.shares[1], degree * (1 - span.shares[degree - 1])) <= kAtRest;
         };
-        for (int i = 1; i < degree; ++i) {
-            setRow(shares[i]);
-            if (!agree(row.data(), piece.cv(i), m_slack)) return false;
-        }
-        for (int i = 1; i < degree; ++i) {
-            setRow(static_cast<double>(i) / degree);
-            std::ranges::copy(row, piece.cv(i));
-        }
+        if (std::ranges::none_of(leg, restsWithin)) return;
+        const double *start = leg.front().rows.cv(0), *end = leg.back().rows.cv(degree);
+        const double from = leg.front().rows.start(), givenSize = leg.back().rows.end() - from;
         // As long as it takes to run on at the speed of what lies beside it.
-        const double speed = std::max(atStart, atEnd);
-        stretch.to = stretch.from + (stretch.givenTo - stretch.givenFrom) / (speed > kAtRest ? speed : 1);
-        std::fill(piece.knots.begin() + degree, piece.knots.end(), stretch.to);
-        stretch.least = std::min(0.5, m_slack / width(start, end));
-        return true;
+        const auto sizeAt = [&](const Span& span, double speed) {
+            const double share =
+                shareOf(span.rows.cv(degree), start, end) - shareOf(span.rows.cv(0), start, end);
+            return (span.rows.end() - span.rows.start()) / (speed * share);
+        };
+        const double size = atStart > kAtRest ? sizeAt(leg.front(), atStart)
+                            : atEnd > kAtRest ? sizeAt(leg.back(), atEnd)
+                                              : givenSize;
+        Polygon even{degree, 1, m_rows.size, {}, {}};
+        even.knots.assign(degree, from), even.knots.insert(even.knots.end(), degree, from + size);
+        for (int i = 0; i <= degree; ++i) {
+            const std::vector<double> row = between(start, end, static_cast<double>(i) / degree);
+            even.cvs.insert(even.cvs.end(), row.begin(), row.end());
+        }
+        std::vector<Stretch> stretches;
+        double done = from;
+        for (const Span& span : leg) {
+            const double *first = span.rows.cv(0), *last = span.rows.cv(degree);
+            const double to = from + size * shareOf(last, start, end);
+            stretches.push_back({done, to, span.rows.start(), span.rows.end(), span.shares,
+                                 std::min(0.5, m_slack / width(first, last))});
+            done = to;
+        }
+        addEvenTo(from);
+        add(even, std::move(stretches));
+        m_evenFrom = from + givenSize;
     }
     std::vector<double> difference(const double* a, const double* b) const {
         std::vector<double> all(m_rows.size);
@@ -134,22 +174,34 @@ class Steadying {
         return all;
     }
 
-    void addEven(double from, double to) {
-        if (from < to) add(part(m_rows, from, to), {from, to, from, to, {}, 0});
+    /// What has been left as it is since the last change.
+    void addEvenTo(double to) {
+        m_changes = true;
+        if (m_evenFrom < to) add(part(m_rows, m_evenFrom, to), {{m_evenFrom, to, m_evenFrom, to, {}, 0}});
     }
-    void add(const Polygon& piece, Stretch stretch) {
-        const double shift = m_made.spans > 0 ? m_made.end() - stretch.from : 0;
+    void add(const Polygon& piece, std::vector<Stretch> stretches) {
+        const double shift = m_made.spans > 0 ? m_made.end() - stretches[0].from : 0;
         if (m_made.spans > 0)
             append(m_made, piece);
         else
             m_made = piece;
-        stretch.from += shift, stretch.to += shift;
-        m_stretches.push_back(std::move(stretch));
+        for (Stretch& stretch : stretches) {
+            stretch.from += shift, stretch.to += shift;
+            m_stretches.push_back(std::move(stretch));
+        }
     }
+
+    struct Span {
+        Polygon rows;
+        std::vector<double> shares;
+    };
 
     const zq_surface& m_surface;
     const double m_slack;
     Polygon m_rows, m_made;
+    std::vector<Span> m_leg;  ///< spans in a row that run straight on
+    double m_evenFrom = 0;
+    bool m_changes = false;
     std::vector<Stretch> m_stretches;
 };
 
@@ -184,16 +236,16 @@ SteadySurface::Place SteadySurface::givenAt(bool v, double t) const {
     const Stretch& s = behind == m_stretches[v].begin() ? *behind : behind[-1];
     if (s.shares.empty()) return {s.givenFrom + (t - s.from), 1};
 
-    constexpr double kRounding = 1e-14;  // at an end, where it would lead much further
+    const double size = s.to - s.from, givenSize = s.givenTo - s.givenFrom;
+    const double atEnd = rounding / size;  // where it would lead much further
     const auto spanAt = [&](double share) {
-        if (share <= kRounding || share >= 1 - kRounding) return share < 0.5 ? 0. : 1.;
+        if (share <= atEnd || share >= 1 - atEnd) return share < 0.5 ? 0. : 1.;
         const auto off = [&](double x) {
             const auto [value, slope] = s.wayAt(x);
             return std::pair{value - share, slope};
         };
         return rootNear(off, 0, 1, 0.5, 1e-14);
     };
-    const double size = s.to - s.from, givenSize = s.givenTo - s.givenFrom;
     const double share = (t - s.from) / size;
     const double slope = s.wayAt(spanAt(std::clamp(share, s.least, 1 - s.least))).second;
     return {s.givenFrom + spanAt(share) * givenSize, givenSize / (size * std::max(slope, 1e-12))};

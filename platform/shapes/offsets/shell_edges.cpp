@@ -61,6 +61,23 @@ Uv OffsetEdges::onKnots(int piece, Uv uv) const {
     return uv;
 }
 
+/// Beside their ends surfaces may run ever faster: a step leads not much farther than it was meant to.
+bool OffsetEdges::go(int piece, Uv& uv, Uv by, Foot& foot) const {
+    constexpr double kFarther = 2;
+    constexpr int kMostHalvings = 20;
+    const Vector meant =
+        by[0] * (foot.du - m_distance * foot.normalU) + by[1] * (foot.dv - m_distance * foot.normalV);
+    const double most = kFarther * meant.length() + m_tolerance;
+    const Uv from = uv;
+    const Point start = foot.onFace;
+    for (int i = 0; i <= kMostHalvings; ++i, by[0] /= 2, by[1] /= 2) {
+        uv = {from[0] + by[0], from[1] + by[1]};
+        if (!m_side->footAt(piece, uv.data(), foot)) return false;
+        if (distance(start, foot.onFace) <= most) break;
+    }
+    return true;
+}
+
 /// Both offsets come together above feet whose middle lies across the edge. Where they lie nearly in each other that could be anywhere:
 /// what little it says about the place then yields to where the corner of their tangent planes is. A gap between the surfaces can't be
 /// closed there without going far to the side: it stays as it is.
@@ -89,18 +106,17 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
     const Point corner = place + m_distance / (1 + dot(a.normal, b.normal)) * (a.normal + b.normal);
 
     // Feet go as far as on the surfaces: there a step on the offset would lead round the whole bend.
-    const auto step = [&](Uv& uv, Foot foot, const Vector& tangent) {
-        foot.du -= m_distance * foot.normalU, foot.dv -= m_distance * foot.normalV;
-        const Uv by = foot.along(tangent);
-        uv[0] += by[0], uv[1] += by[1];
+    const auto step = [&](int piece, Uv& uv, Foot& foot, const Vector& tangent) {
+        Foot onFace = foot;
+        onFace.du -= m_distance * foot.normalU, onFace.dv -= m_distance * foot.normalV;
+        return go(piece, uv, onFace.along(tangent), foot);
     };
-    step(here, a, corner - a.at), step(there, b, corner - b.at);
+    if (!step(stretch.piece, here, a, corner - a.at) || !step(stretch.other, there, b, corner - b.at))
+        return {};
     constexpr double kYields = 1e-3;
     constexpr int kMostSteps = 20;
     double moved = 0;
     for (int i = 0; i < kMostSteps; ++i) {
-        if (!m_side->footAt(stretch.piece, here.data(), a) || !m_side->footAt(stretch.other, there.data(), b))
-            return {};
         Eigen::Matrix<double, 10, 4> change = Eigen::Matrix<double, 10, 4>::Zero();
         Eigen::Matrix<double, 10, 1> off;
         const Vector apart = a.at - b.at - keptGap, fromA = a.at - corner, fromB = b.at - corner;
@@ -119,10 +135,12 @@ std::optional<Uv> OffsetEdges::mitre(const EdgeStretch& stretch, double share) c
         for (int j = 0; j < 4; ++j) change(3, j) = dot(feet[j], along);
         const Eigen::Vector4d by = change.colPivHouseholderQr().solve(-off);
         if (!by.allFinite()) return {};
-        here[0] += by[0], here[1] += by[1], there[0] += by[2], there[1] += by[3];
         constexpr double kStill = 1e-12;
         moved = (by[0] * a.du + by[1] * a.dv).length();
-        if (moved <= kStill * (std::abs(m_distance) + distance(place, a.at))) return here;
+        const bool isThere = moved <= kStill * (std::abs(m_distance) + distance(place, a.at));
+        if (isThere) return Uv{here[0] + by[0], here[1] + by[1]};
+        if (!go(stretch.piece, here, {by[0], by[1]}, a) || !go(stretch.other, there, {by[2], by[3]}, b))
+            return {};
     }
     if (moved > m_tolerance) return {};  // they come together nowhere
     return here;

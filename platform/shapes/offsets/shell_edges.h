@@ -9,6 +9,7 @@
 #include "nurbs/faces/trim_curve.h"
 
 class FaceSide;
+struct Foot;
 
 /// A smooth part of a trim edge that is free all along, or runs beside one other.
 struct EdgeStretch {
@@ -41,6 +42,7 @@ class OffsetEdges {
 
  private:
     std::optional<std::array<double, 2>> mitre(const EdgeStretch& stretch, double share) const;
+    bool go(int piece, std::array<double, 2>& uv, std::array<double, 2> by, Foot& foot) const;
     std::array<double, 2> onKnots(int piece, std::array<double, 2> uv) const;
 
     std::unique_ptr<const FaceSide> m_side;

@@ -14,6 +14,7 @@
 #include "nurbs/transform.h"
 #include "shapes/faces.h"
 #include "shapes/offsets/calm_extension.h"
+#include "shapes/offsets/steady_pieces.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -160,14 +161,17 @@ ShellLayout::ShellLayout(std::span<const ShellPart> parts, const ShellOffset& of
 }
 
 void ShellLayout::layOut(std::span<const ShellPart> parts, const std::vector<char>& cutsFacets) {
+    constexpr double kRedrawn = 0.1;  // of the tolerance: trims, where the surface stands still
     m_pieces.clear(), m_isTurned.clear(), m_loops.clear();
     for (size_t i = 0; i < parts.size(); ++i) {
         if (!parts[i].surface || !nurbs::isSound(parts[i].surface) || parts[i].surface->dim != 3) continue;
-        const zq_surface& surface = *parts[i].surface;
+        const ZqOwned<zq_surface> ring = parts[i].faces ? nullptr : MS_steady_ring(*parts[i].surface);
+        const zq_surface& surface = ring ? *ring : *parts[i].surface;
         std::vector<double> cuts[2];
         if (!isNet(surface) || cutsFacets[i])
             for (const int v : {0, 1}) cuts[v] = MS_cuts_between_parts(surface, v, MS_crease_angle(m_offset));
-        for (SurfacePiece& piece : MS_cut_along_lines(surface, parts[i].faces, cuts)) {
+        for (SurfacePiece& piece :
+             MS_steady_pieces(surface, parts[i].faces, cuts, kRedrawn * m_offset.tolerance)) {
             m_pieces.push_back({i, std::move(piece), nullptr, nullptr});
             m_isTurned.push_back(parts[i].isTurned);
         }

@@ -23,6 +23,7 @@
 #include "scene/shapes/waiting_curves.h"
 #include "shapes/faces.h"
 #include "shapes/fingerprint.h"
+#include "shapes/offsets/steady_pieces.h"
 
 namespace {
 
@@ -181,9 +182,10 @@ int SurfaceOffsetTool::run() {
     }
     wallsBefore.endRun();
     deviation = 0;
-    for (SurfaceInShell& its : surfaces) {
+    for (size_t i = 0; i < surfaces.size(); ++i) {
+        SurfaceInShell& its = surfaces[i];
         if (!bothSides) keepMade(0, its.second.nodes);
-        showCurves(its);
+        showCurves(its, shapes[i].get(), faces[i] != nullptr);
         deviation = std::max(deviation, its.first.made.deviation);
         if (bothSides) deviation = std::max(deviation, its.second.made.deviation);
     }
@@ -252,14 +254,18 @@ static std::set<const Dag_node*> thingsDrawnOn(const Dag_node* result, const MO_
     return things;
 }
 
-/// Those on the surface, which have the same parameters on its results. Where the same thing meets a result, it has a line of its own there.
-void SurfaceOffsetTool::showCurves(SurfaceInShell& its) {
+/// Those on the surface, in the parameters of its results. Where the same thing meets a result, it has a line of its own there.
+void SurfaceOffsetTool::showCurves(SurfaceInShell& its, const zq_surface* shape, bool isTrimmed) {
     its.curves.clear();
     auto* curve = takesCurves ? DAG_get_curves_on_surface(its.surface->node()) : nullptr;
     for (; curve; curve = curve->next)
         if (int(curve->trimStage) <= its.stage && !MO_cos_is_hidden(curve) &&
             !MO_cos_is_trim_boundary(curve) && !DAG_is_curve_waiting(curve) && !followsFrom(command(), curve))
             its.curves.push_back(curve);
+    std::vector<const zq_spline*> lines;
+    for (const MO_Curve_on_Surface* each : its.curves) lines.push_back(each->spline);
+    const std::vector<ZqOwned<zq_spline>> onResults =
+        MS_lines_on_steady_pieces(shape, isTrimmed, lines, tolerance);
     CurveDrawings drawings;
     for (SurfaceInShell::Results* side : {&its.first, &its.second}) {
         std::erase_if(side->curves, [](const auto& drawn) {  // with its surface
@@ -269,9 +275,10 @@ void SurfaceOffsetTool::showCurves(SurfaceInShell& its) {
         for (Dag_node* node : side->nodes) {
             const std::set<const Dag_node*> drawnThere = thingsDrawnOn(node, command(), drawings);
             UvCurves copies;
-            for (MO_Curve_on_Surface* each : its.curves)
-                if (!drawnThere.contains(drawings.sourceOf(each)))
-                    copies.push_back({ZqOwned<zq_spline>(zq_copy(each->spline)), MO_cos_sides(each)});
+            for (size_t i = 0; i < its.curves.size(); ++i)
+                if (MO_Curve_on_Surface* each = its.curves[i];
+                    onResults[i] && !drawnThere.contains(drawings.sourceOf(each)))
+                    copies.push_back({ZqOwned<zq_spline>(zq_copy(onResults[i].get())), MO_cos_sides(each)});
             if (node && !copies.empty()) drawn.emplace_back(node, std::move(copies));
         }
         showOnEach(side->curves, std::move(drawn));

@@ -97,7 +97,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages 
     struct Together;
     bool isStill(const Together& its) const;
     bool showTogether(Together& its);
-    void showCurves(SurfaceInShell& its);
+    void showCurves(SurfaceInShell& its, const zq_surface* shape, bool isTrimmed);
 };
 extern template class CommandOf<SurfaceOffsetTool>;
 void readFormerList(ioReadContext& io, SurfaceOffsetTool& tool);

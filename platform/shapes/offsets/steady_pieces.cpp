@@ -1,0 +1,109 @@
+#include "shapes/offsets/steady_pieces.h"
+
+#include <algorithm>
+#include <cmath>
+#include <optional>
+
+#include "nurbs/curves/conics.h"
+#include "nurbs/curves/curves.h"
+#include "nurbs/evaluate/evaluate.h"
+#include "nurbs/meeting/given_parameters.h"
+#include "nurbs/numbers/tolerances.h"
+#include "nurbs/rings.h"
+#include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surfaces.h"
+
+using nurbs::SteadySurface;
+
+namespace {
+
+bool isRing(const zq_surface& surface) {
+    return surface.u.form == ZQ_FORM_PERIODIC || surface.v.form == ZQ_FORM_PERIODIC;
+}
+
+/// Trims of rings may run on over their seam.
+bool isLeft(const SteadySurface& steady, bool isTrimmed) {
+    return steady.isGiven() || (isTrimmed && isRing(steady.given()));
+}
+
+/// A line of constant u or v is one on the steady surface, too.
+ZqOwned<zq_spline> straightLine(const SteadySurface& steady, const zq_spline& line) {
+    const double *first = line.cv(0), *last = line.cv(line.cvCount() - 1);
+    for (const int constant : {0, 1}) {
+        const int along = 1 - constant;
+        bool isStraight = !line.rational;
+        for (int i = 0; i < line.cvCount() && isStraight; ++i) {
+            const double* const cv = line.cv(i);
+            const double before = i > 0 ? line.cv(i - 1)[along] : first[along];
+            isStraight = std::abs(cv[constant] - first[constant]) <= ZQ_tol_knot &&
+                         (cv[along] - before) * (last[along] - first[along]) >= 0;
+        }
+        if (!isStraight) continue;
+        double ends[2][2];
+        for (const int v : {0, 1})
+            ends[0][v] = steady.steadyAt(v, first[v]), ends[1][v] = steady.steadyAt(v, last[v]);
+        ends[1][constant] = ends[0][constant];
+        return ZqOwned<zq_spline>(zq_bs_line_2pt(ends[0], ends[1], 2));
+    }
+    return nullptr;
+}
+
+ZqOwned<zq_spline> redrawn(const SteadySurface& steady, const zq_spline& line, double tolerance) {
+    if (ZqOwned<zq_spline> straight = straightLine(steady, line)) return straight;
+    return toSteadyParameters(steady, line, tolerance);
+}
+
+bool redraw(const SteadySurface& steady, zq_face& ring, double tolerance) {
+    bool isDrawn = true;
+    zq_for_ring(&ring, [&](zq_face* face) {
+        zq_for_ring(face->outer, [&](zq_boundary* boundary) {
+            zq_for_ring(boundary->first, [&](zq_tedge* edge) {
+                if (!edge->pedge) return;
+                ZqOwned<zq_curve> drawn(zq_bld_crv(2, edge->pedge->form));
+                zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
+                    ZqOwned<zq_spline> its = redrawn(steady, *piece, tolerance);
+                    isDrawn &= its && zq_crv_app_bs(drawn.get(), its.release()) == 0;
+                });
+                zq_delete(&edge->pedge);
+                edge->pedge = drawn.release();
+            });
+        });
+    });
+    return isDrawn;
+}
+
+}  // namespace
+
+ZqOwned<zq_surface> MS_steady_ring(const zq_surface& surface) {
+    return isRing(surface) ? SteadySurface(surface, ZQ_tol_dist).take() : nullptr;
+}
+
+std::vector<SurfacePiece> MS_steady_pieces(const zq_surface& surface, zq_face* faces,
+                                           const std::vector<double> (&cuts)[2], double tolerance) {
+    std::vector<SurfacePiece> pieces = MS_cut_along_lines(surface, faces, cuts);
+    const SteadySurface steady(surface, ZQ_tol_dist);
+    if (isLeft(steady, faces)) return pieces;
+    for (SurfacePiece& piece : pieces) {
+        ZqOwned<zq_surface> its(zq_srf_copy(&steady.surface()));
+        for (const bool v : {false, true}) {
+            const zq_surface::Direction& d = nurbs::directionOf(*piece.surface, v);
+            nurbs::partIn(*its, v, steady.steadyAt(v, d.start()), steady.steadyAt(v, d.end()));
+        }
+        if (piece.faces && !redraw(steady, *piece.faces, tolerance))
+            return MS_cut_along_lines(surface, faces, cuts);
+        piece.surface = std::move(its);
+    }
+    return pieces;
+}
+
+std::vector<ZqOwned<zq_spline>> MS_lines_on_steady_pieces(const zq_surface* surface, bool isTrimmed,
+                                                          std::span<const zq_spline* const> lines,
+                                                          double tolerance) {
+    std::optional<const SteadySurface> steady;
+    if (surface && !lines.empty()) steady.emplace(*surface, ZQ_tol_dist);
+    std::vector<ZqOwned<zq_spline>> drawn;
+    for (const zq_spline* line : lines)
+        drawn.push_back(steady && !isLeft(*steady, isTrimmed) ? redrawn(*steady, *line, tolerance)
+                                                              : ZqOwned<zq_spline>(zq_copy(line)));
+    return drawn;
+}

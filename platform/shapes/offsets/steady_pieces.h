@@ -1,0 +1,15 @@
+// Parts of a surface that never stand still (`nurbs/surfaces/steady_surface.h`): beyond their ends they go on as they came.
+#pragma once
+#include <span>
+
+#include "shapes/offsets/offset_pieces.h"
+
+/// Untrimmed rings open where they stand still: null for all others. What is made of them has the parameters of this one.
+ZqOwned<zq_surface> MS_steady_ring(const zq_surface& surface);
+/// What `MS_cut_along_lines` answers, steadily. Trims are drawn anew within the tolerance.
+std::vector<SurfacePiece> MS_steady_pieces(const zq_surface& surface, zq_face* faces,
+                                           const std::vector<double> (&cuts)[2], double tolerance);
+/// Lines on the surface in the parameters that these pieces have. Null where they can't be had; unchanged without a surface.
+std::vector<ZqOwned<zq_spline>> MS_lines_on_steady_pieces(const zq_surface* surface, bool isTrimmed,
+                                                          std::span<const zq_spline* const> lines,
+                                                          double tolerance);
