@@ -90,9 +90,9 @@ Turns PlacesOver::turnsTo(const PlacesOver& other, const AffineMatrix* step) con
 
 Point PlacesOver::middle() const {
     Vector sum;
-    for (const int i : kSome)
-        for (const int j : kSome) sum += Vector(m_at[i][j]) + Vector(m_at[kCount - 1 - i][kCount - 1 - j]);
-    return Point() + sum * (0.5 / (std::size(kSome) * std::size(kSome)));
+    for (const auto& alongV : m_at)
+        for (const Point& place : alongV) sum += Vector(place);
+    return Point() + sum * (1. / (kCount * kCount));
 }
 
 double PlacesOver::reachFrom(const Point& middle) const {
