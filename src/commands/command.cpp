@@ -192,10 +192,17 @@ bool isOneMirrored(const DagNodeInstance& a, const DagNodeInstance& b,
     return !copy && a.isMirrored() != b.isMirrored();
 }
 
+/// It may begin anywhere, and has no middle.
+bool isRing(const MoContact& contact) {
+    const auto start = contact.evaluateEnd(MoContact::Start), last = contact.evaluateEnd(MoContact::Last);
+    return start && last && distance(start->point, last->point) <= get_max_continuity_gap();
+}
+
 }  // namespace
 
 bool command_fields::showOtherSides(const MoContact& a, const MoContact& b) {
     if (a.node() == b.node()) return false;
+    if (isRing(a) && isRing(b)) return showOtherSides(a.instance(), b.instance());
     const auto copy = MO_copy_elsewhere(a.instance(), b.instance());
     const double its = MO_normals_agree(a, b, copy);
     return (isOneMirrored(a.instance(), b.instance(), copy) ? -its : its) < -kUpright;

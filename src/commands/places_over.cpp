@@ -88,6 +88,38 @@ Turns PlacesOver::turnsTo(const PlacesOver& other, const AffineMatrix* step) con
     return turns;
 }
 
+Point PlacesOver::middle() const {
+    Vector sum;
+    for (const auto& alongV : m_at)
+        for (const Point& place : alongV) sum += Vector(place);
+    return Point() + sum * (1. / (kCount * kCount));
+}
+
+double PlacesOver::reachFrom(const Point& middle) const {
+    double squares = 0;
+    for (const auto& alongV : m_at)
+        for (const Point& place : alongV) squares += (place - middle).length2();
+    return std::sqrt(squares / (kCount * kCount));
+}
+
+std::optional<Turns> PlacesOver::turnsToSameForm(const PlacesOver& other) const {
+    constexpr double kNear = 0.3, kClearly = 0.5;  // it may have been changed as well
+    const Point from = middle(), to = other.middle();
+    const double reach = reachFrom(from), size = other.reachFrom(to);
+    if (reach <= 0 || size <= 0) return {};
+    AffineMatrix step;
+    step.translate(to - Point()), step.scale(size / reach), step.translate(Point() - from);
+    std::vector<std::pair<double, Turns>> ways;
+    for (int way = 0; way < (m_isCurve ? 2 : 8); ++way) {
+        const Turns turns{way & 1, way >> 1 & 1, way >> 2};
+        ways.emplace_back(offTurned(turns, other, &step), turns);
+    }
+    std::ranges::sort(ways, {}, &std::pair<double, Turns>::first);
+    const auto& [off, turns] = ways[0];
+    const bool isClear = off < kNear * size && off < kClearly * ways[1].first;
+    return isClear ? std::optional(turns) : std::nullopt;
+}
+
 double PlacesOver::agreement(const AffineMatrix& step, const PlacesOver& now) const {
     double least = 1;
     for (const bool alongV : {false, true}) {
@@ -229,4 +261,15 @@ std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surfac
     }
     const auto turns = nearest.turns();
     return turns ? turns : turnsBetweenCorners(cornersOf(before), cornersOf(now));
+}
+
+std::optional<Turns> MO_turns_drawn_anew(const zq_spline& before, const zq_spline& now) {
+    const auto turns = MO_turns_in_place(before, now);
+    if (turns || !nurbs::isSound(&before) || !nurbs::isSound(&now)) return turns;
+    return PlacesOver(before).turnsToSameForm(PlacesOver(now));
+}
+std::optional<Turns> MO_turns_drawn_anew(const zq_surface& before, const zq_surface& now) {
+    const auto turns = MO_turns_in_place(before, now);
+    if (turns || !nurbs::isSound(&before) || !nurbs::isSound(&now)) return turns;
+    return PlacesOver(before).turnsToSameForm(PlacesOver(now));
 }

@@ -32,6 +32,8 @@ class PlacesOver {
     Turns turnsTo(const PlacesOver& other, const qxLinear::AffineMatrix* step) const;
     /// How much the ways between places lead where they did before the step: 1 where they do, but for their lengths.
     double agreement(const qxLinear::AffineMatrix& step, const PlacesOver& now) const;
+    /// The same for a shape of the same form that may lie elsewhere and have another size. Nothing where it has another form.
+    std::optional<Turns> turnsToSameForm(const PlacesOver& other) const;
     /// How far the other one's places are from where the step has led these.
     double farFrom(const PlacesOver& now, const qxLinear::AffineMatrix& step) const {
         return offTurned({}, now, &step);
@@ -45,6 +47,8 @@ class PlacesOver {
     }
 
  private:
+    qxLinear::Point middle() const;
+    double reachFrom(const qxLinear::Point& middle) const;
     double offTurned(const Turns& turns, const PlacesOver& other, const qxLinear::AffineMatrix* step) const;
 
     static constexpr int kCount = 6;
@@ -55,3 +59,6 @@ class PlacesOver {
 /// Of what was drawn anew in its place: what makes the former shape run as the one that stands there now. Nothing where they lie apart.
 std::optional<Turns> MO_turns_in_place(const zq_spline& before, const zq_spline& now);
 std::optional<Turns> MO_turns_in_place(const zq_surface& before, const zq_surface& now);
+/// The same where it may also have got another size, or lie beside.
+std::optional<Turns> MO_turns_drawn_anew(const zq_spline& before, const zq_spline& now);
+std::optional<Turns> MO_turns_drawn_anew(const zq_surface& before, const zq_surface& now);

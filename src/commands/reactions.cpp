@@ -267,7 +267,7 @@ void onReplacementComing(int, Dag_node* node, int) {
 template <class Shape>
 Turns turnsByUser(const Shape& before, const Shape* now) {
     const bool isUsers = !MO_cmd_current() && nurbs::isSound(&before) && nurbs::isSound(now);
-    return isUsers ? MO_turns_in_place(before, *now).value_or(Turns()) : Turns();
+    return isUsers ? MO_turns_drawn_anew(before, *now).value_or(Turns()) : Turns();
 }
 
 void followTurns(Dag_node* surface, const Turns& turns, UvRange before) {
@@ -284,7 +284,7 @@ void followDrawnAnew(Dag_node* curve, const zq_spline& before) {
     const zq_spline* now = DAG_get_zq_spline(curve);
     if (MO_cmd_current() || !nurbs::isSound(now) || !nurbs::isSound(&before)) return;
     const bool hasSameRange = before.start() == now->start() && before.end() == now->end();
-    if (MO_turns_in_place(before, *now).value_or(Turns()).reverseU)
+    if (MO_turns_drawn_anew(before, *now).value_or(Turns()).reverseU)
         MO_cmd_follow_curve_range(curve, before.end(), before.start());
     else if (!hasSameRange && !agreeWhereBothAre(before, *now))
         MO_cmd_follow_curve_range(curve, before.start(), before.end());

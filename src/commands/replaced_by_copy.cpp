@@ -56,10 +56,10 @@ template <class Shape>
 std::optional<CopyElsewhere> copyElsewhere(ZqOwned<Shape> shape, const ZqOwned<Shape>& other,
                                            const AffineMatrix& move) {
     if (!shape || !other) return {};
-    const double gap = MO_turns_in_place(*shape, *other) ? gapBetween(*shape, *other) : HUGE_VAL;
+    const double gap = MO_turns_drawn_anew(*shape, *other) ? gapBetween(*shape, *other) : HUGE_VAL;
     if (gap <= get_max_continuity_gap()) return {};
     bring(move, shape.get());
-    const auto turns = MO_turns_in_place(*shape, *other);
+    const auto turns = MO_turns_drawn_anew(*shape, *other);
     if (!turns || (gap < HUGE_VAL && gapBetween(*shape, *other) >= gap)) return {};
     return CopyElsewhere{move, *turns};
 }
