@@ -19,6 +19,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/fitting/function_fit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -282,14 +283,37 @@ void follow(MoContact& moving, MoContact& other, JointOrder order, const JointMa
     other.clearCurves();  // it may lie on the same node
 }
 
-/// The same shares of both are the same places, as they are not on rings whose seams lie apart.
-bool runTogether(const MoContact& first, const MoContact& second, double touching) {
+/// The same shares of both are the same places.
+bool runTogether(const MoContact& first, const MoContact& second, int places, double touching) {
     const zq_spline &a = *first.xyzCurve(true), &b = *second.xyzCurve(true);
-    for (int i = 0; i <= 16; ++i)
-        if (distance(nurbs::pointAt(a, MC_param_at_share(a, i / 16.0)),
-                     nurbs::pointAt(b, MC_param_at_share(b, i / 16.0))) > touching)
+    for (int i = 0; i <= places; ++i)
+        if (distance(nurbs::pointAt(a, MC_param_at_share(a, static_cast<double>(i) / places)),
+                     nurbs::pointAt(b, MC_param_at_share(b, static_cast<double>(i) / places))) > touching)
             return false;
     return true;
+}
+
+/// They meet from end to end, as rings don't whose seams lie apart.
+bool meet(const MoContact& first, const MoContact& second, double touching) {
+    return runTogether(first, second, 1, touching) && gapBetween(first, second, touching).reached &&
+           gapBetween(second, first, touching).reached;
+}
+
+/// A row beside the second one, by the shares of the first: edges that meet may run at different speeds.
+Spline rowBeside(const MoContact& first, const MoContact& second, Spline row, const BoundaryLimits& limits) {
+    if (runTogether(first, second, 16, limits.touching)) return row;
+    const EdgeSampler places(second);
+    const zq_spline& edge = *first.xyzCurve(true);
+    nurbs::FittedFunction function;
+    function.value = [&](double share, double* out) {
+        const double t = places.nearest(nurbs::pointAt(edge, MC_param_at_share(edge, share))),
+                     facing = (t - places.start()) / (places.end() - places.start());
+        const Point place = nurbs::pointAt(*row, MC_param_at_share(*row, std::clamp(facing, 0., 1.)));
+        std::copy_n(place.data(), 3, out);
+        return true;
+    };
+    std::optional<nurbs::Polygon> fitted = nurbs::fitFunction(function, limits.joint.gap);
+    return fitted ? Spline(nurbs::asSpline(std::move(*fitted))) : std::move(row);
 }
 
 }  // namespace
@@ -301,7 +325,7 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
     if (option != ALIGN_FIRST && option != ALIGN_SECOND && !areBoth) return result;
     result.status = unfit(first, second, areBoth ? ALIGN_BOTH : option, true);
     if (result.status) return result;
-    if (!areBoth || !runTogether(first, second, limits.touching)) {
+    if (!areBoth || !meet(first, second, limits.touching)) {
         const bool isSecond = option == ALIGN_SECOND;
         follow(isSecond ? second : first, isSecond ? first : second, JointOrder::Tangent, manner, limits,
                result, isSecond);
@@ -311,7 +335,8 @@ BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int 
     // Lines from row to row: the joint belongs on them, and both surfaces along them.
     Moving side(first);
     const std::shared_ptr<const zq_spline> joint(zq_copy(first.xyzCurve(true)), ZqDelete()),
-        own(side.innerRow().release(), ZqDelete()), others(Moving(second).innerRow().release(), ZqDelete());
+        own(side.innerRow().release(), ZqDelete()),
+        others(rowBeside(first, second, Moving(second).innerRow(), limits).release(), ZqDelete());
     const Joint lines = between(Spline(zq_copy(own.get())), Spline(zq_copy(others.get())), [=](double share) {
         const Point place = nurbs::pointAt(*joint, MC_param_at_share(*joint, share));
         const double a = distance(place, nurbs::pointAt(*own, MC_param_at_share(*own, share))),

@@ -45,8 +45,8 @@ struct BoundaryMove {
 /// Boundaries that meet already stay.
 BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int option,
                                        const BoundaryMove& move = {}, const BoundaryLimits& limits = {});
-/// With ALIGN_NEIGHBOURS both surfaces turn about the joint, with ALIGN_JOINT only the joint moves, between them. Where the same
-/// shares of both don't meet, the first one gives way alone.
+/// With ALIGN_NEIGHBOURS both surfaces turn about the joint, with ALIGN_JOINT only the joint moves, between them. Where both don't
+/// meet from end to end, the first one gives way alone.
 BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int option,
                                        const JointManner& manner = {}, const BoundaryLimits& limits = {});
 /// ALIGN_BOTH lets the second one follow the first. Every other option but ALIGN_SECOND means ALIGN_FIRST.

@@ -358,6 +358,33 @@ TEST_F(Alignments, ShareOutTheRowsOfTheirSlave) {
     EXPECT_EQ(DAG_get_zq_surface(slave)->cvs, shape);
 }
 
+TEST_F(Alignments, CalmRowsLeaveTheOppositeEdgeWhereItIs) {
+    struct Case {
+        JointOrder order;
+        int degree, calmRows;
+        bool isFixed = true;
+    };
+    for (const Case& each : {Case{JointOrder::Position, 2, 2}, Case{JointOrder::Position, 2, 2, false},
+                             Case{JointOrder::Tangent, 3, 2}, Case{JointOrder::Curvature, 4, 2, false},
+                             Case{JointOrder::Curvature, 6, 2}}) {
+        SCOPED_TRACE(testing::Message() << static_cast<int>(each.order) << each.degree << each.isFixed);
+        Dag_node *slave = sheet(0.5, 8, 0.3, each.degree), *master = sheet(-8, 0, 0);
+        const ZqOwned<zq_surface> before(zq_srf_copy(DAG_get_zq_surface(slave)));
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(slave), 0), made->setMasters(0, {edge(master, true)});
+        made->structure.isFixed = each.isFixed;
+        made->setOrder(0, each.order), made->setCalmRows(0, each.calmRows);
+        EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), Done);
+        expectJoined(slave, master, each.order);
+        for (const double u : {0., 0.4, 1.}) {
+            const zq_surface& now = *DAG_get_zq_surface(slave);
+            EXPECT_LT(distance(nurbs::pointAt(now, u, 1), nurbs::pointAt(*before, u, 1)), 1e-9);
+        }
+        moveVertex(slave, 1, each.degree, 0.7);
+        EXPECT_NEAR(height(slave, 1, each.degree), before->cv(1, each.degree)[2] + 0.7, 1e-9);
+    }
+}
+
 /// One edge is joined today, and the opposite one tomorrow.
 TEST_F(Alignments, LeaveElderJointsTheirRows) {
     struct Case {

@@ -15,6 +15,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surface_measure.h"
+#include "nurbs/surfaces/surfaces.h"
 #include "scene/edits.h"
 #include "scene/places/placement.h"
 #include "scene/places/world_matrices.h"
@@ -263,6 +264,71 @@ TEST_F(BoundaryAlignments, StretchedTangentsKeepTheirPlanes) {
     EXPECT_TRUE(MS_align_boundary_G2(first, second, ALIGN_FIRST).joint.reached);
     EXPECT_EQ(MS_align_boundary_weighted(first, JointOrder::Curvature, 0.3, 0.1).status, ALIGN_DONE);
     EXPECT_LT(check(first, second).curvature, 0.02);
+}
+
+/// What has no row to spare gets one.
+TEST_F(BoundaryAlignments, StretchedEdgesLeaveTheOppositeOneWhereItIs) {
+    const double corner[] = {0, 0, 0}, x[] = {10, 0, 0}, y[] = {0, 8, 0};
+    for (const int degree : {1, 2, 3})
+        for (const JointOrder order : {JointOrder::Tangent, JointOrder::Curvature}) {
+            SCOPED_TRACE(testing::Message() << degree << static_cast<int>(order));
+            zq_surface* flat = zq_srf_pln(corner, x, y);
+            zq_srf_up_mu_mv(flat, 3, degree);
+            Dag_node* node = DAG_new_surface_node(flat, "flat");
+            DAG_insert_below(VO_getWorld(), node);
+            MoContact edge = contact(node, MO_CmdContact::AtV, false);
+            if (degree == 1 && order == JointOrder::Curvature) {
+                EXPECT_EQ(MS_align_boundary_weighted(edge, order, 2, 2).status, ALIGN_TOO_FEW_POINTS);
+                continue;
+            }
+            const auto beside = [&](double v) {
+                const zq_surface& s = *DAG_get_zq_surface(node);
+                double place[3], u[3], across[3], uu[3], uv[3], twice[3];
+                zq_eval2_2(s.u.start(), std::lerp(s.v.start(), s.v.end(), v), &s, place, u, across, uu, uv,
+                           twice);
+                return std::array{place[1], across[1], twice[1]};
+            };
+            const auto before = beside(0);
+            EXPECT_EQ(MS_align_boundary_weighted(edge, order, 2, 2).status, ALIGN_DONE);
+            EXPECT_NEAR(beside(0)[static_cast<int>(order)], 2 * before[1], 1e-9);
+            EXPECT_NEAR(beside(1)[0], 8, 1e-9);
+        }
+}
+
+/// Both turn by half of the ridge between them, whichever is named first.
+TEST_F(BoundaryAlignments, NeighboursTurnAlikeWhereverTheirParametersLie) {
+    for (const double fast : {1., 1.7})
+        for (const int option : {ALIGN_NEIGHBOURS, ALIGN_JOINT})
+            for (const bool isSwapped : {false, true}) {
+                SCOPED_TRACE(testing::Message() << fast << " " << option << isSwapped);
+                const auto sheet = [](double y, double rise, double speed) {
+                    zq_surface* s = zq_bld_srf_Bez(3, 4, 3, 0);
+                    for (int j = 0; j <= 3; ++j)
+                        for (int i = 0; i <= 4; ++i) {
+                            const double place[] = {10 * std::pow(i / 4., speed), y * j / 3, rise * j / 3};
+                            std::copy_n(place, 3, s->cv(i, j));
+                        }
+                    Dag_node* node = DAG_new_surface_node(s, "sheet");
+                    DAG_insert_below(VO_getWorld(), node);
+                    return node;
+                };
+                Dag_node *a = sheet(9, -2, 1), *b = sheet(-9, -2, fast);
+                MoContact first = contact(a, MO_CmdContact::AtV, false),
+                          second = contact(b, MO_CmdContact::AtV, false);
+                if (isSwapped) std::swap(first, second);
+                EXPECT_TRUE(MS_align_boundary_G1(first, second, option).joint.reached);
+                for (Dag_node* node : {a, b}) {
+                    const zq_surface& s = *DAG_get_zq_surface(node);
+                    for (const double u : {0., 0.3, 1.}) {
+                        double place[3], along[3];
+                        Vector across;
+                        zq_eval2_1(std::lerp(s.u.start(), s.u.end(), u), s.v.start(), &s, place, along,
+                                   across.data());
+                        EXPECT_NEAR(place[2], option == ALIGN_JOINT ? -2 / 3. : 0, 2e-3);
+                        EXPECT_NEAR(across[2] / across.length(), 0, 2e-3);
+                    }
+                }
+            }
 }
 
 TEST_F(BoundaryAlignments, NearestPlacesNeedNoKnots) {

@@ -98,6 +98,9 @@ bool stretchEdge(zq_surface& surface, SurfaceEdge edge, double from, double to, 
         across.form == ZQ_FORM_PERIODIC || across.cvCount() <= row || across.degree < row)
         return false;
     zq_srf_mek(&surface, edge.constantV ? -2 : 0, edge.constantV ? 0 : -2);
+    const int raised = across.degree + std::max(0, row + 2 - across.cvCount());  // the opposite edge stays
+    zq_srf_up_mu_mv(&surface, edge.constantV ? surface.u.degree : raised,
+                    edge.constantV ? raised : surface.v.degree);
     const double kept = row == 1 ? 1 : 0;  // a tangent that is there already
     return editPart(surface, edge, from, to, row, [&](zq_surface& part) {
         return stretchRow(part, edge, row, atStart - kept, atEnd - kept);

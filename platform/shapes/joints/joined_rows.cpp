@@ -37,8 +37,10 @@ const JoinedRows* holderOf(const zq_surface& s, int point, std::span<const Joine
     const JoinedRows* holder = nullptr;
     int nearest = 0;
     for (const JoinedRows& joint : joints) {
-        const int row = EdgeRows(s, joint.edge).rowOf(point);
-        if (row > static_cast<int>(joint.order) + joint.calmRows || (holder && row >= nearest)) continue;
+        const EdgeRows rows(s, joint.edge);
+        const int row = rows.rowOf(point), order = static_cast<int>(joint.order);
+        const int lastCalm = std::min(order + joint.calmRows, rows.across().cvCount() - 2);
+        if (row > std::max(order, lastCalm) || (holder && row >= nearest)) continue;
         holder = &joint, nearest = row;
     }
     return holder;

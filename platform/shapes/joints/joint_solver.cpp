@@ -583,7 +583,7 @@ double solveJoints(zq_surface& surface, const SolverTask& task) {
 void calmRows(zq_surface& surface, SurfaceEdge edge, int first, int count) {
     const EdgeRows rows(surface, edge);
     const int all = rows.across().cvCount(), columns = rows.along().cvCount();
-    count = std::min(count, all - first);
+    count = std::min(count, all - 1 - first);
     if (count <= 0) return;
     MatrixXd form = bendForm(rows.across(), 2);
     if (edge.atEnd) form = form.reverse().eval();

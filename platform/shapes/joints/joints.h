@@ -131,8 +131,8 @@ struct JointManner {
     const double* leans = nullptr;
     bool takesAllRows = false;  ///< the whole surface follows its edge
     bool keepsEdge = false;     ///< a gap stays as it is
-    /// So many rows behind those that the order needs take the calmest way to the others. Behind a change of curvature a surface would
-    /// swing back to them.
+    /// So many rows behind those that the order needs take the calmest way to the others, of which the opposite edge is always one. Behind
+    /// a change of curvature a surface would swing back to them.
     int calmRows = 0;
 };
 
