@@ -707,6 +707,30 @@ TEST_F(AskedFillets, TakeAllPartsBehindTheirWall) {
     install(shorter(30), FilletSrf::IsNotTrimmed);
 }
 
+/// The same where the fillet leaves its wall along a line that was picked there.
+TEST_F(AskedFillets, SymmetricOnesTakeAllPartsBehindTheirWall) {
+    constexpr double kWide = 100, kDeep = 60, kRadius = 5;
+    for (const bool isOtherSide : {false, true}) {
+        std::vector<Dag_node*> floor;
+        for (int i = 0; i < 4; ++i) floor.push_back(sheet({25. * i, 0, 0}, {25, 0, 0}, {0, kDeep, 0}));
+        Dag_node* const wall = sheet({0, 0, -40}, {0, kDeep, 0}, {0, 0, 80});
+        const auto drag = [&](double x) { edit([&] { PatchworkTrims::moveTo(wall, x, 0); }); };
+        drag(60);
+        auto made = std::make_unique<SymmetricFillet>();
+        made->contacts = {MoContact(DagNodeInstance(wall), MO_CmdContact::AtV, 0.5 + kRadius / 80)};
+        made->second.assign(floor.begin(), floor.end());
+        made->isFirstFlipped = isOtherSide, made->settings.trim = EndTrim::Surfaces;
+        const SymmetricFillet& fillet = install(std::move(made));
+        for (const double x : {60., 35., 85., 20., 60.}) {
+            SCOPED_TRACE(testing::Message() << isOtherSide << ", wall at " << x);
+            drag(x);
+            EXPECT_EQ(fillet.command()->status, 0);
+            EXPECT_NEAR(PatchworkTrims::areaOf(floor), ((isOtherSide ? x : kWide - x) - kRadius) * kDeep,
+                        0.1);
+        }
+    }
+}
+
 /// What lies below the post on the other side of a closed box has nothing to do with it.
 TEST_F(AskedFillets, LeaveTheFarSideOfClosedBodies) {
     Subdiv* body = nullptr;

@@ -36,7 +36,7 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, const z
         ends.add(side.nodeOf(line.face), *side.faces()[line.face].face, std::move(line.line),
                  {line.behind[0], line.behind[1]}, width);
     const FilletCover covers[] = {{&fillet}};
-    ends.addCovered(side, covers, which);
+    ends.addCovered(side, covers, which, nullptr);
     SurfaceEnds taken = ends.take(trim);
     areCut &= ends.cutAll();
     return taken;

@@ -129,7 +129,7 @@ class Rims {
 
 }  // namespace
 
-std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const PickedSide* other,
+std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const FaceSide* wall,
                                      std::span<const FilletCover> fillets, int which,
                                      const std::function<bool(int face)>& isCut, double tolerance) {
     const int count = side.faces().count();
@@ -139,10 +139,10 @@ std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const PickedSide* o
 
     const auto isRing = [](const FilletCover& fillet) { return !fillet.endsFree[0] && !fillet.endsFree[1]; };
     const bool areRings = std::ranges::all_of(fillets, isRing);
-    if (!areRings && (!other || std::ranges::any_of(fillets, &FilletCover::isCutShort))) return {};
+    if (!areRings && (!wall || std::ranges::any_of(fillets, &FilletCover::isCutShort))) return {};
     const Rims rims(side.faces(), fillets, which, tolerance);
     const auto isDoor = [&](const Point& place) {
-        return !areRings && other->faces().nearest(place, tolerance).has_value();
+        return !areRings && wall->nearest(place, tolerance).has_value();
     };
 
     struct Seen {

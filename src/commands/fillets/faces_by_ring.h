@@ -15,9 +15,9 @@ enum class ByRing : char {
     AllRound  ///< the same where the side goes on round the end of a line, too
 };
 
-/// For each face of the side. What is beyond a joint right below the other side's wall is another room.
-/// `other` may be null: then only rings are told. `isCut`: of which faces lines tell what stays. `which`: on what side of the fillets they
+/// For each face of the side. What is beyond a joint right below the wall, on which the fillets end, is another room.
+/// `wall` may be null: then only rings are told. `isCut`: of which faces lines tell what stays. `which`: on what side of the fillets they
 /// lie.
-std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const PickedSide* other,
+std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const FaceSide* wall,
                                      std::span<const FilletCover> fillets, int which,
                                      const std::function<bool(int face)>& isCut, double tolerance);

@@ -355,7 +355,8 @@ CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& s
 
 }  // namespace
 
-void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which) {
+void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which,
+                            const FaceSide* wall) {
     m_own = &side;
     const auto isKnown = [&](int i) {
         const zq_face* const face = side.faces()[i].face;
@@ -363,7 +364,7 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
                std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; });
     };
     const std::vector<ByRing> byRing =
-        MO_faces_by_ring(side, m_other, fillets, which, isKnown, m_tolerances.together);
+        MO_faces_by_ring(side, wall, fillets, which, isKnown, m_tolerances.together);
     for (int i = 0; i < side.faces().count(); ++i) {
         if (isKnown(i)) {
             cutBesideHoles(side.nodeOf(i), *side.faces()[i].face, fillets, which);

@@ -90,8 +90,9 @@ class FilletEnds {
     /// Nothing is left of the face, though no line lies on it.
     void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
     /// Faces that fillets pass over from border to border have none of their lines, and go all the same, as far as the fillets do. Behind
-    /// the lines, of which `which` tells the side.
-    void addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which);
+    /// the lines, of which `which` tells the side. `wall`: on which the fillets end over there; null for rings alone.
+    void addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which,
+                    const FaceSide* wall);
     /// What is trimmed away altogether gets a line for the trim to follow.
     SurfaceEnds take(EndTrim trim = EndTrim::Curves);
     /// Of those that were taken: false where a line ends on its surface, and cuts nothing off.
