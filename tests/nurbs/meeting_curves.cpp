@@ -24,6 +24,14 @@ Spline makeBezier(std::vector<std::array<double, 2>> points) {
     return s;
 }
 
+/// A line that runs from x = 0 to 1 while its parameter, far from zero, hardly moves.
+Spline makeLeap() {
+    Spline s(zq_bld_bs_kn(2, nullptr, nullptr, 0, 1, 3, 0, ZQ_FORM_OPEN, 1));
+    s->knots = {400, 400.5, 400.5 + 1e-9, 401};
+    for (int i = 0; i < 4; ++i) s->cv(i)[0] = i - 1, s->cv(i)[1] = 0;
+    return s;
+}
+
 Spline moved(Spline s, double x, double y, double z = 0) {
     const double by[3] = {x, y, z};
     zq_translate(s.get(), by);
@@ -150,6 +158,18 @@ TEST(CurvesMeet, EveryPlaceOnce) {
             EXPECT_EQ(overlaps, pair.overlaps) << pair.name << listed(*header);
             expectOnBoth(*header);
         }
+    }
+}
+
+TEST(CurvesMeet, WhereParametersCantBeHalvedDownToTheTolerance) {
+    const Curve leap = curveOf(makeLeap()),
+                touching = curveOf(makeBezier({{0, 0.25}, {0.5, -0.25}, {1, 0.25}}));
+    for (const bool swapped : {false, true}) {
+        const auto header =
+            zq_bld_ccxh_eps((swapped ? touching : leap).get(), (swapped ? leap : touching).get(), 1e-5);
+        ASSERT_EQ(zq_x_crv_crv(header.get()), 0);
+        EXPECT_FALSE(header->hits.empty());
+        expectOnBoth(*header);
     }
 }
 

@@ -54,10 +54,13 @@ inline double withinReach(double tolerance, const Vector3& min, const Vector3& m
     return std::max(tolerance, 1e-13 * largest);
 }
 
-/// A step as large as what rounding leaves of a parameter.
+/// What rounding leaves of a parameter between these, in shares of them. Far from zero that is more than the range tells.
+inline double roundingBetween(double from, double to, double share = 1e-14) {
+    return std::max(share * (to - from), 4e-16 * std::max(std::abs(from), std::abs(to)));
+}
 inline double roundingOf(const SplineView& spline) {
     const double* t = spline.knots + spline.degree - 1;
-    return 1e-14 * (t[spline.spans] - t[0]);
+    return roundingBetween(t[0], t[spline.spans]);
 }
 
 /// Part of one span. Curves in the plane have z = 0.

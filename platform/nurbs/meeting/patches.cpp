@@ -105,8 +105,9 @@ Patch::Patch(const SurfaceView& s, int numberU, int numberV, const Window& part)
 
 bool Patch::canHalve() const {
     const double *u = surface->knotsU + surface->degreeU - 1, *v = surface->knotsV + surface->degreeV - 1;
-    const double sizeU = u[surface->spansU] - u[0], sizeV = v[surface->spansV] - v[0];
-    return window.to[0] - window.from[0] > 1e-12 * sizeU && window.to[1] - window.from[1] > 1e-12 * sizeV;
+    constexpr double kLeast = 1e-12;
+    return window.to[0] - window.from[0] > roundingBetween(u[0], u[surface->spansU], kLeast) &&
+           window.to[1] - window.from[1] > roundingBetween(v[0], v[surface->spansV], kLeast);
 }
 
 const std::vector<Patch>& Patch::halves() const {
