@@ -280,6 +280,7 @@ void cutOnNewGround(const Inheritances& all, Courses& courses) {
         for (const trim_selector& pick : stage->picks) {
             trim_selector& its = picks.emplace_back();
             its.sparesIslands = pick.sparesIslands, its.sparesOthers = pick.sparesOthers;
+            its.meansAlike = pick.meansAlike;
             for (const trim_selector::Edge& edge : pick.edges) {
                 const bool wasLeftWhole = edge.ranges.empty();
                 if (wasLeftWhole && !edge.curve->surfaceNode) continue;  // it has gone

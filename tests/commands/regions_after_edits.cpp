@@ -403,3 +403,50 @@ TEST_F(RegionsAfterEdits, GoAllRoundRingsThatOthersHaveLeft) {
         EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), meant, 1);
     }
 }
+
+/// All that rings and a pin took of a twisted panel was cut out, but for a crumb that nobody saw. The pin goes on cutting where it is moved.
+TEST_F(RegionsAfterEdits, AreWhatEachCutterTakesWhereverItGoes) {
+    struct Ring {
+        double x, y, radius, tube;
+    };
+    const Ring rings[] = {{7.39, -0.34, 15.52, 3.81}, {18.37, 9.41, 12.17, 4.27}};
+    constexpr double kPin = 9.19, kBend = 300;
+    const auto cutWithPinAt = [&](const Place& pinAt) {
+        Dag_node* const panel = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+        zq_surface* const twisted = zq_copy(DAG_get_zq_surface(panel));
+        for (int i = 0; i < twisted->u.cvCount(); ++i)
+            for (int j = 0; j < twisted->v.cvCount(); ++j)
+                twisted->cv(i, j)[2] = twisted->cv(i, j)[0] * twisted->cv(i, j)[1] / kBend;
+        DAG_replace_zq_surface(panel, twisted);
+        std::vector<Cutter> cutters;
+        for (const Ring& ring : rings)
+            cutters.push_back([=](Dag_node* ground) {
+                const double middle[] = {0, 0, 0}, up[] = {0, 0, 1};
+                return meeting(DAG_new_surface_node(zq_srf_tor(middle, up, ring.radius, ring.tube), "ring"),
+                               ground, false);
+            });
+        cutters.push_back(pipe(0, 0, kPin));
+        Cut cut(cutters, panel);
+        for (size_t i = 0; i < std::size(rings); ++i)
+            PatchworkTrims::moveTo(cut.cutters[i], rings[i].x, rings[i].y);
+        PatchworkTrims::moveTo(cut.cutters.back(), pinAt[0], pinAt[1]);
+        std::vector<std::pair<double, double>> picks;
+        for (double x = -49.7; x < 50; x += 0.7)
+            for (double y = -49.7; y < 50; y += 0.7) {
+                constexpr double kWithin = 0.25;
+                const auto takes = [=](const Ring& ring) {
+                    const double far = std::hypot(x - ring.x, y - ring.y) - ring.radius;
+                    return std::hypot(far, x * y / kBend) < ring.tube - kWithin;
+                };
+                if (std::ranges::any_of(rings, takes) ||
+                    std::hypot(x - pinAt[0], y - pinAt[1]) < kPin - kWithin)
+                    picks.emplace_back((x + 50) / 100, (y + 50) / 100);
+            }
+        cut.cutAt(picks, TrimSide::Discard);
+        return cut;
+    };
+    const Place to{-20.70, 1.08};
+    const Cut edited = cutWithPinAt({5.54, 3.64});
+    PatchworkTrims::moveTo(edited.cutters.back(), to[0], to[1]);
+    EXPECT_NEAR(PatchworkTrims::areaOf(edited.panel), PatchworkTrims::areaOf(cutWithPinAt(to).panel), 5);
+}

@@ -18,7 +18,7 @@
 #include "geometry/on_surfaces/cos_shapes.h"
 #include "geometry/trims/edge_ranges.h"
 #include "geometry/trims/loose_ends.h"
-#include "geometry/trims/picked_windows.h"
+#include "geometry/trims/picked_sides.h"
 #include "geometry/trims/region_shapes.h"
 #include "geometry/trims/selectors.h"
 #include "geometry/trims/trim_stages.h"
@@ -462,44 +462,106 @@ std::vector<size_t> TrimCut::regionsEnclosedWith(const std::vector<trim_selector
     return enclosed;
 }
 
-std::optional<std::vector<bool>> TrimCut::regionsInWindows(const std::vector<trim_selector>& picks) const {
-    if (nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere()) return std::nullopt;
-    const std::optional<std::vector<PickedWindow>> windows = MO_picked_windows(picks);
-    if (!windows) return std::nullopt;
-    std::vector<MO_Curve_on_Surface*> known;
-    for (const PickedWindow& window : *windows) {
-        known.push_back(window.curve);
-        std::ranges::copy(window.islands, std::back_inserter(known));
-    }
-    const auto isKnown = [&](const MO_Curve_on_Surface* curve) {
-        return std::ranges::find(known, curve) != known.end() ||
-               std::ranges::any_of(
-                   known, [&](const auto* its) { return m_drawings->of(its) == m_drawings->of(curve); });
+std::optional<std::vector<bool>> TrimCut::regionsOnSidesOf(const std::vector<trim_selector>& picks,
+                                                           std::vector<bool> areFound) const {
+    const auto isHoleApart = [](const trim_selector& pick) {
+        const auto& edges = (pick.asPicked ? *pick.asPicked : pick).edges;
+        return edges.size() == 1 && edges[0].course.isClosed();
     };
-    const auto isHere = [this](const MO_Curve_on_Surface* curve) { return curve->surfaceNode == m_surface; };
-    if (known.size() == windows->size() || !std::ranges::all_of(known, isHere) ||
-        !std::ranges::all_of(curves, isKnown))
-        return std::nullopt;
-    std::vector<bool> areWithin;
-    for (size_t i = 0; i < regions.size(); ++i) {
-        const auto lies = [&](MO_Curve_on_Surface* curve) { return isEnclosed(i, curve); };
-        areWithin.push_back(std::ranges::any_of(*windows, [&](const PickedWindow& window) {
-            return lies(window.curve) && std::ranges::none_of(window.islands, lies);
-        }));
-    }
-    return areWithin;
+    if (std::ranges::all_of(picks, isHoleApart)) return std::nullopt;  // there may be hundreds
+    if (nurbs::UvDomain(*DAG_get_zq_surface(m_surface)).closesAnywhere()) return std::nullopt;
+    const std::optional<PickedSides> picked = PickedSides::of(picks, *m_drawings);
+    if (!picked || picked->cutters.size() < 2) return std::nullopt;
+    std::vector<CurveDrawing> away = picked->cutters;
+    for (auto* curve = DAG_get_curves_on_surface(m_surface); curve && !away.empty(); curve = curve->next)
+        std::erase(away, m_drawings->of(curve));
+    if (!away.empty()) return std::nullopt;
+    const std::vector<Sides> sides = sidesOf(picked->cutters);
+    for (size_t i = 0; i < sides.size(); ++i)
+        if (const auto isMeant = picked->areMeant(sides[i])) areFound[i] = *isMeant;
+    return sides.empty() ? std::nullopt : std::optional(std::move(areFound));
 }
 
-bool TrimCut::isEnclosed(size_t number, MO_Curve_on_Surface* curve) const {
-    if (const auto isAll = DAG_is_ground_inside(curve)) return *isAll;
-    if (DAG_is_curve_waiting(curve) || DAG_stays_curve_behind(curve)) return false;
-    if (!m_courses.of(*curve).isClosed())
-        return liesBeside(number, {MO_trim_edge_beside(curve, true)}).value_or(false);
-    const zq_mmbox its = boxOf(regions[number]);
-    if (!zq_box_box_meet(&its, zq_box(curve->spline), 2)) return false;
-    qxLinear::Point place{};
-    findAnyInside(regions[number].get(), place[0], place[1]);
-    return MO_lies_within(place, *curve->spline, {0, 0, 1}).value_or(false);
+std::vector<TrimCut::Sides> TrimCut::sidesOf(const std::vector<CurveDrawing>& cutters) const {
+    struct Step {
+        size_t to, over;
+    };
+    struct Beside {
+        size_t region, cutter;
+        bool isInside;
+    };
+    std::vector<std::vector<Step>> steps(regions.size());
+    std::vector<Beside> known;
+    for (size_t i = 0; i < curves.size(); ++i) {
+        const size_t cutter = std::ranges::find(cutters, m_drawings->of(curves[i])) - cutters.begin();
+        const CosInside inside = MO_cos_inside(curves[i]);
+        if (cutter == cutters.size() || inside == CosInside::Unknown) return {};
+        for (const Stretch& its : m_stretches[i]) {
+            known.push_back({its.region, cutter, its.range.increasing == (inside == CosInside::Left)});
+            for (const Stretch& other : m_stretches[i])
+                if (its.range.increasing != other.range.increasing && common(its.range, other.range) > 0)
+                    steps[its.region].push_back({other.region, cutter});
+        }
+    }
+    std::vector<Sides> sides(regions.size());
+    for (size_t first = 0; first < regions.size(); ++first) {
+        if (!sides[first].empty()) continue;
+        // From region to region, by what lies between them.
+        std::vector<size_t> together{first};
+        sides[first].resize(cutters.size());
+        for (size_t next = 0; next < together.size(); ++next)
+            for (const auto& [to, over] : steps[together[next]]) {
+                Sides there = sides[together[next]];
+                there[over].flip();
+                if (sides[to].empty())
+                    together.push_back(to), sides[to] = std::move(there);
+                else if (sides[to] != there)
+                    return {};
+            }
+        std::vector<std::optional<bool>> areTurned(cutters.size());
+        for (const auto& [region, cutter, isInside] : known)
+            if (std::ranges::find(together, region) != together.end())
+                areTurned[cutter] = sides[region][cutter] != isInside;
+        for (size_t cutter = 0; cutter < cutters.size(); ++cutter)
+            if (areTurned[cutter].value_or(liesWithin(first, cutters[cutter])))
+                for (const size_t region : together) sides[region][cutter].flip();
+    }
+    return sides;
+}
+
+bool TrimCut::liesWithin(size_t number, const CurveDrawing& drawing) const {
+    std::vector<MO_Curve_on_Surface*> its;
+    for (MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(m_surface); curve; curve = curve->next) {
+        if (m_drawings->of(curve) != drawing) continue;
+        if (const auto isAll = DAG_is_ground_inside(curve)) return *isAll;
+        if (!DAG_is_curve_waiting(curve) && !DAG_stays_curve_behind(curve)) its.push_back(curve);
+    }
+    const TrimCut alone(m_surface, nullptr, std::move(its), gap);
+    std::vector<size_t> within;
+    for (size_t i = 0; i < alone.curves.size(); ++i)
+        std::ranges::copy(alone.regionsInside(i), std::back_inserter(within));
+    return liesIn(number, alone, within);
+}
+
+std::vector<bool> TrimCut::areAlikePicked(const std::vector<bool>& arePicked) const {
+    std::vector<bool> areAlike(regions.size(), false);
+    std::vector<int> sidesOfEach(regions.size(), 0);
+    for (const auto& stretches : m_stretches)
+        for (const Stretch& stretch : stretches) ++sidesOfEach[stretch.region];
+    bool areHolesApart = true;  // there may be hundreds
+    for (size_t i = 0; i < regions.size(); ++i) areHolesApart &= !arePicked[i] || sidesOfEach[i] < 2;
+    if (areHolesApart) return areAlike;
+    std::vector<CurveDrawing> cutters;
+    for (const MO_Curve_on_Surface* curve : curves)
+        if (const CurveDrawing its = m_drawings->of(curve); std::ranges::find(cutters, its) == cutters.end())
+            cutters.push_back(its);
+    if (cutters.size() < 2 || std::ranges::count(arePicked, true) < 2) return areAlike;
+    const std::vector<Sides> sides = sidesOf(cutters);
+    std::set<Sides> others;
+    for (size_t i = 0; i < sides.size(); ++i)
+        if (!arePicked[i]) others.insert(sides[i]);
+    for (size_t i = 0; i < sides.size(); ++i) areAlike[i] = arePicked[i] && !others.contains(sides[i]);
+    return areAlike;
 }
 
 std::vector<MO_Curve_on_Surface*> TrimCut::curvesBetween(const std::vector<bool>& these,

@@ -14,6 +14,7 @@
 #include "shapes/regions/uv_regions.h"
 
 class CurveDrawings;
+struct CurveDrawing;
 
 struct TrimCut {
     /// Without faces the whole surface is cut. For the gap see `TrimStage`.
@@ -39,12 +40,15 @@ struct TrimCut {
     /// Where the picks were all that their curves enclosed, these are all that they enclose now: windows may overlap that didn't. Else
     /// none.
     std::vector<size_t> regionsEnclosedWith(const std::vector<trim_selector>& picks) const;
-    /// Where the picks were all that lay in some windows but for their islands, whether each region does so now. Nothing where others have
-    /// come to these since, or the surface closes.
-    std::optional<std::vector<bool>> regionsInWindows(const std::vector<trim_selector>& picks) const;
     /// What curves enclose that nobody picked beside may have come to lie within regions that were. These take it along.
     void takeSparedWithin(const std::vector<trim_selector>& picks,
                           std::vector<std::vector<size_t>>& picked) const;
+    /// Whether each region is meant by its sides of what encloses something. What these don't tell stays as it was found. Nothing where the
+    /// picks lay beside other curves, too, or something has left the surface.
+    std::optional<std::vector<bool>> regionsOnSidesOf(const std::vector<trim_selector>& picks,
+                                                      std::vector<bool> areFound) const;
+    /// Of each picked region, whether all others were that lie on the same sides.
+    std::vector<bool> areAlikePicked(const std::vector<bool>& arePicked) const;
     /// These lie along all of a line, where the selector had only a part of it: what ended that on both sides is no longer drawn.
     bool areEndless(const trim_selector& selector, const std::vector<size_t>& numbers) const;
     /// Those that lie along a curve, by its number, and in what it encloses.
@@ -82,10 +86,12 @@ struct TrimCut {
     std::vector<Edges> ringsOf(const Edges& edges) const;
     /// All that enclosed it cuts nothing here by now. What it lay beside, such as a window that shares a side with it, doesn't tell then.
     bool hasLeftWithRing(const trim_selector& selector) const;
-    /// It lies in what the curve encloses, alone or with others.
-    bool isEnclosed(size_t number, MO_Curve_on_Surface* curve) const;
     /// Others than these lie there, on that side of the curve.
     bool liesBesideOthers(size_t curve, const TrimEdgeRange& stretch, const std::vector<bool>& these) const;
+    using Sides = std::vector<bool>;  ///< for each of some cutters, whether a region lies in what it encloses
+    /// Of each region. None where others cut, too, or two of them run along each other, as windows that share a side do.
+    std::vector<Sides> sidesOf(const std::vector<CurveDrawing>& cutters) const;
+    bool liesWithin(size_t number, const CurveDrawing& drawing) const;
     /// It closes, alone or with those that begin where it ends.
     bool isInRing(const MO_Curve_on_Surface* part) const;
     /// A window's side that bounds nothing for now, as along a border. The others tell where the window is.

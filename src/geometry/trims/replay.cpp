@@ -694,7 +694,7 @@ bool TrimReplay::cutAgain(int stage) {
         for (const size_t number : found) isPicked[number] = true;
     if (!isPickedAgain && its.picks.size() > 1) {
         for (const size_t number : cut.regionsEnclosedWith(its.picks)) isPicked[number] = true;
-        if (const auto areWithin = cut.regionsInWindows(its.picks)) {
+        if (const auto areWithin = cut.regionsOnSidesOf(its.picks, isPicked)) {
             isPicked = *areWithin;
             for (std::vector<size_t>& found : picked)
                 std::erase_if(found, [&](size_t number) { return !isPicked[number]; });
@@ -721,10 +721,12 @@ bool TrimReplay::cutAgain(int stage) {
     }
     if (staying == 0 || (staying == cut.regions.size() && idle.empty())) return done(false);
 
+    const std::vector<bool> areAlike = isPickedAgain ? cut.areAlikePicked(isPicked) : std::vector<bool>();
     for (size_t i = 0; i < its.picks.size(); ++i) {
         trim_selector& pick = its.picks[i];
         if (!picked[i].empty() && !isOpen) cut.remember(pick, picked[i]);
         if (!isPickedAgain) continue;
+        pick.meansAlike = areAlike[picked[i][0]];
         cut.meanOthersWith(pick, isPicked);
         MO_trim_pick_among(pick, idle);
         if (!pick.edges.empty()) pick.asPicked = std::make_shared<const trim_selector>(pick);

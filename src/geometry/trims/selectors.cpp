@@ -43,6 +43,12 @@ static bool doMeet(const MO_Curve_on_Surface& a, const MO_Curve_on_Surface& b) {
     return ground && a.surfaceNode == b.surfaceNode && MO_do_ends_meet(*ground, *a.spline, *b.spline, kNear);
 }
 
+CurveDrawing MO_drawing_of(const MO_Curve_on_Surface* curve, CurveDrawings& drawings) {
+    if (!curve) return {};
+    return curve->surfaceNode ? drawings.of(curve)
+                              : CurveDrawing{static_cast<const MO_Command*>(curve->ownerKey)};
+}
+
 bool MO_are_drawn_as_one(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b) {
     const MO_Command* const drawer = MO_cos_drawer(a);
     return (drawer && drawer == MO_cos_drawer(b)) || doMeet(*a, *b);
@@ -67,13 +73,6 @@ double farFromPicked(const trim_selector& selector, const Dag_node& surface, con
         least = std::min(least, distance(qxLinear::Point(place), qxLinear::Point(at)));
     }
     return least;
-}
-
-/// Also of a curve that has gone. Of those that had before the scene was stored, nobody knows more than how they ran.
-CurveDrawing drawingOf(const MO_Curve_on_Surface* curve, CurveDrawings& drawings) {
-    if (!curve) return {};
-    return curve->surfaceNode ? drawings.of(curve)
-                              : CurveDrawing{static_cast<const MO_Command*>(curve->ownerKey)};
 }
 
 /// One of several insides that the same thing encloses on the surface. It may have run into others for a while, and gone on along their
@@ -177,7 +176,7 @@ class OneInside {
         return CosWall::Unknown;
     }
     bool isIts(const trim_selector::Edge& edge) const {
-        return liesInside(edge) && drawingOf(edge.curve, m_drawings) == m_drawing;
+        return liesInside(edge) && MO_drawing_of(edge.curve, m_drawings) == m_drawing;
     }
     bool isThere(const MO_Curve_on_Surface* curve) const {
         return std::ranges::find(m_curves, curve) != m_curves.end();
@@ -229,7 +228,7 @@ void MO_trim_follow_drawings(trim_selector& selector, const std::vector<MO_Curve
         return std::ranges::find(all, drawing, &Known::its);
     };
     const auto note = [&](const trim_selector::Edge& edge, std::optional<bool> isInside) {
-        const CurveDrawing its = isInside ? drawingOf(edge.curve, drawings) : CurveDrawing();
+        const CurveDrawing its = isInside ? MO_drawing_of(edge.curve, drawings) : CurveDrawing();
         if (its.drawer && find(its) == all.end()) all.push_back({its, *isInside});
     };
     for (const trim_selector::Edge& edge : selector.edges) {
@@ -240,17 +239,17 @@ void MO_trim_follow_drawings(trim_selector& selector, const std::vector<MO_Curve
         const auto& picked = selector.asPicked ? selector.asPicked->edges : selector.edges;
         const auto wasPicked = [&](const CurveDrawing& drawing) {
             return !drawing.source || std::ranges::any_of(picked, [&](const trim_selector::Edge& edge) {
-                return !edge.ranges.empty() && drawingOf(edge.curve, drawings) == drawing;
+                return !edge.ranges.empty() && MO_drawing_of(edge.curve, drawings) == drawing;
             });
         };
         for (const trim_selector::Edge& edge : selector.edges)
-            if (edge.ranges.empty() && wasPicked(drawingOf(edge.curve, drawings))) note(edge, true);
+            if (edge.ranges.empty() && wasPicked(MO_drawing_of(edge.curve, drawings))) note(edge, true);
     }
     // A window's side that lay along a border may be all that cuts by now.
     if (!selector.sparesOthers && !isBeingPicked)
         for (trim_selector::Edge& edge : selector.edges) {
             if (!edge.ranges.empty() || MO_cos_inside(edge.curve) == CosInside::Unknown) continue;
-            const auto its = find(drawingOf(edge.curve, drawings));
+            const auto its = find(MO_drawing_of(edge.curve, drawings));
             if (its != all.end()) edge = MO_trim_edge_beside(edge.curve, its->isInside);
         }
     for (MO_Curve_on_Surface* curve : curves) {
@@ -259,7 +258,7 @@ void MO_trim_follow_drawings(trim_selector& selector, const std::vector<MO_Curve
         auto its = find(drawing);
         if (its == all.end() && !selector.sparesOthers && (isBeingPicked || MO_cos_is_trim_boundary(curve))) {
             const auto isOfIt = [&](const trim_selector::Edge& edge) {
-                return drawingOf(edge.curve, drawings) == drawing;
+                return MO_drawing_of(edge.curve, drawings) == drawing;
             };
             if (!isBeingPicked && std::ranges::any_of(selector.edges, isOfIt)) {
                 selector.edges.push_back({KnownCurve(curve), {}, MO_trim_course(*curve)});
@@ -299,7 +298,7 @@ static void takeFurtherInWall(std::span<trim_selector> selectors,
     const auto isKnown = [&](const CurveDrawing& drawing) {
         return std::ranges::any_of(selectors, [&](const trim_selector& selector) {
             return std::ranges::any_of(selector.edges, [&](const trim_selector::Edge& edge) {
-                return drawingOf(edge.curve, drawings) == drawing;
+                return MO_drawing_of(edge.curve, drawings) == drawing;
             });
         });
     };

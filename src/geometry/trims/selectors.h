@@ -8,6 +8,7 @@
 #include "geometry/trims/trim_records.h"
 
 class CurveDrawings;
+struct CurveDrawing;
 
 /// Of each curve that bounds picked regions, whether they are all that lies inside of it. With `countsArcs`, those also do that enclose
 /// something only together with others.
@@ -20,6 +21,9 @@ std::optional<bool> MO_trim_lies_inside(const trim_selector::Edge& edge);
 std::optional<bool> MO_trim_lies_within(const trim_selector::Edge& edge);
 /// For a region that does, all along a curve that encloses something.
 trim_selector::Edge MO_trim_edge_beside(MO_Curve_on_Surface* curve, bool isInside);
+
+/// Also of a curve that has gone. Of those that had before the scene was stored, nobody knows more than how they ran.
+CurveDrawing MO_drawing_of(const MO_Curve_on_Surface* curve, CurveDrawings& drawings);
 
 /// By the same command, or in parts that go on as each other.
 bool MO_are_drawn_as_one(const MO_Curve_on_Surface* a, const MO_Curve_on_Surface* b);

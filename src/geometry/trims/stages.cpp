@@ -45,8 +45,10 @@ struct Picks {
                 areSomeOnCut = areSomeOnCut || cut.isOnCut(u, v);
             }
         }
+        const std::vector<bool> areAlike = cut.areAlikePicked(isPicked);
         for (auto& [pick, region] : all) {
             cut.remember(pick, {region});
+            pick.meansAlike = areAlike[region];
             if (meaning == Together) cut.meanOthersWith(pick, isPicked);
             keep(pick);
         }

@@ -95,6 +95,8 @@ struct trim_selector {
     /// What its curves were drawn with encloses other regions, as on the far wall of a tube, and it didn't mean them. Edges without
     /// ranges lie there.
     bool sparesOthers = false;
+    /// All regions were picked that lay on the same sides of what cuts. Older files don't tell.
+    bool meansAlike = false;
     HolesAbove holesAbove = HolesAbove::Unknown;
 
     /// As it was when somebody picked it. Curves that come back find the same regions there, whatever these had become meanwhile.

@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "commands/moved_results.h"
+#include "commands/trim/drawers.h"
 #include "commands/trimmed_results.h"
 #include "display/entities/displayables.h"
 #include "files/native/history/dependents.h"
@@ -148,9 +149,18 @@ const hpfPacketKind commands("qx.ht.command", readCommand);
 
 }  // namespace
 
+/// When a curve has gone, trims still go by who drew it.
+static void noteWhoDrewCurves() {
+    for (const MO_Command* command : MO_commands())
+        for (const MO_CmdReference* result = command->targets; result; result = result->next)
+            if (result->curve)
+                result->curve->ownerKey = const_cast<MO_Command*>(MO_cos_drawer(result->curve));
+}
+
 /// Whoever stands on a rim of a result goes along with what bounds that, thanks to a curve along the rim. Older files have none, and the
 /// first run would come too late for it.
 bool SR_prepareCommands(SR_WireFileAttributes&) {
+    noteWhoDrewCurves();
     const auto followsAnything = [](const Dag_node* surface) {
         const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface);
         while (curve && MO_cos_number(curve) == 0) curve = curve->next;
