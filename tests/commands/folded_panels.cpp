@@ -2,12 +2,15 @@
 #include <gtest/gtest.h>
 
 #include "commands/construction/surface_offset_tool.h"
+#include "commands/fillets/panel_gap.h"
+#include "commands/fillets/surface_fillet.h"
 
 #include "nurbs/curves/conics.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surface_forms.h"
 #include "nurbs/surfaces/surface_knots.h"
+#include "nurbs/surfaces/surface_measure.h"
 #include "with_bodies.h"
 
 namespace scene_test {
@@ -143,6 +146,77 @@ TEST_F(FoldedPanels, HandOnLinesAndHoles) {
                 }
             }
         EXPECT_GT(seen, 50);
+    }
+}
+
+/// A box whose floor and back are one panel, with its fold rounded alone, and as one of three edges that come to a corner.
+TEST_F(FoldedPanels, AreRoundedAsSeparateOnesAre) {
+    const Point corners[] = {{60, 0, 0}, {0, 0, 0}, {0, 0, 30}};
+    const Outline end{{0, 0, 0}, {60, 0, 0}, {60, 0, 30}, {0, 0, 30}};
+    const Drawing separate{1, 1};
+    for (const bool hasCorner : {false, true}) {
+        const auto volumeOfBox = [&](const Drawing& drawing) {
+            faces.clear(), edges.clear();
+            if (drawing.degree == 1)
+                panel({corners[0], corners[1]}, drawing), panel({corners[1], corners[2]}, drawing);
+            else
+                panel({corners[0], corners[1], corners[2]}, drawing);
+            panel({{60, 0, 30}, {60, 0, 0}}, separate), panel({{0, 0, 30}, {60, 0, 30}}, separate);
+            Outline other = end;
+            for (Place& place : other) place[1] = kDeep;
+            face({end}), face({other});
+            edge({0, 0, 0}, {0, kDeep, 0}, 5);
+            if (hasCorner) edge({0, 0, 0}, {60, 0, 0}, 5), edge({0, 0, 0}, {0, 0, 30}, 5);
+            return run();
+        };
+        const double truth = volumeOfBox(separate);
+        ASSERT_GT(truth, 8e4);
+        for (const Drawing& drawing : {Drawing{2, 2}, {3, 3}, {3, 4, 2}, {5, 5, 3}})
+            EXPECT_NEAR(volumeOfBox(drawing), truth, 0.5)
+                << "degree " << drawing.degree << ", " << drawing.rows << " rows, corner " << hasCorner;
+    }
+}
+
+/// Where a wall crosses their folds, its fillet turns there, and both lose what lies below it.
+TEST_F(FoldedPanels, HaveTheFilletsOfSeparateOnes) {
+    for (const Drawing& drawing : {Drawing{3, 3}, {3, 4}, {5, 5}}) {
+        SCOPED_TRACE(testing::Message() << "degree " << drawing.degree << ", " << drawing.rows << " rows");
+        Dag_node *const node = panel({{60, 0, 0}, {0, 0, 0}, {0, 0, 30}}, drawing), *const wall =
+                                                                                        sheet({0, 20, 0},
+                                                                                              {0, 0, 30},
+                                                                                              {60, 0, 0});
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {node}, made->second = {wall};
+        made->isFirstFlipped = true;
+        made->settings.radius = 4, made->settings.trim = EndTrim::Surfaces;
+        const FilletSrf& fillet = install(std::move(made));
+        EXPECT_EQ(fillet.command()->status, 0);
+        double area = 0;
+        for (const Dag_node* its : fillet.surfaces) area += zq_area_srf(DAG_get_zq_surface(its), 1e-6);
+        const double full =
+            std::numbers::pi / 2 * 4;  // across; the mitre takes 4 (pi / 2 - 1) off either side
+        EXPECT_NEAR(area, full * 90 - 2 * 16 * (std::numbers::pi / 2 - 1), 0.1);
+    }
+}
+
+/// Panels that stand still at the edges beside a gap.
+TEST_F(FoldedPanels, HaveGapsWhereTheirFirstRowsLieTogether) {
+    for (const auto& [degree, rows] : {std::pair(2, 2), {3, 2}, {5, 2}}) {
+        SCOPED_TRACE(testing::Message() << "degree " << degree);
+        const auto restingAt = [&](double edge, double far) {
+            std::vector<Point> places(rows, Point(edge, 0, 0));
+            for (int i = 1; i < degree; ++i)
+                places.emplace_back(std::lerp(edge, far, double(i) / (degree - 1)), 0, 0);
+            return panel(places, {degree, 1});
+        };
+        Dag_node *const first = restingAt(0, -50), *const second = restingAt(4, 60);
+        auto made = std::make_unique<PanelGap>();
+        made->edges = {MoContact(DagNodeInstance(first), MO_CmdContact::AtU, 0)};
+        made->second = {second};
+        made->settings.radius = 3, made->secondRadius = 5, made->gap = 4;
+        const PanelGap& gap = install(std::move(made));
+        EXPECT_EQ(gap.command()->status, 0);
+        EXPECT_TRUE(gap.firstFillet.value && gap.secondFillet.value);
     }
 }
 

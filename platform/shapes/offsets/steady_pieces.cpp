@@ -12,6 +12,7 @@
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/faces.h"
 
 using nurbs::SteadySurface;
 
@@ -26,8 +27,9 @@ bool isLeft(const SteadySurface& steady, bool isTrimmed) {
     return steady.isGiven() || (isTrimmed && isRing(steady.given()));
 }
 
-/// A line of constant u or v is one on the steady surface, too.
-ZqOwned<zq_spline> straightLine(const SteadySurface& steady, const zq_spline& line) {
+/// A line of constant u or v is one in the other parameters, too: `moved` leads to these.
+template <class Moved>
+ZqOwned<zq_spline> straightLine(const zq_spline& line, Moved moved) {
     const double *first = line.cv(0), *last = line.cv(line.cvCount() - 1);
     for (const int constant : {0, 1}) {
         const int along = 1 - constant;
@@ -40,17 +42,11 @@ ZqOwned<zq_spline> straightLine(const SteadySurface& steady, const zq_spline& li
         }
         if (!isStraight) continue;
         double ends[2][2];
-        for (const int v : {0, 1})
-            ends[0][v] = steady.steadyAt(v, first[v]), ends[1][v] = steady.steadyAt(v, last[v]);
+        for (const int v : {0, 1}) ends[0][v] = moved(v, first[v]), ends[1][v] = moved(v, last[v]);
         ends[1][constant] = ends[0][constant];
         return ZqOwned<zq_spline>(zq_bs_line_2pt(ends[0], ends[1], 2));
     }
     return nullptr;
-}
-
-ZqOwned<zq_spline> redrawn(const SteadySurface& steady, const zq_spline& line, double tolerance) {
-    if (ZqOwned<zq_spline> straight = straightLine(steady, line)) return straight;
-    return toSteadyParameters(steady, line, tolerance);
 }
 
 bool redraw(const SteadySurface& steady, zq_face& ring, double tolerance) {
@@ -61,7 +57,7 @@ bool redraw(const SteadySurface& steady, zq_face& ring, double tolerance) {
                 if (!edge->pedge) return;
                 ZqOwned<zq_curve> drawn(zq_bld_crv(2, edge->pedge->form));
                 zq_for_ring(edge->pedge->first, [&](const zq_spline* piece) {
-                    ZqOwned<zq_spline> its = redrawn(steady, *piece, tolerance);
+                    ZqOwned<zq_spline> its = MS_line_on_steady(steady, *piece, tolerance);
                     isDrawn &= its && zq_crv_app_bs(drawn.get(), its.release()) == 0;
                 });
                 zq_delete(&edge->pedge);
@@ -73,6 +69,27 @@ bool redraw(const SteadySurface& steady, zq_face& ring, double tolerance) {
 }
 
 }  // namespace
+
+ZqOwned<zq_spline> MS_line_on_steady(const SteadySurface& steady, const zq_spline& line, double tolerance) {
+    const auto moved = [&](bool v, double t) { return steady.steadyAt(v, t); };
+    if (ZqOwned<zq_spline> straight = straightLine(line, moved)) return straight;
+    return toSteadyParameters(steady, line, tolerance);
+}
+
+ZqOwned<zq_spline> MS_line_on_given(const SteadySurface& steady, const zq_spline& line, double tolerance) {
+    const auto moved = [&](bool v, double t) { return steady.givenAt(v, t).t; };
+    if (ZqOwned<zq_spline> straight = straightLine(line, moved)) return straight;
+    return toGivenParameters(steady, line, tolerance);
+}
+
+ZqOwnedFaces MS_steady_faces(const SteadySurface& steady, const zq_face* faces, double tolerance) {
+    if (isLeft(steady, faces->outer)) return nullptr;
+    ZqOwnedFaces made(TR_face_list_copy(const_cast<zq_face*>(faces)));
+    if (!redraw(steady, *made, tolerance)) return nullptr;
+    const ZqOwned<zq_surface> surface(zq_srf_copy(&steady.surface()));
+    TR_setFaceSurface(made.get(), surface.get());
+    return made;
+}
 
 ZqOwned<zq_surface> MS_steady_ring(const zq_surface& surface) {
     return isRing(surface) ? SteadySurface(surface, ZQ_tol_dist).take() : nullptr;
@@ -103,7 +120,7 @@ std::vector<ZqOwned<zq_spline>> MS_lines_on_steady_pieces(const zq_surface* surf
     if (surface && !lines.empty()) steady.emplace(*surface, ZQ_tol_dist);
     std::vector<ZqOwned<zq_spline>> drawn;
     for (const zq_spline* line : lines)
-        drawn.push_back(steady && !isLeft(*steady, isTrimmed) ? redrawn(*steady, *line, tolerance)
+        drawn.push_back(steady && !isLeft(*steady, isTrimmed) ? MS_line_on_steady(*steady, *line, tolerance)
                                                               : ZqOwned<zq_spline>(zq_copy(line)));
     return drawn;
 }

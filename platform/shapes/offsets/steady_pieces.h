@@ -2,7 +2,16 @@
 #pragma once
 #include <span>
 
+#include "nurbs/surfaces/steady_surface.h"
 #include "shapes/offsets/offset_pieces.h"
+
+/// Lines on a surface in the parameters of its steady twin, and back. Null where they can't be had.
+ZqOwned<zq_spline> MS_line_on_steady(const nurbs::SteadySurface& steady, const zq_spline& line,
+                                     double tolerance);
+ZqOwned<zq_spline> MS_line_on_given(const nurbs::SteadySurface& steady, const zq_spline& line,
+                                    double tolerance);
+/// The same faces on that twin. Null where they stay as they are.
+ZqOwnedFaces MS_steady_faces(const nurbs::SteadySurface& steady, const zq_face* faces, double tolerance);
 
 /// Untrimmed rings open where they stand still: null for all others. What is made of them has the parameters of this one.
 ZqOwned<zq_surface> MS_steady_ring(const zq_surface& surface);

@@ -37,7 +37,7 @@ SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, const z
                  {line.behind[0], line.behind[1]}, width);
     const FilletCover covers[] = {{&fillet}};
     ends.addCovered(side, covers, which, nullptr);
-    SurfaceEnds taken = ends.take(trim);
+    SurfaceEnds taken = side.picked().inGiven(ends.take(trim), areCut);
     areCut &= ends.cutAll();
     return taken;
 }

@@ -497,7 +497,7 @@ SurfaceEnds MO_panel_ends(const PickedSide& panel, const SurfaceFillet& fillet, 
         FilletContact own{face, panel.faces()[face].surface, ZqOwned<zq_spline>(zq_copy(contact.line.get()))};
         ends.add(panel.nodeOf(face), *panel.faces()[face].face, std::move(own), fillet, 0);
     }
-    SurfaceEnds taken = ends.take();
+    SurfaceEnds taken = panel.picked().inGiven(ends.take(), areCut);
     areCut &= ends.cutAll() && !fillet.contacts[0].empty();
     return taken;
 }

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <cstdint>
+#include <memory>
 
 #include "commands/commands.h"
 #include "commands/trim/drawers.h"
@@ -15,6 +16,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
 #include "scene/shapes/surface_curves.h"
+#include "shapes/offsets/steady_pieces.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -146,9 +148,19 @@ bool goesOnAs(CosInside former, bool formerEnds, CosInside own, bool ownEnds) {
            (former == own) == (formerEnds != ownEnds);
 }
 
+/// In the parameters of what the face lies on.
+std::shared_ptr<const zq_spline> lineOf(const MO_Curve_on_Surface* curve, const nurbs::SteadySurface* steady,
+                                        double tolerance) {
+    std::shared_ptr<const zq_spline> its(curve->spline, [](const zq_spline*) {});
+    if (!steady) return its;
+    std::shared_ptr<const zq_spline> drawn = MS_line_on_steady(*steady, *its, tolerance);
+    return drawn ? drawn : its;
+}
+
 }  // namespace
 
 std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, const zq_face& face,
+                                                     const nurbs::SteadySurface* steady,
                                                      const zq_spline& line, CosInside taken, bool atEnd,
                                                      bool isInCorner, double below, double tolerance) {
     const auto own = endOf(line, atEnd, *face.surface);
@@ -168,9 +180,10 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(surface); curve; curve = curve->next) {
         if (!MO_cos_is_trim_boundary(curve) || curve->flags & COS_USERS_TRIM || isWayOut(surface, curve))
             continue;
+        const auto its = lineOf(curve, steady, tolerance);
         for (const bool end : {false, true}) {
             if (!goesOnAs(MO_cos_inside(curve), end, taken, atEnd)) continue;
-            const auto former = endOf(*curve->spline, end, *face.surface);
+            const auto former = endOf(*its, end, *face.surface);
             const auto crossing = former && former->reach > longest
                                       ? crossingOf(*own, *former, below, tolerance)
                                       : std::nullopt;
@@ -188,10 +201,9 @@ std::optional<CrossingLines> MO_crossing_with_former(const Dag_node* surface, co
             if (crossing->former * former->speed > tolerance)
                 found->former = former->upTo(crossing->former, place);
         }
-        const auto whole = isInCorner ? endOf(*curve->spline, true, *face.surface) : std::nullopt;
-        const auto passing = whole && whole->reach > longest
-                                 ? passingOf(*own, *curve->spline, *face.surface, tolerance)
-                                 : std::nullopt;
+        const auto whole = isInCorner ? endOf(*its, true, *face.surface) : std::nullopt;
+        const auto passing =
+            whole && whole->reach > longest ? passingOf(*own, *its, *face.surface, tolerance) : std::nullopt;
         if (passing && isOnFace(*own, *passing) && isCutByFormer(surface, curve))
             longest = whole->reach, found = endingAt(*passing);
     }
@@ -238,8 +250,8 @@ bool comesTo(const zq_surface& surface, const LineEnd& line, const zq_surface& g
 }  // namespace
 
 bool MO_ends_in_corner(const Dag_node* surface, const zq_face& face, const zq_spline& line, bool atEnd,
-                       const Dag_node* other, const zq_face& otherFace, const Point& place,
-                       double tolerance) {
+                       const Dag_node* other, const zq_face& otherFace,
+                       const nurbs::SteadySurface* otherSteady, const Point& place, double tolerance) {
     const auto end = endOf(line, atEnd, *face.surface);
     if (!end) return false;
     const auto comesToOneOf = [&](const MO_Command& fillet) {
@@ -255,7 +267,7 @@ bool MO_ends_in_corner(const Dag_node* surface, const zq_face& face, const zq_sp
     };
     for (const MO_Curve_on_Surface* curve = DAG_get_curves_on_surface(other); curve; curve = curve->next)
         if (MO_cos_is_trim_boundary(curve) && !(curve->flags & COS_USERS_TRIM) &&
-            passes(*curve->spline, *otherFace.surface, place, end->way, tolerance) &&
+            passes(*lineOf(curve, otherSteady, tolerance), *otherFace.surface, place, end->way, tolerance) &&
             isCutByFormer(other, curve) && comesToOneOf(*MO_cos_drawer(curve)))
             return true;
     return false;

@@ -1,6 +1,7 @@
 // The surfaces on one side of a fillet as users pick them: one patchwork, known as it was before the fillet trimmed it.
 #pragma once
 #include <array>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -9,6 +10,7 @@
 
 #include "commands/command.h"
 #include "commands/tolerances.h"
+#include "nurbs/surfaces/steady_surface.h"
 #include "shapes/fillets/surface_fillets.h"
 #include "shapes/patchworks/patchwork.h"
 
@@ -22,13 +24,31 @@ class PickedFaces {
     /// With an angle, surfaces come apart at their edges of more than that: each part is a face of its own, over the same parameters.
     explicit PickedFaces(const std::vector<Input<Dag_node*>>& surfaces,
                          std::optional<double> edgeAngle = std::nullopt);
+    /// Surfaces that stand still where rows of control points lie together are taken in parameters that run evenly: `inGiven` leads back.
+    /// Trims and lines are drawn anew within the tolerance.
+    static PickedFaces steady(const std::vector<Input<Dag_node*>>& surfaces, double tolerance,
+                              std::optional<double> edgeAngle = std::nullopt);
 
     const std::vector<const zq_face*>& all() const { return m_all; }
     Dag_node* nodeOf(int face) const { return m_nodes[face]; }
     Dag_node* nodeOf(const zq_surface* surface) const;
     const zq_face* faceOf(const zq_surface* surface) const;
+    /// Null where faces have the parameters of their node.
+    const nurbs::SteadySurface* steadyOf(const Dag_node* node) const;
+    /// `areDrawn` becomes false where a line can't be had there.
+    SurfaceEnds inGiven(SurfaceEnds ends, bool& areDrawn) const;
 
  private:
+    PickedFaces() = default;
+    void add(const std::vector<Input<Dag_node*>>& surfaces, std::optional<double> edgeAngle);
+
+    struct Ground {
+        explicit Ground(ZqOwned<zq_surface> its);
+        ZqOwned<zq_surface> given;
+        nurbs::SteadySurface steady;
+    };
+    double m_redrawn = 0;  ///< so near; 0 where all stay as they are
+    std::map<const Dag_node*, std::unique_ptr<const Ground>> m_grounds;
     std::vector<ZqOwnedFaces> m_rings;
     std::vector<const zq_face*> m_all;
     std::vector<Dag_node*> m_nodes;
@@ -47,6 +67,7 @@ class PickedSide {
     const Patchwork& patchwork() const { return m_patchwork; }
     const FaceSide& faces() const { return *m_side; }
     Dag_node* nodeOf(int face) const { return m_faces.nodeOf(face); }
+    const PickedFaces& picked() const { return m_faces; }
 
  private:
     PickedFaces m_faces;

@@ -282,7 +282,7 @@ template <class Kind>
 int RoundOf<Kind>::run() {
     this->leaveTrimEdges();
     numberEdges();
-    const PickedFaces faces(surfaces, tolerances.angle);
+    const PickedFaces faces = PickedFaces::steady(surfaces, tolerances.lines, tolerances.angle);
     const double together = std::max(tolerances.together, tolerance);
     int status = 0;
     RoundTasks tasks(faces, together, tolerance);
@@ -320,8 +320,9 @@ int RoundOf<Kind>::run() {
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
     all.insert(all.end(), corners.begin(), corners.end());
     this->gather(group, all, Kind::kNames.group, 1);
-    this->showEnds(contacts, ends.take(trim), trim);
-    const bool areCut = ends.cutAll() && !MO_leave_uncut(contacts, tolerances);
+    bool areCut = true;
+    this->showEnds(contacts, faces.inGiven(ends.take(trim), areCut), trim);
+    areCut &= ends.cutAll() && !MO_leave_uncut(contacts, tolerances);
     if (status != 0) return status;
     if (trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
     return areRough ? HasTooManySpans : 0;

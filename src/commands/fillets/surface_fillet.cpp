@@ -87,7 +87,7 @@ SurfaceEnds endsOn(const PickedSide& side, const PickedSide* other, const FaceSi
              {!fillet.isAtCorner[0] && !fillet.isClosed, !fillet.isAtCorner[1] && !fillet.isClosed},
              fillet.stopsEarly[0] || fillet.stopsEarly[1]});
     ends.addCovered(side, covers, which, &wall);
-    SurfaceEnds taken = ends.take(trim);
+    SurfaceEnds taken = side.picked().inGiven(ends.take(trim), areCut);
     areCut &= ends.cutAll();
     return taken;
 }
