@@ -616,6 +616,28 @@ TEST_F(Alignments, KeepTheirRowsWhereTheMiddleStandsUpright) {
     }
 }
 
+/// Rows that a joint calms are as it lays them, and no pull that the middle would follow.
+TEST_F(Alignments, ComeBackWhereCalmRowsReachTheMiddle) {
+    const double origin[] = {0, 0, 0}, normal[] = {0, 1, 0};
+    ASSERT_TRUE(LY_set_symmetry_plane(0, origin, normal));
+    for (const bool isUprightFirst : {false, true}) {
+        SCOPED_TRACE(isUprightFirst);
+        Dag_node *const half = sheet(0.5, 7, 0.3, 4), *const outer = sheet(8, 15, 0);
+        if (isUprightFirst) MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(half), 0));
+        auto made = std::make_unique<Align>();
+        made->setSlave(DagNodeInstance(half), 2), made->setMasters(0, {edge(outer, false)});
+        made->setOrder(0, JointOrder::Curvature), made->setCalmRows(0, 1);
+        EXPECT_EQ(MO_cmd_execute(install(std::move(made)).command()), Done);
+        if (!isUprightFirst) MO_cmd_execute(SymmetricAlign::of(DagNodeInstance(half), 0));
+        MSG_send_update();
+        const auto before = DAG_get_zq_surface(half)->cvs;
+        for (const double z : {1., 2., 0.}) lift(outer, z);
+        const auto& after = DAG_get_zq_surface(half)->cvs;
+        ASSERT_EQ(after.size(), before.size());
+        for (size_t i = 0; i < after.size(); ++i) EXPECT_NEAR(after[i], before[i], 1e-6) << i;
+    }
+}
+
 // A hole in a sheet, and a patch that has come apart from its rim
 TEST_F(Alignments, JoinAllFourEdges) {
     Dag_node* whole = sheet(-12, 12, 0.6);
