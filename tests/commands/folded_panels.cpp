@@ -201,8 +201,9 @@ TEST_F(FoldedPanels, HaveTheFilletsOfSeparateOnes) {
 
 /// Panels that stand still at the edges beside a gap.
 TEST_F(FoldedPanels, HaveGapsWhereTheirFirstRowsLieTogether) {
-    for (const auto& [degree, rows] : {std::pair(2, 2), {3, 2}, {5, 2}}) {
-        SCOPED_TRACE(testing::Message() << "degree " << degree);
+    for (const auto& [degree, rows] :
+         {std::pair(2, 2), {3, 2}, {3, 3}, {4, 3}, {5, 2}, {5, 3}, {5, 4}, {5, 5}}) {
+        SCOPED_TRACE(testing::Message() << "degree " << degree << ", " << rows << " rows");
         const auto restingAt = [&](double edge, double far) {
             std::vector<Point> places(rows, Point(edge, 0, 0));
             for (int i = 1; i < degree; ++i)
@@ -216,7 +217,12 @@ TEST_F(FoldedPanels, HaveGapsWhereTheirFirstRowsLieTogether) {
         made->settings.radius = 3, made->secondRadius = 5, made->gap = 4;
         const PanelGap& gap = install(std::move(made));
         EXPECT_EQ(gap.command()->status, 0);
-        EXPECT_TRUE(gap.firstFillet.value && gap.secondFillet.value);
+        for (const auto& [fillet, radius] :
+             {std::pair(gap.firstFillet.value, 3), {gap.secondFillet.value, 5}}) {
+            ASSERT_TRUE(fillet);
+            EXPECT_NEAR(zq_area_srf(DAG_get_zq_surface(fillet), 1e-6), std::numbers::pi / 2 * radius * kDeep,
+                        0.1);
+        }
     }
 }
 

@@ -137,11 +137,12 @@ class BesideLine {
     }
 
  private:
-    /// The surface's derivatives. Where it stands still, as at an edge drawn twice, those right beside tell the sides.
+    /// The surface's derivatives. Where it stands still, as at an edge drawn twice, those beside tell the sides: farther off the more often
+    /// it was drawn.
     bool moveAt(const double* uv, Vector& u, Vector& v) const {
-        constexpr double kAtRest = 1e-6, kBeside = 1e-3;
+        constexpr double kAtRest = 1e-6;
         const zq_surface::Direction &across = m_surface->u, &up = m_surface->v;
-        for (const double inwards : {0., kBeside}) {
+        for (const double inwards : {0., 1e-3, 1e-2, 0.1, 0.3}) {
             double P[3];
             if (zq_eval2_1(std::lerp(uv[0], std::midpoint(across.start(), across.end()), inwards),
                            std::lerp(uv[1], std::midpoint(up.start(), up.end()), inwards), m_surface, P,
