@@ -53,8 +53,7 @@ std::optional<JointGround> groundAtRest(const zq_surface& surface, const double*
                                         JointOrder order) {
     const std::array<bool, 2> across{isVAtRest, !isVAtRest}, along{!isVAtRest, isVAtRest}, both{true, true};
     std::optional<JointGround> ground;
-    // The more rows of control points lie together, the farther off it moves again.
-    for (const double step : {3e-4, 1e-2, 0.1, 0.3})
+    for (const double step : {3e-4, 1e-2})
         for (const auto& ways : {across, along, both}) {
             double beside[] = {uv[0], uv[1]};
             bool isAtEnd = true;
