@@ -140,6 +140,33 @@ TEST(BallContacts, GoRoundRungsOnLongLegs) {
             }
 }
 
+/// Where a floor steps down by a little, the ball may find no way on, and yet come back up.
+TEST(BallContacts, CloseRingsThatTheyPassOnlyOneWay) {
+    constexpr double kPost = 12, kRadius = 1.4, kArc = 0.5522847498;  // a quarter's inner control points
+    const Surface low = sheet({0.005, -50, -0.09}, {50, 0, 0.15}, {0, 100, 0}),
+                  high = sheet({-50, -50, 0}, {49.995, 0, 0}, {0, 100, 0});
+    const SideFace floor[] = {{high.get()}, {low.get()}};
+    for (const double middle : {-4.2, -4.1, -4., -3.9}) {
+        std::vector<Surface> quarters;
+        std::vector<SideFace> post;
+        for (const Vector& from : {Vector::xAxis, Vector::yAxis, -Vector::xAxis, -Vector::yAxis}) {
+            const Vector to = cross(Vector::zAxis, from);
+            const Vector arc[] = {from, from + kArc * to, to + kArc * from, to};
+            Surface& wall = quarters.emplace_back(zq_bld_srf_Bez(3, 3, 1, 0));
+            for (int i = 0; i < 4; ++i)
+                for (const int j : {0, 1}) {
+                    const Point at = Point(middle, 0, 40 * j - 20) + kPost * arc[i];
+                    std::copy_n(at.data(), 3, wall->cv(i, j));
+                }
+            post.push_back({wall.get()});
+        }
+        const auto paths = MS_ball_paths({FaceSide(floor), FaceSide(post), kRadius});
+        ASSERT_EQ(paths.size(), 1u) << middle;
+        EXPECT_TRUE(paths[0].isClosed) << middle;
+        EXPECT_NEAR(paths[0].length(), 2 * std::numbers::pi * (kPost + kRadius / 2), 0.1) << middle;
+    }
+}
+
 /// A wall over an ellipse bends by 5 at its narrowest, where the ball inside ends. It takes no gap in the trims for that.
 TEST(BallContacts, EndBeforeABendThatIsABitNarrower) {
     constexpr double kCentre[] = {0, 0, 0}, kLong[] = {20, 0, 0}, kShort[] = {0, 10, 0}, kUp[] = {0, 0, 1};

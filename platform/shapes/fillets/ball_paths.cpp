@@ -56,7 +56,9 @@ class Roll {
         BallPath ahead = half(1);
         if (ahead.isClosed) return ahead;
         const BallPath behind = half(-1);
+        if (behind.isClosed) ahead.stops.resize(1), ahead.changes.clear();  // it has come by all that
         BallPath whole;
+        whole.isClosed = behind.isClosed;
         const double way = behind.stops.back().way;
         for (size_t i = behind.stops.size(); i-- > 1;) {
             whole.stops.push_back({way - behind.stops[i].way, behind.stops[i].contact});
@@ -186,11 +188,12 @@ class Roll {
 
     /// A ring ends where it began, if the ball comes by there on this step.
     bool close(BallPath& path, const BallContact& here, const BallContact& next, double step, double way) {
-        const double left = dot(m_start.middle - here.middle, here.ahead);
+        const BallContact& first = path.stops.front().contact;
+        const double left = dot(first.middle - here.middle, here.ahead);
         if (way <= 2 * step || left <= 0 || left > step ||
-            distance(m_start.middle, next.middle) >= 1.01 * step || dot(next.ahead, m_start.ahead) <= 0.9)
+            distance(first.middle, next.middle) >= 1.01 * step || dot(next.ahead, first.ahead) <= 0.9)
             return false;
-        const BallContact start = startBeside(here);
+        const BallContact start = startBeside(first, here);
         if (!std::ranges::equal(start.faces, here.faces))
             addChange(path, here, start, way, whereFacesEnd(here, left));
         path.stops.push_back({way + arcBetween(here, start), start});
@@ -275,8 +278,7 @@ class Roll {
     }
 
     /// The start again. On closed surfaces parameters have gone on by whole periods.
-    BallContact startBeside(const BallContact& here) const {
-        BallContact start = m_start;
+    BallContact startBeside(BallContact start, const BallContact& here) const {
         for (int i = 0; i < m_task.sides(); ++i)
             for (const int c : {0, 1}) {
                 const FaceSide& side = m_task.side(i);
