@@ -462,6 +462,26 @@ TEST(OffsetShell, TellsWhatComesApart) {
     }
 }
 
+/// Trims leave splinters in corners, beside which neighbours run any way.
+TEST(OffsetShell, LongEdgesTellSides) {
+    const auto panel = [](const Point& a, const Point& b, const Point& c, const Point& d) {
+        return sheet([&](double u, double v) {
+            const Point low = a + (b - a) * u, high = d + (c - d) * u;
+            return low + (high - low) * v;
+        });
+    };
+    for (const double splinter : {1e-5, 1e-4})
+        for (const double gap : {3e-4, 9e-4}) {
+            const Surface left = panel({0, 0.5, 0}, {1 - splinter, 0, 0}, {1, 0, 0}, {1, 1, 0}),
+                          right = panel({1, 0, 0}, {1 + splinter, 0, 0}, {2, 0.5, 0}, {1 + gap, 1, 0});
+            const ShellPart parts[] = {{left.get()}, {right.get()}};
+            ShellOffset how;
+            how.distance = 0.1;
+            EXPECT_EQ(MS_offset_shell(parts, how).areTurned, std::vector<char>({0, 0}))
+                << splinter << " " << gap;
+        }
+}
+
 /// Over a square its four offsets meet in one point again, else two of them have a short ridge.
 TEST(OffsetShell, TellsWhereATipComesApart) {
     for (const double width : {100., 80.}) {

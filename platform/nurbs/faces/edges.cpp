@@ -158,10 +158,11 @@ int zq_sh_join_face_e(zq_shell* shell, zq_face* face, double tolerance) {
         if (box && its && zq_box_Xover(box, its, 3, std::max(tolerance, ZQ_tol_dist))) near.push_back(other);
     });
     const std::vector<EdgeJoint> joints = edgesTogether(face, near, tolerance);
-    int sameSide = 0;
+    double sameSide = 0;  // the length along which they show it
     for (const EdgeJoint& joint : joints) {
         const zq_face* other = joint.edges[joint.edges[0]->boundary->face == face]->boundary->face;
-        sameSide += joint.runsAgainst() == (!face->flipNormal == !other->flipNormal) ? 1 : -1;
+        const bool isSame = joint.runsAgainst() == (!face->flipNormal == !other->flipNormal);
+        sameSide += isSame ? joint.length : -joint.length;
     }
     const int joined = joinEdges(joints);
     if (joined == 0) return 0;

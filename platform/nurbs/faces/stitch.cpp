@@ -3,26 +3,18 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
-#include <queue>
 #include <unordered_map>
 
 #include "base/linear/points.h"
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/one_side.h"
 #include "nurbs/rings.h"
 #include "nurbs/triangles/tessellate.h"
 
 using namespace nurbs;
 
 namespace {
-
-struct Neighbour {
-    double length;  ///< of what they have in common
-    size_t face;
-    bool isTurned;  ///< it shows the other side
-    auto operator<=>(const Neighbour&) const = default;
-};
-using Neighbours = std::vector<std::vector<Neighbour>>;
 
 /// Faces with edges in common, each way round. Where some edges of two faces say that they show the same side, and others not, the longer
 /// ones count.
@@ -104,19 +96,10 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
     for (size_t first = 0; first < faces.size(); ++first) {
         if (isDone[first]) continue;
         std::vector<size_t> members;
-        // The longest first: faces that only touch in a corner may have a splinter in common that runs any way.
-        std::priority_queue<Neighbour> next;
-        next.push({HUGE_VAL, first, false});
-        while (!next.empty()) {
-            const auto [length, face, isTurned] = next.top();
-            next.pop();
-            if (isDone[face]) continue;
-            isDone[face] = true;
+        forHangingTogether(neighbours, first, isDone, [&](size_t face, bool isTurned) {
             members.push_back(face);
             if (isTurned) faces[face]->flipNormal = !faces[face]->flipNormal;
-            for (const Neighbour& its : neighbours[face])
-                if (!isDone[its.face]) next.push({its.length, its.face, isTurned != its.isTurned});
-        }
+        });
 
         std::ranges::sort(members);
         zq_face* ring = nullptr;

@@ -8,6 +8,7 @@
 #include "nurbs/boxes.h"
 #include "nurbs/curves/queries.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/faces/one_side.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
@@ -239,24 +240,18 @@ void ShellLayout::findStretches() {
 /// Normals go on from surface to surface on one side: that of the first one of those that hang together.
 template <class PieceAt>
 void ShellLayout::turnAlike(const std::vector<nurbs::EdgeJoint>& joints, PieceAt pieceAt) {
-    std::vector<std::vector<std::pair<int, bool>>> beside(m_pieces.size());
+    nurbs::Neighbours beside(m_pieces.size());
     for (const nurbs::EdgeJoint& joint : joints) {
-        const int a = pieceAt(joint.edges[0]), b = pieceAt(joint.edges[1]);
-        beside[a].emplace_back(b, !joint.runsAgainst()), beside[b].emplace_back(a, !joint.runsAgainst());
+        const size_t a = pieceAt(joint.edges[0]), b = pieceAt(joint.edges[1]);
+        const bool isOther = !joint.runsAgainst();
+        beside[a].push_back({joint.length, b, isOther}), beside[b].push_back({joint.length, a, isOther});
     }
-    std::vector<char> isKnown(m_pieces.size());
+    std::vector<bool> isKnown(m_pieces.size());
     for (size_t first = 0; first < m_pieces.size(); ++first) {
-        std::vector<int> next;
-        if (!isKnown[first]) next.push_back(static_cast<int>(first)), isKnown[first] = 1;
-        while (!next.empty()) {
-            const int piece = next.back();
-            next.pop_back();
-            for (const auto& [other, isOther] : beside[piece])
-                if (!std::exchange(isKnown[other], 1)) {
-                    m_isTurned[other] = m_isTurned[piece] != char(isOther);
-                    next.push_back(other);
-                }
-        }
+        const bool isFirstTurned = m_isTurned[first] != 0;
+        nurbs::forHangingTogether(beside, first, isKnown, [&](size_t piece, bool isOther) {
+            m_isTurned[piece] = isFirstTurned != isOther;
+        });
     }
 }
 
