@@ -14,6 +14,7 @@
 #include "commands/deform/deform.h"
 #include "commands/editors/feature_modifier.h"
 #include "commands/fillets/surface_fillet.h"
+#include "commands/surfaces/intersect.h"
 #include "commands/surfaces/offset.h"
 #include "commands/surfaces/rebuild_surface.h"
 #include "commands/surfaces/skin.h"
@@ -118,6 +119,28 @@ TEST_F(Rounds, MakeDomes) {
     }
     setRadius(10.5);
     EXPECT_EQ(round->command()->status, Round::HasNoRoom);
+}
+/// A bore in a cylinder's wall comes up to its rim, which is drawn in one piece or in two.
+TEST_F(Rounds, TellThatABoreTakesTheRoomBesideARim) {
+    const double up[] = {0, 0, 1}, foot[] = {0, 0, 0}, top[] = {0, 0, 100}, x[] = {30, 0, 100};
+    const double from[] = {0, 0, 88}, to[] = {50, 0, 88};
+    const auto arc = [&](double start, double end) { return zq_bs_carc_ang(top, up, 30, x, start, end); };
+    for (const int pieces : {1, 2}) {
+        faces.clear(), edges.clear();
+        face({}, {arc(0, 2 * pi)});
+        Dag_node* const wall = show(zq_srf_cyl(foot, top, 30));
+        auto bore = std::make_unique<Intersect>();
+        bore->first = add(zq_srf_cyl(from, to, 10)), bore->target = wall, bore->tolerance = 1e-3;
+        install(std::move(bore));
+        const ZqOwned<zq_surface> its = MO_copy_world_surface(wall);
+        double uv[2];
+        const double inBore[] = {30, 0.5, 88};
+        ASSERT_EQ(zq_cls_pt_srf(its.get(), inBore, uv), 1);
+        const std::vector<std::pair<double, double>> picks{{uv[0], uv[1]}};
+        ASSERT_TRUE(mo_trim_node_with_picks(wall, TrimSide::Discard, picks));
+        for (int i = 0; i < pieces; ++i) edge(arc(i * 2 * pi / pieces, (i + 1) * 2 * pi / pieces), 3);
+        run(Round::HasNoRoom);
+    }
 }
 /// The top of a bar with sharp edges: fillets end in points and lines there.
 TEST_F(Rounds, MeetInARoof) {

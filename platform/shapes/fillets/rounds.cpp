@@ -442,6 +442,15 @@ bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) 
         if (run.steps.size() == 1) edge.status = RoundStatus::HasNoRoom;
         return false;
     }
+    // Beside a bore a ball comes from one side of that to the other one, and not all round the rim.
+    const bool isPlainRing =
+        run.isClosed && run.steps.size() > 1 &&
+        std::ranges::all_of(run.steps, [](const RoundRun::Step& step) { return step.odd < 0; });
+    if (isPlainRing && !longest->isRing) {
+        for (const RoundRun::Step& step : run.steps)
+            m_rounds.edges[step.edge].status = RoundStatus::HasNoRoom;
+        return false;
+    }
     if (!goesAlongAll(run, *longest->surface) || !passesCorners(run, *longest)) return false;
     edge.fillet = std::move(*longest);
     for (const RoundRun::Step& step : run.steps) m_lead[step.edge] = lead;
