@@ -1061,11 +1061,8 @@ static qxLinear::AffineMatrix toOtherSize() {
     return step.translate(-20, -10, 0), step.scale(1.4), step;
 }
 
-/// Also where a bigger one has stood there meanwhile. But tangents keep a place on their input, which that has elsewhere, and rigs go by the
-/// side that users see.
+/// Also where a bigger one has stood there meanwhile.
 TEST_P(EditedInputsOf, AreAsTheyWereWhereMovedInputsGiveWayToCopiesOfTheFormerOnes) {
-    const int otherwise[] = {ProjectTangent::kNumber, Deform::kNumber};
-    const bool goesOtherwise = std::ranges::count(otherwise, GetParam().number);
     DagTransform turned, mirrored, away;
     turned.rotation[0] = 180, mirrored.scale[2] = -1;
     for (DagTransform* place : {&turned, &mirrored, &away}) place->translation[2] = 50;
@@ -1075,7 +1072,7 @@ TEST_P(EditedInputsOf, AreAsTheyWereWhereMovedInputsGiveWayToCopiesOfTheFormerOn
         for (const bool runsBack : {false, true})
             for (const bool wasBigger : {false, true})
                 for (int number = isAlignment(GetParam()) ? 1 : 0; number < GetParam().count; ++number) {
-                    if ((runsBack && !GetParam().isTurned) || (wasBigger && goesOtherwise)) continue;
+                    if (runsBack && !GetParam().isTurned) continue;
                     SCOPED_TRACE(testing::Message()
                                  << number << ", " << what << (runsBack ? ", runs back" : "")
                                  << (wasBigger ? ", bigger meanwhile" : ""));

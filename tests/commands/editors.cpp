@@ -19,6 +19,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/described/attribute_edits.h"
@@ -367,6 +368,40 @@ TEST_F(Editors, CurvesMeetASurfaceSomewhereAlong) {
     made->mostPoints = 2, made->t = 2.5;
     install(std::move(made), ProjectTangent::NotMet);
     EXPECT_EQ(DAG_get_zq_spline(other)->cvs, before);
+}
+
+/// A square sheet gives way to another one.
+TEST_F(Editors, CurvesKeepTheirPlaceWhereAnotherSurfaceReachesThere) {
+    struct {
+        const char* what;
+        Point corner;
+        double size;
+        Point met;
+    } const cases[] = {{"bigger and lower", {-100, -100, -20}, 300, {20, 20, -20}},
+                       {"shifted", {-70, -70, 0}, 100, {20, 20, 0}},
+                       {"far smaller", {10, 10, 0}, 30, {20, 20, 0}},
+                       {"beside", {300, 0, 0}, 100, {320, 20, 0}},
+                       {"beside and bigger", {300, 0, 0}, 200, {340, 40, 0}}};
+    const auto sheet = [](const Point& corner, double size) {
+        const Point right = corner + qxLinear::Vector(size, 0, 0), up = corner + qxLinear::Vector(0, size, 0);
+        return add(zq_srf_pln(corner.data(), right.data(), up.data()));
+    };
+    for (const auto& [what, corner, size, met] : cases) {
+        SCOPED_TRACE(what);
+        Dag_node *const ground = sheet({}, 100), *const curve = wave(6);
+        auto made = std::make_unique<ProjectTangent>();
+        made->curve = DagNodeInstance(curve), made->surface = DagNodeInstance(ground), made->t = 2.5;
+        const double place[] = {20, 20, 0};
+        zq_close_point(DAG_get_zq_surface(ground), place, made->uv.data());
+        install(std::move(made));
+        edit([&] {
+            EXPECT_TRUE(MO_cmd_replace(MO_cmd_find(curve, NodeUse::Made, ProjectTangent::kNumber),
+                                       CommandThing(DagNodeInstance(ground)),
+                                       CommandThing(DagNodeInstance(sheet(corner, size)))));
+        });
+        MSG_send_update();
+        EXPECT_LT(distance(nurbs::pointAt(*DAG_get_zq_spline(curve), 2.5), met), 1e-6);
+    }
 }
 
 /// Those that run across the direction which is asked for turn into it.

@@ -3,6 +3,7 @@
 
 #include "application/undo.h"
 #include "commands/commands.h"
+#include "commands/common_move_of_turned.h"
 #include "commands/deform/deform.h"
 #include "commands/history.h"
 #include "events/events.h"
@@ -36,10 +37,9 @@ void Deform::goAlong() {
     for (const DeformBody& body : bodies) now.push_back(placeOf(body));
     const std::vector<ThingPlace> before = std::exchange(places, std::move(now));
     if (before.empty()) settleDrivers();
-    const auto isStill = [](const ThingPlace& a, const ThingPlace& b) { return a.matrix == b.matrix; };
-    if (command()->hasTurnedInputs && std::ranges::equal(before, places, isStill))
-        return;  // a flat sheet that runs another way seems to have been turned over
-    if (const auto move = formerPlaces.follow(before, places, MO_common_move)) moveRest(*move);
+    const auto move = command()->hasTurnedInputs ? MO_follow_turned(formerPlaces, before, places)
+                                                 : formerPlaces.follow(before, places, MO_common_move);
+    if (move) moveRest(*move);
 }
 
 void Deform::moveRest(const AffineMatrix& move) {

@@ -3,15 +3,19 @@
 #include <cmath>
 #include <utility>
 
+#include "application/tolerances.h"
 #include "commands/commands.h"
 #include "commands/former_ways.h"
 #include "commands/history.h"
 #include "commands/new_parameters.h"
+#include "commands/places_over.h"
 #include "commands/replaced_by_copy.h"
 #include "geometry/edits/reshape.h"
+#include "geometry/transforms.h"
 #include "geometry/world_copies.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/transform.h"
 #include "scene/shapes/geometry.h"
 #include "shapes/joints/joints.h"
@@ -32,6 +36,24 @@ std::optional<Vector> partAlong(const Vector& tangent, const Vector& direction) 
     double along = dot(tangent, direction) / length;
     if (std::abs(along) < kLeast * tangent.length()) along = along < 0 ? -tangent.length() : tangent.length();
     return direction * (along / length);
+}
+
+/// As near as it can be. Where the other one has the same form and lies beside the place, that has the same share of it.
+std::array<double, 2> placeOnOther(const zq_surface& before, const std::array<double, 2>& uv,
+                                   const zq_surface& now) {
+    const Point place = nurbs::pointAt(before, uv[0], uv[1]);
+    std::array<double, 2> next = uv;
+    zq_cls_pt_srf(&now, place.data(), next.data());
+    const Vector beside =
+        cross(nurbs::normalAt(now, next[0], next[1]), place - nurbs::pointAt(now, next[0], next[1]));
+    if (beside.length() <= get_max_continuity_gap() || MO_turns_in_place(before, now)) return next;
+    const auto turns = MO_turns_drawn_anew(before, now);
+    if (!turns) return next;
+    double u = (uv[0] - before.u.start()) / (before.u.end() - before.u.start()),
+           v = (uv[1] - before.v.start()) / (before.v.end() - before.v.start());
+    if (turns->swap) std::swap(u, v);
+    return {std::lerp(now.u.start(), now.u.end(), turns->reverseU ? 1 - u : u),
+            std::lerp(now.v.start(), now.v.end(), turns->reverseV ? 1 - v : v)};
 }
 
 }  // namespace
@@ -105,11 +127,11 @@ bool ProjectTangent::replace(const CommandThing& input, const CommandThing& repl
             contact.reset();  // it lies on the surface that has gone
     }
     const ZqOwned<zq_surface> now = MO_copy_world_surface(surface->node(), surface->path());
-    double place[4] = {};
     if (!MO_follow_in_place(*this, former, surface)) ways = {};
-    if (surface.value != former && before && now && zq_eval_srf_0(uv[0], uv[1], before.get(), place) == 0) {
-        const auto copy = MO_copy_elsewhere(former, surface);
-        zq_cls_pt_srf(now.get(), (copy ? Point(place) * copy->move : Point(place)).data(), uv.data());
+    if (surface.value != former && before && now) {
+        if (const auto copy = MO_copy_elsewhere(former, surface))
+            MO_transform_zq_surface(copy->move, before.get());
+        uv = placeOnOther(*before, uv, *now);
     }
     return true;
 }

@@ -48,7 +48,8 @@ struct ProjectTangent final : CommandOf<ProjectTangent> {
         io("changed", changed, Since(2));
         io("ways", ways, NotCopied, Since(3));
     }
-    /// A contact comes with its surface. With another surface the place is as near to the last one as it can be.
+    /// A contact comes with its surface. With another surface the place is as near to the last one as it can be, or has the same share of one
+    /// that has the same form and lies beside it.
     bool replace(const CommandThing& input, const CommandThing& replacement) override;
     bool onNewParameters(Dag_node* node, const NewParameters& parameters) override;
     int run() override;

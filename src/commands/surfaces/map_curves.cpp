@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "commands/commands.h"
+#include "commands/common_move_of_turned.h"
 #include "commands/drawn_curves.h"
 #include "commands/former_ways.h"
 #include "commands/registry.h"
@@ -33,10 +34,9 @@ SourceOfCurve MapCurves::sourcesOfCurves() const {
 
 void MapCurves::goAlongWithAll() {
     const std::vector<ThingPlace> before = std::exchange(places, MO_places_read(*this));
-    const auto isStill = [](const ThingPlace& a, const ThingPlace& b) { return a.matrix == b.matrix; };
-    if (command()->hasTurnedInputs && std::ranges::equal(before, places, isStill))
-        return;  // a flat sheet that runs another way seems to have been turned over
-    if (const auto move = formerPlaces.follow(before, places, MO_common_move)) space = space * *move;
+    const auto move = command()->hasTurnedInputs ? MO_follow_turned(formerPlaces, before, places)
+                                                 : formerPlaces.follow(before, places, MO_common_move);
+    if (move) space = space * *move;
 }
 
 int MapCurves::run() {
