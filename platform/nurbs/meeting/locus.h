@@ -61,23 +61,19 @@ class Locus {
     PairPlace arrived(const PairPlace& x, const PairPlace& from, const Vector3& direction) const;
     /// The place beyond the border of one parameter. False where the surface ends there.
     bool passBorder(int i, PairPlace& x, const Vector3& direction) const {
-        return m_borders[i / 2].pass(i % 2, x.data() + i / 2 * 2, direction);
+        return isThere(i) && m_borders[i / 2].pass(i % 2, x.data() + i / 2 * 2, direction);
     }
     std::optional<Vector3> poleAt(int i, bool isLast) const {
-        return i / 2 < static_cast<int>(m_borders.size()) ? m_borders[i / 2].poleAt(i % 2, isLast)
-                                                          : std::nullopt;
+        return isThere(i) ? m_borders[i / 2].poleAt(i % 2, isLast) : std::nullopt;
     }
-    bool isSeam(int i) const { return m_borders[i / 2].isClosed(i % 2); }
+    bool isSeam(int i) const { return isThere(i) && m_borders[i / 2].isClosed(i % 2); }
     /// How far a place moves in space with one parameter. 0 where there is no second surface.
     double speedAt(const PairPlace& x, int i) const {
-        return i / 2 < static_cast<int>(m_borders.size())
-                   ? m_borders[i / 2].speed(i % 2, x.data() + i / 2 * 2)
-                   : 0;
+        return isThere(i) ? m_borders[i / 2].speed(i % 2, x.data() + i / 2 * 2) : 0;
     }
     /// The next knot between two values of one parameter at which its surface's bend may leap.
     std::optional<double> softKnotBetween(int i, double from, double to) const {
-        return i / 2 < static_cast<int>(m_borders.size()) ? m_borders[i / 2].softKnotBetween(i % 2, from, to)
-                                                          : std::nullopt;
+        return isThere(i) ? m_borders[i / 2].softKnotBetween(i % 2, from, to) : std::nullopt;
     }
     /// As many as this, and so many more for each span that a branch may have to pass.
     int mostSteps(int few) const {
@@ -93,6 +89,8 @@ class Locus {
  protected:
     Locus() = default;
     Locus(const Locus&) = default;
+    /// Horizons have one surface, and two parameters.
+    bool isThere(int i) const { return i / 2 < static_cast<int>(m_borders.size()); }
 
     PairPlace m_from = {}, m_to = {};
     std::vector<Borders> m_borders;  ///< of each surface
