@@ -5,7 +5,7 @@
 #include <numeric>
 #include <set>
 
-#include "commands/fillets/faces_by_ring.h"
+#include "commands/fillets/faces_without_lines.h"
 #include "commands/fillets/former_lines.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/stage_read.h"
@@ -412,23 +412,23 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
         return m_onFace.contains(face) ||
                std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; });
     };
-    const std::vector<ByRing> byRing =
-        MO_faces_by_ring(side, wall, fillets, which, isKnown, m_tolerances.together);
+    const std::vector<FaceLies> faceLies =
+        MO_faces_without_lines(side, wall, fillets, which, isKnown, m_tolerances.together);
     for (int i = 0; i < side.faces().count(); ++i) {
         if (isKnown(i)) {
             cutBesideHoles(side.nodeOf(i), *side.faces()[i].face, fillets, which);
             continue;
         }
-        const ByRing its = byRing.empty() ? ByRing::Unknown : byRing[i];
+        const FaceLies its = faceLies.empty() ? FaceLies::Unknown : faceLies[i];
         const zq_face* const face = side.faces()[i].face;
-        if (its == ByRing::Within) addGone(side.nodeOf(i), *face);
-        if (its == ByRing::Within || its == ByRing::Outside) continue;
+        if (its == FaceLies::Within) addGone(side.nodeOf(i), *face);
+        if (its == FaceLies::Within || its == FaceLies::Outside) continue;
         const Covered covered = coveredOf(*face, fillets, side.faces(), which);
         if (covered.isAny && cutBelowEnds(side.nodeOf(i), *face, fillets, which, covered.elsewhere)) continue;
-        if (its == ByRing::Behind || (covered.isAny && covered.elsewhere.empty()))
+        if (its == FaceLies::Behind || (covered.isAny && covered.elsewhere.empty()))
             addGone(side.nodeOf(i), *face);
         else
-            m_cutAll &= !covered.isAny && its != ByRing::AllRound;
+            m_cutAll &= !covered.isAny && its != FaceLies::AllRound;
     }
 }
 

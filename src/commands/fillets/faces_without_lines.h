@@ -6,18 +6,18 @@
 
 #include "commands/fillets/picked_side.h"
 
-/// Where faces without lines are, as far as that can be told from what they hang together with.
-enum class ByRing : char {
+/// Where a face lies that no line crosses, as far as that can be told from what it hangs together with.
+enum class FaceLies : char {
     Unknown,
     Within,
     Outside,
-    Behind,   ///< lines from border to border, as the rest of a floor behind a wall
+    Behind,   ///< a line from border to border, as the rest of a floor does behind a wall
     AllRound  ///< the same where the side goes on round the end of a line, too
 };
 
 /// For each face of the side. What is beyond a joint right below the wall, on which the fillets end, is another room.
 /// `wall` may be null: then only rings are told. `isCut`: of which faces lines tell what stays. `which`: on what side of the fillets they
 /// lie.
-std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const FaceSide* wall,
-                                     std::span<const FilletCover> fillets, int which,
-                                     const std::function<bool(int face)>& isCut, double tolerance);
+std::vector<FaceLies> MO_faces_without_lines(const PickedSide& side, const FaceSide* wall,
+                                             std::span<const FilletCover> fillets, int which,
+                                             const std::function<bool(int face)>& isCut, double tolerance);

@@ -1,4 +1,4 @@
-#include "commands/fillets/faces_by_ring.h"
+#include "commands/fillets/faces_without_lines.h"
 
 #include <algorithm>
 #include <cmath>
@@ -129,9 +129,9 @@ class Rims {
 
 }  // namespace
 
-std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const FaceSide* wall,
-                                     std::span<const FilletCover> fillets, int which,
-                                     const std::function<bool(int face)>& isCut, double tolerance) {
+std::vector<FaceLies> MO_faces_without_lines(const PickedSide& side, const FaceSide* wall,
+                                             std::span<const FilletCover> fillets, int which,
+                                             const std::function<bool(int face)>& isCut, double tolerance) {
     const int count = side.faces().count();
     std::vector<char> areCut;
     for (int i = 0; i < count; ++i) areCut.push_back(isCut(i));
@@ -171,16 +171,16 @@ std::vector<ByRing> MO_faces_by_ring(const PickedSide& side, const FaceSide* wal
     }
     std::vector<Seen> together(static_cast<size_t>(count));
     for (int i = 0; i < count; ++i) together[groups.of(i)].add(beside[i]);
-    std::vector<ByRing> all(size_t(count), ByRing::Unknown);
+    std::vector<FaceLies> all(size_t(count), FaceLies::Unknown);
     for (int i = 0; i < count; ++i) {
         const Seen& its = together[groups.of(i)];
         if (areCut[i]) continue;
         if (areRings && its.isTaken != its.isLeft)
-            all[i] = its.isTaken ? ByRing::Within : ByRing::Outside;
+            all[i] = its.isTaken ? FaceLies::Within : FaceLies::Outside;
         else if (!areRings && its.isGone() && rims.partSide())
-            all[i] = ByRing::Behind;
+            all[i] = FaceLies::Behind;
         else if (!areRings && beside[i].isGone() && beside[i].isBehindWall)
-            all[i] = ByRing::AllRound;
+            all[i] = FaceLies::AllRound;
     }
     return all;
 }
