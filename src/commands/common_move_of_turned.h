@@ -3,8 +3,11 @@
 #include "commands/common_move.h"
 #include "commands/former_arrangements.h"
 
-/// A flat sheet that runs another way seems to be turned over. So while all nodes stand still, only places where they stood otherwise tell
+struct MO_Command;
+
+/// A flat input that was turned to run another way seems to be turned over. So while all nodes stand still, only places where they stood otherwise tell
 /// of a move.
-std::optional<qxLinear::AffineMatrix> MO_follow_turned(FormerArrangements<ThingPlace>& former,
+std::optional<qxLinear::AffineMatrix> MO_follow_turned(const MO_Command& command,
+                                                       FormerArrangements<ThingPlace>& former,
                                                        const std::vector<ThingPlace>& before,
                                                        const std::vector<ThingPlace>& now);

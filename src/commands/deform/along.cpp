@@ -37,9 +37,7 @@ void Deform::goAlong() {
     for (const DeformBody& body : bodies) now.push_back(placeOf(body));
     const std::vector<ThingPlace> before = std::exchange(places, std::move(now));
     if (before.empty()) settleDrivers();
-    const auto move = command()->hasTurnedInputs ? MO_follow_turned(formerPlaces, before, places)
-                                                 : formerPlaces.follow(before, places, MO_common_move);
-    if (move) moveRest(*move);
+    if (const auto move = MO_follow_turned(*command(), formerPlaces, before, places)) moveRest(*move);
 }
 
 void Deform::moveRest(const AffineMatrix& move) {

@@ -34,9 +34,7 @@ SourceOfCurve MapCurves::sourcesOfCurves() const {
 
 void MapCurves::goAlongWithAll() {
     const std::vector<ThingPlace> before = std::exchange(places, MO_places_read(*this));
-    const auto move = command()->hasTurnedInputs ? MO_follow_turned(formerPlaces, before, places)
-                                                 : formerPlaces.follow(before, places, MO_common_move);
-    if (move) space = space * *move;
+    if (const auto move = MO_follow_turned(*command(), formerPlaces, before, places)) space = space * *move;
 }
 
 int MapCurves::run() {
