@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
 #include <span>
 #include <unordered_map>
 #include <vector>
@@ -52,18 +53,35 @@ DagNodeInstance wholeOf(const DagNodeInstance& instance) {
     return whole.isValid() ? whole : instance;
 }
 
+/// Some of the faces that a node shows at one place, by their numbers there.
+struct SomeFaces {
+    DagNodeInstance place;
+    std::vector<char> isIn;
+};
+
 /// What is to be written, with the node that says its name to users.
 struct Piece {
     const Dag_node* node;
     StlBody body;
     qxGeom::CompactMesh mesh = {};
     bool isDone = false;
+    std::vector<SomeFaces> joined = {};  ///< where it is made of several nodes
 };
 
 void addFaces(std::vector<Piece>& pieces, const Dag_node* node, const std::vector<zq_face*>& faces,
               double tolerance) {
     for (auto& shell : nurbs::stitched(faces, get_max_continuity_gap()))
         pieces.push_back({node, {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}});
+}
+
+/// Those that are in, or the others.
+void addFaces(std::vector<Piece>& pieces, const SomeFaces& some, bool areIn, double tolerance) {
+    std::vector<zq_face*> faces;
+    MO_copy_world_faces(some.place, faces);
+    for (size_t k = 0; k < faces.size(); ++k)
+        if (static_cast<bool>(some.isIn[k]) != areIn) zq_delete(&faces[k]);
+    std::erase(faces, nullptr);
+    addFaces(pieces, some.place.node(), faces, tolerance);
 }
 
 /// The patches of a body are one: apart, their edges would be divided differently and leave slits.
@@ -73,50 +91,67 @@ void addPatches(std::vector<Piece>& pieces, std::span<const DagNodeInstance> pat
     addFaces(pieces, patches[0].node(), faces, tolerance);
 }
 
-/// Which piece has a face, and its number there.
+/// Which piece has a face, its number there, and the side that users see.
 struct PieceFace {
     size_t piece, face;
+    bool isFlipped;
 };
 
-/// Surfaces that enclose a body together are one: apart, each would show a side of its own. Regions of a surface that are no part of the
-/// body stay pieces.
-void joinClosed(std::vector<Piece>& pieces, const std::vector<DagNodeInstance>& places, double tolerance) {
+/// Surfaces that hang together are one: apart, they would leave slits, and show sides of their own. Regions of a surface that hang
+/// together with no other stay pieces.
+void joinNeighbours(std::vector<Piece>& pieces, const std::vector<DagNodeInstance>& places,
+                    double tolerance) {
     std::vector<zq_face*> faces;
     std::unordered_map<const zq_face*, PieceFace> originOf;
-    std::vector<std::vector<char>> isIn(pieces.size());  // for each face of each piece
+    std::vector<SomeFaces> taken;  // of each piece
     for (size_t i = 0; i < pieces.size(); ++i) {
+        taken.push_back({places[i], {}});
         const zq_shell* const shell = DAG_get_zq_shell(pieces[i].node);
         if (!pieces[i].body.geometry || (shell && shell->closed)) continue;
         const size_t first = faces.size();
         MO_copy_world_faces(places[i], faces);
-        isIn[i].resize(faces.size() - first);
-        for (size_t k = first; k < faces.size(); ++k) originOf[faces[k]] = {i, k - first};
+        taken[i].isIn.resize(faces.size() - first);
+        for (size_t k = first; k < faces.size(); ++k)
+            originOf[faces[k]] = {i, k - first, faces[k]->flipNormal != 0};
     }
     std::vector<Piece> made;
     for (auto& shell : nurbs::stitched(faces, get_max_continuity_gap())) {
-        if (!shell->closed) continue;
-        std::vector<PieceFace> members;
-        zq_for_ring(shell->first, [&](const zq_face* face) { members.push_back(originOf[face]); });
-        const size_t first = members[0].piece;
-        if (std::ranges::all_of(members, [&](const PieceFace& its) { return its.piece == first; })) continue;
-        Piece body{pieces[first].node, {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}};
-        if (!body.body.tessellate(body.mesh)) continue;
-        body.isDone = true;
-        for (const auto& [piece, face] : members) isIn[piece][face] = 1;
-        made.push_back(std::move(body));
+        std::map<size_t, SomeFaces> members;
+        int turned = 0;
+        zq_for_ring(shell->first, [&](const zq_face* face) {
+            const PieceFace& its = originOf[face];
+            SomeFaces& some = members.try_emplace(its.piece, taken[its.piece].place).first->second;
+            some.isIn.resize(taken[its.piece].isIn.size());
+            some.isIn[its.face] = 1;
+            turned += its.isFlipped == (face->flipNormal != 0) ? -1 : 1;
+        });
+        if (members.size() == 1) continue;
+        Piece& piece =
+            made.emplace_back(Piece{pieces[members.begin()->first].node,
+                                    {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}});
+        piece.body.isTurned = turned > 0;
+        for (auto& [number, some] : members) {
+            for (size_t k = 0; k < some.isIn.size(); ++k) taken[number].isIn[k] |= some.isIn[k];
+            piece.joined.push_back(std::move(some));
+        }
     }
-    const auto isJoined = [&](size_t piece) { return std::ranges::count(isIn[piece], 1) != 0; };
-    for (size_t i = 0; i < pieces.size(); ++i) {
-        if (!isJoined(i)) continue;
-        std::vector<zq_face*> rest;
-        MO_copy_world_faces(places[i], rest);
-        for (size_t k = 0; k < rest.size(); ++k)
-            if (isIn[i][k]) zq_delete(&rest[k]);
-        std::erase(rest, nullptr);
-        addFaces(made, pieces[i].node, rest, tolerance);
-    }
+    const auto isJoined = [&](size_t piece) { return std::ranges::count(taken[piece].isIn, 1) != 0; };
+    for (size_t i = 0; i < pieces.size(); ++i)
+        if (isJoined(i)) addFaces(made, taken[i], false, tolerance);
     std::erase_if(pieces, [&](const Piece& piece) { return isJoined(&piece - pieces.data()); });
     std::ranges::move(made, std::back_inserter(pieces));
+}
+
+/// Those that don't fit together are written each for itself.
+void takeApart(std::vector<Piece>& pieces, double tolerance) {
+    std::vector<Piece> parts;
+    for (const Piece& piece : pieces)
+        if (!piece.isDone)
+            for (const SomeFaces& some : piece.joined) addFaces(parts, some, true, tolerance);
+    std::erase_if(pieces, [](const Piece& piece) { return !piece.isDone && !piece.joined.empty(); });
+    qxUtil::parallelFor(parts.size(), 1,
+                        [&](size_t i) { parts[i].isDone = parts[i].body.tessellate(parts[i].mesh); });
+    std::ranges::move(parts, std::back_inserter(pieces));
 }
 
 std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double tolerance) {
@@ -142,7 +177,7 @@ std::vector<Piece> piecesOf(const std::vector<DagNodeInstance>& shown, double to
         known.emplace(whole.node(), wholes.size());
         wholes.push_back({whole, {each}});
     }
-    joinClosed(pieces, places, tolerance);
+    joinNeighbours(pieces, places, tolerance);
     for (const auto& [whole, patches] : wholes) addPatches(pieces, patches, tolerance);
     return pieces;
 }
@@ -164,11 +199,12 @@ StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneO
         const size_t count = std::min(kAtOnce, pieces.size() - from);
         qxUtil::parallelFor(count, 1, [&](size_t k) {
             Piece& piece = pieces[from + k];
-            piece.isDone = piece.isDone || !piece.body.geometry || piece.body.tessellate(piece.mesh);
+            piece.isDone = !piece.body.geometry || piece.body.tessellate(piece.mesh);
         });
         const int percent = static_cast<int>((from + count) * 100 / pieces.size());
         if (options.progress && !options.progress(percent)) return StlOutcome::Stopped;
     }
+    takeApart(pieces, options.tolerance);
     std::vector<qxGeom::CompactMesh*> bodies;
     for (Piece& piece : pieces)
         if (piece.isDone) bodies.push_back(&piece.mesh);

@@ -5,6 +5,7 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <locale>
 #include <map>
 #include <numbers>
@@ -254,6 +255,36 @@ TEST_F(Tessellation, LooseWallsAreOneBodyInStlFiles) {
     DAG_delete_node(walls.back());
     ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
     EXPECT_NEAR(area(readBack(false)), 2 * (24 + 40 + 60) - 24, 1e-3) << "an open box is there all the same";
+}
+
+TEST_F(Tessellation, SurfacesThatMeetLeaveNoSlitsInStlFiles) {
+    using Place = std::function<qxLinear::Point(double, double)>;
+    const auto add = [](const Place& at) {
+        auto sheet = face_tests::makePlane(6, 1);
+        for (int j = 0; j < 6; ++j)
+            for (int i = 0; i < 6; ++i)
+                std::copy_n(at(sheet->cv(i, j)[0], sheet->cv(i, j)[1]).data(), 3, sheet->cv(i, j));
+        DAG_insert_beside(VO_getWorld(), DAG_new_surface_node(sheet.release()));
+    };
+    const auto bend = [](double x) { return 4 * x * (1 - x); };
+    add([&](double x, double y) { return qxLinear::Point(10 * x, 10 * y, bend(x)); });
+    // This one bends more, and shows the other side.
+    add([&](double x, double y) { return qxLinear::Point(10 * x, -10 * y, bend(x) - 9 * y * y * x); });
+    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+    const CompactMesh panels = readBack(false);
+    EXPECT_EQ(meshBoundaries(panels).size(), 1u);
+    EXPECT_TRUE(meshCheckOriented(panels) && meshCheckManifold(panels));
+
+    // A band that was turned once has no side to show: its parts are there, each for itself.
+    const double before = area(panels);
+    for (const int third : {0, 1, 2})
+        add([&](double x, double y) {
+            const double round = 2 * pi * (third + x) / 3, out = 30 + 4 * (y - 0.5) * std::cos(round / 2);
+            return qxLinear::Point(out * std::cos(round), out * std::sin(round),
+                                   4 * (y - 0.5) * std::sin(round / 2));
+        });
+    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+    EXPECT_GT(area(readBack(false)), before + 4 * 120);
 }
 
 /// Of a plate that is cut in two, one half is the floor of a box.
