@@ -247,4 +247,42 @@ TEST(EdgesTogether, LongEdgesTellWhichSideFacesShow) {
     for (const zq_face* face : faces) EXPECT_FALSE(face->flipNormal);
 }
 
+/// Halves of a car have a wall each where they meet, and no wall lies exactly where it was meant to.
+TEST(EdgesTogether, BodiesThatTouchKeepTheirWalls) {
+    constexpr double kGap = 0.01;
+    std::mt19937 random;
+    std::uniform_real_distribution<double> off(-kGap / 8, kGap / 8);
+    const auto wall = [&](Point3 corner, int axis) {
+        const int across[] = {(axis + 1) % 3, (axis + 2) % 3};
+        double corners[4][3];
+        for (const int k : {0, 1, 2, 3})
+            for (const int c : {0, 1, 2})
+                corners[k][c] =
+                    corner[c] + (c == across[0] && k / 2) + (c == across[1] && k % 2) + off(random);
+        return zq_face_srf(Surface(zq_srf_bilin(corners[0], corners[1], corners[2], corners[3])).get());
+    };
+    const struct {
+        int count[3];  ///< boxes along each axis
+        bool hasWallTwice;
+    } cases[] = {{{2, 1, 1}, false}, {{3, 1, 1}, false}, {{2, 2, 1}, false},
+                 {{2, 2, 2}, false}, {{3, 3, 1}, false}, {{1, 1, 1}, true}};
+    for (const auto& [count, hasWallTwice] : cases) {
+        SCOPED_TRACE(testing::Message() << count[0] << " by " << count[1] << " by " << count[2]);
+        Faces faces;
+        for (int i = 0; i < count[0] * count[1] * count[2]; ++i)
+            for (const int axis : {0, 1, 2})
+                for (const int end : {0, 1}) {
+                    Point3 corner{double(i % count[0]), double(i / count[0] % count[1]),
+                                  double(i / count[0] / count[1])};
+                    corner[axis] += end;
+                    faces.push_back(wall(corner, axis));
+                }
+        if (hasWallTwice) faces.push_back(wall({0, 0, 0}, 0));
+        const size_t boxes = faces.size() / 6;
+        const auto shells = nurbs::stitched(faces, kGap);
+        ASSERT_EQ(shells.size(), boxes + hasWallTwice);
+        for (size_t i = 0; i < boxes; ++i) EXPECT_TRUE(shells[i]->closed) << i;
+    }
+}
+
 }  // namespace

@@ -12,6 +12,7 @@
 #include "nurbs/build.h"
 #include "nurbs/faces/drawn_edge.h"
 #include "nurbs/faces/faces.h"
+#include "nurbs/faces/touching_bodies.h"
 #include "nurbs/faces/trim_curve.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/numbers/vectors.h"
@@ -59,9 +60,9 @@ class Search {
     void add(zq_face* face) {
         if (!face->outer && (face->outer = zq_bld_srf_bnd(face->surface, 1))) face->outer->face = face;
         zq_for_face_edges(face, [&](zq_tedge* edge) {
-            if (!edge->twin && edge->pedge) m_edges.push_back({edge, m_faces, {}, {}, {}});
+            if (!edge->twin && edge->pedge) m_edges.push_back({edge, int(m_faces.size()), {}, {}, {}});
         });
-        ++m_faces;
+        m_faces.push_back(face);
     }
 
     std::vector<EdgeJoint> run() {
@@ -308,6 +309,51 @@ class Search {
 
     // ---- Partners
 
+    /// Which candidates have others beside them on the same stretch of an edge.
+    std::vector<char> crowdedAmong(const std::vector<Candidate>& all) const {
+        std::vector<std::vector<std::pair<size_t, Stretch>>> onEdge(m_edges.size());
+        for (size_t i = 0; i < all.size(); ++i)
+            for (const int side : {0, 1}) {
+                const auto [low, high] = std::minmax(all[i].joint.from[side], all[i].joint.to[side]);
+                onEdge[all[i].edges[side]].push_back({i, {low, high}});
+            }
+        std::vector<char> isCrowded(all.size(), 0);
+        for (size_t edge = 0; edge < onEdge.size(); ++edge)
+            for (const auto& [a, its] : onEdge[edge])
+                for (const auto& [b, others] : onEdge[edge]) {
+                    const Stretch shared{std::max(its.from, others.from), std::min(its.to, others.to)};
+                    if (a < b && shared.from < shared.to &&
+                        lengthOf(m_edges[edge].drawn, shared) > m_tolerance)
+                        isCrowded[a] = isCrowded[b] = 1;
+                }
+        return isCrowded;
+    }
+
+    /// Where bodies touch with a wall each, edges of both run together. Those of one body belong together.
+    void letBodiesStayApart(std::vector<Candidate>& all) const {
+        const std::vector<char> isCrowded = crowdedAmong(all);
+        if (m_onlyWithFirst || std::ranges::count(isCrowded, 1) == 0) return;
+        std::vector<double> around(m_faces.size(), 0);
+        for (const Edge& edge : m_edges) around[edge.face] += edge.drawn.length();
+        std::vector<Border> borders;
+        for (size_t i = 0; i < all.size(); ++i) {
+            const auto [low, high] = std::minmax(all[i].joint.from[0], all[i].joint.to[0]);
+            const Edge &a = m_edges[all[i].edges[0]], &b = m_edges[all[i].edges[1]];
+            borders.push_back({{a.face, b.face}, lengthOf(a.drawn, {low, high}), isCrowded[i] != 0});
+        }
+        const TouchingBodies bodies = touchingBodies(m_faces, around, borders, m_tolerance);
+        if (bodies.bodyOf.empty()) return;
+        std::vector<char> isBesideWall(m_edges.size(), 0);
+        const auto faceOf = [&](const Candidate& its, int side) { return m_edges[its.edges[side]].face; };
+        for (const Candidate& each : all)
+            if (bodies.isWall[faceOf(each, 0)] || bodies.isWall[faceOf(each, 1)])
+                isBesideWall[each.edges[0]] = isBesideWall[each.edges[1]] = 1;
+        std::ranges::stable_partition(all, [&](const Candidate& each) {
+            return !isBesideWall[each.edges[0]] || !isBesideWall[each.edges[1]] ||
+                   bodies.bodyOf[faceOf(each, 0)] == bodies.bodyOf[faceOf(each, 1)];
+        });
+    }
+
     std::vector<EdgeJoint> nearestFirst(std::vector<Candidate> all) const {
         // Gaps below this say nothing: then seams of one face come first, and what stands first.
         const double least = std::max(ZQ_tol_dist, m_tolerance / 20);
@@ -315,6 +361,7 @@ class Search {
             const bool isSeam = m_edges[each.edges[0]].face == m_edges[each.edges[1]].face;
             return std::pair(std::max(each.joint.gap, least), !isSeam);
         });
+        letBodiesStayApart(all);
         std::vector<std::vector<Stretch>> taken(m_edges.size());
         std::vector<EdgeJoint> joints;
         for (const Candidate& each : all) {
@@ -358,7 +405,7 @@ class Search {
 
     const double m_tolerance;
     const bool m_onlyWithFirst;
-    int m_faces = 0;
+    std::vector<const zq_face*> m_faces;
     std::vector<Edge> m_edges;
 };
 
