@@ -106,6 +106,20 @@ Mesh tessellateJoined(const zq_ob* geometry, const VODTessParams& params) {
     return result;
 }
 
+std::vector<Mesh> tessellateFaces(const zq_ob* geometry, const VODTessParams& params) {
+    const nurbs::Tessellation made = nurbs::tessellate(geometry, limitsOf(params));
+    std::vector<Mesh> results(made.faces.size());
+    qxUtil::parallelFor(results.size(), 1, [&](size_t i) {
+        Mesh& result = results[i];
+        result.failedFaces = made.status[i] != nurbs::MeshStatus::Done;
+        for (const nurbs::MeshVertex& vertex : made.faces[i].vertices)
+            result.mesh.vertices.push_back(singlePrecision(vertex.point));
+        for (const auto& t : made.faces[i].triangles) result.mesh.triangles.push_back({t[0], t[1], t[2]});
+        meshCompact(result.mesh);
+    });
+    return results;
+}
+
 std::vector<std::unique_ptr<qxGeom::CompactMesh>> tessellate(std::span<const Request> requests,
                                                              qxUtil::Progress* progress) {
     std::vector<std::unique_ptr<qxGeom::CompactMesh>> meshes(requests.size());

@@ -11,7 +11,7 @@
 namespace nurbs {
 struct MeshLimits;
 struct Tessellation;
-}
+}  // namespace nurbs
 namespace qxUtil {
 class Progress;
 }
@@ -34,6 +34,8 @@ Mesh meshOf(const nurbs::Tessellation& made);
 /// Faces share the vertices along their joints: a closed body becomes a closed mesh. It has neither normals nor texture
 /// coordinates.
 Mesh tessellateJoined(const zq_ob* geometry, const VODTessParams& params);
+/// The same with a mesh for each face. Where these meet, they have the same points.
+std::vector<Mesh> tessellateFaces(const zq_ob* geometry, const VODTessParams& params);
 
 /// A batch. Objects that yield no mesh have none; with their `failOnAny`, that is so when one face fails. After a stop by the
 /// user, which `progress` tells, those that weren't reached have none either.

@@ -207,7 +207,7 @@ StlOutcome writeStlScene(Dag_node* top, const std::string& path, const StlSceneO
     takeApart(pieces, options.tolerance);
     std::vector<qxGeom::CompactMesh*> bodies;
     for (Piece& piece : pieces)
-        if (piece.isDone) bodies.push_back(&piece.mesh);
+        if (piece.isDone && !piece.body.isSheet()) bodies.push_back(&piece.mesh);
     turnOuterSidesOut(bodies);
 
     bool allDone = true;

@@ -7,6 +7,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/os/tasks.h"
 #include "files/native/packet_file.h"
 #include "files/native/safe_save.h"
 #include "geometry/meshes/meshes.h"
@@ -132,6 +133,17 @@ bool fitsWhereItTouches(const qxGeom::CompactMesh& mesh) {
            });
 }
 
+/// False for what can't be repaired either.
+bool letFit(qxTess::Mesh& made) {
+    if (made.failedFaces || made.mesh.triangles.empty()) return false;
+    if (fitsTogether(made.mesh)) return true;
+    qxGeom::CompactMesh repaired = made.mesh;
+    meshRepair(repaired);
+    if (!fitsTogether(repaired)) return fitsWhereItTouches(made.mesh);
+    made.mesh = std::move(repaired);
+    return true;
+}
+
 }  // namespace
 
 StlBody::StlBody(const DagNodeInstance& instance, double worldTolerance)
@@ -143,19 +155,22 @@ StlBody::StlBody(const DagNodeInstance& instance, double worldTolerance)
 StlBody::StlBody(std::shared_ptr<const zq_shell> shell, double worldTolerance)
     : geometry(shell.get()), params(paramsFor(worldTolerance)), own(std::move(shell)) {}
 
+bool StlBody::isSheet() const {
+    return own && !own->closed;
+}
+
 bool StlBody::tessellate(qxGeom::CompactMesh& mesh) const {
     if (!geometry) return false;
-    qxTess::Mesh made = qxTess::tessellateJoined(geometry, params);
-    if (made.failedFaces || made.mesh.triangles.empty()) return false;
-    if (!fitsTogether(made.mesh)) {
-        qxGeom::CompactMesh repaired = made.mesh;
-        meshRepair(repaired);
-        if (fitsTogether(repaired))
-            made.mesh = std::move(repaired);
-        else if (!fitsWhereItTouches(made.mesh))
-            return false;
-    }
-    mesh = std::move(made.mesh);
+    std::vector<qxTess::Mesh> parts;
+    if (isSheet())
+        parts = qxTess::tessellateFaces(geometry, params);
+    else
+        parts.push_back(qxTess::tessellateJoined(geometry, params));
+    std::vector<char> areGood(parts.size());
+    qxUtil::parallelFor(parts.size(), 1, [&](size_t i) { areGood[i] = letFit(parts[i]); });
+    if (parts.empty() || std::ranges::count(areGood, 0)) return false;
+    mesh = std::move(parts[0].mesh);
+    for (size_t i = 1; i < parts.size(); ++i) meshAppend(mesh, parts[i].mesh);
     if (isTurned) meshReverse(mesh);
     meshTransform(mesh, qxLinear::AffineMatrixFlt(toWorld));
     return true;

@@ -56,6 +56,8 @@ struct StlBody {
     StlBody(std::shared_ptr<const zq_shell> shell, double worldTolerance);
     /// False when a face fails or the triangles don't fit together.
     bool tessellate(qxGeom::CompactMesh& mesh) const;
+    bool isSheet()
+        const;  ///< made of faces that leave it open, each of which has corners of its own in the mesh
 
     const zq_ob* geometry;  ///< null for other nodes
     qxLinear::AffineMatrix toWorld;
