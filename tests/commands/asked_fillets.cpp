@@ -589,8 +589,8 @@ TEST_F(AskedFillets, TrimWallsOfFloorsThatEndAskew) {
     }
 }
 
-/// Narrow strips lie below it from border to border, where it has no line; what stands behind the wall is another room. Where it ends right
-/// at a joint, the next strip stays whole, or becomes so again.
+/// Narrow strips lie below it from border to border, where it has no line, or behind the wall: they go as they would with the rest in one
+/// piece. Where it ends right at a joint, the next strip stays whole, or becomes so again.
 TEST_F(AskedFillets, TakeStripsThatTheyPassOver) {
     const double reach = 10;
     constexpr double kRound = -1;
@@ -629,8 +629,7 @@ TEST_F(AskedFillets, TakeStripsThatTheyPassOver) {
             MSG_send_update();
             EXPECT_EQ(fillet.command()->status, 0);
             for (int i = 0; i < 4; ++i) {
-                const double stays =
-                    i == 0 ? 1 : std::clamp((ends[i + 1] - edited) / (ends[i + 1] - ends[i]), 0., 1.);
+                const double stays = std::clamp((ends[i + 1] - edited) / (ends[i + 1] - ends[i]), 0., 1.);
                 for (Dag_node* strip : {strips[i], i > 0 ? steps[i - 1] : strips[i]})
                     EXPECT_NEAR(DAG_is_trimmed_away(strip) ? 0 : left(strip), stays, 0.021) << i;
             }
@@ -661,6 +660,34 @@ TEST_F(AskedFillets, TakeTilesInTheMiddleOfAPost) {
         EXPECT_EQ(fillet.command()->status, 0);
         const double foot = std::numbers::pi * (radius + 3) * (radius + 3);
         EXPECT_NEAR(PatchworkTrims::areaOf(tiles), 25 * kWide * kDeep - foot, 0.1);
+    }
+}
+
+/// On a bulging wall the fillet ends before the border, and its line runs on to there, also where a joint below it is nearer.
+TEST_F(AskedFillets, EndOnWallsInPartsAsOnWholeOnes) {
+    const auto band = [](double from, double to) {
+        const auto arc = [](double z) {
+            const double first[] = {0, 0, z}, middle[] = {3, 30, z}, last[] = {0, 60, z};
+            return ZqOwned<zq_spline>(zq_bs_carc_3pt(first, middle, last));
+        };
+        Dag_node* const node =
+            DAG_new_surface_node(zq_srf_rule(arc(from).get(), arc(to).get(), 0, 1), "band");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    double whole = 0;
+    for (const std::vector<double>& joints :
+         {std::vector<double>{-40, 40}, {-40, 10, 40}, {-40, 0, 12, 40}}) {
+        std::vector<Dag_node*> wall;
+        for (size_t i = 1; i < joints.size(); ++i) wall.push_back(band(joints[i - 1], joints[i]));
+        auto made = std::make_unique<FilletSrf>();
+        made->first = {sheet({-40, 0, 0}, {80, 0, 0}, {0, 60, 0})};
+        made->second.assign(wall.begin(), wall.end());
+        made->settings.radius = 15, made->settings.trim = EndTrim::Surfaces;
+        install(std::move(made));
+        const double area = PatchworkTrims::areaOf(wall);
+        if (wall.size() == 1) whole = area;
+        EXPECT_NEAR(area, whole, 0.5) << wall.size();
     }
 }
 

@@ -5,6 +5,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/surfaces/primitives.h"
+#include "patchwork_sheet.h"
 #include "scene/look/display_modes.h"
 #include "scene/shapes/surface_curves.h"
 #include "with_commands.h"
@@ -60,6 +61,92 @@ TEST_F(BridgeFillets, TakeStripsThatTheyPassOver) {
         install(std::move(made));
         for (const Dag_node* strip : upper) EXPECT_TRUE(DAG_is_trimmed_away(strip)) << high;
     }
+}
+
+/// Sides that pass through each other leave the ball more than one room. It lies in the same one, and takes as much of them, however they are
+/// divided, and in whatever order their parts were picked: also where a joint lies below the fillet, in the corner or right at its edge.
+TEST_F(BridgeFillets, LieWhereMostOfTheirSidesIs) {
+    using Place = std::array<double, 3>;
+    struct Sheet {
+        Place from, up;
+    };
+    const double chamfer = 12, round = chamfer / (2 - std::sqrt(2));
+    const auto floor = [](double from, double to) { return Sheet{{0, from, 0}, {0, to - from, 0}}; };
+    const auto wall = [](double y, double from, double to) { return Sheet{{0, y, from}, {0, 0, to - from}}; };
+    const Sheet top{{0, 0, 0}, {0, 20, 0}}, slope{{0, chamfer, 0}, {0, -chamfer, chamfer}};
+    const struct {
+        Sheet first, second, bridge;
+        double y, z, radius, left;
+    } drawings[] = {
+        {wall(0, -50, 30), wall(20, -50, 30), top, 10, -10, 10, 40},
+        {wall(0, -30, 50), wall(20, -30, 50), top, 10, 10, 10, 40},
+        {floor(-60, 100), wall(0, -60, 100), slope, round, round, round, 100 - round},
+        {floor(-100, 60), wall(0, -100, 60), slope, round, round, round, 60 - round},
+        {floor(-80, 80), wall(0, -80, 80), slope, round, round, round, 80 - round},
+    };
+    for (const auto& [first, second, bridge, y, z, radius, left] : drawings)
+        for (const int count : {1, 2, 4})
+            for (const bool isBack : {false, true}) {
+                SCOPED_TRACE(testing::Message() << y << ' ' << z << ' ' << count << isBack);
+                const auto parts = [&](const Sheet& whole, int number) {
+                    std::vector<Dag_node*> nodes;
+                    for (int k = 0; k < number; ++k) {
+                        Place from = whole.from;
+                        for (int c = 0; c < 3; ++c) from[c] += whole.up[c] * k / number;
+                        Place along = from, up = from;
+                        along[0] += 100;
+                        for (int c = 0; c < 3; ++c) up[c] += whole.up[c] / number;
+                        nodes.push_back(sheet(from, along, up));
+                    }
+                    if (isBack) std::ranges::reverse(nodes);
+                    return nodes;
+                };
+                const std::vector<Dag_node*> sides[] = {parts(first, count), parts(second, count)};
+                auto made = std::make_unique<BridgeFillet>();
+                made->first.assign(sides[0].begin(), sides[0].end());
+                made->second.assign(sides[1].begin(), sides[1].end());
+                made->bridge = {parts(bridge, 1)[0]}, made->trim = EndTrim::Surfaces;
+                const BridgeFillet& fillet = install(std::move(made));
+                MSG_send_update();
+                for (const auto& side : sides) EXPECT_NEAR(PatchworkTrims::areaOf(side), 100 * left, 0.1);
+                const auto s = MO_copy_world_surface(fillet.fillet);
+                for (const double share : {0., 0.3, 0.5, 1.}) {
+                    const auto P = at(*s, std::lerp(s->u.start(), s->u.end(), share), s->v.start());
+                    EXPECT_NEAR(std::hypot(P[1] - y, P[2] - z), radius, 1e-2);
+                }
+            }
+}
+
+/// On a bulging wall in four parts it comes to the place where these meet, and only just touches the joint between them.
+TEST_F(BridgeFillets, CutPartsWhoseJointTheyGrazeOrTell) {
+    const auto part = [](double y, double from, double low) {
+        zq_surface* const s = zq_bld_srf_Bez(3, 2, 1, 0);
+        const double ends[] = {from, from + 50}, x[] = {ends[0], from + 25, ends[1]};
+        const double bulge[] = {ends[0] * (100 - ends[0]), 50 * (ends[0] + ends[1]) - ends[0] * ends[1],
+                                ends[1] * (100 - ends[1])};
+        for (int i = 0; i < 3; ++i)
+            for (const int j : {0, 1}) {
+                double* const cv = s->cv(i, j);
+                cv[0] = x[i], cv[1] = y - 3 * bulge[i] / 2500, cv[2] = low + 40 * j;
+            }
+        Dag_node* const node = DAG_new_surface_node(s, "part");
+        DAG_insert_below(VO_getWorld(), node);
+        return node;
+    };
+    auto made = std::make_unique<BridgeFillet>();
+    std::vector<Dag_node*> upper;
+    for (const double y : {0., 20.})
+        for (const double from : {0., 50.}) {
+            auto& side = y > 0 ? made->second : made->first;
+            side.emplace_back(part(y, from, -50));
+            side.emplace_back(upper.emplace_back(part(y, from, -10)));
+        }
+    made->bridge = {sheet({0, 0, 0}, {100, 0, 0}, {0, 20, 0})}, made->trim = EndTrim::Surfaces;
+    MO_Command* const command = MO_cmd_add(BridgeFillet::kNumber, std::move(made));
+    ASSERT_TRUE(MO_cmd_install(command));
+    const int status = MO_cmd_execute(command);
+    MSG_send_update();
+    EXPECT_TRUE(status == BridgeFillet::IsNotTrimmed || PatchworkTrims::areaOf(upper) < 10) << status;
 }
 
 /// The parameters of one side leap, and no line on it follows them.

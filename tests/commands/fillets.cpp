@@ -777,7 +777,8 @@ TEST_F(Fillets, AreTrimmedWhateverIsCutOutBesideThemLater) {
     EXPECT_EQ(fillet->status, 0);
 }
 
-/// Where the wall has a joint there or below, its lower strip only goes as far as the fillet runs, whichever was picked first.
+/// Where the wall has a joint there or below, its lower strip only goes as far as the fillet runs, whichever was picked first. A hair beyond
+/// that goes as well, as on a wall in one piece.
 TEST_F(Fillets, MayEndOnAJointOfALongerWall) {
     for (const double length : {100., 200.})
         for (const double radius : {6., 10.})
@@ -789,15 +790,25 @@ TEST_F(Fillets, MayEndOnAJointOfALongerWall) {
                         const double whole = length + 2 * beyond;
                         Dag_node* const strip = sheet({-beyond, 0, 0}, {0, 0, joint}, {whole, 0, 0});
                         Dag_node* const above = sheet({-beyond, 0, joint}, {0, 0, 30}, {whole, 0, 0});
-                        auto made = std::make_unique<FilletSrf>();
-                        made->first = {sheet({0, 0, 0}, {length, 0, 0}, {0, 50, 0})};
-                        made->second = {isUpperFirst ? above : strip, isUpperFirst ? strip : above};
-                        made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
-                        install(std::move(made));
+                        Dag_node* const both = sheet({-beyond, 0, 0}, {0, 0, joint + 30}, {whole, 0, 0});
+                        const auto round = [&](std::vector<Input<Dag_node*>> wall) {
+                            auto made = std::make_unique<FilletSrf>();
+                            made->first = {sheet({0, 0, 0}, {length, 0, 0}, {0, 50, 0})};
+                            made->second = std::move(wall);
+                            made->settings.radius = radius, made->settings.trim = EndTrim::Surfaces;
+                            install(std::move(made));
+                        };
+                        round({both});
+                        round({isUpperFirst ? above : strip, isUpperFirst ? strip : above});
+                        const auto isLeft = [](Dag_node* wall, double up, double along) {
+                            return !DAG_is_trimmed_away(wall) && isThere(wall, up, along);
+                        };
                         for (const double x :
                              {-beyond / 2, 1., length / 2, length - 1, length + beyond / 2}) {
                             const double along = (x + beyond) / whole;
-                            EXPECT_EQ(isThere(strip, 0.5, along), x < 0 || x > length) << x;
+                            const bool stays = isLeft(strip, 0.5, along);
+                            EXPECT_EQ(stays, isLeft(both, joint / 2 / (joint + 30), along)) << x;
+                            EXPECT_TRUE(beyond == 1 || stays == (x < 0 || x > length)) << x;
                             EXPECT_TRUE(isThere(above, 0.2, along)) << x;
                         }
                     }

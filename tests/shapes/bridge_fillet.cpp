@@ -7,6 +7,7 @@
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/fillets/ball_room.h"
 #include "shapes/joints/joints.h"
 
 namespace {
@@ -28,12 +29,19 @@ Surface sheet(const Point& corner, const Vector& u, const Vector& v, double bulg
     return s;
 }
 
-FaceSide sideOf(const std::vector<const zq_surface*>& surfaces, const Point& towards) {
+using Surfaces = std::vector<const zq_surface*>;
+
+FaceSide sideOf(const Surfaces& surfaces, bool isTurned) {
     std::vector<SideFace> faces;
-    for (const zq_surface* surface : surfaces) faces.push_back({surface});
-    if (FaceSide side(faces); MS_faces_towards(side, towards)) return side;
-    for (SideFace& face : faces) face.isTurned = true;
+    for (const zq_surface* surface : surfaces) faces.push_back({.surface = surface, .isTurned = isTurned});
     return FaceSide(faces);
+}
+
+TouchingFillet filletOn(const Surfaces& first, const Surfaces& second, const Surfaces& bridge) {
+    const FaceSide drawn[] = {sideOf(first, false), sideOf(second, false), sideOf(bridge, false)};
+    const auto isTurned = MS_turned_to_ball({&drawn[0], &drawn[1], &drawn[2]});
+    return MS_bridge_fillet(sideOf(first, isTurned[0]), sideOf(second, isTurned[1]),
+                            sideOf(bridge, isTurned[2]), {});
 }
 
 /// How far a line of constant u is off a side, and by which angle, in degrees.
@@ -58,10 +66,7 @@ TEST(BridgeFillet, IsAHalfTubeOnARib) {
     const Surface a = sheet({0, 0, -50}, {100, 0, 0}, {0, 0, 50}),
                   b = sheet({0, 20, -50}, {100, 10, 0}, {0, 0, 50}),
                   top = sheet({0, 0, 0}, {100, 0, 0}, {0, 30, 0});
-    const Point inside(50, 12, -25);
-    const auto first = sideOf({a.get()}, inside), second = sideOf({b.get()}, inside),
-               bridge = sideOf({top.get()}, inside);
-    const TouchingFillet fillet = MS_bridge_fillet(first, second, bridge, {});
+    const TouchingFillet fillet = filletOn({a.get()}, {b.get()}, {top.get()});
     ASSERT_TRUE(fillet.surface);
     EXPECT_NEAR(fillet.radii[0], 10, 0.6);
     EXPECT_NEAR(fillet.radii[1], 15, 0.6);
@@ -87,10 +92,7 @@ TEST(BridgeFillet, GoesOnOverSeveralFaces) {
                   b = sheet({0, 30, 0}, {40, 0, 0}, {0, -6, 50}),
                   c = sheet({40, 30, 0}, {60, 0, 0}, {0, -6, 50}),
                   floor = sheet({0, -5, 0}, {100, 0, 0}, {0, 40, 0}, 1);
-    const Point inside(50, 15, 25);
-    const auto first = sideOf({a.get()}, inside), second = sideOf({b.get(), c.get()}, inside),
-               bridge = sideOf({floor.get()}, inside);
-    const TouchingFillet fillet = MS_bridge_fillet(first, second, bridge, {});
+    const TouchingFillet fillet = filletOn({a.get()}, {b.get(), c.get()}, {floor.get()});
     ASSERT_TRUE(fillet.surface);
     EXPECT_EQ(fillet.contacts[1].size(), 2u);
     expectOn(*fillet.surface, 0, {a.get()});
@@ -105,10 +107,7 @@ TEST(BridgeFillet, NeedsABallThatTouchesAll) {
     const Surface a = sheet({0, 0, 0}, {100, 0, 0}, {0, 0, 50}),
                   b = sheet({0, 30, 0}, {100, 0, 0}, {0, 0, 50}),
                   floor = sheet({0, 0, -100}, {100, 0, 0}, {0, 30, 0});
-    const Point inside(50, 15, 25);
-    EXPECT_FALSE(MS_bridge_fillet(sideOf({a.get()}, inside), sideOf({b.get()}, inside),
-                                  sideOf({floor.get()}, inside), {})
-                     .surface);
+    EXPECT_FALSE(filletOn({a.get()}, {b.get()}, {floor.get()}).surface);
 }
 
 }  // namespace

@@ -130,21 +130,8 @@ TouchingFillet MS_bridge_fillet(const FaceSide& first, const FaceSide& second, c
     for (const int i : {0, 1}) {
         ContactWay way = MS_contact_way(task, path, i);
         way.tolerance = options.gap;
-        ContactLines lines = MS_contact_lines(way);
-        fillet.isRough |= lines.isRough;
-        fillet.contacts[i] = std::move(lines).whole();
-        for (FaceLine& line : fillet.contacts[i]) {
-            const auto there = contactAt((line.line->start() + line.line->end()) / 2);
-            if (!there) continue;
-            const Foot& foot = there->feet[i];
-            Vector into = there->feet[2].at - foot.at;
-            into -= foot.normal * dot(foot.normal, into);
-            into.normalize();
-            const auto step = foot.along(into * (-0.05 * there->radius));
-            double uv[3];  // on this side of the seam
-            zq_eval_bs_0((line.line->start() + line.line->end()) / 2, line.line.get(), uv);
-            for (const int c : {0, 1}) line.behind[c] = uv[c] + step[c];
-        }
+        fillet.contacts[i] = MS_fillet_contacts(way, fillet.isRough);
+        std::erase_if(fillet.contacts[i], [](const FilletContact& contact) { return !contact.line; });
     }
     nurbs::FittedFunction line;
     line.value = [&](double way, double* out) {
@@ -156,32 +143,4 @@ TouchingFillet MS_bridge_fillet(const FaceSide& first, const FaceSide& second, c
     if (auto polygon = nurbs::fitFunction(line, options.gap))
         fillet.bridge.reset(nurbs::asSpline(std::move(*polygon), line.periodic));
     return fillet;
-}
-
-bool MS_faces_towards(const FaceSide& side, const Point& place) {
-    Foot foot;
-    const auto nearest = side.nearest(place, HUGE_VAL);
-    return nearest && side.footAt(nearest->face, nearest->uv, foot) && dot(place - foot.at, foot.normal) >= 0;
-}
-
-std::array<Point, 2> MS_opposite_places(const FaceSide& first, const FaceSide& second) {
-    std::vector<Point> places;
-    Vector middle;
-    for (int face = 0; face < first.count(); ++face) {
-        const double *start = first.domainStart(face), *end = first.domainEnd(face);
-        const double uv[] = {std::midpoint(start[0], end[0]), std::midpoint(start[1], end[1])};
-        Foot foot;
-        if (first.footAt(face, uv, foot)) places.push_back(foot.at), middle += Vector(foot.at);
-    }
-    const auto onSide = [](const FaceSide& side, const Point& point) {
-        Foot foot;
-        const auto nearest = side.nearest(point, HUGE_VAL);
-        return nearest && side.footAt(nearest->face, nearest->uv, foot) ? foot.at : point;
-    };
-    if (places.empty()) return {};
-    const Point mean(middle / double(places.size()));
-    const Point start = onSide(first, *std::ranges::min_element(places, {}, [&](const Point& place) {
-                                   return distance(place, mean);
-                               }));
-    return {start, onSide(second, start)};
 }

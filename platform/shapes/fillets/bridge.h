@@ -1,11 +1,10 @@
 // Fillets from one side to another that touch a third one on their way: round all over, with whatever radius that takes.
 #pragma once
-#include <array>
 #include <vector>
 
 #include "nurbs/build.h"
 #include "shapes/fillets/face_side.h"
-#include "shapes/patchworks/contact_lines.h"
+#include "shapes/fillets/surface_fillets.h"
 
 struct BridgeOptions {
     double gap = 1e-3;
@@ -17,9 +16,9 @@ struct BridgeOptions {
 struct TouchingFillet {
     /// Null where no ball touches all three. u leads from the first side to the second, v along it.
     ZqOwned<zq_surface> surface;
-    std::vector<FaceLine> contacts[2];  ///< where it leaves the sides, over its v
-    ZqOwned<zq_spline> bridge;          ///< where it touches the third one
-    double radii[2] = {};               ///< the smallest and the largest
+    std::vector<FilletContact> contacts[2];  ///< where it leaves the sides, over its v
+    ZqOwned<zq_spline> bridge;               ///< where it touches the third one
+    double radii[2] = {};                    ///< the smallest and the largest
     bool isClosed = false;
     bool isRough =
         false;  ///< a contact line takes too many spans: it is off by more than the gap, or missing
@@ -27,8 +26,3 @@ struct TouchingFillet {
 
 TouchingFillet MS_bridge_fillet(const FaceSide& first, const FaceSide& second, const FaceSide& bridge,
                                 const BridgeOptions& options);
-
-/// Whether the side's normals, next to a place, point to it.
-bool MS_faces_towards(const FaceSide& side, const qxLinear::Point& place);
-/// A place well inside the first side, and what lies opposite of it on the second one. The middle of a bent side may be far off it.
-std::array<qxLinear::Point, 2> MS_opposite_places(const FaceSide& first, const FaceSide& second);

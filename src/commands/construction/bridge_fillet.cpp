@@ -11,32 +11,21 @@
 #include "nurbs/evaluate/places.h"
 #include "scene/flags.h"
 #include "scene/look/display_modes.h"
+#include "shapes/fillets/ball_room.h"
 #include "shapes/fillets/bridge.h"
 
 namespace {
 
 const CommandRow row(BridgeFillet::kNumber, kDrawsOnSurfaces, makeCommand<BridgeFillet>);
 
-SurfaceEnds endsOn(const PickedSide& side, std::vector<FaceLine>& lines, const zq_surface& fillet, int which,
-                   EndTrim trim, const Tolerances& tolerances, bool& areCut) {
-    const double width = distance(nurbs::pointAt(fillet, fillet.u.start(), fillet.v.start()),
-                                  nurbs::pointAt(fillet, fillet.u.end(), fillet.v.start()));
-    // Along the border of a face that it covers, a line cuts nothing.
-    const auto isAtBorder = [&](const FaceLine& line) {
-        const double *const from = side.faces().domainStart(line.face), *const to =
-                                                                            side.faces().domainEnd(line.face);
-        for (const int c : {0, 1})
-            if (!side.faces().isClosed(line.face, c) && (line.behind[c] < from[c] || line.behind[c] > to[c]))
-                return true;
-        return false;
-    };
-    std::erase_if(lines, isAtBorder);
+SurfaceEnds endsOn(const PickedSide& side, std::vector<FilletContact>& contacts, const FilletCover& cover,
+                   int which, EndTrim trim, const Tolerances& tolerances, bool& areCut) {
     FilletEnds ends(tolerances);
-    for (FaceLine& line : lines)
-        ends.add(side.nodeOf(line.face), *side.faces()[line.face].face, std::move(line.line),
-                 {line.behind[0], line.behind[1]}, width);
-    const FilletCover covers[] = {{&fillet}};
-    ends.addCovered(side, covers, which, nullptr);
+    for (FilletContact& contact : contacts) {
+        const int face = contact.face;
+        ends.add(side.nodeOf(face), *side.faces()[face].face, std::move(contact), *cover.surface, which);
+    }
+    ends.addCovered(side, {&cover, 1}, which);
     SurfaceEnds taken = side.picked().inGiven(ends.take(trim), areCut);
     areCut &= ends.cutAll();
     return taken;
@@ -77,13 +66,12 @@ int BridgeFillet::build() {
         {first, false, tolerances}, {second, false, tolerances}, {bridge, false, tolerances}};
     for (const PickedSide& side : sides)
         if (!side.isUsable()) return faultOf(side.patchwork());
-    // Each side faces what lies between them.
-    const auto places = MS_opposite_places(sides[0].faces(), sides[1].faces());
-    const qxLinear::Point between = places[0] + (places[1] - places[0]) * 0.5;
-    if (!MS_faces_towards(sides[0].faces(), places[1])) sides[0] = PickedSide(first, true, tolerances);
-    if (!MS_faces_towards(sides[1].faces(), places[0])) sides[1] = PickedSide(second, true, tolerances);
-    if (MS_faces_towards(sides[2].faces(), between) == isFlipped)
-        sides[2] = PickedSide(bridge, true, tolerances);
+    std::array isTurned = MS_turned_to_ball({&sides[0].faces(), &sides[1].faces(), &sides[2].faces()});
+    isTurned[2] ^= isFlipped;
+    for (int i = 0; const auto* picked : {&first, &second, &bridge}) {
+        if (isTurned[i]) sides[i] = PickedSide(*picked, true, tolerances);
+        ++i;
+    }
 
     BridgeOptions options;
     options.gap = tolerances.gap, options.angle = tolerances.angle;
@@ -100,10 +88,11 @@ int BridgeFillet::build() {
     gather(group, results, "fillet", 1);
 
     const bool isCut = trim != EndTrim::None && from <= 0 && to >= 1;
+    const FilletCover cover{whole.get(), {!made.isClosed, !made.isClosed}};
     bool areCut = true;
     SurfaceEnds ends[2];
     for (int i = 0; isCut && i < 2; ++i)
-        ends[i] = endsOn(sides[i], made.contacts[i], *whole, i, trim, tolerances, areCut);
+        ends[i] = endsOn(sides[i], made.contacts[i], cover, i, trim, tolerances, areCut);
     ends[1] = MO_without_doubles(ends[0], std::move(ends[1]), tolerances.together);
     showEnds(onFirst, std::move(ends[0]), trim);
     showEnds(onSecond, std::move(ends[1]), trim);

@@ -115,12 +115,6 @@ bool ChainOnFaces::isAlongEdges() const {
            std::none_of(m_chain.begin(), m_chain.end(), isDrawn);
 }
 
-FaceSide ChainOnFaces::ground() const {
-    std::vector<SideFace> all;
-    for (const zq_face* face : m_faces.all()) all.push_back({face->surface, face});
-    return FaceSide(all);
-}
-
 Joint ChainOnFaces::joint() const {
     Joint joint = chainAsNeighbour({m_chain.begin(), m_chain.end()});
     if (!joint || isAlongEdges()) return joint;

@@ -18,8 +18,6 @@ class ChainOnFaces {
 
     /// The chain as a neighbour. From a contact inside a face, what leaves it may go to either side, also once the face ends there.
     Joint joint() const;
-    /// The surfaces that it lies on.
-    FaceSide ground() const;
     /// How the borders run that come to the chain: at the start of a part of it, between contacts, and at the part's end.
     std::vector<BlendLead> leads(double from, double to, bool atStart, bool between, bool atEnd) const;
     /// A made surface runs along the chain from one share to another. Faces end for it where contacts lie inside them. Nothing is drawn

@@ -37,17 +37,26 @@ class Rim {
         Vector into = {};     ///< the fillet, of length 1; 0 where that isn't known
         double toCorner = 0;  ///< of both sides, from the line
     };
-    /// Past that end, by more than a line may run on.
+    /// Past that end, by more than a line may run on. It doesn't where the side ends sooner below the fillet: there it turns off.
     bool isSideBeyond(const FaceSide& side, bool atEnd) const {
-        constexpr double kWidths = 1.5, kNear = 0.25;
+        constexpr double kWidths = 1.5, kNear = 0.25, kNearer = 0.9;
+        constexpr int kSteps = 16;
         if (!m_line) return true;
         const double t = atEnd ? m_line->end() : m_line->start();
         Point end;
         Vector ahead;
         if (zq_eval_bs_1(t, m_line.get(), end.data(), ahead.data()) != 0 || !ahead.normalize()) return true;
         const double width = distance(end, acrossFrom(t));
-        const Point there = end + (atEnd ? 1 : -1) * kWidths * width * ahead;
-        return side.neighbour(-1, there, kNear * width).has_value();
+        const auto isThere = [&](const Vector& way) {
+            return side.neighbour(-1, end + way, kNear * width).has_value();
+        };
+        const std::optional<Vector> below = wayBelow(side, end, t);
+        for (int i = 1; i <= kSteps; ++i) {
+            const double far = kWidths * width * i / kSteps;
+            if (!isThere((atEnd ? far : -far) * ahead)) return false;
+            if (below && !isThere(far / kNearer * *below)) return true;
+        }
+        return true;
     }
     Look look(const FaceSide& side, const Point& place, double within) const {
         nurbs::CurvePoint near;
@@ -56,10 +65,7 @@ class Rim {
         const Vector off = place - on;
         Look look{off.length(), 0};
         const Vector across = acrossFrom(near.t) - on;
-        const auto foot = side.nearest(on, across.length());
-        Foot leaves;
-        if (!foot || !side.footAt(foot->face, foot->uv, leaves)) return look;
-        const auto into = MS_way_into_fillet(m_fillet, m_which, near.t, leaves.normal);
+        const auto into = wayBelow(side, on, near.t);
         if (!into) return look;
         look.taken = dot(off, *into), look.into = *into, look.into.normalize();
         look.toCorner = across.length2() / (2 * std::abs(dot(across, look.into)));
@@ -67,6 +73,13 @@ class Rim {
     }
 
  private:
+    /// From a place of the line.
+    std::optional<Vector> wayBelow(const FaceSide& side, const Point& on, double t) const {
+        const auto foot = side.nearest(on, distance(on, acrossFrom(t)));
+        Foot leaves;
+        if (!foot || !side.footAt(foot->face, foot->uv, leaves)) return std::nullopt;
+        return MS_way_into_fillet(m_fillet, m_which, t, leaves.normal);
+    }
     Point acrossFrom(double t) const {
         return nurbs::pointAt(m_fillet, m_which ? m_fillet.u.start() : m_fillet.u.end(), t);
     }
@@ -129,9 +142,9 @@ class Rims {
 
 }  // namespace
 
-std::vector<FaceLies> MO_faces_without_lines(const PickedSide& side, const FaceSide* wall,
-                                             std::span<const FilletCover> fillets, int which,
-                                             const std::function<bool(int face)>& isCut, double tolerance) {
+std::vector<FaceLies> MO_faces_without_lines(const PickedSide& side, std::span<const FilletCover> fillets,
+                                             int which, const std::function<bool(int face)>& isCut,
+                                             double tolerance) {
     const int count = side.faces().count();
     std::vector<char> areCut;
     for (int i = 0; i < count; ++i) areCut.push_back(isCut(i));
@@ -139,11 +152,8 @@ std::vector<FaceLies> MO_faces_without_lines(const PickedSide& side, const FaceS
 
     const auto isRing = [](const FilletCover& fillet) { return !fillet.endsFree[0] && !fillet.endsFree[1]; };
     const bool areRings = std::ranges::all_of(fillets, isRing);
-    if (!areRings && (!wall || std::ranges::any_of(fillets, &FilletCover::isCutShort))) return {};
+    if (!areRings && std::ranges::any_of(fillets, &FilletCover::isCutShort)) return {};
     const Rims rims(side.faces(), fillets, which, tolerance);
-    const auto isDoor = [&](const Point& place) {
-        return !areRings && wall->nearest(place, tolerance).has_value();
-    };
 
     struct Seen {
         bool isTaken = false, isLeft = false, isBehindWall = false;
@@ -162,7 +172,7 @@ std::vector<FaceLies> MO_faces_without_lines(const PickedSide& side, const FaceS
         const int face = areCut[a] ? b : a;
         for (const Point& place : joint.places) {
             const Rim::Look look = rims.look(place, isAtCut ? std::optional(face) : std::nullopt);
-            if (look.taken == 0 || isDoor(place)) continue;
+            if (look.taken == 0) continue;
             const bool isAway = areRings && !rims.areAround(place), isTaken = !isAway && look.taken > 0;
             if (!isAtCut) groups.join(a, b);
             if (isAtCut || isAway)

@@ -15,9 +15,7 @@ enum class FaceLies : char {
     AllRound  ///< the same where the side goes on round the end of a line, too
 };
 
-/// For each face of the side. What is beyond a joint right below the wall, on which the fillets end, is another room.
-/// `wall` may be null: then only rings are told. `isCut`: of which faces lines tell what stays. `which`: on what side of the fillets they
-/// lie.
-std::vector<FaceLies> MO_faces_without_lines(const PickedSide& side, const FaceSide* wall,
-                                             std::span<const FilletCover> fillets, int which,
-                                             const std::function<bool(int face)>& isCut, double tolerance);
+/// For each face of the side. `isCut`: of which faces lines tell what stays. `which`: on what side of the fillets they lie.
+std::vector<FaceLies> MO_faces_without_lines(const PickedSide& side, std::span<const FilletCover> fillets,
+                                             int which, const std::function<bool(int face)>& isCut,
+                                             double tolerance);

@@ -290,6 +290,8 @@ Covered coveredOf(const zq_face& face, std::span<const FilletCover> fillets, con
 }
 
 constexpr double kBehindCorner = 1.1;  // of the way to it
+/// Lines run on to a border that is nearer than the one below their fillet. That ends there, so what lies further on stays.
+constexpr double kNearer = 0.9;
 
 /// So far below a fillet its side may go on: a little behind the corner.
 double reachBelow(double width, double toCorner) {
@@ -404,8 +406,7 @@ CosInside sideAwayFrom(const zq_spline& line, const std::pair<double, double>& s
 
 }  // namespace
 
-void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which,
-                            const FaceSide* wall) {
+void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which) {
     m_own = &side;
     const auto isKnown = [&](int i) {
         const zq_face* const face = side.faces()[i].face;
@@ -413,7 +414,7 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
                std::ranges::any_of(m_gone, [=](const auto& gone) { return gone.second == face; });
     };
     const std::vector<FaceLies> faceLies =
-        MO_faces_without_lines(side, wall, fillets, which, isKnown, m_tolerances.together);
+        MO_faces_without_lines(side, fillets, which, isKnown, m_tolerances.together);
     for (int i = 0; i < side.faces().count(); ++i) {
         if (isKnown(i)) {
             cutBesideHoles(side.nodeOf(i), *side.faces()[i].face, fillets, which);
@@ -421,11 +422,12 @@ void FilletEnds::addCovered(const PickedSide& side, std::span<const FilletCover>
         }
         const FaceLies its = faceLies.empty() ? FaceLies::Unknown : faceLies[i];
         const zq_face* const face = side.faces()[i].face;
-        if (its == FaceLies::Within) addGone(side.nodeOf(i), *face);
-        if (its == FaceLies::Within || its == FaceLies::Outside) continue;
+        const bool isGone = its == FaceLies::Within || its == FaceLies::Behind;
+        if (isGone) addGone(side.nodeOf(i), *face);
+        if (isGone || its == FaceLies::Outside) continue;
         const Covered covered = coveredOf(*face, fillets, side.faces(), which);
         if (covered.isAny && cutBelowEnds(side.nodeOf(i), *face, fillets, which, covered.elsewhere)) continue;
-        if (its == FaceLies::Behind || (covered.isAny && covered.elsewhere.empty()))
+        if (covered.isAny && covered.elsewhere.empty())
             addGone(side.nodeOf(i), *face);
         else
             m_cutAll &= !covered.isAny && its != FaceLies::AllRound;
@@ -601,7 +603,15 @@ std::optional<std::pair<double, double>> FilletEnds::placeBeyond(size_t line, bo
         if (!(length > 0)) return std::nullopt;
         for (const int c : {0, 1}) wanted[c] += kSteps * m_tolerances.together * way[c] / length;
     }
-    return insideTowards(*own.face, uv, wanted, HUGE_VAL, m_tolerances.together);
+    const auto place = insideTowards(*own.face, uv, wanted, HUGE_VAL, m_tolerances.together);
+    if (!place) return std::nullopt;
+    const double from[] = {place->first, place->second};
+    const WayOut straight =
+        wayOut(*own.face, from, {out * uv[2], out * uv[3]}, own.widths[atEnd], m_tolerances.lines);
+    const WayOut under =
+        wayOut(*own.face, from, *own.under[atEnd], reachBelowEnd(own, atEnd), m_tolerances.lines);
+    const bool runsOn = straight.isOut && (!under.isOut || straight.length < kNearer * under.length);
+    return runsOn ? std::nullopt : place;
 }
 
 bool FilletEnds::isTakenBy(const Line& line, const std::pair<double, double>& place) const {
@@ -757,9 +767,32 @@ WayOut FilletEnds::wayFrom(const Line& line, bool atEnd) const {
     if (line.turnsOff[atEnd]) return under;
     if (!straight.isOut && !under.isOut && !line.stopsEarly[atEnd])
         return ahead(reach + leadOfOther(line, atEnd));
-    constexpr double kNearer = 0.9;  // the fillet ends there, so what lies further on stays
-    return straight.isOut && (!under.line || straight.length < kNearer * under.length) ? std::move(straight)
-                                                                                       : std::move(under);
+    const auto isNearer = [&] {
+        return straight.length < kNearer * under.length ||
+               goesOnBelow(line, atEnd, straight.length / kNearer);
+    };
+    return straight.isOut && (!under.line || isNearer()) ? std::move(straight) : std::move(under);
+}
+
+bool FilletEnds::goesOnBelow(const Line& line, bool atEnd, double far) const {
+    double uv[3];
+    Point end;
+    Vector along[2];
+    if (!m_own || zq_eval_bs_0(atEnd ? line.curve->end() : line.curve->start(), line.curve.get(), uv) != 0 ||
+        zq_eval2_1(uv[0], uv[1], line.face->surface, end.data(), along[0].data(), along[1].data()) != 0)
+        return false;
+    const auto& [u, v] = *line.under[atEnd];
+    Vector below = u * along[0] + v * along[1];
+    constexpr double kNear = 0.1;  // of the fillet's width, as the side may bend
+    return below.normalize() &&
+           m_own->faces().neighbour(faceOf(line), end + far * below, kNear * line.widths[atEnd]).has_value();
+}
+
+int FilletEnds::faceOf(const Line& line) const {
+    const FaceSide& side = m_own->faces();
+    int face = 0;
+    while (face < side.count() && side[face].face != line.face) ++face;
+    return face;
 }
 
 std::optional<FilletEnds::NextFace> FilletEnds::nextFace(const Line& line, bool atEnd,
@@ -778,9 +811,7 @@ std::optional<FilletEnds::NextFace> FilletEnds::nextFace(const Line& line, bool 
     constexpr double kStraight = 0.9, kNear = 0.1;  // the latter of the fillet's width
     if (!next.ahead.normalize() || (way.normalize() && dot(way, next.ahead) < kStraight)) return std::nullopt;
     const FaceSide& side = m_own->faces();
-    int own = 0;
-    while (own < side.count() && side[own].face != line.face) ++own;
-    const auto place = side.neighbour(own, Point(P), kNear * line.widths[atEnd]);
+    const auto place = side.neighbour(faceOf(line), Point(P), kNear * line.widths[atEnd]);
     if (!place || !side.footAt(place->face, place->uv, next.foot)) return std::nullopt;
     next.face = side[place->face].face, next.surface = m_own->nodeOf(place->face);
     std::copy_n(place->uv, 2, next.uv);

@@ -111,9 +111,8 @@ class FilletEnds {
     /// Nothing is left of the face, though no line lies on it.
     void addGone(Dag_node* surface, const zq_face& face) { m_gone.emplace_back(surface, &face); }
     /// Faces that fillets pass over from border to border have none of their lines, and go all the same, as far as the fillets do. Behind
-    /// the lines, of which `which` tells the side. `wall`: on which the fillets end over there; null for rings alone.
-    void addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which,
-                    const FaceSide* wall);
+    /// the lines, of which `which` tells the side.
+    void addCovered(const PickedSide& side, std::span<const FilletCover> fillets, int which);
     /// What is trimmed away altogether gets a line for the trim to follow.
     SurfaceEnds take(EndTrim trim = EndTrim::Curves);
     /// Of those that were taken: false where a line ends on its surface, and cuts nothing off.
@@ -141,6 +140,10 @@ class FilletEnds {
         const zq_surface* fillet = nullptr;
     };
     WayOut wayFrom(const Line& line, bool atEnd) const;
+    /// Beyond a joint the side is still there, that far below the fillet.
+    bool goesOnBelow(const Line& line, bool atEnd, double far) const;
+    /// Its number on its own side.
+    int faceOf(const Line& line) const;
     WayOut wayAcrossStrip(const Line& line, bool atEnd) const;
     /// Past that way, by more than a line may run on.
     bool goesOnBeside(const Line& line, bool atEnd, const zq_spline& across) const;

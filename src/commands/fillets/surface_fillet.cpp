@@ -66,9 +66,8 @@ EndTrim trimFor(const std::vector<SurfaceFillet>& fillets, EndTrim wanted) {
     return std::ranges::all_of(fillets, &SurfaceFillet::isWhole) ? wanted : std::min(wanted, EndTrim::Curves);
 }
 
-SurfaceEnds endsOn(const PickedSide& side, const PickedSide* other, const FaceSide& wall,
-                   std::vector<SurfaceFillet>& fillets, int which, EndTrim trim, const Tolerances& tolerances,
-                   bool& areCut) {
+SurfaceEnds endsOn(const PickedSide& side, const PickedSide* other, std::vector<SurfaceFillet>& fillets,
+                   int which, EndTrim trim, const Tolerances& tolerances, bool& areCut) {
     FilletEnds ends(tolerances, other);
     for (SurfaceFillet& fillet : fillets) {
         for (FilletContact& contact : fillet.contacts[which]) {
@@ -86,7 +85,7 @@ SurfaceEnds endsOn(const PickedSide& side, const PickedSide* other, const FaceSi
             {fillet.surface.get(),
              {!fillet.isAtCorner[0] && !fillet.isClosed, !fillet.isAtCorner[1] && !fillet.isClosed},
              fillet.stopsEarly[0] || fillet.stopsEarly[1]});
-    ends.addCovered(side, covers, which, &wall);
+    ends.addCovered(side, covers, which);
     SurfaceEnds taken = side.picked().inGiven(ends.take(trim), areCut);
     areCut &= ends.cutAll();
     return taken;
@@ -159,8 +158,8 @@ int FilletSrf::run() {
     const FilletSettings along = runsBack(a) ? settings.reversed() : settings;
     for (SurfaceFillet& fillet : fillets) along.clip(fillet, &a.faces(), &b.faces());
     bool areCut = true;
-    SurfaceEnds firstEnds = endsOn(a, &b, b.faces(), fillets, 0, trim, settings.tolerances, areCut),
-                secondEnds = endsOn(b, &a, a.faces(), fillets, 1, trim, settings.tolerances, areCut);
+    SurfaceEnds firstEnds = endsOn(a, &b, fillets, 0, trim, settings.tolerances, areCut),
+                secondEnds = endsOn(b, &a, fillets, 1, trim, settings.tolerances, areCut);
     FilletSettings::Finished made = surfacesOf(fillets, settings);
     isRough |= !made.areAsAsked;
     if (isRough && status != HasNoRoom)
@@ -300,7 +299,7 @@ int SymmetricFillet::run() {
                      {fillet.stopsEarly[0], fillet.stopsEarly[1]});
     }
     bool areCut = true;
-    SurfaceEnds ends = endsOn(side, nullptr, line.ground(), fillets, 1, trim, settings.tolerances, areCut);
+    SurfaceEnds ends = endsOn(side, nullptr, fillets, 1, trim, settings.tolerances, areCut);
     const bool isRough = std::ranges::any_of(fillets, &SurfaceFillet::isRough);
     FilletSettings::Finished made = surfacesOf(fillets, settings);
     if ((isRough || !made.areAsAsked) && status != HasNoRoom) status = HasTooManySpans;

@@ -75,8 +75,9 @@ bool isLonger(const MO_Curve_on_Surface& curve, double length) {
     return MO_cos_length(&curve) > length;
 }
 
-/// Beside its middle, by a little more than surfaces may be apart.
-bool isShownOnBothSides(const MO_Curve_on_Surface& curve, const LeftAlong& left, double reach) {
+/// What was to go is shown beside the line's middle, by a little more than surfaces may be apart. Where nothing tells which side that is, both
+/// are.
+bool isStillShown(const MO_Curve_on_Surface& curve, const LeftAlong& left, double reach) {
     const zq_spline& line = *curve.spline;
     double uv[4], way[4], P[4];  // curves on surfaces may have a third coordinate
     Vector du, dv;
@@ -86,7 +87,9 @@ bool isShownOnBothSides(const MO_Curve_on_Surface& curve, const LeftAlong& left,
     const double far = (way[0] * dv - way[1] * du).length();
     if (!(far > 0)) return false;
     const double u = -way[1] * reach / far, v = way[0] * reach / far;
-    return left.isThere(uv[0] + u, uv[1] + v) && left.isThere(uv[0] - u, uv[1] - v);
+    const CosInside goes = MO_cos_inside(&curve);
+    return (goes == CosInside::Right || left.isThere(uv[0] + u, uv[1] + v)) &&
+           (goes == CosInside::Left || left.isThere(uv[0] - u, uv[1] - v));
 }
 
 /// Edges of what is shown, which run along lines that a command has drawn.
@@ -169,7 +172,7 @@ bool leaveUncut(const std::vector<Output<MO_Curve_on_Surface*>>& drawn, const To
                 MO_uv_curve_match_trim_edge(curve->spline, edge))
                 edges.insert(edge), boundsAny = true;
         });
-        if (!boundsAny && isShownOnBothSides(*curve, left, reach)) return true;
+        if (!boundsAny && isStillShown(*curve, left, reach)) return true;
     }
     return std::ranges::any_of(
         edges, [&](const zq_tedge* edge) { return leavesSliver(*edge, edges, tolerances.together); });
