@@ -467,7 +467,10 @@ static bool wereDrawnAsOne(const std::vector<Input<MoContact>>& picked) {
     });
 }
 
-std::vector<std::vector<Input<MoContact>>> MO_lines_apart(const std::vector<Input<MoContact>>& picked) {
+std::vector<std::vector<Input<MoContact>>> MO_lines_apart(const std::vector<Input<MoContact>>& contacts) {
+    std::vector<Input<MoContact>> picked;  // users may pick an edge twice: it counts once
+    for (const Input<MoContact>& contact : contacts)
+        if (std::ranges::find(picked, contact) == picked.end()) picked.push_back(contact);
     if (picked.size() < 2 || !wereDrawnAsOne(picked)) return {picked};
     std::vector<std::vector<Input<MoContact>>> lines = MO_separate_chains(picked);
     const auto lengthOf = [](const std::vector<Input<MoContact>>& line) {
