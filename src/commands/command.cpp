@@ -8,6 +8,7 @@
 #include "application/undo.h"
 #include "commands/commands.h"
 #include "commands/history.h"
+#include "commands/others_in_groups.h"
 #include "commands/recording.h"
 #include "commands/replaced_by_copy.h"
 #include "commands/trimmed_results.h"
@@ -34,29 +35,21 @@ BaseCommand::~BaseCommand() {
 namespace {
 
 /// What was made of inputs that an edit has taken out.
-void removeResultsWithoutInputs(BaseCommand& object, const std::vector<CommandThing>& made) {
+void removeResultsWithoutInputs(BaseCommand& object, std::vector<CommandThing> made) {
     if (!object.hasResultsOfInputs() || VO_undo_is_active()) return;
+    std::erase_if(made, [its = object.command()](const CommandThing& thing) {
+        if (thing.curve ? MO_cmd_is_target(its, thing.curve) : MO_cmd_is_target(its, thing.node, false))
+            return true;
+        return thing.curve ? MO_cmd_is_constructor(its, thing.curve)
+                           : MO_cmd_is_constructor(its, thing.node);  // the edit has made an input of it
+    });
+    MO_leave_others(made);
     for (const CommandThing& thing : made) {
-        if (thing.curve ? MO_cmd_is_target(object.command(), thing.curve)
-                        : MO_cmd_is_target(object.command(), thing.node, false))
-            continue;
-        if (thing.curve ? MO_cmd_is_constructor(object.command(), thing.curve)
-                        : MO_cmd_is_constructor(object.command(), thing.node))
-            continue;  // the edit has made an input of it
         if (thing.curve)
             command_fields::remove(thing.curve);
         else if (thing.node && !DAG_is_deleted(thing.node))
             command_fields::remove(thing.node);
     }
-}
-
-/// But for what it changes in place.
-std::vector<CommandThing> thingsMade(const MO_Command& command) {
-    std::vector<CommandThing> made;
-    for (const MO_CmdReference* target = command.targets; target; target = target->next)
-        if (!MO_cmd_is_constructor(&command, target->node) && !MO_cmd_is_constructor(&command, target->curve))
-            made.push_back(*target);
-    return made;
 }
 
 }  // namespace
@@ -65,9 +58,9 @@ void announceChange(BaseCommand* object) {
     MO_Command* const command = object->command();
     if (!command) return;
     if (MO_cmd_is_installed(command)) {
-        const std::vector<CommandThing> made = thingsMade(*command);
+        std::vector<CommandThing> made = MO_things_made(*command);
         object->declare();
-        removeResultsWithoutInputs(*object, made);
+        removeResultsWithoutInputs(*object, std::move(made));
     }
     command->touch();
     command->graph().wake(*command);  // it may have waited for an input

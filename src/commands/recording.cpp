@@ -150,7 +150,10 @@ class Witness final : public Dependent {
     }
     explicit Witness(const CommandThing& thing) { watch(thing); }
     bool isThere() const override { return false; }
-    void forget(const void* record) override { isAllThere = false, m_freed.insert(record); }
+    void forget(const void* record) override {
+        isAllThere = false, m_freed.insert(record);
+        m_links.remove_if([=](const DependenceLink& link) { return link.isWith(record); });
+    }
     bool isAllThere = true;
     bool isFreed(const void* record) const { return m_freed.contains(record); }
 

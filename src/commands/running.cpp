@@ -18,6 +18,7 @@
 #include "commands/history.h"
 #include "commands/looks_back.h"
 #include "commands/meant_hidden.h"
+#include "commands/others_in_groups.h"
 #include "commands/recording.h"
 #include "commands/taking_back.h"
 #include "commands/trace.h"
@@ -343,6 +344,7 @@ int takeBack(BaseCommand& object) {
         for (const MO_CmdReference* target = command.targets; target; target = target->next)
             if (target->curve) drawn.emplace_back(target->curve);
     MO_leave_ends(drawn);
+    MO_leave_others(MO_things_made(command));
     return object.undo();
 }
 

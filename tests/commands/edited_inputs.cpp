@@ -34,6 +34,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "scene/copies/duplicate.h"
 #include "scene/copies/instances.h"
 #include "scene/described/attribute_edits.h"
 #include "scene/flags.h"
@@ -919,6 +920,30 @@ TEST_P(EditedInputsOf, AreAsDrawnWhereResultsAreTakenAway) {
     std::erase_if(left, [](const Shape& its) { return !its.isPlace; });
     EXPECT_EQ(difference(std::move(left), asDrawn), "") << "outside of all steps, once all have followed";
     CD_delete_all_clouds();
+}
+
+/// Copies lie beside their originals, also in groups that go with these.
+TEST_P(EditedInputsOf, LeaveCopiesOfResultsToUsers) {
+    Session its(GetParam());
+    its.start();
+    std::vector<Dag_node*> results;
+    for (const auto* made = its.command->targets; made; made = made->next)
+        if (!made->curve && canTurn(made->node) && !MO_cmd_is_constructor(its.command, made->node))
+            results.push_back(made->node);
+    MO_DupOptions options;
+    const std::vector<Dag_node*> copies = MO_duplicate_nodes(results, false, &options);
+    const auto expectAreThere = [&](const char* when) {
+        MSG_send_update();
+        for (const Dag_node* copy : copies) EXPECT_FALSE(DAG_is_deleted(copy)) << when;
+    };
+    const int last = GetParam().count - 1;
+    if (last >= std::max(GetParam().fewest, GetParam().kept)) {
+        const CommandThing input = its.inputOn(its.drawn[last]);
+        edit([&] { MO_cmd_edit(its.command, [&](BaseCommand& object) { return object.takeOut(input); }); });
+        expectAreThere("an input is taken out");
+    }
+    edit([&] { MO_cmd_undo(its.command); });
+    expectAreThere("all results are taken away");
 }
 
 /// Whoever draws an input anew may not know that somebody has turned it round.

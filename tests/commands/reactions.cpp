@@ -7,6 +7,7 @@
 #include "commands/history.h"
 #include "commands/playback.h"
 #include "commands/trace.h"
+#include "construction/dependence.h"
 #include "events/events.h"
 #include "geometry/edits/parameter_edits.h"
 #include "geometry/trims/stages.h"
@@ -287,6 +288,16 @@ TEST_F(Reactions, PlaybackLeavesOffWhatItsOptionsSay) {
         move(a, 0);
     }
     MO_performance = before;
+}
+
+/// The steps that knew it are still there, and something else may come to its address.
+TEST_F(Reactions, NobodyIsLinkedWithWhatWasFreed) {
+    Dag_node *const former = curve(), *const next = curve(1);
+    MO_Command* const push = newPush(former).command();
+    edit([&] { ASSERT_TRUE(MO_cmd_replace(push, former, next)); });
+    DAG_delete_node(former);
+    EXPECT_TRUE(
+        VO_getDependence()->linkedWith(former, DependenceLink::Names, Dependence::WithAbsent).empty());
 }
 
 TEST_F(Reactions, AreReportedOnRequest) {
