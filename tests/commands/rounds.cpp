@@ -56,7 +56,20 @@ double around(double radius) {
     return pi * radius * radius * radius * (5. / 3 - pi / 2);
 }
 
-class Rounds : public WithBodies {};
+class Rounds : public WithBodies {
+ protected:
+    /// What lies in the tool goes from the wall.
+    void cutOff(Dag_node* wall, Dag_node* tool, const qxLinear::Point& place) {
+        auto meeting = std::make_unique<Intersect>();
+        meeting->first = tool, meeting->target = wall, meeting->tolerance = 1e-3;
+        install(std::move(meeting));
+        const ZqOwned<zq_surface> its = MO_copy_world_surface(wall);
+        double uv[2];
+        ASSERT_EQ(zq_cls_pt_srf(its.get(), place.data(), uv), 1);
+        const std::vector<std::pair<double, double>> picks{{uv[0], uv[1]}};
+        ASSERT_TRUE(mo_trim_node_with_picks(wall, TrimSide::Discard, picks));
+    }
+};
 
 TEST_F(Rounds, TakeTheRadiiOfOthersInTheirOrder) {
     Round from, to, preset, last;
@@ -129,18 +142,18 @@ TEST_F(Rounds, TellThatABoreTakesTheRoomBesideARim) {
         faces.clear(), edges.clear();
         face({}, {arc(0, 2 * pi)});
         Dag_node* const wall = show(zq_srf_cyl(foot, top, 30));
-        auto bore = std::make_unique<Intersect>();
-        bore->first = add(zq_srf_cyl(from, to, 10)), bore->target = wall, bore->tolerance = 1e-3;
-        install(std::move(bore));
-        const ZqOwned<zq_surface> its = MO_copy_world_surface(wall);
-        double uv[2];
-        const double inBore[] = {30, 0.5, 88};
-        ASSERT_EQ(zq_cls_pt_srf(its.get(), inBore, uv), 1);
-        const std::vector<std::pair<double, double>> picks{{uv[0], uv[1]}};
-        ASSERT_TRUE(mo_trim_node_with_picks(wall, TrimSide::Discard, picks));
+        cutOff(wall, add(zq_srf_cyl(from, to, 10)), {30, 0.5, 88});
         for (int i = 0; i < pieces; ++i) edge(arc(i * 2 * pi / pieces, (i + 1) * 2 * pi / pieces), 3);
         run(Round::HasNoRoom);
     }
+}
+/// A pin that stands out of a wall, and touches its top edge, parts that.
+TEST_F(Rounds, TellThatAPinTakesTheRoomBelowAnEdge) {
+    const double from[] = {-20, 20, 10}, to[] = {20, 20, 10};
+    prism(rectangle(0, 0, 100, 60, 0), 40);
+    cutOff(faces[5], add(zq_srf_cyl(from, to, 30)), {0, 20, 10});
+    edge({0, 0, 40}, {0, 20, 40}, 3), edge({0, 20, 40}, {0, 60, 40}, 3);
+    run(Round::HasNoRoom);
 }
 /// The top of a bar with sharp edges: fillets end in points and lines there.
 TEST_F(Rounds, MeetInARoof) {

@@ -400,10 +400,12 @@ bool Rounding::rollFurther(int edge) {
 }
 
 bool Rounding::rollAlong(const RoundRun& run, double runsOn) {
+    const auto isRound = [](const RoundRun::Step& step) { return step.odd >= 0; };
     // What an inner edge's fillet adds to the face above is no part of that yet, so the ball may need all of its surface.
     return rollOn(groundOf(run, Ground::Faces::AsTheyAre), run, runsOn) ||
-           (run.steps.size() > 1 && (rollOn(groundOf(run, Ground::Faces::WholeOrCut), run, runsOn) ||
-                                     rollOn(groundOf(run, Ground::Faces::Whole), run, runsOn)));
+           (std::ranges::any_of(run.steps, isRound) &&
+            (rollOn(groundOf(run, Ground::Faces::WholeOrCut), run, runsOn) ||
+             rollOn(groundOf(run, Ground::Faces::Whole), run, runsOn)));
 }
 
 bool Rounding::rollOn(const Ground& ground, const RoundRun& run, double runsOn) {
