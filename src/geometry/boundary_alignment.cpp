@@ -114,6 +114,30 @@ class Moving {
         return row;
     }
 
+    /// The mean square of the legs beside the boundary: so far the next row goes for a curvature.
+    double legs2() const {
+        const Spline row = innerRow();
+        const zq_spline& edge = *m_contact.xyzCurve(true);
+        constexpr int kPlaces = 16;
+        double sum = 0;
+        for (int i = 0; i <= kPlaces; ++i) {
+            const double share = static_cast<double>(i) / kPlaces;
+            sum += (nurbs::pointAt(*row, MC_param_at_share(*row, share)) -
+                    nurbs::pointAt(edge, MC_param_at_share(edge, share)))
+                       .length2();
+        }
+        return sum / (kPlaces + 1);
+    }
+
+    /// Only so much of the way from an earlier shape to this one.
+    void goOnly(double share, const Moving& earlier) {
+        const Surface from(zq_srf_copy(earlier.m_surface.get()));
+        for (const bool v : {false, true}) nurbs::makeCompatible(*from, *m_surface, v);
+        for (size_t i = 0; i < from->cvs.size(); ++i)
+            m_surface->cvs[i] = std::lerp(from->cvs[i], m_surface->cvs[i], share);
+        zq_boxdel(m_surface.get());
+    }
+
     /// Gives the node its new shape. Answers whether it has other control vertices.
     bool store() {
         Dag_node* node = m_contact.node();
@@ -316,6 +340,21 @@ Spline rowBeside(const MoContact& first, const MoContact& second, Spline row, co
     return fitted ? Spline(nurbs::asSpline(std::move(*fitted))) : std::move(row);
 }
 
+/// Each goes a share of its way to the other's curvature, and the rows of both equally far: short legs give way to long ones.
+void bendBoth(MoContact& first, MoContact& second, const JointManner& manner, const BoundaryLimits& limits,
+              BoundaryAlignment& result) {
+    MoContact* const contacts[] = {&first, &second};
+    const Joint targets[] = {touchedAt(first, second, limits.touching, manner.direction),
+                             touchedAt(second, first, limits.touching, manner.direction)};
+    const double legs2[] = {Moving(first).legs2(), Moving(second).legs2()}, both = legs2[0] + legs2[1];
+    for (const int i : {0, 1}) {
+        Moving surface(*contacts[i]);
+        surface.follow(targets[i], JointOrder::Curvature, limits, manner);
+        surface.goOnly(both > 0 ? legs2[1 - i] / both : 0.5, Moving(*contacts[i]));
+        if (surface.store()) result.newVertices[i] = true;
+    }
+}
+
 }  // namespace
 
 BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int option,
@@ -374,7 +413,10 @@ BoundaryAlignment MS_align_boundary_G2(MoContact& first, MoContact& second, int 
                                                : ALIGN_FIRST,
                           true);
     if (result.status) return result;
-    if (!isSecond) follow(first, second, JointOrder::Curvature, manner, limits, result, 0);
+    if (option == ALIGN_BOTH && meet(first, second, limits.touching))
+        bendBoth(first, second, manner, limits, result);
+    else if (!isSecond)
+        follow(first, second, JointOrder::Curvature, manner, limits, result, 0);
     if (isSecond || option == ALIGN_BOTH)
         follow(second, first, JointOrder::Curvature, manner, limits, result, 1);
     return result;

@@ -49,7 +49,8 @@ BoundaryAlignment MS_align_boundary_C0(MoContact& first, MoContact& second, int 
 /// meet from end to end, the first one gives way alone.
 BoundaryAlignment MS_align_boundary_G1(MoContact& first, MoContact& second, int option,
                                        const JointManner& manner = {}, const BoundaryLimits& limits = {});
-/// ALIGN_BOTH lets the second one follow the first. Every other option but ALIGN_SECOND means ALIGN_FIRST.
+/// With ALIGN_BOTH the rows of both go as far, so short legs give way to long ones. Where both don't meet from end to end, the first one
+/// gives way alone. Every other option but ALIGN_SECOND means ALIGN_FIRST.
 BoundaryAlignment MS_align_boundary_G2(MoContact& first, MoContact& second, int option,
                                        const JointManner& manner = {}, const BoundaryLimits& limits = {});
 

@@ -1356,7 +1356,8 @@ TEST_F(Alignments, PairsLeaveLegsWhereTheyArePulled) {
                              Case{"beside a long leg", false, 90, ALIGN_BOTH, {0}},
                              Case{"both along their line", false, 10, ALIGN_BOTH, {0, 1}, {0.5, 0, 0}},
                              Case{"an edge", true, 10, ALIGN_NONE, {0}},
-                             Case{"an edge beside long legs", true, 90, ALIGN_BOTH, {0}}}) {
+                             Case{"an edge beside long legs", true, 90, ALIGN_BOTH, {0}},
+                             Case{"an edge with long legs", true, 90, ALIGN_BOTH, {1}}}) {
         SCOPED_TRACE(each.name);
         Dag_node* const nodes[] = {
             each.areSheets ? sheet(-10, 0, 0.1) : line({-10, 0, 0}, {0, 0, 0}),

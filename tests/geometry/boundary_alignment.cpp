@@ -331,6 +331,34 @@ TEST_F(BoundaryAlignments, NeighboursTurnAlikeWhereverTheirParametersLie) {
             }
 }
 
+/// Row by row as far as the other one, whichever is named first: a long leg would throw its panel far away for the bend of a short one.
+TEST_F(BoundaryAlignments, BothBendSoThatTheirRowsGoAsFar) {
+    for (const bool isSwapped : {false, true}) {
+        SCOPED_TRACE(isSwapped);
+        const auto sheet = [](double leg, const std::array<double, 4>& heights) {
+            zq_surface* s = zq_bld_srf_Bez(3, 3, 3, 0);
+            for (int j = 0; j <= 3; ++j)
+                for (int i = 0; i <= 3; ++i) {
+                    const double place[] = {10. * i, leg * j, heights[j]};
+                    std::copy_n(place, 3, s->cv(i, j));
+                }
+            Dag_node* node = DAG_new_surface_node(s, "sheet");
+            DAG_insert_below(VO_getWorld(), node);
+            return node;
+        };
+        Dag_node *wide = sheet(30, {0, 0, 0, 0}), *narrow = sheet(-3, {0, 0, -1, -3});
+        MoContact first = contact(wide, MO_CmdContact::AtV, false),
+                  second = contact(narrow, MO_CmdContact::AtV, false);
+        if (isSwapped) std::swap(first, second);
+        EXPECT_TRUE(MS_align_boundary_G2(first, second, ALIGN_BOTH).joint.reached);
+        const double way = 1 / (1 + 3. * 3 / (30 * 30));
+        for (int i = 0; i <= 3; ++i) {
+            EXPECT_NEAR(DAG_get_zq_surface(wide)->cv(i, 2)[2], -way, 1e-3);
+            EXPECT_NEAR(DAG_get_zq_surface(narrow)->cv(i, 2)[2], way - 1, 1e-3);
+        }
+    }
+}
+
 TEST_F(BoundaryAlignments, NearestPlacesNeedNoKnots) {
     for (const int option : {ALIGN_FIRST, ALIGN_SECOND, ALIGN_BOTH, ALIGN_MOVE_FIRST}) {
         SCOPED_TRACE(option);

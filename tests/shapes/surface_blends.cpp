@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "drawn_curves.h"
+#include "far_from.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/bezier.h"
 #include "nurbs/curves/conics.h"
@@ -16,6 +17,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/primitives.h"
+#include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "shapes/fillets/ring_pairs.h"
 
@@ -505,6 +507,30 @@ TEST(SurfaceBlends, LeaveACornerLikeAFan) {
     ASSERT_TRUE(blend.surface);
     EXPECT_LT(blend.left.angle, options.tolerances.angle);
     EXPECT_LT(blend.surface->v.spans, 60);
+}
+
+/// They turn evenly from edge to edge, wherever the side has knots, and however unlike the other one is.
+TEST(SurfaceBlends, FollowTheEdgesOfTheirSidesWhereverKnotsLie) {
+    for (const double width : {100., 40.}) {
+        const Surface left = hump(0, 0, 8), finer(zq_srf_copy(left.get())), right = hump(70, 20, -6);
+        zq_srf_add_knv(0.3, 1, finer.get(), 1e-9);
+        for (int j = 0; j < right->v.cvCount(); ++j)
+            for (int i = 0; i < right->u.cvCount(); ++i) right->cv(i, j)[1] *= width / 100;
+        BlendOptions options;
+        options.leads[0] = {{0, {1, -0.6, 0}}, {1, {1, 0.2, 0}}};
+        const auto blendFrom = [&](const zq_surface& side) {
+            return MS_blend_joints(jointOnEdge(side, {false, true}), jointOnEdge(*right, {false, false}),
+                                   options)
+                .surface;
+        };
+        const Surface plain = blendFrom(*left), other = blendFrom(*finer);
+        ASSERT_TRUE(plain && other);
+        for (const double v : {0.1, 0.3, 0.5, 0.9}) {
+            const ZqOwned<zq_spline> section(
+                zq_bs_srf_u(std::lerp(plain->v.start(), plain->v.end(), v), plain.get()));
+            EXPECT_LT(shapes_test::farFrom(*section, *other), 5e-3) << width << " " << v;
+        }
+    }
 }
 
 TEST(SurfaceBlends, BulgeWhereTheyOnlyMeetTheSides) {

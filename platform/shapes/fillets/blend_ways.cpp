@@ -147,14 +147,16 @@ std::optional<Vector> BlendWays::from(int side, double share, const Grounds& gro
 void BlendWays::followLeads(int side) {
     struct Stop {
         double share;
-        Vector way;  ///< 0: as it would by itself
+        Vector way;          ///< 0: as it would by itself
+        bool isLed = false;  ///< else it only counts where the line has a corner
     };
     std::vector<Stop> stops;
-    const auto add = [&](double share, const Vector& way = {}) {
+    const auto add = [&](double share, const Vector& way = {}, bool isLed = false) {
         const auto isThere = [=](const Stop& stop) { return std::abs(stop.share - share) < kBeside; };
-        if (share >= 0 && share <= 1 && std::ranges::none_of(stops, isThere)) stops.push_back({share, way});
+        if (share >= 0 && share <= 1 && std::ranges::none_of(stops, isThere))
+            stops.push_back({share, way, isLed});
     };
-    for (const BlendLead& lead : m_options.leads[side]) add(lead.share, lead.way);
+    for (const BlendLead& lead : m_options.leads[side]) add(lead.share, lead.way, true);
     add(0), add(1);
     const double from = m_options.from[side], to = m_options.to[side];
     for (const Crossing& its : m_joints[side]->breaks) add((its.share - from) / (to - from));
@@ -174,8 +176,9 @@ void BlendWays::followLeads(int side) {
         const auto way = grounds ? plainWay(side, *grounds) : std::nullopt,
                    nextWay = next ? plainWay(side, *next) : std::nullopt;
         if (!way || !nextWay) continue;
-        constexpr double kSame = 1e-6;
+        constexpr double kSame = 100 * kBeside;  // what turns evenly goes no farther on the way between them
         const bool isCorner = (*nextWay - *way).length() > kSame;
+        if (!isCorner && !isFirst && !isLast && !stop.isLed) continue;
         const Vector asked = stop.way.length2() > 0 || !isCorner
                                  ? stop.way
                                  : commonWay(*way, *nextWay, grounds->at(side), next->at(side));

@@ -7,6 +7,7 @@
 #include "commands/editors/align.h"
 #include "commands/group_moves.h"
 #include "commands/moved_results.h"
+#include "geometry/boundary_alignment.h"
 #include "shapes/blends/align.h"
 #include "shapes/joints/joined_rows.h"
 
@@ -38,10 +39,12 @@ void fields(Io& io, AlignPartner& partner) {
 /// A surface that gives way. What users have done to legs that the joint leads isn't lost in it.
 struct PairedSurface : Reshaped<zq_surface> {
     KeptPulls pulls;
+    /// With its curvature half way to the other one's, until users pull its own legs
+    OwnShape<zq_surface> bent;
 
-    void restore() { Reshaped::restore(), pulls = {}; }
+    void restore() { Reshaped::restore(), pulls = {}, bent = {}; }
     void follow(const NewParameters& now) {
-        Reshaped::follow(now);
+        Reshaped::follow(now), bent = now.shape(bent);
         pulls.follow([&](const OwnShape<zq_surface>& shape) { return now.shape(shape); });
     }
     bool operator==(const PairedSurface&) const = default;
@@ -50,6 +53,7 @@ struct PairedSurface : Reshaped<zq_surface> {
         io("before", before);
         io("after", after);
         io("pulls", pulls, Since(2));
+        io("bent", bent, Since(3));
     }
 };
 
@@ -155,6 +159,7 @@ struct AlignPair final : CommandOf<AlignPair>, ChangesResults, KeepsRows {
     int joinBoundaries();
     bool leaveElderJoints(Dag_node* node, const zq_surface& before);
     bool stretch(MoContact (&contacts)[2], JointOrder order);
+    BoundaryAlignment bend(MoContact (&contacts)[2], const JointManner& manner, const BoundaryLimits& limits);
     int bringTogether(zq_spline& a, zq_spline& b);
     void findDirection();
     void rebuildFirst();

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "commands/editors/align_pair.h"
-#include "geometry/boundary_alignment.h"
 #include "geometry/edits/reshape.h"
 #include "nurbs/numbers/tolerances.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -117,6 +116,25 @@ bool AlignPair::stretch(MoContact (&contacts)[2], JointOrder order) {
     return lean;
 }
 
+/// Who follows the other one's pulled legs begins where both had met half way: so he is back when these are. Who was pulled himself begins
+/// as he was pulled.
+BoundaryAlignment AlignPair::bend(MoContact (&contacts)[2], const JointManner& manner,
+                                  const BoundaryLimits& limits) {
+    const int asked = curvatureAsked();
+    const bool isLed = curvature == ALIGN_BOTH && asked != ALIGN_BOTH;
+    const int follower = asked == ALIGN_SECOND ? 1 : 0;
+    const auto bentOf = [&](int i) -> OwnShape<zq_surface>& { return surfaces.of(contacts[i].node()).bent; };
+    if (isLed) {
+        bentOf(1 - follower) = {};
+        if (const auto bent = bentOf(follower))
+            takeLegsAlong(contacts[follower], *bent, static_cast<int>(JointOrder::Curvature));
+    }
+    BoundaryAlignment result = MS_align_boundary_G2(contacts[0], contacts[1], asked, manner, limits);
+    if (asked == ALIGN_BOTH && result.status == ALIGN_DONE)
+        for (const int i : {0, 1}) bentOf(i) = Surface(zq_srf_copy(DAG_get_zq_surface(contacts[i].node())));
+    return result;
+}
+
 int AlignPair::joinBoundaries() {
     MoContact contacts[] = {*first, *second};
     const Surface before[] = {
@@ -148,7 +166,7 @@ int AlignPair::joinBoundaries() {
     if (lean && areSurfaces && curvature == ALIGN_NONE)
         result = MS_align_boundary_G1(contacts[0], contacts[1], tangentAsked(), manner, limits);
     if (result.status == ALIGN_DONE && areSurfaces && curvature != ALIGN_NONE)
-        result = MS_align_boundary_G2(contacts[0], contacts[1], curvatureAsked(), manner, limits);
+        result = bend(contacts, manner, limits);
     if (result.status != ALIGN_DONE) return result.status;
     if (curvature != ALIGN_NONE) stretch(contacts, JointOrder::Curvature);
     const bool isPositionAlone = !areSurfaces || (tangent == ALIGN_NONE && curvature == ALIGN_NONE);
