@@ -60,6 +60,14 @@ class Course {
         }
         return sum / kPlaces;
     }
+    /// A neighbour that the same thing cuts lies at least half of its size away.
+    bool liesInPlaceOf(const Course& former) const {
+        if (!former.isThere()) return false;
+        double size = 0;
+        for (const double share : {0.25, 0.5, 0.75, 1.})
+            size = std::max(size, distance(former.placeAt(0), former.placeAt(share)));
+        return farTo(former, size / 4) < size / 4;
+    }
     bool runsBackAlong(const Course& other) const {
         const double there = other.nearest(placeAt(0.5));
         return dot(nurbs::wayAt(*m_curve, at(0.5)), nurbs::wayAt(*other.m_curve, other.at(there))) < 0;
@@ -324,6 +332,14 @@ bool MO_is_followed_on_lost_ground(const MO_Command& drawer) {
         if (its->second && isNeeded(made->curve)) return true;
     }
     return false;
+}
+
+bool MO_is_ground_replaced(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>& onNewGround) {
+    Courses courses;
+    return std::ranges::any_of(inheritancesOf(left, onNewGround, courses), [&](const Inheritance& its) {
+        return MO_cmd_is_constructor(MO_cmd_current(), its.heirs[0]->surfaceNode) ||
+               courses.of(its.heirs[0]).liesInPlaceOf(courses.of(its.former));
+    });
 }
 
 void MO_go_over(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>& now) {

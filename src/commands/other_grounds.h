@@ -18,5 +18,7 @@ std::vector<DrawnFrom> MO_name_inputs(const CurveOutputs& outputs, const std::ve
 bool MO_has_lost_ground(const MO_Command& drawer, const MO_Curve_on_Surface* curve);
 /// Others go along such a curve.
 bool MO_is_followed_on_lost_ground(const MO_Command& drawer);
+/// The command draws in their place now, on another surface: on one that it was given instead, or that has come into its group.
+bool MO_is_ground_replaced(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>& onNewGround);
 /// Whoever goes along one of the curves that are left goes along what is drawn in its place now.
 void MO_go_over(const std::vector<DrawnFrom>& left, const std::vector<DrawnFrom>& now);

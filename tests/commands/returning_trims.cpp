@@ -1029,6 +1029,47 @@ TEST_F(ReturningTrims, AreWhatTheirToolIsByNow) {
     }
 }
 
+/// Two sheets cut a corner off a panel, which is alone in its group or has a neighbour.
+TEST_F(ReturningTrims, StayWhereTheirPanelLeavesItsGroup) {
+    for (const size_t count : {1, 2}) {
+        SCOPED_TRACE(count);
+        Dag_node* const group = make("group");
+        std::vector<Dag_node*> panels;
+        for (size_t i = 0; i < count; ++i) {
+            const double x = 10. * i, corners[][3] = {{x, 0, 0}, {x + 10, 0, 0}, {x, 10, 0}};
+            panels.push_back(DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2]), "panel"));
+            DAG_insert_below(group, panels.back());
+        }
+        const double low[][3] = {{4, -5, -5}, {4, 15, -5}, {4, -5, 5}},
+                     flat[][3] = {{-5, 4, -5}, {25, 4, -5}, {-5, 4, 5}};
+        Dag_node *const across = put(DAG_new_surface_node(zq_srf_pln(low[0], low[1], low[2]), "across")),
+                        *const along =
+                            put(DAG_new_surface_node(zq_srf_pln(flat[0], flat[1], flat[2]), "along"));
+        for (Dag_node* cutter : {across, along}) {
+            auto made = std::make_unique<Intersect>();
+            made->first = cutter, made->target = group;
+            install(std::move(made));
+        }
+        const std::pair corner(0.1, 0.1);
+        ASSERT_TRUE(mo_trim_node_with_picks(panels[0], TrimSide::Discard, {&corner, 1}));
+        const auto areaBelow = [&](Dag_node* parent) {
+            edit([&] { DAG_insert_below(parent, panels[0]), MSG_send_update(); });
+            return areaOf(panels[0]);
+        };
+        EXPECT_NEAR(areaOf(panels[0]), 84, kNear);
+        EXPECT_NEAR(areaBelow(VO_getWorld()), 84, kNear);
+        const double next[][3] = {{-10, 0, 0}, {0, 0, 0}, {-10, 10, 0}};
+        edit([&] {
+            DAG_insert_below(group, DAG_new_surface_node(zq_srf_pln(next[0], next[1], next[2]), "next"));
+            MSG_send_update();
+        });
+        EXPECT_NEAR(areaOf(panels[0]), 84, kNear) << "another one has come into the group";
+        EXPECT_NEAR(areaBelow(group), 84, kNear);
+        edit([&] { moveTo(across, {1, 0, 0}); });
+        EXPECT_NEAR(areaOf(panels[0]), 80, kNear);
+    }
+}
+
 TEST_F(ReturningTrims, AreKnownWhereTheirCurvesAreDrawnAnew) {
     enum Way { Cut, Divided, Knot };
     for (const auto& [way, isStored] : {std::pair(Cut, false),

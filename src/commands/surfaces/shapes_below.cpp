@@ -132,6 +132,11 @@ void addWindows(const DrawnOnOne& drawn, const DrawnOnEach& ofInputs, DrawnWindo
     }
 }
 
+/// The surface is no part any more of what the command draws on.
+bool hasLostGround(const DrawnOnOne& drawn) {
+    return !drawn.curves.empty() && MO_has_lost_ground(*MO_cmd_current(), drawn.curves[0]);
+}
+
 template <class Visit>
 void forEachDrawn(const DrawnOnOne& drawn, Visit visit) {
     auto curve = drawn.curves.begin();
@@ -227,8 +232,7 @@ bool doAllLieBeside(const std::vector<DrawnOnOne*>& drawn, const DrawnOnEach& of
            (ofInputs.bodies->isPartMeant || !ofInputs.bodies->others.empty() ||
             std::ranges::any_of(drawn, isCut)) &&
            std::ranges::all_of(drawn, [&](const DrawnOnOne* its) {
-               return MO_has_lost_ground(*MO_cmd_current(), its->curves[0]) ||
-                      ofInputs.isInside(its->curves[0]->surfaceNode).has_value();
+               return hasLostGround(*its) || ofInputs.isInside(its->curves[0]->surfaceNode).has_value();
            });
 }
 
@@ -345,7 +349,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     const RimsOverJoints rims(areOnOne ? DrawnWindows() : windows, ofInputs.ways);
 
     DrawingOfCommand::Outputs shown;
-    std::vector<DrawnFrom> drawn;
+    std::vector<DrawnFrom> onNewGround;
     std::vector<int32_t> counts;
     windows.clear();
     std::vector<std::pair<MO_Curve_on_Surface*, size_t>> ofSheets;
@@ -359,6 +363,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
     };
     for (size_t i = 0; i < curves.size(); ++i) {
         DrawnOnOne own = standing[curves[i].first];
+        const bool isNewGround = std::ranges::all_of(own.curves, DAG_is_curve_waiting);
         if (areKnown)
             MO_pass_to_next_faces(*DAG_get_zq_surface(curves[i].first), curves[i].second, ofInputs.inputs[i],
                                   ofInputs.windows, ofInputs.courses, own.curves, own.counts);
@@ -371,17 +376,25 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         if (areKnown) goOnAsPieces(own, pieces);
         comeBackAsOthers(own, ofInputs);
         add(own);
-        std::ranges::move(MO_name_inputs(own.curves, own.counts), std::back_inserter(drawn));
+        if (isNewGround)
+            std::ranges::move(MO_name_inputs(own.curves, own.counts), std::back_inserter(onNewGround));
     }
     if (shown.empty() && !doAllLieBeside(inOrder, ofInputs)) {
-        MO_let_stay_behind(outputs);
-        for (const DrawnOnOne* its : inOrder) letInputsLeave(*its, ofInputs);
+        for (const DrawnOnOne* its : inOrder) {
+            if (hasLostGround(*its)) continue;
+            MO_let_stay_behind(its->curves);
+            letInputsLeave(*its, ofInputs);
+        }
         return false;
     }
     std::vector<DrawnOnOne> left;  // on what another surface has taken the place of
     for (auto& [surface, its] : standing) {
-        if (!its.curves.empty() && MO_has_lost_ground(*MO_cmd_current(), its.curves[0])) {
-            left.push_back(std::move(its));
+        if (hasLostGround(its)) {
+            if (DAG_is_deleted(surface) ||
+                MO_is_ground_replaced(MO_name_inputs(its.curves, its.counts), onNewGround))
+                left.push_back(std::move(its));
+            else
+                add(its);  // it has left its group, and keeps its cuts
             continue;
         }
         letLeavePlate(its, ofInputs);
@@ -396,7 +409,7 @@ bool MO_draw_on_each(std::vector<Output<MO_Curve_on_Surface*>>& outputs, CurvesB
         ofInputs.counts.insert(ofInputs.counts.end(), its.counts.begin(), its.counts.end());
     }
     for (DrawnOnOne& its : left) {
-        MO_go_over(MO_name_inputs(its.curves, its.counts), drawn);
+        MO_go_over(MO_name_inputs(its.curves, its.counts), onNewGround);
         letLeavePlate(its, ofInputs);
         drawing.keepFirst(MO_let_all_wait(its.curves, its.counts), its.curves);
         // Those on a deleted surface have gone with it, and files don't know them.
