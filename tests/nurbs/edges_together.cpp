@@ -7,6 +7,7 @@
 
 #include "bodies.h"
 #include "face_fixtures.h"
+#include "nurbs/faces/drawn_edge.h"
 #include "nurbs/faces/stitch.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
@@ -235,6 +236,18 @@ TEST(EdgesTogether, HooksDontTurnANeighbourOver) {
     const auto shells = nurbs::stitched({left.release(), right.release()}, 0.01);
     ASSERT_EQ(shells.size(), 1u);
     EXPECT_EQ(shells[0]->first->flipNormal, shells[0]->first->next->flipNormal);
+}
+
+/// The nearest of the places that a side is tried at may be its end, where the next one begins.
+TEST(EdgesTogether, PlacesBesideCornersAreFound) {
+    const Surface plane = makePlane(4, 1);
+    const std::unique_ptr<zq_curve, Deleter<zq_curve>> square(makeLoop({{0, 0}, {1, 0}, {1, 1}, {0, 1}}));
+    const nurbs::DrawnEdge drawn(*square, *plane, 1e-6);
+    for (const double x : {0.03, 0.1, 0.4, 0.9, 0.97}) {
+        const auto foot = drawn.foot({x, 1e-5, 0}, drawn.start(), drawn.end());
+        EXPECT_NEAR(foot.distance, 1e-5, 1e-9) << x;
+        EXPECT_NEAR(drawn.at(foot.t)[0], x, 1e-9);
+    }
 }
 
 /// A band of three whose last joint, a short one, is twisted: no side of it is told by that.

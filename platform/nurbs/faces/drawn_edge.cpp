@@ -86,6 +86,31 @@ class Drawing {
     std::vector<DrawnEdge::Piece>& m_pieces;
 };
 
+/// `pieceAt` tells on which piece a parameter lies.
+template <class PieceAt>
+DrawnEdge::Foot walk(const PieceAt& pieceAt, const Point& point, double guess, double low, double high) {
+    constexpr int kSteps = 20;
+    const double rounding = 1e-12 * (std::abs(low) + std::abs(high));
+    DrawnEdge::Foot best;
+    double t = std::clamp(guess, low, high);
+    for (int i = 0; i < kSteps; ++i) {
+        const DrawnEdge::Piece& piece = pieceAt(t);
+        const double s = piece.shareAt(t), speed = 1 / (piece.end - piece.start);
+        const Vector away = piece.at(t) - point;
+        const Vector along = speed * (piece.c[0] + s * (2 * piece.c[1] + 3 * s * piece.c[2]));
+        const Vector bend = speed * speed * (2 * piece.c[1] + 6 * s * piece.c[2]);
+        if (const double here = away.length2(); here < best.distance) best = {t, here};
+        double rise = along.length2() + dot(away, bend);
+        if (!(rise > 0)) rise = along.length2();
+        if (!(rise > 0)) break;
+        const double next = std::clamp(t - dot(away, along) / rise, low, high);
+        if (std::abs(next - t) <= rounding) break;
+        t = next;
+    }
+    best.distance = std::sqrt(best.distance);
+    return best;
+}
+
 }  // namespace
 
 DrawnEdge::DrawnEdge(const zq_tedge& edge, double tolerance) {
@@ -128,26 +153,7 @@ Vector DrawnEdge::directionAt(double t) const {
 }
 
 DrawnEdge::Foot DrawnEdge::footFrom(const Point& point, double guess, double low, double high) const {
-    constexpr int kSteps = 20;
-    const double rounding = 1e-12 * (std::abs(low) + std::abs(high));
-    Foot best;
-    double t = std::clamp(guess, low, high);
-    for (int i = 0; i < kSteps; ++i) {
-        const Piece& piece = pieceAt(t);
-        const double s = piece.shareAt(t), speed = 1 / (piece.end - piece.start);
-        const Vector away = piece.at(t) - point;
-        const Vector along = speed * (piece.c[0] + s * (2 * piece.c[1] + 3 * s * piece.c[2]));
-        const Vector bend = speed * speed * (2 * piece.c[1] + 6 * s * piece.c[2]);
-        if (const double here = away.length2(); here < best.distance) best = {t, here};
-        double rise = along.length2() + dot(away, bend);
-        if (!(rise > 0)) rise = along.length2();
-        if (!(rise > 0)) break;
-        const double next = std::clamp(t - dot(away, along) / rise, low, high);
-        if (std::abs(next - t) <= rounding) break;
-        t = next;
-    }
-    best.distance = std::sqrt(best.distance);
-    return best;
+    return walk([this](double t) -> const Piece& { return pieceAt(t); }, point, guess, low, high);
 }
 
 DrawnEdge::Foot DrawnEdge::foot(const Point& point, double low, double high) const {
@@ -168,11 +174,14 @@ DrawnEdge::Foot DrawnEdge::foot(const Point& point, double low, double high) con
         if (least < before) guess = best;
     }
     Foot foot = footFrom(point, guess, low, high);
-    // An edge that rests in a corner for a while trembles there, and the walk ends where it does.
+    // An edge that rests in a corner for a while trembles there, and the walk ends where it does. From the end of a piece it goes on over
+    // the next one, and may not find back. So each piece is searched by itself.
     for (const Piece* piece = first; piece != end && piece->start < high; ++piece) {
         if (distance2(piece->box(), point) >= foot.distance * foot.distance) continue;
         double itsLeast = HUGE_VAL;
-        const Foot other = footFrom(point, bestOn(*piece, itsLeast), low, high);
+        const Foot other =
+            walk([piece](double) -> const Piece& { return *piece; }, point, bestOn(*piece, itsLeast),
+                 std::max(piece->start, low), std::min(piece->end, high));
         if (other.distance < foot.distance) foot = other;
     }
     return foot;
