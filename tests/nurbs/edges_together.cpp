@@ -12,6 +12,7 @@
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surface_knots.h"
 #include "nurbs/transform.h"
+#include "nurbs/triangles/tessellate.h"
 
 namespace {
 
@@ -187,6 +188,23 @@ Faces openBox() {
             makeStrip({corners[0], corners[1]}, {corners[3], corners[2]}, 1)};
 }
 
+/// One wall of the box is in three pieces, and the middle one next to nothing wide.
+Faces boxWithSplinter() {
+    constexpr double kWidth = 0.04 * kTolerance;
+    const auto wall = [](Point3 from, Point3 to) {
+        return makeStrip({from, to}, shifted({from, to}, 0, 1), 1);
+    };
+    const Points floor{{0, 0, 0}, {2, 0, 0}}, back = shifted(floor, 1);
+    return {makeStrip(floor, back, 1),
+            makeStrip(shifted(floor, 0, 1), shifted(back, 0, 1), 1),
+            wall(floor[0], {1, 0, 0}),
+            wall({1, 0, 0}, {1 + kWidth, 0, 0}),
+            wall({1 + kWidth, 0, 0}, floor[1]),
+            wall(floor[1], back[1]),
+            wall(back[1], back[0]),
+            wall(back[0], floor[0])};
+}
+
 TEST(EdgesTogether, ShapesAreStitchedAsFarAsTheyMeet) {
     constexpr double kUp[] = {0, 0, 1}, kAlong[] = {1, 0, 0};
     const struct {
@@ -205,6 +223,7 @@ TEST(EdgesTogether, ShapesAreStitchedAsFarAsTheyMeet) {
         {"divided seam", tubeWithDividedSeam, 2},
         {"side of a folded wall", sideOfFoldedWall, 6},
         {"open box", openBox, 1},
+        {"box with a splinter", boxWithSplinter, 0},
     };
     const struct {
         double size;
@@ -220,6 +239,7 @@ TEST(EdgesTogether, ShapesAreStitchedAsFarAsTheyMeet) {
             ASSERT_EQ(shells.size(), 1u);
             EXPECT_EQ(zq_n_sh_null_twin(shells[0].get()), open);
             EXPECT_EQ(shells[0]->closed, open == 0);
+            EXPECT_TRUE(nurbs::tessellate(shells[0].get(), {.chord = size * kTolerance}).done());
         }
 }
 

@@ -509,6 +509,34 @@ TEST(Tessellate, PolesMayBeNearlyOnePoint) {
     }
 }
 
+/// Three long walls with an arc between each two, joined with a span for each of them.
+TEST(Tessellate, ParametersMayRunFasterAlongLinesThanRoundArcs) {
+    constexpr double kLong = 50, kRadius = 1, kFar = kLong + kRadius, kHigh = 10;
+    const double h = std::sqrt(0.5);
+    const double profile[][3] = {{0, 0, 1},
+                                 {kLong / 2, 0, 1},
+                                 {kLong, 0, 1},
+                                 {kFar, 0, h},
+                                 {kFar, kRadius, 1},
+                                 {kFar, kRadius + kLong / 2, 1},
+                                 {kFar, kFar, 1},
+                                 {kFar, kFar + kRadius, h},
+                                 {kLong, kFar + kRadius, 1},
+                                 {kLong / 2, kFar + kRadius, 1},
+                                 {0, kFar + kRadius, 1}};
+    const Surface walls(zq_bld_srf(3, 2, 1, 9, 1, 1, ZQ_FORM_OPEN, ZQ_FORM_OPEN));
+    walls->u.knots = {0, 0, 1, 1, 2, 2, 3, 3, 4, 4, 5, 5}, walls->v.knots = {0, 1};
+    for (int i = 0; i < walls->u.cvCount(); ++i)
+        for (const int end : {0, 1}) {
+            const auto [x, y, weight] = profile[i];
+            const double cv[] = {x * weight, y * weight, end * kHigh * weight, weight};
+            std::copy_n(cv, 4, walls->cv(i, end));
+        }
+    const Face face(zq_face_srf(walls.get()));
+    for (const double chord : {0.1, 0.03, 0.01, 0.003})
+        EXPECT_LE(measure(tessellate(walls.get(), {.chord = chord}), {face.get()}).deviation, chord);
+}
+
 TEST(Tessellate, SpansMayBeFarShorterThanTheirNeighbours) {
     const double x[] = {0, 1, 2, 3, 4, 5, 500, 1000};
     for (const double shortest : {1e-4, 1e-3, 0.1}) {

@@ -203,7 +203,7 @@ bool leadTo(zq_tedge* edge, bool last, const double* uv, double tolerance) {
 
 }  // namespace
 
-void nurbs::closeTinyEdges(zq_face* face, double tolerance) {
+bool nurbs::closeTinyEdges(zq_face* face, double tolerance) {
     std::vector<zq_tedge*> tiny;
     zq_for_face_edges(face, [&](zq_tedge* edge) {
         if (!edge->twin && !zq_q_te_sing(edge) && staysInPlace(edge, tolerance)) tiny.push_back(edge);
@@ -216,16 +216,18 @@ void nurbs::closeTinyEdges(zq_face* face, double tolerance) {
         while (behind != edge && all.contains(behind)) behind = behind->next;
         return !before->twin || !behind->twin || before->twin == behind;
     });
+    bool isClosed = false;
     for (zq_tedge* edge : tiny) {
         double from[2], to[2];
         if (!endOf(edge->pedge, false, from) || !endOf(edge->pedge, true, to)) continue;
         const double middle[2] = {0.5 * (from[0] + to[0]), 0.5 * (from[1] + to[1])};
         if (!leadTo(edge->prev, true, middle, tolerance)) continue;
         if (leadTo(edge->next, false, middle, tolerance))
-            delete edge;
+            delete edge, isClosed = true;
         else
             leadTo(edge->prev, true, from, tolerance);
     }
+    return isClosed;
 }
 
 int qxZQ::zqCleanupFace(zq_face* face) {

@@ -1,6 +1,7 @@
 #include "nurbs/faces/stitch.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <map>
 #include <unordered_map>
@@ -9,6 +10,7 @@
 #include "nurbs/faces/edges_together.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/faces/one_side.h"
+#include "nurbs/faces/trim_curve.h"
 #include "nurbs/rings.h"
 #include "nurbs/triangles/tessellate.h"
 
@@ -62,6 +64,26 @@ double widthOf(const zq_face* face, double chord) {
     return round > 0 ? 2 * area / round : 0;
 }
 
+/// Each of its edges runs back along the others.
+bool enclosesNothing(const zq_face* face, double apart) {
+    std::vector<TrimCurve> edges;
+    zq_for_face_edges(face, [&](const zq_tedge* edge) { edges.emplace_back(edge); });
+    const auto isBesideAnother = [&](const TrimCurve& edge, double share) {
+        double uv[2], p[3];
+        return edge.at(std::lerp(edge.start(), edge.end(), share), uv, p) &&
+               std::ranges::any_of(edges, [&](const TrimCurve& other) {
+                   double distance = HUGE_VAL;
+                   if (&other != &edge) other.nearest(p, other.start(), other.end(), &distance);
+                   return distance <= apart;
+               });
+    };
+    return std::ranges::all_of(edges, &TrimCurve::operator bool) &&
+           std::ranges::all_of(edges, [&](const TrimCurve& edge) {
+               return std::ranges::all_of(std::array{0.25, 0.5, 0.75},
+                                          [&](double share) { return isBesideAnother(edge, share); });
+           });
+}
+
 }  // namespace
 
 double nurbs::reachAmong(const std::vector<zq_face*>& faces, double most) {
@@ -89,7 +111,13 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
     std::erase_if(joints, [&](const EdgeJoint& joint) { return joint.length <= kNothing * tolerance; });
     const Neighbours neighbours = neighboursAmong(faces, joints);
     joinEdges(joints);
-    for (zq_face* face : faces) closeTinyEdges(face, tolerance);
+    std::vector<zq_face*> rest;
+    for (zq_face* face : faces)
+        if (closeTinyEdges(face, tolerance) && enclosesNothing(face, kNothing * tolerance))
+            delete face;
+        else
+            rest.push_back(face);
+    if (rest.size() < faces.size()) return stitched(rest, tolerance);
 
     std::vector<ZqOwned<zq_shell>> shells;
     std::vector<bool> isDone(faces.size(), false);

@@ -362,6 +362,7 @@ Bending::Bending(const SurfaceView& s, const Rectangle& r, const MeshLimits& giv
     for (const Station& c : rows) v.push_back(c.t);
     const double size[2] = {r.u1 - r.u0, r.v1 - r.v0};
     samples = samplesAt(s, columns, rows, size, limits, isFolded);
+    coverLeaps();
     findTight();
 
     double sumA = 0, sumC = 0, sumU = 0, sumV = 0;
@@ -408,6 +409,31 @@ void Bending::findTight() {
 void Bending::bendLess(double share) {
     for (Sample& s : samples) s.a *= share, s.b *= share, s.c *= share;
     chord /= share, perLongest2 *= share;
+}
+
+/// Where the parameters' speed leaps at a knot, as between an arc and a line that were joined, a step across it is far longer than its part
+/// on the slow side tells, and lies up to four times as far off.
+void Bending::coverLeaps() {
+    const auto moreAt = [](double slow, double fast) {
+        double most = 1;
+        for (const double share : {0.75, 0.8, 0.85, 0.9, 0.95}) {  // on the slow side
+            const double beyond = (1 - share) * fast;
+            if (slow > 0) most = std::max(most, 4 * share * share * beyond / (beyond + share * slow));
+        }
+        return float(most);
+    };
+    const size_t columns = u.size();
+    const auto cover = [&](size_t at, size_t next, auto speed, auto bend) {
+        Sample &a = samples[at], &b = samples[next];
+        Sample& slow = a.*speed < b.*speed ? a : b;
+        slow.*bend *= moreAt(slow.*speed, std::max(a.*speed, b.*speed));
+    };
+    for (size_t j = 0; j < v.size(); ++j)
+        for (size_t i = 0; i < columns; ++i) {
+            const size_t at = j * columns + i;
+            if (i + 1 < columns && u[i] == u[i + 1]) cover(at, at + 1, &Sample::speedU, &Sample::a);
+            if (j + 1 < v.size() && v[j] == v[j + 1]) cover(at, at + columns, &Sample::speedV, &Sample::c);
+        }
 }
 
 /// Between two samples a curved function rises above both by an eighth of its second difference: that much is added.

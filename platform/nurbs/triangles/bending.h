@@ -99,6 +99,7 @@ class Bending {
 
  private:
     void findTight();
+    void coverLeaps();
     void coverPeaks();
 };
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <numeric>
 #include <optional>
+#include <unordered_map>
 
 #include "base/rounding.h"
 #include "bodies/subdiv.h"
@@ -339,14 +340,16 @@ static std::vector<ZqOwned<zq_shell>> joinedPanels(const std::vector<zq_face*>& 
     struct Cuts {
         std::vector<double> lines[2];
     };
-    std::vector<Cuts> cuts;
+    std::unordered_map<const zq_face*, Cuts> cuts;  // none of splinters, which are gone
     zq_for_ring(shells[0]->first,
-                [&](const zq_face* panel) { addCutsThroughWindows(*panel, cuts.emplace_back().lines); });
-    if (std::ranges::all_of(cuts, [](const Cuts& its) { return its.lines[0].empty(); })) return shells;
+                [&](const zq_face* panel) { addCutsThroughWindows(*panel, cuts[panel].lines); });
+    if (std::ranges::all_of(cuts, [](const auto& its) { return its.second.lines[0].empty(); })) return shells;
     std::vector<zq_face*> parts;
     for (size_t i = 0; i < alone.size(); ++i) {
-        zq_face* its = MS_faces_between_lines(alone[i].get(), cuts[i].lines).release();
-        zq_empty_ring(its, [&](zq_face* part) { parts.push_back(part); });
+        const auto its = cuts.find(panels[i]);
+        if (its == cuts.end()) continue;
+        zq_face* ring = MS_faces_between_lines(alone[i].get(), its->second.lines).release();
+        zq_empty_ring(ring, [&](zq_face* part) { parts.push_back(part); });
     }
     return nurbs::stitched(parts, nurbs::reachAmong(parts, apart));
 }

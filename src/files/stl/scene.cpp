@@ -110,7 +110,7 @@ void joinNeighbours(std::vector<Piece>& pieces, const std::vector<DagNodeInstanc
         if (!pieces[i].body.geometry || (shell && shell->closed)) continue;
         const size_t first = faces.size();
         MO_copy_world_faces(places[i], faces);
-        taken[i].isIn.resize(faces.size() - first);
+        taken[i].isIn.resize(faces.size() - first, 1);  // also of splinters, which are in no shell
         for (size_t k = first; k < faces.size(); ++k)
             originOf[faces[k]] = {i, k - first, faces[k]->flipNormal != 0};
     }
@@ -125,15 +125,16 @@ void joinNeighbours(std::vector<Piece>& pieces, const std::vector<DagNodeInstanc
             some.isIn[its.face] = 1;
             turned += its.isFlipped == (face->flipNormal != 0) ? -1 : 1;
         });
-        if (members.size() == 1) continue;
+        if (members.size() == 1) {
+            const auto& [number, some] = *members.begin();
+            for (size_t k = 0; k < some.isIn.size(); ++k) taken[number].isIn[k] &= !some.isIn[k];
+            continue;
+        }
         Piece& piece =
             made.emplace_back(Piece{pieces[members.begin()->first].node,
                                     {std::shared_ptr<const zq_shell>(std::move(shell)), tolerance}});
         piece.body.isTurned = turned > 0;
-        for (auto& [number, some] : members) {
-            for (size_t k = 0; k < some.isIn.size(); ++k) taken[number].isIn[k] |= some.isIn[k];
-            piece.joined.push_back(std::move(some));
-        }
+        for (auto& [number, some] : members) piece.joined.push_back(std::move(some));
     }
     const auto isJoined = [&](size_t piece) { return std::ranges::count(taken[piece].isIn, 1) != 0; };
     for (size_t i = 0; i < pieces.size(); ++i)

@@ -255,6 +255,17 @@ TEST_F(Tessellation, LooseWallsAreOneBodyInStlFiles) {
     DAG_delete_node(walls.back());
     ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
     EXPECT_NEAR(area(readBack(false)), 2 * (24 + 40 + 60) - 24, 1e-3) << "an open box is there all the same";
+
+    // The lid in pieces, with a splinter between them as trims and offsets leave it.
+    const double ends[] = {0, 3, 3.0004, 4};
+    for (const int piece : {0, 1, 2}) {
+        const double corners[][3] = {{ends[piece], 0, 10}, {ends[piece + 1], 0, 10}, {ends[piece], 6, 10}};
+        DAG_insert_beside(VO_getWorld(),
+                          DAG_new_surface_node(zq_srf_pln(corners[0], corners[1], corners[2])));
+    }
+    ASSERT_EQ(VoStlExt::store(path.c_str()), kSuccess);
+    const CompactMesh closed = readBack(false);
+    EXPECT_TRUE(meshBoundaries(closed).empty() && meshCheckOriented(closed) && meshCheckManifold(closed));
 }
 
 TEST_F(Tessellation, SurfacesThatMeetLeaveNoSlitsInStlFiles) {
