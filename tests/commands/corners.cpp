@@ -13,6 +13,7 @@
 #include "scene/copies/copies.h"
 #include "scene/shapes/surface_curves.h"
 #include "shapes/joints/joints.h"
+#include "shapes/reading/pinches.h"
 #include "with_commands.h"
 
 using namespace scene_test;
@@ -370,6 +371,32 @@ TEST_F(Corners, MeetFilletsThatTheyHaveShortened) {
             }
             EXPECT_LT(gap, 2e-3);
         }
+}
+
+/// Rows in planes lead from the base to the third blend, whichever was picked first, and leave their planes where they would cross there.
+TEST_F(Corners, WithPlanarRowsAreTheSameInAnyOrder) {
+    for (const double setback : {0., 30.}) {
+        std::vector<qxLinear::Point> middles;
+        const double radii[] = {15, 7.5, 12.5};
+        for (int i = 0; i < 3; ++i) {
+            FilletSettings settings = fillets[i]->settings;
+            settings.radius = radii[i], settings.section = FilletSettings::Knee;
+            change(fillets[i], &FilletSrf::settings, settings);
+        }
+        MSG_send_update();
+        for (const int first : {0, 1, 2}) {
+            auto made = std::make_unique<CornerBlend>();
+            for (const int i : {0, 1, 2})
+                made->blends.emplace_back(DagNodeInstance(fillets[(first + i) % 3]->surfaces.at(0)));
+            made->base = {DagNodeInstance(floor)}, made->planarRows = true, made->setback = setback;
+            const auto patch = MO_copy_world_surface(install(std::move(made)).patch);
+            EXPECT_FALSE(MS_is_pinched(*patch));
+            middles.emplace_back(
+                at(*patch, (patch->u.start() + patch->u.end()) / 2, (patch->v.start() + patch->v.end()) / 2)
+                    .data());
+            EXPECT_LT(distance(middles[0], middles.back()), 0.05) << first << ' ' << setback;
+        }
+    }
 }
 
 TEST_F(Corners, NeedThreeBlendsAndABaseOrFour) {

@@ -16,6 +16,7 @@
 #include "shapes/curves/nearest_pair.h"
 #include "shapes/fillets/face_side.h"
 #include "shapes/joints/corner_patch.h"
+#include "shapes/reading/pinches.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;
@@ -362,6 +363,8 @@ bool Corner::standOnBase() {
     }
     for (const int c : {0, 1}) side.towards[c] = there[c] - (side.first.uv[c] + side.last.uv[c]) / 2;
     m_sides.insert(m_sides.begin() + crossing + 1, side);
+    // Planar rows lead from the base to the third blend, whichever was picked first
+    if (m_options.planarRows) std::rotate(m_sides.begin(), m_sides.begin() + crossing + 2, m_sides.end());
     m_fault = CornerFault::None;
     return true;
 }
@@ -418,6 +421,11 @@ ClosedCorner Corner::close() {
     task.tolerances = m_options.tolerances, task.planarRows = m_options.planarRows,
     task.mostSpans = m_options.mostSpans;
     CornerPatch patch = MS_fit_corner_patch(start.get(), task);
+    // Beside blends that lean far apart, rows in planes would cross
+    if (task.planarRows && patch.surface && MS_is_pinched(*patch.surface)) {
+        task.planarRows = false;
+        patch = MS_fit_corner_patch(start.get(), task);
+    }
     if (!patch.surface) return made;
     for (const JointDeviation& joint : patch.joints) {
         made.left.gap = std::max(made.left.gap, joint.gap),
