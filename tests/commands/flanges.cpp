@@ -11,6 +11,7 @@
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/intersect.h"
@@ -239,6 +240,19 @@ TEST_F(Flanges, GoOneWayAlongPiecesInAnyOrder) {
              made->edges = line, made->gapAlong.add(0, 2), made->gapAlong.add(1, 4);
              return install(std::move(made)).secondFlange.value;
          }},
+        {"AcceleratedSurface",
+         [](const Pieces& line) {
+             auto made = std::make_unique<AcceleratedSurface>();
+             made->contacts = line;
+             return install(std::move(made)).surfaces.at(0).value;
+         }},
+        {"FreeformBlend",
+         [](const Pieces& edges) {
+             auto made = std::make_unique<FreeformBlend>();
+             made->first = edges, made->second = {on(line({{0, 60, 30}, {90, 60, 30}}))};
+             made->settings.isClipped = true, made->settings.clipStart = 0.3;
+             return install(std::move(made)).surfaces.at(0).value;
+         }},
     };
     const struct {
         std::vector<int> order;
@@ -257,12 +271,16 @@ TEST_F(Flanges, GoOneWayAlongPiecesInAnyOrder) {
         return line;
     };
     for (const auto& [name, make] : kinds) {
-        Dag_node* const whole = make(pieces({0}, -1));
+        const nurbs::SurfaceSearch whole(DAG_get_zq_surface(make(pieces({0}, -1))));
         for (const auto& [order, back] : cases) {
             SCOPED_TRACE(testing::Message() << name << " of " << order.size() << ", first " << order[0]);
             Dag_node* const made = make(pieces(order, back));
             for (const double u : {0., 0.3, 1.})
-                for (const double v : {0.1, 0.9}) EXPECT_LT(distance(at(made, u, v), at(whole, u, v)), 0.01);
+                for (const double v : {0.1, 0.9}) {
+                    nurbs::SurfacePoint nearest;
+                    ASSERT_TRUE(whole.closest(at(made, u, v).data(), nearest, HUGE_VAL));
+                    EXPECT_LT(nearest.distance, 0.01);
+                }
         }
     }
 }

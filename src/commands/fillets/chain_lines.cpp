@@ -196,7 +196,7 @@ void MO_keep_in_line(std::vector<Input<MoContact>>& picked, const ChainLines& li
 
 namespace {
 
-/// Inside a panel, as seen from its normals: 1 for a ring that runs as an outline of what it encloses, and -1 against that. 0 for other lines.
+/// Inside a panel, as seen from its normals: 1 for a ring that runs as an outline of what it encloses, -1 for one that runs against that, 0 for other lines.
 int windingOnPanel(const ChainLines& lines) {
     const MoMultiContact& chain = lines.chain();
     const bool isInside = chain.isClosed() && !chain.anyFreeCurve() && lines.side() == 0;
@@ -237,19 +237,30 @@ bool runsAgainstMost(const MoMultiContact& chain, const std::vector<Input<MoCont
     return false;
 }
 
+/// `isTurned`: the other way than the chain.
+void runAlong(const MoMultiContact& chain, bool isTurned, std::vector<Input<MoContact>>& picked) {
+    for (Input<MoContact>& contact : picked) {
+        const auto place = chain.indexOf(*contact);
+        if (place && (chain[*place].isReversed() != contact->isReversed()) != isTurned)
+            contact.value.reverse();
+    }
+}
+
 }  // namespace
 
 void MO_run_one_way(std::vector<Input<MoContact>>& picked) {
+    if (picked.size() < 2) return;
+    for (const std::vector<Input<MoContact>>& line : MO_separate_chains(picked)) {
+        const MoMultiContact chain(line);
+        runAlong(chain, runsAgainstMost(chain, line), picked);
+    }
+}
+
+void MO_run_as_outlines(std::vector<Input<MoContact>>& picked) {
+    MO_run_one_way(picked);
     for (const std::vector<Input<MoContact>>& line : MO_separate_chains(picked)) {
         const ChainLines lines(line);
-        const MoMultiContact& chain = lines.chain();
-        const int winding = windingOnPanel(lines);
-        const bool isTurned = winding == 0 ? runsAgainstMost(chain, line) : winding < 0;
-        for (Input<MoContact>& contact : picked) {
-            const auto place = chain.indexOf(*contact);
-            if (place && (chain[*place].isReversed() != contact->isReversed()) != isTurned)
-                contact.value.reverse();
-        }
+        if (windingOnPanel(lines) < 0) runAlong(lines.chain(), true, picked);
     }
 }
 

@@ -101,7 +101,7 @@ void Draft::leaveJoined(size_t made) {
 
 int Draft::run() {
     if (!MoMultiContact(curves).isComplete()) return IsIncomplete;
-    if (walls.empty()) MO_run_one_way(curves);
+    if (walls.empty()) MO_run_as_outlines(curves);
     std::optional<PickedSide> target;
     if (reachesTargets || standsOnTargets) target.emplace(targets, false, tolerances);
     std::vector<SheetAlong> made[2];

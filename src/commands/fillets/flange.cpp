@@ -117,7 +117,7 @@ bool TubeFlange::build(const std::vector<Input<MoContact>>& line, Made& all) {
 }
 
 int TubeFlange::run() {
-    if (!roll) MO_run_one_way(edges);
+    if (!roll) MO_run_as_outlines(edges);
     Made made;
     for (const auto& line : MO_lines_apart(edges)) made.areAll &= build(line, made);
     if (made.rolls.empty()) return HasNoRoll;
@@ -245,7 +245,7 @@ int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
 
 int FilletFlange::run() {
     leaveTrimEdges();
-    if (!fillet) MO_run_one_way(edges);
+    if (!fillet) MO_run_as_outlines(edges);
     Made made;
     int problem = 0;
     for (const auto& line : MO_lines_apart(edges))
@@ -416,7 +416,7 @@ int TubularOffset::run() {
     leaveTrimEdges();
     const MoMultiContact all(edges);
     if (!all.isComplete() || all.anyFreeCurve()) return HasNoTube;
-    if (tubes.empty()) MO_run_one_way(edges);
+    if (tubes.empty()) MO_run_as_outlines(edges);
     std::vector<Input<Dag_node*>> met = MO_surfaces_below(edges);
     met.insert(met.end(), others.begin(), others.end());
     Made made{PickedFaces(met), FilletEnds(tolerances), {}};

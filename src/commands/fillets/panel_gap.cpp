@@ -457,7 +457,7 @@ int PanelGap::makeAlong(const std::vector<Input<MoContact>>& its, KnownStages& s
 
 int PanelGap::run() {
     leaveTrimEdges();
-    if (!firstFillet) MO_run_one_way(edges);
+    if (!firstFillet) MO_run_as_outlines(edges);
     const std::vector<std::vector<Input<MoContact>>> lines = MO_lines_apart(edges);
     m_first.resize(lines.size());
     checked.clear();
