@@ -11,6 +11,7 @@
 #include "commands/fillets/draft.h"
 #include "commands/fillets/flange.h"
 #include "commands/fillets/panel_gap.h"
+#include "commands/fillets/surface_blend.h"
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/intersect.h"
@@ -215,6 +216,88 @@ TEST_F(Flanges, GoRoundOutlinesDrawnEitherWay) {
                 EXPECT_NEAR(from, least, 0.01);
                 EXPECT_NEAR(to, most, 0.01);
             }
+}
+
+/// Also where a piece was drawn the other way: sides and lengths count along the line, whichever was picked first.
+TEST_F(Flanges, GoOneWayAlongPiecesInAnyOrder) {
+    using Pieces = std::vector<Input<MoContact>>;
+    const struct {
+        const char* name;
+        std::function<Dag_node*(const Pieces&)> make;
+    } kinds[] = {
+        {"Draft",
+         [](const Pieces& line) {
+             auto made = std::make_unique<Draft>();
+             made->curves = line, made->angle.add(0, 30), made->height.add(0, 10), made->height.add(1, 20);
+             return install(std::move(made)).walls.at(0).value;
+         }},
+        {"TubeFlange",
+         [](const Pieces& line) {
+             auto made = std::make_unique<TubeFlange>();
+             made->edges = line, made->radius.add(0, 3), made->length.add(0, 10), made->length.add(1, 20);
+             return install(std::move(made)).sheet.value;
+         }},
+        {"FilletFlange",
+         [](const Pieces& line) {
+             auto made = std::make_unique<FilletFlange>();
+             made->edges = line, made->settings.radius = 3, made->length.add(0, 10), made->length.add(1, 20);
+             return install(std::move(made)).flange.value;
+         }},
+        {"TubularOffset",
+         [](const Pieces& line) {
+             auto made = std::make_unique<TubularOffset>();
+             made->edges = line, made->aside = 0.5, made->radius.add(0, 3), made->radius.add(1, 6);
+             return install(std::move(made)).tubes.at(0).value;
+         }},
+        {"PanelGap",
+         [](const Pieces& line) {
+             auto made = std::make_unique<PanelGap>();
+             made->edges = line, made->gapAlong.add(0, 2), made->gapAlong.add(1, 4);
+             return install(std::move(made)).secondFlange.value;
+         }},
+        {"AcceleratedSurface",
+         [](const Pieces& line) {
+             auto made = std::make_unique<AcceleratedSurface>();
+             made->contacts = line;
+             return install(std::move(made)).surfaces.at(0).value;
+         }},
+        {"FreeformBlend",
+         [](const Pieces& edges) {
+             auto made = std::make_unique<FreeformBlend>();
+             made->first = edges, made->second = {on(line({{0, 60, 30}, {90, 60, 30}}))};
+             made->settings.isClipped = true, made->settings.clipStart = 0.3;
+             return install(std::move(made)).surfaces.at(0).value;
+         }},
+    };
+    const struct {
+        std::vector<int> order;
+        int back;  ///< the piece that runs the other way
+    } cases[] = {{{1, 0}, 1}, {{0, 1}, 0}, {{0, 1, 2}, 0}, {{2, 0, 1}, 2}};
+    // Side by side, with a line at a third of their width.
+    const auto pieces = [](const std::vector<int>& order, int back) {
+        Pieces line;
+        const double length = 90. / static_cast<double>(order.size());
+        for (const int i : order) {
+            Dag_node* const panel = i == back ? sheet({(i + 1) * length, 60, 0}, {-length, 0, 0}, {0, -60, 0})
+                                              : sheet({i * length, 0, 0}, {length, 0, 0}, {0, 60, 0});
+            line.emplace_back(
+                MoContact(DagNodeInstance(panel), MO_CmdContact::AtV, i == back ? 2. / 3 : 1. / 3));
+        }
+        return line;
+    };
+    for (const auto& [name, make] : kinds) {
+        const nurbs::SurfaceSearch whole(DAG_get_zq_surface(make(pieces({0}, -1))));
+        for (const auto& [order, back] : cases) {
+            SCOPED_TRACE(testing::Message() << name << " of " << order.size() << ", first " << order[0]);
+            Dag_node* const made = make(pieces(order, back));
+            for (const double u : {0., 0.3, 1.})
+                for (const double v : {0.1, 0.9}) {
+                    nurbs::SurfacePoint nearest;
+                    ASSERT_TRUE(whole.closest(at(made, u, v).data(), nearest, HUGE_VAL));
+                    EXPECT_LT(nearest.distance, 0.01);
+                }
+        }
+    }
 }
 
 /// On the same panel, drawn the other way round.

@@ -194,29 +194,73 @@ void MO_keep_in_line(std::vector<Input<MoContact>>& picked, const ChainLines& li
     }
 }
 
+namespace {
+
+/// Inside a panel, as seen from its normals: 1 for a ring that runs as an outline of what it encloses, -1 for one that runs against that, 0 for other lines.
+int windingOnPanel(const ChainLines& lines) {
+    const MoMultiContact& chain = lines.chain();
+    const bool isInside = chain.isClosed() && !chain.anyFreeCurve() && lines.side() == 0;
+    const Joint whole = isInside ? lines.whole() : Joint();
+    constexpr int kPlaces = 64;
+    std::vector<JointGround> grounds;
+    for (int i = 0; whole && i < kPlaces; ++i)
+        if (const auto ground = whole.at(double(i) / kPlaces, JointOrder::Tangent))
+            grounds.push_back(*ground);
+    if (grounds.size() < kPlaces) return 0;
+    // Rings round a pipe enclose nothing.
+    double twiceEnclosed = 0, length = 0;
+    for (int i = 0; i < kPlaces; ++i) {
+        const Vector step = grounds[(i + 1) % kPlaces].place - grounds[i].place;
+        twiceEnclosed += dot(grounds[i].rightOf(step), grounds[i].place - grounds[0].place),
+            length += step.length();
+    }
+    constexpr double kLeast = 1e-3;
+    if (std::abs(twiceEnclosed) <= kLeast * length * length) return 0;
+    return twiceEnclosed > 0 ? 1 : -1;
+}
+
+/// Most of its pieces were drawn the other way. Where half of them were, the way from smaller to larger coordinates counts.
+bool runsAgainstMost(const MoMultiContact& chain, const std::vector<Input<MoContact>>& picked) {
+    const auto isAlong = [&](const MoContact& piece) {
+        const auto place = chain.indexOf(piece);
+        return place && chain[*place].isReversed() == piece.isReversed();
+    };
+    const size_t along = std::ranges::count_if(picked, isAlong), against = picked.size() - along;
+    if (along != against) return against > along;
+    const auto start = chain[0].evaluateEnd(MoContact::Start),
+               last = chain.back().evaluateEnd(MoContact::Last);
+    if (!start || !last) return false;
+    const Vector way = last->point - start->point;
+    constexpr double kAcross = 1e-3;
+    for (const int axis : {0, 1, 2})
+        if (std::abs(way[axis]) > kAcross * way.length()) return way[axis] < 0;
+    return false;
+}
+
+/// `isTurned`: the other way than the chain.
+void runAlong(const MoMultiContact& chain, bool isTurned, std::vector<Input<MoContact>>& picked) {
+    for (Input<MoContact>& contact : picked) {
+        const auto place = chain.indexOf(*contact);
+        if (place && (chain[*place].isReversed() != contact->isReversed()) != isTurned)
+            contact.value.reverse();
+    }
+}
+
+}  // namespace
+
+void MO_run_one_way(std::vector<Input<MoContact>>& picked) {
+    if (picked.size() < 2) return;
+    for (const std::vector<Input<MoContact>>& line : MO_separate_chains(picked)) {
+        const MoMultiContact chain(line);
+        runAlong(chain, runsAgainstMost(chain, line), picked);
+    }
+}
+
 void MO_run_as_outlines(std::vector<Input<MoContact>>& picked) {
-    for (const std::vector<Input<MoContact>>& ring : MO_separate_chains(picked)) {
-        const ChainLines lines(ring);
-        const MoMultiContact& chain = lines.chain();
-        const bool isInside = chain.isClosed() && !chain.anyFreeCurve() && lines.side() == 0;
-        const Joint whole = isInside ? lines.whole() : Joint();
-        constexpr int kPlaces = 64;
-        std::vector<JointGround> grounds;
-        for (int i = 0; whole && i < kPlaces; ++i)
-            if (const auto ground = whole.at(double(i) / kPlaces, JointOrder::Tangent))
-                grounds.push_back(*ground);
-        if (grounds.size() < kPlaces) continue;
-        // Twice what it encloses, as seen from the panel's normals. Rings round a pipe enclose nothing.
-        double enclosed = 0, length = 0;
-        for (int i = 0; i < kPlaces; ++i) {
-            const Vector step = grounds[(i + 1) % kPlaces].place - grounds[i].place;
-            enclosed += dot(grounds[i].rightOf(step), grounds[i].place - grounds[0].place),
-                length += step.length();
-        }
-        constexpr double kLeast = 1e-3;
-        if (enclosed >= -kLeast * length * length) continue;
-        for (Input<MoContact>& contact : picked)
-            if (std::ranges::find(ring, contact) != ring.end()) contact.value.reverse();
+    MO_run_one_way(picked);
+    for (const std::vector<Input<MoContact>>& line : MO_separate_chains(picked)) {
+        const ChainLines lines(line);
+        if (windingOnPanel(lines) < 0) runAlong(lines.chain(), true, picked);
     }
 }
 

@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "commands/drawn_curves.h"
+#include "commands/fillets/chain_lines.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
 #include "commands/new_parameters.h"
@@ -84,6 +85,7 @@ int BlendOf<Kind>::validate() const {
 template <class Kind>
 int BlendOf<Kind>::build(const std::vector<const zq_spline*>& profiles) {
     if (settings.trim != EndTrim::None) this->leaveTrimEdges();
+    if (surfaces.empty()) MO_run_one_way(first);
     const MoMultiContact a(first);
     MoMultiContact b(second);
     if (!a.isComplete() || !b.isComplete()) return HasNoSurface;

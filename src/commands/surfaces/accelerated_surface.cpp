@@ -276,6 +276,7 @@ int AcceleratedSurface::run() {
     if (hasTrimmed && trim == EndTrim::Surfaces && !isTrimmed() && std::ranges::any_of(starts, isThere))
         trim = EndTrim::Curves;
 
+    if (surfaces.empty()) MO_run_one_way(contacts);
     const ChainLines lines(contacts, {.isAsSeen = areSidesAsSeen()});
     if (!lines.chain().isComplete()) return NoCurves;
     const std::vector<Edge> edges = edgesOf(lines, leavesRight, isTurned);
