@@ -756,7 +756,8 @@ TEST_F(RoundedBodies, FollowEarlierRounds) {
                 return true;
             });
         MSG_send_update();
-        EXPECT_EQ(second.command()->status, 0) << one << " " << other;
+        for (const Round* its : {&first, &second})
+            EXPECT_EQ(its->command()->status, 0) << one << " " << other;
         EXPECT_GT(volume(), 230000) << one << " " << other;
     }
 }

@@ -155,6 +155,26 @@ TEST_F(Rounds, TellThatAPinTakesTheRoomBelowAnEdge) {
     edge({0, 0, 40}, {0, 20, 40}, 3), edge({0, 20, 40}, {0, 60, 40}, 3);
     run(Round::HasNoRoom);
 }
+/// The corner of a recess comes nearer to the rim than the fillet's line does, which would go over it.
+TEST_F(Rounds, TellThatTheyLeaveABodyOpen) {
+    const double R = 30, h = 30, up[] = {0, 0, 1};
+    const Place corner{24, 15, 0}, ends[] = {{24, -18, 0}, {-std::sqrt(R * R - 15 * 15), 15, 0}};
+    const auto arc = [&](double z) {
+        const double centre[] = {0, 0, z}, start[] = {ends[0][0], ends[0][1], z};
+        return zq_bs_carc_ang(centre, up, R, start, 0,
+                              std::atan2(ends[1][1], ends[1][0]) - std::atan2(ends[0][1], ends[0][0]));
+    };
+    for (const double z : {0., h}) {
+        const Outline recess = lifted({ends[1], corner, ends[0]}, z);
+        face({}, {arc(z), lineBetween(recess[0], recess[1]), lineBetween(recess[1], recess[2])});
+    }
+    show(zq_srf_extr_bs(ZqOwned<zq_spline>(arc(0)).get(), up, h, 0, h));
+    for (const Place& end : ends) show(zq_srf_pln(corner.data(), end.data(), lifted({corner}, h)[0].data()));
+    edge(arc(h), 1);
+    EXPECT_GT(run(), 0);
+    setRadius(3);
+    EXPECT_EQ(round->command()->status, Round::LeavesBodyOpen);
+}
 /// The top of a bar with sharp edges: fillets end in points and lines there.
 TEST_F(Rounds, MeetInARoof) {
     for (const double x : {20., 40.}) {

@@ -6,19 +6,18 @@
 
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/faces/faces.h"
-#include "nurbs/faces/stitch.h"
-#include "nurbs/faces/trim_curve.h"
 #include "nurbs/rings.h"
 
 using qxLinear::Point;
 
-std::vector<Point> Rounding::looseBorders() const {
-    std::vector<zq_face*> pieces;
+std::vector<LooseBorder> Rounding::looseBorders() const {
+    std::vector<const zq_face*> pieces;
+    std::vector<ZqOwnedFaces> wholes;
     const auto addAll = [&](const zq_face* ring) {
-        zq_for_ring(ring, [&](const zq_face* face) { pieces.push_back(zq_copy(face)); });
+        zq_for_ring(ring, [&](const zq_face* face) { pieces.push_back(face); });
     };
     const auto addWhole = [&](const zq_surface* surface) {
-        if (surface) addAll(ZqOwnedFaces(zq_face_srf(surface)).get());
+        if (surface) pieces.push_back(wholes.emplace_back(zq_face_srf(surface)).get());
     };
     for (const Rounds::Edge& edge : m_rounds.edges)
         edge.rest ? addAll(edge.rest.get()) : addWhole(edge.fillet.surface.get());
@@ -26,23 +25,7 @@ std::vector<Point> Rounding::looseBorders() const {
         for (const auto* surface : {&corner.surface, &corner.ridge.surface, &corner.beyondRidge})
             addWhole(surface->get());
     for (const ZqOwnedFaces& patch : m_rounds.patches) addAll(patch.get());
-
-    std::vector<Point> loose;
-    for (const auto& shell : nurbs::stitched(pieces, reach()))
-        zq_for_ring(shell->first, [&](const zq_face* face) {
-            zq_for_face_edges(face, [&](const zq_tedge* edge) {
-                const nurbs::TrimCurve border(edge);
-                double uv[2];
-                Point start, middle, end;
-                if (edge->twin || !border || !border.at(border.start(), uv, start.data()) ||
-                    !border.at(border.end(), uv, end.data()) ||
-                    !border.at(std::midpoint(border.start(), border.end()), uv, middle.data()))
-                    return;
-                if (std::max(distance(start, middle), distance(end, middle)) > 2 * reach())
-                    loose.push_back(middle);
-            });
-        });
-    return loose;
+    return MS_loose_borders(pieces, reach());
 }
 
 void Rounding::tellOfGaps() {
@@ -61,7 +44,7 @@ void Rounding::tellOfGaps() {
                 free.emplace_back(P);
         }
     }
-    for (const Point& place : looseBorders()) {
+    for (const auto& [place, around] : looseBorders()) {
         const auto isHere = [&](const Point& other) { return distance(other, place) < reach(); };
         if (std::ranges::any_of(free, isHere) || !facesAt(place).empty()) continue;
         Rounds::Corner& corner = *std::ranges::min_element(

@@ -14,6 +14,7 @@
 #include "shapes/fillets/mitre.h"
 #include "shapes/fillets/round_runs.h"
 #include "shapes/fillets/rounds.h"
+#include "shapes/patchworks/loose_borders.h"
 #include "shapes/regions/uv_regions.h"
 
 class Rounding {
@@ -241,8 +242,8 @@ class Rounding {
 
     /// Corners beside which borders lie in the air, with neither a face nor another fillet there.
     void tellOfGaps();
-    /// Places in the middle of borders on which fillets, corners and patches don't meet.
-    std::vector<qxLinear::Point> looseBorders() const;
+    /// On which fillets, corners and patches don't meet.
+    std::vector<LooseBorder> looseBorders() const;
 
     // ---- What faces lack, and others take of that: round_patches.cpp
 

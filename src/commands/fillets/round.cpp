@@ -13,6 +13,7 @@
 
 #include "commands/commands.h"
 #include "commands/fillets/meeting_faces.h"
+#include "commands/fillets/opened_body.h"
 #include "commands/fillets/parted_edges.h"
 #include "commands/former_results.h"
 #include "commands/registry.h"
@@ -231,6 +232,11 @@ NamedFaces cornersOf(Rounds& rounds, const RoundTasks& tasks) {
     return corners;
 }
 
+void addCopies(const NamedFaces& shapes, std::vector<ZqOwnedFaces>& copies) {
+    for (const auto& [name, ring] : shapes)
+        zq_for_ring(ring.get(), [&](const zq_face* face) { copies.emplace_back(zq_copy(face)); });
+}
+
 }  // namespace
 
 template class CommandOf<Round>;
@@ -315,6 +321,8 @@ int RoundOf<Kind>::run() {
         if (!std::ranges::all_of(rounds.edges, isTangent)) return HasNoRoom;
         return showNothing(), status;
     }
+    std::vector<ZqOwnedFaces> made;
+    addCopies(along, made), addCopies(between, made);
     showNamed(fillets, filletNames, std::move(along), Kind::kNames.fillet);
     showNamed(corners, cornerNames, std::move(between), Kind::kNames.corner);
     std::vector<Dag_node*> all(fillets.begin(), fillets.end());
@@ -325,7 +333,12 @@ int RoundOf<Kind>::run() {
     areCut &= ends.cutAll() && !MO_leave_uncut(contacts, tolerances);
     if (status != 0) return status;
     if (trim == EndTrim::Surfaces && !areCut) return IsNotTrimmed;
-    return areRough ? HasTooManySpans : 0;
+    if (areRough) return HasTooManySpans;
+    const bool endsInAir = std::ranges::any_of(edges, &RoundedEdge::isExtended);
+    return trim == EndTrim::Surfaces && !endsInAir &&
+                   MO_leaves_body_open(surfaces, contacts, faces.all(), made, together)
+               ? LeavesBodyOpen
+               : 0;
 }
 
 /// By which they are known again when they have been away.

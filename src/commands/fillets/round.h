@@ -65,7 +65,8 @@ struct RoundOf : CommandOf<Kind> {
         HasNoRoom = 2,
         IsOpenAtCorner = 3,
         IsNotTrimmed = 4,
-        HasTooManySpans = 5  ///< it is off by more than the tolerance, as near as the spans allowed come
+        HasTooManySpans = 5,  ///< it is off by more than the tolerance, as near as the spans allowed come
+        LeavesBodyOpen = 6    ///< which was closed before
     };
     int validate() const override;
     bool isSameAnywhere() const override { return true; }

@@ -13,6 +13,7 @@
 #include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
 #include "geometry/trims/trim_matching.h"
+#include "geometry/world_copies.h"
 #include "nurbs/boxes.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/curves/curves.h"
@@ -55,6 +56,12 @@ bool LeftAlong::isThere(double u, double v) const {
     return !m_faces || zq_find_in_ring(m_faces, [=](const zq_face* face) {
         return ZQI_isParameterValueActive(face, u, v) == 1;
     });
+}
+
+ZqOwnedFaces LeftAlong::copyInWorld(const DagNodeInstance& surface) const {
+    if (m_isNothing) return nullptr;
+    if (m_faces) return MO_copy_world_face_list(m_faces, surface.node(), true, surface.path());
+    return ZqOwnedFaces(zq_face_srf(MO_copy_world_surface(surface.node(), surface.path()).get()));
 }
 
 namespace {

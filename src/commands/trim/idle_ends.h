@@ -3,9 +3,10 @@
 #include <memory>
 #include <vector>
 
-#include "nurbs/fwd.h"
+#include "nurbs/faces/faces.h"
 
 struct Dag_node;
+class DagNodeInstance;
 struct MO_Curve_on_Surface;
 struct Tolerances;
 struct TrimFaces;
@@ -21,6 +22,8 @@ class LeftAlong {
     bool isThere(double u, double v) const;
     /// Null for all of it, and for nothing.
     zq_face* faces() const { return m_faces; }
+    /// With surfaces. Null for nothing.
+    ZqOwnedFaces copyInWorld(const DagNodeInstance& surface) const;
 
  private:
     const zq_surface* m_surface;

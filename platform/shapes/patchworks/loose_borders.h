@@ -1,0 +1,14 @@
+// Where faces that hang together end, and none of the others goes on.
+#pragma once
+#include <span>
+#include <vector>
+
+#include "base/box_tree.h"
+#include "nurbs/fwd.h"
+
+struct LooseBorder {
+    qxLinear::Point middle;
+    qx::Box around;
+};
+/// Neighbours may lie so far apart; borders that are hardly longer than that don't count.
+std::vector<LooseBorder> MS_loose_borders(std::span<const zq_face* const> faces, double together);
