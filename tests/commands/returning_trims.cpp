@@ -452,6 +452,31 @@ TEST_F(ReturningTrims, AreThereOnceAllThatIsDrawnIs) {
     EXPECT_NEAR(areaOf(ground), 35.75, 1e-3);
 }
 
+/// Upright, along these places.
+Dag_node* wallAlong(std::initializer_list<std::pair<double, double>> places) {
+    const ZqOwned<zq_spline> foot(
+        zq_bld_bs_kn(3, nullptr, nullptr, 0, 1, int(places.size()) - 1, 0, ZQ_FORM_OPEN, 1));
+    int i = 0;
+    for (const auto& [x, y] : places) std::copy_n(std::array{x, y, -5.}.data(), 3, foot->cv(i++));
+    const double up[] = {0, 0, 1};
+    return DAG_new_surface_node(zq_srf_extr_bs(foot.get(), up, 10, 0, 1), "wall");
+}
+
+/// A wall round a triangle leaves the panel until one sharp corner touches the border from outside.
+TEST_F(ReturningTrims, AreWholeWhereACornerOfTheirWallOnlyTouches) {
+    Dag_node *const ground = put(DAG_new_surface_node(panel(), "ground")),
+                    *const wall = put(wallAlong({{0, 3}, {2, 3}, {1, 7}, {0, 3}}));
+    auto cut = std::make_unique<Intersect>();
+    cut->first = wall, cut->target = ground;
+    install(std::move(cut));
+    const auto pick = nearestTo(ground, {1, 4, 0});
+    ASSERT_TRUE(mo_trim_node_with_picks(ground, TrimSide::Discard, {&pick, 1}));
+    for (const auto& [x, hole] : {std::pair(0., 4.), {-2., 0.}, {-1., 2.}, {-2., 0.}, {0., 4.}}) {
+        edit([&] { moveTo(wall, {x, 0, 0}); });
+        EXPECT_NEAR(areaOf(ground), 100 - hole, 1e-3) << x;
+    }
+}
+
 /// Turned round, it has the ends that it had, and encloses as much on their other side.
 TEST_F(ReturningTrims, GoWithARingThatTurnsAboutItsEnds) {
     for (const bool isStored : {false, true}) {

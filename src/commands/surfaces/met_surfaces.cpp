@@ -213,10 +213,16 @@ AmongCutters::Place AmongCutters::operator()(const MetSurface& ground) {
     }
     const std::optional<bool> isLarger =
         ground.flush ? std::optional(ground.flush->isLarger.value_or(true)) : std::nullopt;
+    // Next to a sharp edge of one cutter, it may look the other way.
+    const auto isBeyondAll = [this](const Point& place) {
+        const zq_mmbox at = zq_box_of_pt(place.data());
+        return zq_q_box_valid(&m_around, 3) && !zq_box_box_meet(&at, &m_around, 3);
+    };
     Place beside;
     for (const ZqOwnedFaces& faces : MO_faces_in_world(ground))
         for (const Point& place : placesOn(*faces)) {
-            const std::optional<bool> isHereBehind = isBehind(ground, place, isLarger, beside.cutter);
+            std::optional<bool> isHereBehind = isBehind(ground, place, isLarger, beside.cutter);
+            if (isBeyondAll(place)) isHereBehind = false;
             if (!isHereBehind || beside.isBehind.value_or(*isHereBehind) != isHereBehind) return {};
             beside.isBehind = isHereBehind;
         }
