@@ -267,6 +267,12 @@ std::vector<Body> bodies() {
         all.back()
             .add(plane({at, 0, at}, {at + 3, 0, at}, {at, 10, at}))
             .add(plane({at + 3, 0, at}, {at + 3, 0, at + 3}, {at + 3, 10, at}));
+    all.push_back({"a bracket whose end is two faces in one plane", 0.5, {}, {}});
+    all.back()
+        .add(plane({0, 0, 0}, {10, 0, 0}, {0, 0, 2}))
+        .add(plane({0, 0, 2}, {2, 0, 2}, {0, 0, 7}))
+        .add(plane({2, 0, 2}, {10, 0, 2}, {2, 8, 2}))
+        .add(plane({2, 0, 2}, {2, 0, 7}, {2, 8, 2}));
     all.push_back({"rounded rims in a mitre, hardly wider than the distance", 2.8, {}, {}});
     for (const bool isOther : {false, true})
         all.back().add(sheet([=](double u, double v) {

@@ -130,7 +130,7 @@ class Shell {
 
     std::vector<ShellPiece> offsetSide(double distance, const OffsetEdges& edges,
                                        ShellReaches& reaches) const {
-        for (const ShellLoop& loop : m_loops) reaches.push_back(reachesOf(loop, edges));
+        reaches = reachesOf(m_loops, edges, m_offset.gap);
         std::vector<ShellPiece> made(m_pieces.size());
         qxUtil::parallelFor(m_pieces.size(), 1, [&](size_t i) {
             const ShellGround& piece = m_pieces[i];

@@ -1,6 +1,7 @@
 #include "shapes/offsets/shell_layout.h"
 
 #include <algorithm>
+#include <optional>
 #include <unordered_map>
 #include <utility>
 
@@ -42,9 +43,7 @@ double lengthOf(const EdgeStretch& stretch) {
     return length;
 }
 
-}  // namespace
-
-std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges) {
+std::vector<EdgeReach> reachesWithin(const ShellLoop& loop, const OffsetEdges& edges) {
     const size_t count = loop.stretches.size();
     std::vector<EdgeReach> reaches(count);
     for (size_t i = 0; i < count; ++i) {
@@ -63,6 +62,108 @@ std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges
             reaches[i].lost = over * lengthOf(loop.stretches[i]);
         }
     }
+    return reaches;
+}
+
+/// One end of a stretch.
+struct StretchEnd {
+    size_t loop, stretch;
+    bool isLast;
+};
+
+/// Shares as far beyond an end as others are beyond theirs, where both stretches run along the same edge.
+double shareBeside(const EdgeStretch& its, bool isItsLast, double share, const EdgeStretch& own,
+                   bool isLast) {
+    const auto speedAt = [](const EdgeStretch& stretch, double at, Point& point) {
+        double uv[2], way[2];
+        Vector along;
+        stretch.curve.at(std::lerp(stretch.from, stretch.to, at), uv, point.data(), way, along.data(),
+                         at == 1 ? nurbs::Side::Left : nurbs::Side::Right);
+        return along.length() * (stretch.to - stretch.from);
+    };
+    Point point;
+    double beyond = isItsLast ? share - 1 : -share;
+    if (beyond >= 0) {
+        beyond *= speedAt(its, isItsLast, point) / speedAt(own, isLast, point);
+        return isLast ? 1 + beyond : -beyond;
+    }
+    speedAt(its, share, point);
+    const double guess = std::lerp(own.from, own.to, isLast ? 1 + beyond : -beyond);
+    double gap;
+    return (own.curve.nearestFrom(point.data(), guess, &gap) - own.from) / (own.to - own.from);
+}
+
+/// Edges that run on into each other, and have gone apart: their own face can't tell where they end, but those beside it can.
+class EndsBeside {
+ public:
+    EndsBeside(std::span<const ShellLoop> loops, const OffsetEdges& edges, double gap)
+        : m_loops(loops), m_edges(edges), m_gap(gap) {}
+
+    void addTo(ShellReaches& reaches) const {
+        const ShellReaches within = reaches;
+        for (size_t i = 0; i < m_loops.size(); ++i)
+            for (size_t k = 0; k < m_loops[i].stretches.size(); ++k) {
+                const size_t next = (k + 1) % m_loops[i].stretches.size();
+                if (!isApart(i, k, next, within)) continue;
+                if (const auto to = shareOf({i, k, true}, within)) reaches[i][k].to = *to;
+                if (const auto from = shareOf({i, next, false}, within)) reaches[i][next].from = *from;
+            }
+    }
+
+ private:
+    bool isApart(size_t loop, size_t k, size_t next, const ShellReaches& reaches) const {
+        const EdgeStretch &before = m_loops[loop].stretches[k], &behind = m_loops[loop].stretches[next];
+        const auto isBetween = [](const EdgeStretch& its) {
+            return its.kind == EdgeStretch::Smooth || its.kind == EdgeStretch::Sharp;
+        };
+        if (!isBetween(before) || !isBetween(behind)) return false;
+        if (before.kind != EdgeStretch::Sharp && behind.kind != EdgeStretch::Sharp) return false;
+        const auto a = m_edges.at(before, reaches[loop][k].to),
+                   b = m_edges.at(behind, reaches[loop][next].from);
+        return a && b && !m_edges.areTogether(before.piece, *a, *b);
+    }
+
+    std::optional<double> shareOf(StretchEnd own, const ShellReaches& reaches) const {
+        const EdgeStretch& stretch = m_loops[own.loop].stretches[own.stretch];
+        const auto beside = endBeside(stretch, own.isLast);
+        if (!beside) return {};
+        const EdgeReach& its = reaches[beside->loop][beside->stretch];
+        return shareBeside(m_loops[beside->loop].stretches[beside->stretch], beside->isLast,
+                           beside->isLast ? its.to : its.from, stretch, own.isLast);
+    }
+
+    /// By where the stretches end: both faces have them from corner to corner.
+    std::optional<StretchEnd> endBeside(const EdgeStretch& stretch, bool isLast) const {
+        const Point here = placeOf(stretch, isLast), there = placeOf(stretch, !isLast);
+        for (size_t i = 0; i < m_loops.size(); ++i)
+            for (size_t k = 0; m_loops[i].piece == stretch.other && k < m_loops[i].stretches.size(); ++k) {
+                const EdgeStretch& its = m_loops[i].stretches[k];
+                if (its.other != stretch.piece || its.kind != stretch.kind || &its == &stretch) continue;
+                for (const bool last : {false, true})
+                    if (distance(placeOf(its, last), here) <= m_gap &&
+                        distance(placeOf(its, !last), there) <= m_gap)
+                        return StretchEnd{i, k, last};
+            }
+        return {};
+    }
+    static Point placeOf(const EdgeStretch& its, bool last) {
+        double uv[2];
+        Point point;
+        its.curve.at(last ? its.to : its.from, uv, point.data());
+        return point;
+    }
+
+    const std::span<const ShellLoop> m_loops;
+    const OffsetEdges& m_edges;
+    const double m_gap;
+};
+
+}  // namespace
+
+ShellReaches reachesOf(std::span<const ShellLoop> loops, const OffsetEdges& edges, double gap) {
+    ShellReaches reaches;
+    for (const ShellLoop& loop : loops) reaches.push_back(reachesWithin(loop, edges));
+    EndsBeside(loops, edges, gap).addTo(reaches);
     return reaches;
 }
 
@@ -352,9 +453,11 @@ void ShellLayout::lengthen() {
             }
     std::vector<UvBox> boxes(m_pieces.size());
     const OffsetEdges sides[] = {edgesAt(m_offset.distance), edgesAt(-m_offset.distance)};
-    for (const OffsetEdges& edges : std::span(sides, m_offset.isTwoSided ? 2 : 1))
-        for (const ShellLoop& loop : m_loops)
-            if (loop.hasSharp()) boxes[loop.piece].include(loop, reachesOf(loop, edges), edges);
+    for (const OffsetEdges& edges : std::span(sides, m_offset.isTwoSided ? 2 : 1)) {
+        const ShellReaches reaches = reachesOf(m_loops, edges, m_offset.gap);
+        for (size_t i = 0; i < m_loops.size(); ++i)
+            if (m_loops[i].hasSharp()) boxes[m_loops[i].piece].include(m_loops[i], reaches[i], edges);
+    }
     for (size_t i = 0; i < m_pieces.size(); ++i)
         for (const bool v : {false, true})
             for (const bool atEnd : {false, true}) {

@@ -24,7 +24,10 @@ struct EdgeReach {
     /// Of a free one that has no room between its neighbours, which meet instead: as far apart have those come that stand on them.
     double lost = 0;
 };
-std::vector<EdgeReach> reachesOf(const ShellLoop& loop, const OffsetEdges& edges);
+/// Of all stretches, by loops.
+using ShellReaches = std::vector<std::vector<EdgeReach>>;
+/// `gap`: edges no farther apart than this meet.
+ShellReaches reachesOf(std::span<const ShellLoop> loops, const OffsetEdges& edges, double gap);
 /// Shares within its reach at which it isn't smooth.
 std::vector<double> breaksOf(const EdgeStretch& stretch, const EdgeReach& reach);
 

@@ -5,8 +5,6 @@
 
 #include "shapes/offsets/shell_layout.h"
 
-/// Of each side, the reaches of all stretches, by loops.
-using ShellReaches = std::vector<std::vector<EdgeReach>>;
 /// Where there is one side alone, the surfaces themselves are the other one.
 std::vector<ZqOwned<zq_surface>> MS_shell_walls(const ShellLayout& layout, const ShellOffset& offset,
                                                 const std::array<std::vector<ShellPiece>, 2>& sides,
