@@ -15,6 +15,7 @@
 #include "commands/fillets/surface_fillet.h"
 #include "commands/surfaces/accelerated_surface.h"
 #include "commands/surfaces/intersect.h"
+#include "commands/surfaces/offset.h"
 #include "commands/surfaces/project.h"
 #include "construction/blends/blend_curves.h"
 #include "construction/points/points_on_nodes.h"
@@ -25,6 +26,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/rings.h"
 #include "nurbs/surfaces/primitives.h"
@@ -877,6 +879,71 @@ TEST_F(Flanges, OneChainOnly) {
     auto gap = std::make_unique<PanelGap>();
     gap->second = {sheet({0, 64, 0}, {50, 0, 0}, {0, 30, 0})};
     EXPECT_EQ(statusOf(std::move(gap)), PanelGap::ChainParts);
+}
+
+/// Whichever piece of an outline leaves for a while, and in whatever order all of them are picked by then: what others have made of its
+/// walls and tubes stays with them, and a law begins where it did.
+TEST_F(Flanges, AreTheSameOnesWhenAPieceComesBack) {
+    const Point a(-20, -10, 0), b(0, -10, 0), c(0, 10, 0), d(-20, 10, 0);
+    struct Row {
+        zq_spline* side;  ///< behind the slot's end
+        size_t results;
+    };
+    for (const Row& row :
+         {Row{shapes_test::polyline({d, a}), 2}, Row{shapes_test::arc(d, {-30, 0, 0}, a), 1}}) {
+        auto thrown = std::make_unique<Project>();
+        for (zq_spline* piece : {shapes_test::polyline({a, b}), shapes_test::arc(b, {10, 0, 0}, c),
+                                 shapes_test::polyline({c, d}), row.side})
+            thrown->curves.emplace_back(on(add(piece)));
+        thrown->surface = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
+        const Project& outline = install(std::move(thrown));
+        const auto expectStill = [&]<class Kind>(std::unique_ptr<Kind> made, auto edges, auto results) {
+            for (const auto& edge : outline.results)
+                ((*made).*edges).emplace_back(MoContact(DagNodeInstance(edge->surfaceNode), edge));
+            Kind& kind = install(std::move(made));
+            ASSERT_EQ((kind.*results).size(), row.results);
+            auto beside = std::make_unique<Offset>();
+            for (const auto& result : (kind.*results)) beside->surfaces.emplace_back(result.value);
+            beside->distance = 0.1;
+            const Offset& offset = install(std::move(beside));
+            const auto places = [&] {
+                std::vector<Point> places;
+                for (Dag_node* node : offset.results())
+                    for (const double share : {0.2, 0.5}) {
+                        const zq_surface& s = *DAG_get_zq_surface(node);
+                        places.push_back(
+                            nurbs::pointAt(s, s.u.end(), std::lerp(s.v.start(), s.v.end(), share)));
+                    }
+                return places;
+            };
+            const std::vector<Point> before = places();
+            const auto change = [&](auto edit) {
+                MO_cmd_edit(kind.command(),
+                            [&](BaseCommand& its) { return edit(static_cast<Kind&>(its).*edges), true; });
+                MSG_send_update();
+            };
+            const auto expectBefore = [&](size_t edit) {
+                const std::vector<Point> now = places();
+                ASSERT_EQ(now.size(), before.size());
+                for (size_t i = 0; i < now.size(); ++i)
+                    EXPECT_LT(distance(now[i], before[i]), 1e-3) << edit << ' ' << i;
+            };
+            for (size_t piece = 0; piece < outline.results.size(); ++piece) {
+                Input<MoContact> taken;
+                change([&](auto& its) { taken = its[piece], its.erase(its.begin() + ptrdiff_t(piece)); });
+                change([&](auto& its) { its.push_back(taken); });
+                expectBefore(piece);
+            }
+            change([](auto& its) { std::ranges::reverse(its); });
+            expectBefore(outline.results.size());
+        };
+        auto walls = std::make_unique<Draft>();
+        auto tubes = std::make_unique<TubularOffset>();
+        for (MO_ValueLaw* law : {&walls->height, &tubes->radius})
+            law->add(0, 1), law->add(0.3, 2), law->add(1, 1);
+        expectStill(std::move(walls), &Draft::curves, &Draft::walls);
+        expectStill(std::move(tubes), &TubularOffset::edges, &TubularOffset::tubes);
+    }
 }
 
 /// What leaves a panel stays where it is when the panel's parameters turn, and with them its normals.

@@ -406,6 +406,21 @@ Joint ChainLines::row(size_t from, size_t to) const {
     return jointInRow(std::move(parts), std::move(ends));
 }
 
+std::vector<size_t> ChainLines::contactsOf(size_t first, size_t next, double from, double to) const {
+    std::vector<size_t> contacts;
+    double length = 0, whole = 0;
+    for (size_t i = first; i < next; ++i) whole += m_lengths[i % m_lengths.size()];
+    for (size_t i = first; i < next; ++i) {
+        const double start = length, end = length += m_lengths[i % m_lengths.size()];
+        const auto reaches = [&](double turn) {
+            constexpr double kNear = 1e-6;
+            return std::min(to, end - turn) - std::max(from, start - turn) > kNear * whole;
+        };
+        if (reaches(0) || reaches(whole)) contacts.push_back(i % m_lengths.size());
+    }
+    return contacts;
+}
+
 constexpr double kSmooth = 0.99985;  // the cosine of a degree
 
 bool ChainLines::runsOnRound(Laws laws) const {
@@ -447,7 +462,7 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const Tolerances& tolerance
             length += own;
         }
         if (!line || corners.empty()) {
-            stretches.push_back({line, its});
+            stretches.push_back({line, its, contactsOf(first, next, 0, HUGE_VAL)});
             continue;
         }
         its.isClosed = false;
@@ -460,7 +475,8 @@ std::vector<ChainStretch> ChainLines::betweenCorners(const Tolerances& tolerance
             from = corners.back() - length;
         }
         for (const double to : corners) {
-            stretches.push_back({jointPart(line, from / length + kInside, to / length - kInside), its});
+            stretches.push_back({jointPart(line, from / length + kInside, to / length - kInside), its,
+                                 contactsOf(first, next, from, to)});
             from = to;
         }
     }

@@ -16,7 +16,8 @@
 struct ChainStretch {
     Joint line;
     FlangeOptions options;
-    double from = 0, to = 1;  ///< of the whole chain's length
+    std::vector<size_t> contacts;  ///< of the chain, which it goes along
+    double from = 0, to = 1;       ///< of the whole chain's length
 
     /// Laws run along the chain, and walls agree in its corners.
     template <class Law>
@@ -70,6 +71,8 @@ class ChainLines {
 
  private:
     Joint row(size_t from, size_t to) const;
+    /// Those that lie between two lengths of such a row. What lies before it is the end of a ring.
+    std::vector<size_t> contactsOf(size_t first, size_t next, double from, double to) const;
     /// It closes without a corner where it begins, and no law may leap there.
     bool runsOnRound(Laws laws) const;
     int sideOf(size_t from, size_t to) const;

@@ -4,11 +4,9 @@
 #include <cmath>
 #include <iterator>
 #include <numbers>
-#include <utility>
 
 #include "commands/fillets/chain_lines.h"
 #include "commands/registry.h"
-#include "commands/trim/absent.h"
 
 namespace {
 
@@ -45,8 +43,18 @@ qxLinear::Vector Draft::outerSide() const {
     return winding < 0 || (winding == 0 && isMirrored) ? -up : up;
 }
 
+void Draft::read(ioReadContext& io) {
+    WithHand::read(io);
+    along.curves.nameAfterRead(MO_sources_of(curves));
+}
+
+struct Draft::Made {
+    std::vector<SheetAlong> walls;
+    std::vector<CurvesBelow> below;  ///< of each
+};
+
 bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
-                  const FaceSide* target, std::vector<SheetAlong> (&made)[2]) {
+                  const FaceSide* target, Made (&made)[2]) {
     const DirectionLaw pulls = standsOnSurface ? DirectionLaw() : pull.law(picked);
     const ChainLines lines(chain, {turnedGrounds.has(chain[0]->node()), areSidesAsSeen()}, outer);
     MO_keep_in_line(curves, lines, turnedGrounds);
@@ -65,14 +73,18 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
     task.isHeight = measuresUpright, task.isTurned = isFlipped;
 
     std::vector<WallSide> sides;
+    std::vector<CurvesBelow> below;
     for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&angle, &height})) {
         WallSide side{stretch.line, task, stretch.options};
         side.task.angle = stretch.part(angles), side.task.length = stretch.part(heights);
         side.task.pull = standsOnTargets ? towards(*target, stretch.line) : stretch.part(pulls);
         if (hasRange) side.options.from = from, side.options.to = to, side.options.isClosed = false;
         sides.push_back(std::move(side));
+        below.push_back(along.of(lines, stretch));
     }
-    const auto add = [&](std::vector<SheetAlong>& walls, double lowest, double highest) {
+    const auto add = [&](Made& its, double lowest, double highest) {
+        std::vector<SheetAlong>& walls = its.walls;
+        its.below.insert(its.below.end(), below.begin(), below.end());
         for (WallSide& side : sides) side.task.lowest = lowest, side.task.highest = highest;
         if (meetsInCorners)
             std::ranges::move(MS_walls(sides, lines.chain().isClosed()), std::back_inserter(walls));
@@ -84,41 +96,32 @@ bool Draft::build(const std::vector<Input<MoContact>>& chain, const qxLinear::Ve
            (!isDoubleSided || isOneSurface || add(made[1], 0, -1));
 }
 
-/// A window's pieces may be moved one by one: its wall comes apart, and is one again. It is the one that others are built on, wherever that
-/// part of it was last.
-void Draft::leaveJoined(size_t made) {
-    const auto count = static_cast<int32_t>(curves.size());
-    if (std::exchange(lastCount, count) != count) return;
-    const auto stands = [](Dag_node* wall) { return command_fields::isInScene(wall) && !MO_is_absent(wall); };
-    size_t standing = static_cast<size_t>(std::ranges::count_if(walls, stands)), staying = walls.size();
-    for (size_t i = walls.size(); i-- > 0 && standing > made;)
-        if (stands(walls[i]) && !MO_is_built_on(walls[i])) {
-            std::rotate(walls.begin() + ptrdiff_t(i), walls.begin() + ptrdiff_t(i) + 1, walls.end());
-            --standing, --staying;
-        }
-    keepFirst(staying, walls);
-}
-
 int Draft::run() {
     if (!MoMultiContact(curves).isComplete()) return IsIncomplete;
     if (walls.empty()) MO_run_as_outlines(curves);
     std::optional<PickedSide> target;
     if (reachesTargets || standsOnTargets) target.emplace(targets, false, tolerances);
-    std::vector<SheetAlong> made[2];
+    Made made[2];
     const qxLinear::Vector outer = outerSide();
-    for (const auto& chain : MO_separate_chains(curves))
+    for (const auto& chain : MO_separate_chains(along.inOrder(curves)))
         if (!build(chain, outer, target ? &target->faces() : nullptr, made)) return HasNoWall;
-    std::ranges::move(made[1], std::back_inserter(made[0]));
     const JointDeviation within{tolerances.gap, tolerances.angle, 0, 0};
     std::vector<ZqOwned<zq_surface>> parts;
+    std::vector<CurvesBelow> below;
     bool areAsAsked = true, areWhole = true;
-    for (SheetAlong& wall : made[0]) {
-        areWhole &= !wall.isOpen;
-        areAsAsked &= control.form(wall.surface, within) && !wall.isRough;
-        std::ranges::move(control.parts(std::move(wall.surface)), std::back_inserter(parts));
-    }
-    leaveJoined(parts.size());
-    showAll(walls, std::move(parts), "draft");
+    for (Made& its : made)
+        for (size_t i = 0; i < its.walls.size(); ++i) {
+            SheetAlong& wall = its.walls[i];
+            areWhole &= !wall.isOpen;
+            areAsAsked &= control.form(wall.surface, within) && !wall.isRough;
+            std::ranges::move(control.parts(std::move(wall.surface)), std::back_inserter(parts));
+            below.resize(parts.size(), its.below[i]);
+        }
+    std::vector<const zq_surface*> shapes;
+    for (const auto& part : parts) shapes.push_back(part.get());
+    along.follow(*command(), shapes, below, walls);
+    keepMade(parts.size(), walls);
+    for (size_t i = 0; i < parts.size(); ++i) show(walls[i], parts[i].release(), "draft");
     gather(group, {walls.begin(), walls.end()}, "draft_group");
     if (!areWhole) return HasOpenCorner;
     return areAsAsked ? 0 : HasTooManySpans;

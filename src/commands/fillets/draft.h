@@ -2,6 +2,7 @@
 #pragma once
 #include <vector>
 
+#include "commands/fillets/chain_results.h"
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
 #include "commands/hand.h"
@@ -40,7 +41,8 @@ struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
     SheetControl control;
     bool meetsInCorners = true;  ///< else each wall ends square to its own side
     Tolerances tolerances;
-    int32_t lastCount = 0;  ///< of the curves that the last run went along
+    int32_t lastCount = 0;  ///< of the curves: earlier versions went by it
+    ResultsAlongCurves along;
 
     template <class Io>
     void fields(Io& io) {
@@ -76,15 +78,17 @@ struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
         io("tolerances", tolerances, NotCopied, Since(3));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
         io("lastCount", lastCount, NotCopied, Since(5));
+        io("along", along, NotCopied, Since(6));
     }
     int validate() const override;
+    void read(ioReadContext& io) override;
     int run() override;
 
  private:
     qxLinear::Vector outerSide() const;
-    void leaveJoined(size_t made);
+    struct Made;
     /// Along one chain, on one side and then on the other.
     bool build(const std::vector<Input<MoContact>>& chain, const qxLinear::Vector& outer,
-               const FaceSide* target, std::vector<SheetAlong> (&made)[2]);
+               const FaceSide* target, Made (&made)[2]);
 };
 extern template class CommandOf<Draft>;

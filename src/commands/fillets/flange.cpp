@@ -358,6 +358,11 @@ ZqOwnedFaces partOf(const zq_surface& tube, const std::vector<const zq_spline*>&
 
 }  // namespace
 
+void TubularOffset::read(ioReadContext& io) {
+    WithHand::read(io);
+    along.curves.nameAfterRead(MO_sources_of(edges));
+}
+
 struct TubularOffset::Made {
     struct Tube {
         ZqOwned<zq_surface> surface;
@@ -366,6 +371,7 @@ struct TubularOffset::Made {
     PickedFaces ground;
     FilletEnds ends;
     std::vector<Tube> tubes;
+    std::vector<CurvesBelow> below;  ///< of each
     bool areAsAsked = true;
 };
 
@@ -385,11 +391,11 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
     const auto widest = std::ranges::max_element(radius.samples, {}, &MO_ValueLaw::Sample::value);
     made.areAsAsked &= section.deviation() * widest->value <= kMost * tolerances.gap;
     for (const ChainStretch& stretch : lines.betweenCorners(tolerances, control, {&radius})) {
-        SheetAlong along = MS_offset_tube(stretch.line, stretch.part(radii), aside,
+        SheetAlong sheet = MS_offset_tube(stretch.line, stretch.part(radii), aside,
                                           isFlipped ? -above : above, stretch.options, section);
-        if (!along.surface) return false;
-        made.areAsAsked &= !along.isRough;
-        ZqOwned<zq_surface> tube = std::move(along.surface);
+        if (!sheet.surface) return false;
+        made.areAsAsked &= !sheet.isRough;
+        ZqOwned<zq_surface> tube = std::move(sheet.surface);
         std::vector<Meeting> meetings;
         std::vector<std::pair<double, double>> stays;
         for (const Input<Dag_node*>& node : met) {
@@ -408,6 +414,7 @@ bool TubularOffset::build(const std::vector<Input<MoContact>>& chain, Made& made
         for (const Meeting& meeting : meetings) cuts.push_back(meeting.onTube.get());
         ZqOwnedFaces faces = shown == Shown::Part ? partOf(*tube, cuts, stays, tolerances.cutting) : nullptr;
         made.tubes.push_back({std::move(tube), std::move(faces)});
+        made.below.push_back(along.of(lines, stretch));
     }
     return true;
 }
@@ -419,11 +426,14 @@ int TubularOffset::run() {
     if (tubes.empty()) MO_run_as_outlines(edges);
     std::vector<Input<Dag_node*>> met = MO_surfaces_below(edges);
     met.insert(met.end(), others.begin(), others.end());
-    Made made{PickedFaces(met), FilletEnds(tolerances), {}};
-    for (const auto& chain : MO_separate_chains(edges))
+    Made made{PickedFaces(met), FilletEnds(tolerances), {}, {}};
+    for (const auto& chain : MO_separate_chains(along.inOrder(edges)))
         if (!build(chain, made)) return HasNoTube;
-    if (shown == Shown::None) made.tubes.clear();
+    if (shown == Shown::None) made.tubes.clear(), made.below.clear();
     const size_t count = made.tubes.size();
+    std::vector<const zq_surface*> shapes;
+    for (const Made::Tube& tube : made.tubes) shapes.push_back(tube.surface.get());
+    along.follow(*command(), shapes, made.below, tubes);
     keepMade(count, tubes);
     for (size_t i = 0; i < count; ++i)
         show(tubes[i], std::move(made.tubes[i].surface), std::move(made.tubes[i].faces),

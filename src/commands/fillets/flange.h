@@ -2,6 +2,7 @@
 #pragma once
 #include <vector>
 
+#include "commands/fillets/chain_results.h"
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
 #include "commands/hand.h"
@@ -163,6 +164,7 @@ struct TubularOffset final : WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>
     int degreeRound = 5, spansRound = 8;  ///< of its circles
     double seam = 0;                      ///< degrees by which they are turned
     Tolerances tolerances;
+    ResultsAlongCurves along;
     enum Status : int {
         HasNoTube = 1,
         HasTooManySpans = 8,
@@ -189,8 +191,10 @@ struct TubularOffset final : WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>
         io("turnedGrounds", turnedGrounds, NotCopied, Since(3));
         io("tolerances", tolerances, NotCopied, Since(3));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
+        io("along", along, NotCopied, Since(5));
     }
     int validate() const override;
+    void read(ioReadContext& io) override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
 
