@@ -201,9 +201,8 @@ bool leadTo(zq_tedge* edge, bool last, const double* uv, double tolerance) {
     return true;
 }
 
-}  // namespace
-
-bool nurbs::closeTinyEdges(zq_face* face, double tolerance) {
+/// Those without a neighbour, between two that have one.
+std::vector<zq_tedge*> tinyEdgesOf(zq_face* face, double tolerance) {
     std::vector<zq_tedge*> tiny;
     zq_for_face_edges(face, [&](zq_tedge* edge) {
         if (!edge->twin && !zq_q_te_sing(edge) && staysInPlace(edge, tolerance)) tiny.push_back(edge);
@@ -216,18 +215,26 @@ bool nurbs::closeTinyEdges(zq_face* face, double tolerance) {
         while (behind != edge && all.contains(behind)) behind = behind->next;
         return !before->twin || !behind->twin || before->twin == behind;
     });
-    bool isClosed = false;
-    for (zq_tedge* edge : tiny) {
+    return tiny;
+}
+
+}  // namespace
+
+bool nurbs::hasTinyEdges(zq_face* face, double tolerance) {
+    return !tinyEdgesOf(face, tolerance).empty();
+}
+
+void nurbs::closeTinyEdges(zq_face* face, double tolerance) {
+    for (zq_tedge* edge : tinyEdgesOf(face, tolerance)) {
         double from[2], to[2];
         if (!endOf(edge->pedge, false, from) || !endOf(edge->pedge, true, to)) continue;
         const double middle[2] = {0.5 * (from[0] + to[0]), 0.5 * (from[1] + to[1])};
         if (!leadTo(edge->prev, true, middle, tolerance)) continue;
         if (leadTo(edge->next, false, middle, tolerance))
-            delete edge, isClosed = true;
+            delete edge;
         else
             leadTo(edge->prev, true, from, tolerance);
     }
-    return isClosed;
 }
 
 int qxZQ::zqCleanupFace(zq_face* face) {

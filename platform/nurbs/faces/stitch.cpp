@@ -113,11 +113,12 @@ std::vector<ZqOwned<zq_shell>> nurbs::stitched(const std::vector<zq_face*>& face
     joinEdges(joints);
     std::vector<zq_face*> rest;
     for (zq_face* face : faces)
-        if (closeTinyEdges(face, tolerance) && enclosesNothing(face, kNothing * tolerance))
+        if (hasTinyEdges(face, tolerance) && enclosesNothing(face, kNothing * tolerance))
             delete face;
         else
             rest.push_back(face);
     if (rest.size() < faces.size()) return stitched(rest, tolerance);
+    for (zq_face* face : faces) closeTinyEdges(face, tolerance);
 
     std::vector<ZqOwned<zq_shell>> shells;
     std::vector<bool> isDone(faces.size(), false);

@@ -15,7 +15,7 @@ std::vector<ZqOwned<zq_shell>> stitched(const std::vector<zq_face*>& faces, doub
 double reachAmong(const std::vector<zq_face*>& faces, double most);
 
 /// Edges that never leave the place where they start and have no neighbour, one or several between two that have one, go: those meet there.
-/// False where there are none.
-bool closeTinyEdges(zq_face* face, double tolerance);
+void closeTinyEdges(zq_face* face, double tolerance);
+bool hasTinyEdges(zq_face* face, double tolerance);
 
 }  // namespace nurbs
