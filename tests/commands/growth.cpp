@@ -4,8 +4,8 @@
 #include "commands/surfaces/project.h"
 #include "commands/trim/trim_surface.h"
 #include "geometry/trims/drawings.h"
-#include "geometry/trims/replay.h"
 #include "geometry/trims/stages.h"
+#include "geometry/trims/up_to_date.h"
 #include "patchwork_sheet.h"
 
 namespace {

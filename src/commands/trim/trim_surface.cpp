@@ -20,6 +20,7 @@
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_matching.h"
 #include "geometry/trims/trim_records.h"
+#include "geometry/trims/up_to_date.h"
 #include "nurbs/boxes.h"
 #include "nurbs/build.h"
 #include "nurbs/curves/curves.h"

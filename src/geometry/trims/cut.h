@@ -86,6 +86,7 @@ struct TrimCut {
     std::vector<Edges> ringsOf(const Edges& edges) const;
     /// All that enclosed it cuts nothing here by now. What it lay beside, such as a window that shares a side with it, doesn't tell then.
     bool hasLeftWithRing(const trim_selector& selector) const;
+    class Memory;
     /// Others than these lie there, on that side of the curve.
     bool liesBesideOthers(size_t curve, const TrimEdgeRange& stretch, const std::vector<bool>& these) const;
     using Sides = std::vector<bool>;  ///< for each of some cutters, whether a region lies in what it encloses

@@ -13,18 +13,8 @@
 
 /// The curves that the surface is trimmed along, at one stage or at all.
 std::vector<MO_Curve_on_Surface*> MO_trim_boundaries(const Dag_node* surface, std::optional<int> stage = {});
-/// The record for other stages: all that there are, without faces. Where no command cuts the present faces again, these are for good.
-std::unique_ptr<Trim_info> MO_trims_to_go_on_with(Dag_node* surface);
-/// The surface shows what its curves cut out of it where they are now.
-bool MO_are_trims_up_to_date(const Dag_node* surface);
-/// The same for whoever knows that those before the last stage are, and the curves that this may be cut along, in their order.
-bool MO_is_last_trim_up_to_date(const Dag_node* surface, const std::vector<MO_Curve_on_Surface*>& curves);
 /// Whether some of the curve has the faces on both sides. Along their boundaries it has them on one.
 bool MO_runs_through(const zq_spline& curve, const zq_face* faces);
-/// What `TrimStage::cutAlong` is for faces that are cut now.
-uint64_t MO_trim_courses(const Dag_node* surface, int stage);
-
-struct TrimCut;
 
 class TrimReplay {
  public:
@@ -69,6 +59,7 @@ class TrimReplay {
 
  private:
     struct HoleStage;
+    class StageCut;
     void start(int last);
     bool takeAhead(const TrimsAhead& ahead);
     void setFaces(ZqOwnedFaces faces);
@@ -81,7 +72,17 @@ class TrimReplay {
     bool cutHoles(std::span<HoleStage> stages);
     void keepPresent();
     void divide();
+    static bool isCut(const TrimStage& stage);
+    /// Faces are kept for the last two stages, and then at distances that double.
+    bool isWorthKeeping(int stage) const;
     void dropFaces();
+    void labelStages();
+    void handOverFaces();
+    /// Of the command that follows the trims: another one as soon as anything has changed that they are cut along. 0 where nobody would
+    /// tell.
+    uint64_t stateOfFollower() const;
+    /// Null where no command follows the trims.
+    std::shared_ptr<const TrimsAhead>* keptAhead() const;
     struct Labels;
     std::optional<Labels> labelsWithOneMore() const;
     void label(int first, const Labels& labels);

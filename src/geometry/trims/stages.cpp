@@ -17,6 +17,7 @@
 #include "geometry/trims/replay.h"
 #include "geometry/trims/trim_curves.h"
 #include "geometry/trims/trim_stages.h"
+#include "geometry/trims/up_to_date.h"
 #include "nurbs/boxes.h"
 #include "nurbs/faces/faces.h"
 #include "nurbs/numbers/tolerances.h"
