@@ -185,6 +185,18 @@ bool BallTask::isInside(const BallContact& contact) const {
     return true;
 }
 
+bool BallTask::isOnSurfaces(const BallContact& contact) const {
+    for (int i = 0; i < sides(); ++i)
+        for (const int c : {0, 1}) {
+            const int face = contact.faces[i];
+            const double t = contact.uv[i][c];
+            if (!side(i).isClosed(face, c) &&
+                (t < side(i).domainStart(face)[c] || t > side(i).domainEnd(face)[c]))
+                return false;
+        }
+    return true;
+}
+
 bool BallTask::staysInside(const BallContact& contact, const BallContact& before) const {
     for (int i = 0; i < sides(); ++i)
         if (!(beyond(contact, i) < kInside) && beyond(before, i) < kInside) return false;

@@ -53,6 +53,8 @@ struct BallTask {
     /// How far a foot lies beyond its face.
     double beyond(const BallContact& contact, int side) const;
     bool isInside(const BallContact& contact) const;
+    /// The same, whatever trims have left of the surfaces.
+    bool isOnSurfaces(const BallContact& contact) const;
     /// Its feet lie on all faces on which those of the other one do.
     bool staysInside(const BallContact& contact, const BallContact& before) const;
     bool hasRoom(const BallContact& contact) const;

@@ -43,6 +43,8 @@ class BallPath {
     CrossPlane planeAt(double way) const;
     /// The ball there: exact, whatever lies between the stops. False where it has no room.
     bool contactAt(const BallTask& task, double way, BallContact& contact) const;
+
+    void addChange(double way, const BallContact& before, const BallContact& after);
 };
 
 /// Every line on which balls of the task's size touch both sides. With a law, each stretch where they fit is a path.
@@ -50,7 +52,8 @@ std::vector<BallPath> MS_ball_paths(const BallTask& task);
 /// The one that starts at a place near both sides, such as a point of the edge where they meet. Nothing where no ball fits
 /// there.
 std::vector<BallPath> MS_ball_paths_from(const BallTask& task, const qxLinear::Point& start);
-/// The one that a ball is on, which has the task's size.
-BallPath MS_ball_path_through(const BallTask& task, const BallContact& start);
+/// The one that a ball is on, which has the task's size. `mostGap`: in widths of the fillet, which trims may have taken of a side where it
+/// goes on.
+BallPath MS_ball_path_through(const BallTask& task, const BallContact& start, double mostGap = 1);
 /// Where the feet on one side lie, all along the path.
 ContactWay MS_contact_way(const BallTask& task, const BallPath& path, int side);

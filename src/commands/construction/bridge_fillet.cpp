@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "commands/drawn_curves.h"
+#include "commands/fillets/ends_at_fillets.h"
 #include "commands/fillets/picked_side.h"
 #include "commands/fillets/settings.h"
 #include "commands/registry.h"

@@ -8,6 +8,7 @@
 #include <set>
 #include <tuple>
 
+#include "commands/fillets/ends_at_fillets.h"
 #include "commands/trim/drawers.h"
 #include "commands/trim/stage_read.h"
 #include "commands/trim/trim_surface.h"

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "commands/fillets/chain_lines.h"
+#include "commands/fillets/ends_at_fillets.h"
 #include "geometry/joint_neighbours.h"
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"

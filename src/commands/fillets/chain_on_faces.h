@@ -8,6 +8,8 @@
 #include "shapes/fillets/surface_blends.h"
 #include "shapes/joints/joints.h"
 
+class FilletEnds;
+
 /// At its start and its end: it was picked in part, and its line goes on there, beside or across faces. So do these beside what leaves it.
 std::array<bool, 2> MO_ends_in_line(const MoMultiContact& chain);
 

@@ -10,6 +10,7 @@
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/surfaces/surfaces.h"
+#include "shapes/fillets/surface_fillets.h"
 
 using qxLinear::Point;
 using qxLinear::Vector;

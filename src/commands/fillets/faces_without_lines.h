@@ -4,6 +4,7 @@
 #include <span>
 #include <vector>
 
+#include "commands/fillets/below_fillets.h"
 #include "commands/fillets/picked_side.h"
 
 /// Where a face lies that no line crosses, as far as that can be told from what it hangs together with.

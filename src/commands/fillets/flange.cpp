@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "commands/fillets/chain_lines.h"
+#include "commands/fillets/ends_at_fillets.h"
 #include "commands/registry.h"
 #include "commands/trim/absent.h"
 #include "commands/trim/idle_ends.h"

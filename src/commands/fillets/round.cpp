@@ -12,6 +12,7 @@
 #include <set>
 
 #include "commands/commands.h"
+#include "commands/fillets/ends_at_fillets.h"
 #include "commands/fillets/meeting_faces.h"
 #include "commands/fillets/opened_body.h"
 #include "commands/fillets/parted_edges.h"

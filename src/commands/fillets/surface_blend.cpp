@@ -8,6 +8,7 @@
 #include "commands/fillets/chain_lines.h"
 #include "commands/fillets/chain_on_faces.h"
 #include "commands/fillets/chain_ways.h"
+#include "commands/fillets/ends_at_fillets.h"
 #include "commands/new_parameters.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"

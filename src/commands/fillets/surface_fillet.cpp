@@ -9,6 +9,7 @@
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/fillets/chain_on_faces.h"
+#include "commands/fillets/ends_at_fillets.h"
 #include "commands/registry.h"
 #include "commands/results_of.h"
 #include "commands/trim/idle_ends.h"

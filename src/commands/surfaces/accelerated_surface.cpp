@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "commands/fillets/chain_lines.h"
+#include "commands/fillets/ends_at_fillets.h"
 #include "commands/registry.h"
 #include "commands/trim/idle_ends.h"
 #include "commands/trim/trim_surface.h"
