@@ -157,84 +157,123 @@ Cut acrossWaist(const Graph& graph, const Face& face) {
     return {{0, best}, {1, best}};
 }
 
+/// Where a cut may begin, and the ways on which it may leave.
+struct Start {
+    Place place;
+    Vector normal;
+    std::vector<Vector> ways;
+    bool isCorner;  ///< at the end of its side, and not within that
+};
+/// Each of the sides that meet there may go straight on.
+Start startInCorner(const Graph& graph, const Face& face, int side, const Vector& normal) {
+    const Side &last = face.sides[side], &next = face.sides[(side + 1) % face.sides.size()];
+    return {{side, 1}, normal, {wayAt(graph, last, true), -wayAt(graph, next, false)}, true};
+}
+/// Straight across the side. `up`: on which side of the face its normals lie.
+std::optional<Start> startWithin(const Graph& graph, const Face& face, const Place& place, const Vector& up) {
+    constexpr double kBeside = 0.01;
+    const Side& side = face.sides[place.side];
+    // The normal at the end of the side would lead the line aside.
+    Vector normal = graph.groundAt(side, place.share, JointOrder::Tangent).normal;
+    if (dot(normal, up) < 0) normal = -normal;
+    Vector way = cross(
+        normal, pointAt(graph, side, place.share + kBeside) - pointAt(graph, side, place.share - kBeside));
+    if (!way.normalize()) return std::nullopt;
+    return Start{place, normal, {way}, false};
+}
+
+/// Goes straight on from there until it meets a side: the shortest cut of those.
+class ShortestCut {
+ public:
+    ShortestCut(const Graph& graph, const Face& face, const std::vector<Corner>& corners, const Start& start)
+        : m_graph(graph),
+          m_face(face),
+          m_corners(corners),
+          m_start(start),
+          m_at(pointAt(graph, face.sides[start.place.side], start.place.share)) {
+        for (const Vector& way : start.ways)
+            for (int side = 0; side < count(); ++side)
+                if (!start.isCorner || (side != start.place.side && side != after(start.place.side)))
+                    lookAt(side, way);
+    }
+    const std::optional<Cut>& found() const { return m_found; }
+
+ private:
+    int count() const { return static_cast<int>(m_face.sides.size()); }
+    int after(int side) const { return (side + 1) % count(); }
+    bool isSharp(int corner) const { return std::abs(m_corners[corner % count()].turn) > kOutwards; }
+    bool isBesideStart(int side, int step) const {
+        const Place& start = m_start.place;
+        return !m_start.isCorner && side == start.side && std::abs(step - 0.5 - start.share * kSteps) < 1.5;
+    }
+
+    void lookAt(int side, const Vector& way) {
+        constexpr double kInLine = 0.1;
+        const Vector left = cross(m_start.normal, way);
+        Vector before = pointAt(m_graph, m_face.sides[side], 0) - m_at;
+        // Behind a corner in line with it a side may run along it.
+        if (std::abs(dot(left, before)) < kInLine * dot(way, before)) meet({side, 0}, way, dot(way, before));
+        for (int k = 1; k <= kSteps; ++k) {
+            const Vector there = pointAt(m_graph, m_face.sides[side], double(k) / kSteps) - m_at;
+            const double a = dot(left, before), b = dot(left, there), x = a / (a - b);
+            if ((a < 0) != (b < 0) && !isBesideStart(side, k)) {
+                // A round side that is only grazed is met in its middle: beside its end there would be no corner.
+                constexpr double kGrazes = 0.35, kRound = -0.5;
+                const bool isGrazed = m_corners[side].sideTurn < kRound &&
+                                      std::abs(a - b) < kGrazes * (there - before).length();
+                meet({side, isGrazed ? m_graph.middleOf(m_face.sides[side]) : (k - 1 + x) / kSteps}, way,
+                     std::lerp(dot(way, before), dot(way, there), x));
+            }
+            before = there;
+        }
+    }
+    void meet(const Place& place, const Vector& way, double far) {
+        constexpr double kNearer = 1 - 1e-4, kNothing = 1e-9;
+        if (!(far > 0 && far < kNearer * m_length)) return;
+        const Side& side = m_face.sides[place.side];
+        const double length = lengthOf(m_graph, side), share = side.settled(inCorner(place, far / length));
+        // An outline that passes a line on both sides comes back to where that ends.
+        if (distance(pointAt(m_graph, side, share), m_at) < kNothing * length) return;
+        m_length = far, m_found = Cut{m_start.place, {place.side, share}, way};
+    }
+    /// The share of a sharp corner next to it. `far`: how long the cut is, in lengths of the side.
+    double inCorner(const Place& place, double far) const {
+        constexpr double kCorner = 0.08, kBeside = 0.5;
+        const double near = std::min(kCorner, kBeside * far);
+        // Where the next sides of the corner end, a cut would leave nothing but a sliver beside them.
+        const int side = place.side, last = m_start.place.side;
+        const bool isAfter = m_start.isCorner && side == after(after(last)),
+                   isBefore = m_start.isCorner && after(side) == last;
+        if (place.share < near && !isAfter && isSharp(side + count() - 1)) return 0;
+        if (place.share > 1 - near && !isBefore && isSharp(side)) return 1;
+        return place.share;
+    }
+
+    const Graph& m_graph;
+    const Face& m_face;
+    const std::vector<Corner>& m_corners;
+    const Start& m_start;
+    const Point m_at;
+    double m_length = HUGE_VAL;
+    std::optional<Cut> m_found;
+};
+
 /// From the sharpest corner that turns outwards, one of its sides goes straight on until it meets another one. Without such a corner, a
 /// line leaves the middle of a round one, or of the side that bulges most into the face.
 std::optional<Cut> cutAt(const Graph& graph, const Face& face) {
-    constexpr double kCorner = 0.08, kBeside = 0.5, kInLine = 0.1, kNearer = 1 - 1e-4, kNothing = 1e-9;
     const std::vector<Corner> corners = cornersOf(graph, face);
-    const auto sharpest = least(corners, &Corner::turn);
-    const int count = static_cast<int>(face.sides.size()),
-              last = static_cast<int>(sharpest - corners.begin()), next = (last + 1) % count;
-    const auto roundest = least(corners, &Corner::sideTurn);
+    const auto sharpest = least(corners, &Corner::turn), roundest = least(corners, &Corner::sideTurn);
     const bool isCorner = sharpest->turn < -kOutwards;
-    const std::optional<Place> hollow = isCorner ? std::nullopt : hollowOf(graph, face, corners);
-    if (count == 2 && !hollow)
-        return isRound(face) ? acrossWaist(graph, face)
-                             : Cut{{0, graph.middleOf(face.sides[0])}, {1, graph.middleOf(face.sides[1])}};
-    const bool isBulge = hollow || (!isCorner && roundest->sideTurn < -kBulges);
-    const int bulge = hollow ? hollow->side : static_cast<int>(roundest - corners.begin());
-    const Place from = hollow    ? *hollow
-                       : isBulge ? Place{bulge, graph.middleOf(face.sides[bulge])}
-                                 : Place{last, 1};
-    const Point at = pointAt(graph, face.sides[from.side], from.share);
-    Vector normal = isBulge ? corners[bulge].normal : sharpest->normal;
-    if (isBulge) {  // that of its end would lead the line aside
-        const Vector there = graph.groundAt(face.sides[bulge], from.share, JointOrder::Tangent).normal;
-        normal = dot(there, normal) < 0 ? -there : there;
-    }
-    std::vector<Vector> ways{wayAt(graph, face.sides[last], true), -wayAt(graph, face.sides[next], false)};
-    if (isBulge) {
-        constexpr double kBeside = 0.01;
-        const Side& side = face.sides[bulge];
-        ways = {cross(
-            normal, pointAt(graph, side, from.share + kBeside) - pointAt(graph, side, from.share - kBeside))};
-        if (!ways[0].normalize()) return std::nullopt;
-    }
-    const auto isBesideStart = [&](int side, int step) {
-        return isBulge && side == bulge && std::abs(step - 0.5 - from.share * kSteps) < 1.5;
-    };
-    std::optional<Cut> best;
-    double nearest = HUGE_VAL;
-    for (const Vector& way : ways) {
-        const Vector left = cross(normal, way);
-        const auto meet = [&](int side, double share, double far) {
-            if (!(far > 0 && far < kNearer * nearest)) return;
-            const double length = lengthOf(graph, face.sides[side]),
-                         near = std::min(kCorner, kBeside * far / length);
-            // Where the next sides of the corner end, a cut would leave nothing but a sliver beside them.
-            const bool isAfter = !isBulge && side == (next + 1) % count,
-                       isBefore = !isBulge && (side + 1) % count == last;
-            const auto isSharp = [&](int corner) {
-                return std::abs(corners[corner % count].turn) > kOutwards;
-            };
-            if (share < near && !isAfter && isSharp(side + count - 1)) share = 0;
-            if (share > 1 - near && !isBefore && isSharp(side)) share = 1;
-            share = face.sides[side].settled(share);
-            // An outline that passes a line on both sides comes back to where that ends.
-            if (distance(pointAt(graph, face.sides[side], share), at) < kNothing * length) return;
-            nearest = far, best = Cut{from, {side, share}, way};
-        };
-        for (int side = 0; side < count; ++side) {
-            if (!isBulge && (side == last || side == next)) continue;
-            Vector before = pointAt(graph, face.sides[side], 0) - at;
-            // Behind a corner in line with it a side may run along it.
-            if (std::abs(dot(left, before)) < kInLine * dot(way, before)) meet(side, 0, dot(way, before));
-            for (int k = 1; k <= kSteps; ++k) {
-                const Vector there = pointAt(graph, face.sides[side], double(k) / kSteps) - at;
-                const double a = dot(left, before), b = dot(left, there), x = a / (a - b);
-                if ((a < 0) != (b < 0) && !isBesideStart(side, k)) {
-                    // A round side that is only grazed is met in its middle: beside its end there would be no corner.
-                    constexpr double kGrazes = 0.35, kRound = -0.5;
-                    const bool isGrazed = corners[side].sideTurn < kRound &&
-                                          std::abs(a - b) < kGrazes * (there - before).length();
-                    meet(side, isGrazed ? graph.middleOf(face.sides[side]) : (k - 1 + x) / kSteps,
-                         std::lerp(dot(way, before), dot(way, there), x));
-                }
-                before = there;
-            }
-        }
-    }
-    return best;
+    std::optional<Place> within = isCorner ? std::nullopt : hollowOf(graph, face, corners);
+    const auto middleOf = [&](int side) { return Place{side, graph.middleOf(face.sides[side])}; };
+    if (face.sides.size() == 2 && !within)
+        return isRound(face) ? acrossWaist(graph, face) : Cut{middleOf(0), middleOf(1)};
+    if (!isCorner && !within && roundest->sideTurn < -kBulges)
+        within = middleOf(static_cast<int>(roundest - corners.begin()));
+    const std::optional<Start> start =
+        within ? startWithin(graph, face, *within, corners[within->side].normal)
+               : startInCorner(graph, face, static_cast<int>(sharpest - corners.begin()), sharpest->normal);
+    return start ? ShortestCut(graph, face, corners, *start).found() : std::nullopt;
 }
 
 void divide(Graph& graph, const Face& face, Cut cut, std::vector<Face>& faces) {

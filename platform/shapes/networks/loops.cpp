@@ -1,6 +1,5 @@
 // Which edges of a curve network enclose faces.
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <map>
 #include <numbers>
@@ -9,7 +8,7 @@
 #include <utility>
 
 #include "nurbs/evaluate/places.h"
-#include "shapes/networks/graph.h"
+#include "shapes/networks/walked_loops.h"
 
 using qxLinear::Vector;
 
@@ -272,6 +271,94 @@ void addSeenFromAbove(Graph& graph, Face face) {
     takeFace(graph, std::move(face));
 }
 
+/// Tells by how far loops turn which of them are faces, and which stay open.
+class SortedLoops {
+ public:
+    explicit SortedLoops(Graph& graph) : m_graph(graph) {}
+
+    void add(WalkedLoop walked) {
+        const auto startOf = [&](const Side& side) -> const Vertex& {
+            const Part& part = side.parts[0];
+            return m_graph.vertices[m_graph.edges[part.edge].vertices[part.isReversed]];
+        };
+        const std::vector<Side>& sides = walked.loop.sides;
+        const bool isAlone =
+            std::ranges::all_of(sides, [&](const Side& its) { return startOf(its).ends.size() == 2; });
+        if (std::ranges::any_of(sides, [&](const Side& its) { return startOf(its).isFolded; }))
+            addFolded(std::move(walked), isAlone);
+        else
+            addPlain(std::move(walked), isAlone);
+    }
+
+    std::vector<Face> rims;  ///< the surface lies all round them
+    std::vector<Face> lone;  ///< nothing else meets them, and they seem to be no faces
+
+ private:
+    static constexpr double kCorner = 0.1;           // most rims have none, however round they are,
+    static constexpr double kWholeTurn = 1.9 * kPi;  // but what lies flat inside a ring is a face
+
+    /// An outline that nothing else meets needs no corner.
+    static bool isSmooth(const WalkedLoop& walked, bool isAlone) {
+        return walked.corners < kCorner && !isAlone;
+    }
+    /// What bulges between its corners turns less, and is a face all the same.
+    static bool isBetweenCorners(const Face& loop) {
+        return std::accumulate(loop.turns.begin(), loop.turns.end(), 0.) > 1.5 * kPi &&
+               std::ranges::min(loop.turns) > -kCorner;
+    }
+
+    void addFolded(WalkedLoop walked, bool isAlone) {
+        constexpr double kTurns = 0.5;
+        Face& loop = walked.loop;
+        const auto sharpCorners =
+            std::ranges::count_if(loop.turns, [](double turn) { return std::abs(turn) > kTurns; });
+        // The end of a wing has one corner, at its tail, and stays as open as that of a tube.
+        const bool isWingEnd = !isAlone && sharpCorners == 1;
+        // Beside corners in which nothing else is drawn, the ends of a cushion are seen from below: these only seem to turn back.
+        const bool turnsBack = walked.corners > -kCorner && sharpCorners > 0;
+        const double turning = isSmooth(walked, isAlone) && !turnsBack ? 0 : turnInOwnPlane(m_graph, loop);
+        const double least = isBetweenCorners(loop) ? kPi / 2 : kPi;
+        if (turning < least || isWingEnd || climbsLine(m_graph, loop))
+            m_graph.leftOpen.push_back(std::move(loop));
+        else
+            addFace(std::move(loop));
+    }
+
+    void addPlain(WalkedLoop walked, bool isAlone) {
+        Face& loop = walked.loop;
+        double turning = walked.turning;
+        for (size_t i = 0; i < loop.sides.size(); ++i)
+            turning += (walked.isAbove[i] ? -1 : 1) * turningOf(m_graph, loop.sides[i].parts[0]);
+        if (turning < -kWholeTurn) rims.push_back(loop);
+        const double least = isSmooth(walked, isAlone) ? kWholeTurn
+                             : isBetweenCorners(loop)  ? -kPi / 2
+                                                       : kPi / 2;
+        if (turning < least)
+            (isAlone ? lone : m_graph.leftOpen).push_back(std::move(loop));
+        else if (turning > kRoundTwice && turnFromAbove(m_graph, loop) > kRoundTwice)
+            m_graph.tangles.push_back(
+                std::move(loop));  // it runs across itself, where curves should have met
+        else
+            addFace(std::move(loop));
+    }
+
+    void addFace(Face loop) {
+        for (Face& part : partedAlong(std::move(loop))) takeFace(m_graph, std::move(part));
+    }
+
+    Graph& m_graph;
+};
+
+/// Corners of a wavy outline may lie in such planes that it seems to turn outwards from both sides.
+void closeLone(Graph& graph, std::vector<Face> lone) {
+    for (Face& face : lone) {
+        const bool isTaken = std::ranges::any_of(
+            face.sides, [&](const Side& its) { return graph.edges[its.parts[0].edge].faces[0] >= 0; });
+        const double turn = turnFromAbove(graph, face);
+        if (!isTaken && !(turn < kPi || turn > kRoundTwice)) addSeenFromAbove(graph, std::move(face));
+    }
+}
+
 }  // namespace
 
 void takeFace(Graph& graph, Face face) {
@@ -321,127 +408,16 @@ Vector planeOf(const Graph& graph, const Face& face) {
     return off <= kNothing * size ? up : Vector();
 }
 
-/// From edge to edge, always the next one round the crossing. Crossings may call opposite sides up: the side is taken along.
 void findFaces(Graph& graph) {
     graph.findPlanes();
-    struct Dart {
-        int edge;
-        bool isEnd;
-        double angle;  ///< a little further on
-        double way;    ///< where it leaves
-    };
-    std::vector<std::vector<Dart>> round(graph.vertices.size());
-    for (size_t v = 0; v < graph.vertices.size(); ++v) {
-        double shortest = HUGE_VAL;
-        for (const auto& [edge, isEnd] : graph.vertices[v].ends)
-            shortest = std::min(shortest, derivativesAt(*graph.edges[edge].curve, isEnd)[1].length());
-        for (const auto& [edge, isEnd] : graph.vertices[v].ends) {
-            const auto d = derivativesAt(*graph.edges[edge].curve, isEnd);
-            const Flat way = graph.vertices[v].flat(isEnd ? -d[1] : d[1]),
-                       bend = graph.vertices[v].flat(d[2]);
-            // Curves that touch leave the same way: the order is that a little further on.
-            constexpr double kAhead = 0.01;
-            const double step = shortest > 0 ? kAhead * shortest / d[1].length() : 0;
-            const Flat ahead{way[0] + step / 2 * bend[0], way[1] + step / 2 * bend[1]};
-            round[v].push_back({edge, isEnd, std::atan2(ahead[1], ahead[0]), std::atan2(way[1], way[0])});
-        }
-        std::ranges::sort(round[v], {}, &Dart::angle);
-    }
-    std::set<std::array<int, 3>> isDone;  // an edge, where the way on it begins, and the side
-    constexpr size_t kMostSides = 1000;
-    constexpr double kCorner = 0.1;           // most rims have none, however round they are,
-    constexpr double kWholeTurn = 1.9 * kPi;  // but what lies flat inside a ring is a face
-    std::vector<Face> rims, lone;
-    for (int first = 0; first < static_cast<int>(graph.edges.size()); ++first)
-        for (const int begin : {0, 1})
-            for (const int above : {0, 1}) {
-                Face face;
-                double inwards = 0, corners = 0;
-                std::vector<bool> isAbove;
-                int edge = first, from = begin, side = above;
-                while (face.sides.size() < kMostSides && isDone.insert({edge, from, side}).second) {
-                    const int after = graph.edges[edge].sign < 0 ? 1 - side : side;
-                    isDone.insert({edge, 1 - from, 1 - after});  // the same loop the other way round
-                    face.sides.push_back({{{edge, from == 1}}});
-                    isAbove.push_back(side);
-                    const auto& darts = round[graph.edges[edge].vertices[1 - from]];
-                    const size_t count = darts.size();
-                    const size_t at =
-                        std::ranges::find_if(darts,
-                                             [&](const Dart& dart) {
-                                                 return dart.edge == edge && dart.isEnd == (from == 0);
-                                             }) -
-                        darts.begin();
-                    const Dart& next = darts[(at + (after ? 1 : count - 1)) % count];
-                    double angle = after ? next.angle - darts[at].angle : darts[at].angle - next.angle;
-                    while (angle <= 1e-9) angle += 2 * kPi;
-                    inwards += kPi - angle;
-                    // A curve that bends sharply where a line meets it has no corner there.
-                    const double between = after ? next.way - darts[at].way : darts[at].way - next.way;
-                    corners += kPi - angle - std::remainder(between - angle, 2 * kPi);
-                    face.turns.push_back(kPi - angle);
-                    edge = next.edge, from = next.isEnd, side = after;
-                }
-                if (face.sides.size() < 2 || face.sides.size() >= kMostSides) continue;
-                const auto startOf = [&](const Side& its) -> const Vertex& {
-                    const Part& part = its.parts[0];
-                    return graph.vertices[graph.edges[part.edge].vertices[part.isReversed]];
-                };
-                // An outline that nothing else meets needs no corner.
-                const bool isAlone = std::ranges::all_of(
-                    face.sides, [&](const Side& its) { return startOf(its).ends.size() == 2; });
-                const bool isSmooth = corners < kCorner && !isAlone;
-                // What bulges between its corners turns less, and is a face all the same.
-                const auto isBetweenCorners = [&] {
-                    return std::accumulate(face.turns.begin(), face.turns.end(), 0.) > 1.5 * kPi &&
-                           std::ranges::min(face.turns) > -kCorner;
-                };
-                const bool isFolded =
-                    std::ranges::any_of(face.sides, [&](const Side& its) { return startOf(its).isFolded; });
-                if (isFolded) {
-                    constexpr double kTurns = 0.5;
-                    const auto sharpCorners = std::ranges::count_if(
-                        face.turns, [](double turn) { return std::abs(turn) > kTurns; });
-                    // The end of a wing has one corner, at its tail, and stays as open as that of a tube.
-                    const auto hasOneCorner = [&] { return !isAlone && sharpCorners == 1; };
-                    // Beside corners in which nothing else is drawn, the ends of a cushion are seen from below: these only seem to turn back.
-                    const bool turnsBack = corners > -kCorner && sharpCorners > 0;
-                    const double turning = isSmooth && !turnsBack ? 0 : turnInOwnPlane(graph, face);
-                    if (turning < (isBetweenCorners() ? kPi / 2 : kPi) || hasOneCorner() ||
-                        climbsLine(graph, face)) {
-                        graph.leftOpen.push_back(std::move(face));
-                        continue;
-                    }
-                } else {
-                    double turning = inwards;
-                    for (size_t i = 0; i < face.sides.size(); ++i)
-                        turning += (isAbove[i] ? -1 : 1) * turningOf(graph, face.sides[i].parts[0]);
-                    if (turning < -kWholeTurn) rims.push_back(face);
-                    if (turning < (isSmooth ? kWholeTurn : isBetweenCorners() ? -kPi / 2 : kPi / 2)) {
-                        (isAlone ? lone : graph.leftOpen).push_back(std::move(face));
-                        continue;
-                    }
-                    if (turning > kRoundTwice && turnFromAbove(graph, face) > kRoundTwice) {
-                        // It runs across itself, where curves should have met.
-                        graph.tangles.push_back(std::move(face));
-                        continue;
-                    }
-                }
-                for (Face& part : partedAlong(std::move(face))) takeFace(graph, std::move(part));
-            }
+    SortedLoops loops(graph);
+    for (WalkedLoop& walked : walkedLoops(graph)) loops.add(std::move(walked));
     partRims(graph);
-    mendSolids(graph, rims, lone);
-    // Corners of a wavy outline may lie in such planes that it seems to turn outwards from both sides.
-    for (Face& face : lone) {
-        const bool isTaken = std::ranges::any_of(
-            face.sides, [&](const Side& its) { return graph.edges[its.parts[0].edge].faces[0] >= 0; });
-        const double turn = turnFromAbove(graph, face);
-        if (isTaken || turn < kPi || turn > kRoundTwice) continue;
-        addSeenFromAbove(graph, std::move(face));
-    }
+    mendSolids(graph, loops.rims, loops.lone);
+    closeLone(graph, std::move(loops.lone));
     closeWalls(graph);
     openPassedEnds(graph);
-    findHoles(graph, std::move(rims));
+    findHoles(graph, std::move(loops.rims));
     findLost(graph);
 }
 

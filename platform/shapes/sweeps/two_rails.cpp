@@ -1,4 +1,4 @@
-// Sections between two rails. Each control point has a frame of its own, which lies more like the rail that it is nearer to.
+// Sections between two rails.
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -21,12 +21,13 @@
 #include "shapes/curves/segments.h"
 #include "shapes/rebuild/common_knots.h"
 #include "shapes/sweeps/plain_profiles.h"
-#include "shapes/sweeps/profile_weights.h"
 #include "shapes/sweeps/rail_folds.h"
 #include "shapes/sweeps/rail_mitres.h"
 #include "shapes/sweeps/rail_pairs.h"
 #include "shapes/sweeps/rail_way.h"
 #include "shapes/sweeps/room_on_side.h"
+#include "shapes/sweeps/scaled_profiles.h"
+#include "shapes/sweeps/section_stand.h"
 #include "shapes/sweeps/sweep_steps.h"
 #include "shapes/sweeps/turned_profile.h"
 #include "shapes/weights.h"
@@ -69,129 +70,92 @@ class AlongTwo final : SweepSteps {
         return {met.hits[0].t1, met.hits[0].t2};
     }
 
-    void sweep() {
-        std::vector<Curve> profiles;
-        std::vector<double> places[2];
-        const bool isCut = m_options.fit != SweepFit::Turned && m_options.fit != SweepFit::TurnedAndCut;
-        Meeting ends[2] = {};
-        for (size_t i = 0; i < m_curves.profiles.size(); ++i) {
-            const Curve plain = withoutWeights(*m_curves.profiles[i].curve);
-            zq_spline& profile = *plain;
-            for (const size_t k : {0, 1}) ends[k] = meet(profile, i, k);
-            m_hasMoved = m_mayMove && m_curves.profiles.size() == 1 && giveRoom(profile, ends);
-            if (m_hasMoved)
-                for (const size_t k : {0, 1}) ends[k] = meet(profile, i, k);
-            for (const size_t k : {0, 1}) places[k].push_back(ends[k].onRail);
-            if (std::abs(ends[0].onProfile - ends[1].onProfile) <= ZQ_tol_knot)
-                refuse(ofProfile(NoProfileBetweenRails, i));
-            const bool isWhole = !isCut && m_curves.profiles.size() == 1;
-            profiles.emplace_back(isWhole ? zq_bs_copy(&profile)
-                                          : between(profile, ends, i, profiles, places[0]).release());
-            if (!profiles.back()) refuse(ofProfile(NoProfileBetweenRails, i));
+    /// From rail to rail. A lone one that turns is still whole.
+    struct Profiles {
+        std::vector<Curve> curves;
+        std::vector<double> places[2];  ///< on the rails
+        std::array<double, 2> ends;     ///< the last one's parameters there
+
+        std::vector<RailPair> pairs() const {
+            std::vector<RailPair> all;
+            for (size_t i = 0; i < curves.size(); ++i) all.push_back({places[0][i], places[1][i]});
+            return all;
         }
-        const bool isAlone = profiles.size() == 1;
+    };
+    bool isAlone() const { return m_curves.profiles.size() == 1; }
+    /// It keeps its size. Of several profiles none does.
+    bool turns() const {
+        return isAlone() && (m_options.fit == SweepFit::Turned || m_options.fit == SweepFit::TurnedAndCut);
+    }
+
+    void sweep() {
+        Profiles profiles;
+        for (size_t i = 0; i < m_curves.profiles.size(); ++i) addProfile(i, profiles);
+        layRails(profiles.places);
+        if (turns())
+            turnAlong(*profiles.curves[0], profiles.ends.data(), profiles.pairs()[0]);
+        else
+            scaleAlong(profiles.curves, profiles.pairs());
+    }
+
+    void addProfile(size_t number, Profiles& profiles) {
+        const Curve plain = withoutWeights(*m_curves.profiles[number].curve);
+        zq_spline& profile = *plain;
+        Meeting ends[] = {meet(profile, number, 0), meet(profile, number, 1)};
+        m_hasMoved = m_mayMove && isAlone() && giveRoom(profile, ends);
+        if (m_hasMoved)
+            for (const size_t k : {0, 1}) ends[k] = meet(profile, number, k);
+        for (const size_t k : {0, 1})
+            profiles.places[k].push_back(ends[k].onRail), profiles.ends[k] = ends[k].onProfile;
+        if (std::abs(ends[0].onProfile - ends[1].onProfile) <= ZQ_tol_knot)
+            refuse(ofProfile(NoProfileBetweenRails, number));
+        profiles.curves.push_back(turns()
+                                      ? Curve(zq_bs_copy(&profile))
+                                      : between(profile, ends, number, profiles.curves, profiles.places[0]));
+        if (!profiles.curves.back()) refuse(ofProfile(NoProfileBetweenRails, number));
+    }
+
+    /// They run alike, from the first profile to the last.
+    void layRails(std::vector<double> (&places)[2]) {
         for (const size_t k : {0, 1}) {
             beginAt(*m_rails[k], places[k]);
-            if (isAlone && k == 1 && runsBack(places[0][0], places[1][0])) {
+            if (isAlone() && k == 1 && runsBack(places[0][0], places[1][0])) {
                 turnRound(*m_rails[1], places[1]);
                 if (isRound(*m_rails[1]) && isEnd(places[1][0])) places[1][0] = 0;
             }
             orient(*m_rails[k], places[k]);
             if (!ascends(places[k])) refuse(OutOfOrder);
             chooseArc(k, places[k]);
-            if (!isAlone) cutRail(*m_rails[k], places[k]);
+            if (!isAlone()) cutRail(*m_rails[k], places[k]);
         }
-        if (isAlone && m_options.mode != SweepMode::Spine) endTogether(places);
-        const double onProfile[2] = {ends[0].onProfile, ends[1].onProfile};
-        if (isAlone && !isCut) return turnAlong(*profiles[0], onProfile, {places[0][0], places[1][0]});
+        if (isAlone() && m_options.mode != SweepMode::Spine) endTogether(places);
+    }
+
+    /// Profiles are as wide everywhere as the rails are apart.
+    void scaleAlong(std::vector<Curve>& profiles, const std::vector<RailPair>& pairs) {
         putOnCommonKnots(profiles);
         const Curve described(zq_bs_copy(profiles[0].get()));
         if (!m_options.isExplicit) makePlain(profiles);
 
-        std::vector<RailPair> pairs;
-        for (size_t i = 0; i < profiles.size(); ++i) pairs.push_back({places[0][i], places[1][i]});
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         RailPairs partners(*whole, *m_rails[1], pairs, m_options, m_curves.spine, m_staysUpright, true);
         bool areFlat = true;
         for (size_t i = 0; i < profiles.size(); ++i) areFlat = areFlat && liesAcross(*profiles[i], pairs[i]);
-        const bool keepsHeight = m_options.fit == SweepFit::ScaledAcross;
-        const RailMitres& mitres =
-            standUp(*whole, partners, profiles, pairs, areFlat && areAlike(profiles),
-                    keepsHeight ? RailMitres::Profile::Height : RailMitres::Profile::Shape);
-        const RailWays ways[] = {RailWays(*whole), RailWays(*m_rails[1])};
+        const SectionStand& stand =
+            standUp(*whole, partners,
+                    {profiles, pairs,
+                     m_options.fit == SweepFit::ScaledAcross ? RailMitres::Profile::Height
+                                                             : RailMitres::Profile::Shape},
+                    areFlat && areAlike(profiles));
         // Picked again to close the surface, the first profile comes behind the last one without a crease.
         const bool goesRound =
-            !isAlone && isRound(*whole) && isRound(*m_rails[1]) &&
+            !isAlone() && isRound(*whole) && isRound(*m_rails[1]) &&
             isPickedAgain(*m_curves.profiles.front().curve, *m_curves.profiles.back().curve);
-        const std::vector<double> across = sharesAcross(*profiles[0]);
-        const auto sharesAt = [&](double t, double s) {
-            return std::array{ways[0].shareAt(t), ways[1].shareAt(s)};
-        };
-        // Each control point goes from profile to profile more as along the rail that it is nearer to, whichever was picked first.
-        std::vector<ProfileWeights> weights;
-        for (const double share : across) {
-            std::vector<double> stations;
-            for (const double place : places[0]) {
-                const auto [first, second] = sharesAt(place, partners.secondAt(place));
-                stations.push_back(std::lerp(first, second, share));
-            }
-            if (goesRound) stations.pop_back();
-            weights.emplace_back(stations, ProfileReach{.closed = goesRound,
-                                                        .middle = m_options.middle,
-                                                        .staysCubic = m_options.isExplicit});
-        }
-
-        // What a section's coordinates count along, for its control points
-        const auto unitsAt = [&](const Span& span, double t, double s, bool isDrawn) {
-            std::vector<Axes> units;
-            const double height = keepsHeight ? 1 : span.width;
-            std::optional<RailMitres::Place> corner;
-            if (mitres.areThere()) corner.emplace(mitres.placeAt(t, s, span.x, span.width));
-            if (corner && isDrawn) corner->standUpright();
-            for (const double share : across) {
-                const Axes axes = span.axes(share);
-                units.push_back({axes.x * span.width, (corner ? span.wayAt(share) : axes.y) * height,
-                                 corner ? mitres.heightAt(*corner, share) : axes.z * height});
-            }
-            return units;
-        };
-        std::vector<std::vector<Vector>> seen;
-        for (size_t k = 0; k < profiles.size(); ++k) {
-            const Span span = spanAt(*whole, places[0][k], places[1][k]);
-            if (!(span.width > ZQ_tol_dist)) refuse(NoProfileBetweenRails);
-            std::vector<Vector>& points = seen.emplace_back();
-            const std::vector<Axes> units = unitsAt(span, places[0][k], places[1][k], true);
-            for (size_t i = 0; i < across.size(); ++i) {
-                const auto& [x, y, z] = units[i];
-                const double lengths[] = {x.length(), y.length(), z.length()};
-                const auto v = sharesOf(controlPoint(*profiles[k], static_cast<int>(i)) - span.from,
-                                        x / lengths[0], y / lengths[1], z / lengths[2]);
-                if (!v) refuse(RailsNotAligned);
-                points.emplace_back(v->x() / lengths[0], v->y() / lengths[1], v->z() / lengths[2]);
-            }
-        }
-        for (ProfileWeights& its : weights) its.calm(seen);
-        if (std::ranges::any_of(weights, &ProfileWeights::swings)) warn(HasFewSpans);
-        std::vector<double> parts(places[0].size() - (goesRound ? 1 : 0), 1);
-        const Section section = [&](double t, double* out) {
-            const double s = partners.secondAt(t);
-            const Span span = spanBetween(*whole, partners, t, s);
-            const std::vector<Axes> units = unitsAt(span, t, s, false);
-            const auto [first, second] = sharesAt(t, s);
-            for (size_t i = 0; i < across.size(); ++i) {
-                Point place = i == 0 ? span.from : span.to;
-                if (i > 0 && i + 1 < across.size()) {
-                    Vector v;
-                    if (parts.size() > 1) weights[i].at(std::lerp(first, second, across[i]), parts.data());
-                    for (size_t k = 0; k < parts.size(); ++k) v += seen[k][i] * parts[k];
-                    place = span.from + units[i].x * v.x() + units[i].y * v.y() + units[i].z * v.z();
-                }
-                out = std::copy_n(place.data(), 3, out);
-            }
-            return true;
-        };
+        const ScaledProfiles scaled(stand, profiles, pairs, m_options, goesRound);
+        if (scaled.swing()) warn(HasFewSpans);
+        const Section section = [&](double t, double* out) { return scaled.sectionAt(t, out), true; };
         const bool comesBack =
-            isAlone && m_rails[0]->form == ZQ_FORM_PERIODIC && m_rails[1]->form == ZQ_FORM_PERIODIC;
+            isAlone() && m_rails[0]->form == ZQ_FORM_PERIODIC && m_rails[1]->form == ZQ_FORM_PERIODIC;
         fit(*profiles[0], section, *m_rails[0], comesBack);
         zq_surface& made = *m_made.surface;
         if (made.u.knots != described->knots)
@@ -211,7 +175,7 @@ class AlongTwo final : SweepSteps {
 
     /// The parts that a lone profile is cut to have knots in common, but no weights.
     Curve withoutWeights(const zq_spline& profile) const {
-        const bool changes = m_curves.profiles.size() == 1 && m_options.fit == SweepFit::TurnedAndCut;
+        const bool changes = isAlone() && m_options.fit == SweepFit::TurnedAndCut;
         if (!changes || !MC_is_rational(&profile, ZQ_tol_dist10)) return Curve(zq_bs_copy(&profile));
         const zq_spline* const one[] = {&profile};
         CurvesOnKnots made = MC_on_common_knots(
@@ -367,28 +331,18 @@ class AlongTwo final : SweepSteps {
         return RailWay::Evenly;
     }
 
-    /// Which way sections face, and how high they stand. `first`: the rail before it is cut. It has to live as long as the answer, and so do
-    /// the partners.
-    const RailMitres& standUp(const zq_spline& first, RailPairs& partners, std::span<const Curve> profiles,
-                              std::span<const RailPair> places, bool areFlat, RailMitres::Profile keeps) {
+    /// `first`: the rail before it is cut. It has to live as long as the answer, and so do the partners.
+    const SectionStand& standUp(const zq_spline& first, RailPairs& partners,
+                                const SectionStand::Profiles& profiles, bool areFlat) {
         const RailWay::Turns turns = passBends(partners, areFlat, partners.sharedCorners().has_value());
         takeStretch(partners);
-        std::vector<double> onFirst;
-        for (const RailPair& place : places) onFirst.push_back(place.first);
-        const auto stand = [&](RailWay::Turns how) {
-            m_ways.clear();
-            m_ways.emplace_back(first, how), m_ways.emplace_back(*m_rails[1], how);
-            std::array<double, 2> heights{};
-            for (size_t i = 0; i < profiles.size(); ++i)
-                addHeights(*profiles[i], spanAt(first, places[i].first, places[i].second),
-                           keeps == RailMitres::Profile::Shape, heights);
-            m_mitres.emplace(first, *m_rails[1], m_ways, partners, onFirst, heights, keeps);
-        };
-        stand(turns);
-        if (turns == RailWay::AsDrawn && m_mitres->leaveCreases())
-            partners.easeBends(), stand(RailWay::Evenly);
+        m_stand.emplace(first, *m_rails[1], partners, turns, profiles);
+        if (turns == RailWay::AsDrawn && m_stand->mitres.leaveCreases()) {
+            partners.easeBends();
+            m_stand.emplace(first, *m_rails[1], partners, RailWay::Evenly, profiles);
+        }
         followSecond(partners);
-        return *m_mitres;
+        return *m_stand;
     }
 
     /// The first rail ends where the second one does.
@@ -431,58 +385,6 @@ class AlongTwo final : SweepSteps {
         const int there = static_cast<int>(std::ranges::count(rail.knots, at));
         if (there < copies) zq_bs_add_kn(at, copies - there, &rail);
     }
-    struct Axes {
-        Vector x, y, z;
-    };
-    /// From one rail to the other.
-    struct Span {
-        Point from, to;
-        Vector ways[2], x;
-        double width;
-
-        /// Beside a rail it counts more than the other one.
-        Vector wayAt(double share) const { return ways[0] * (1 - share) + ways[1] * share; }
-        Axes axes(double share) const {
-            for (const Vector& way : {wayAt(share), ways[0], ways[1]})
-                if (Vector y = way - x * dot(x, way); y.normalize()) return {x, y, cross(x, y)};
-            refuse(RailsNotAligned);
-        }
-    };
-    Span spanAt(const zq_spline& first, double t, double s) const {
-        Span span{pointAt(first, t), pointAt(*m_rails[1], s), {m_ways[0].at(t), m_ways[1].at(s)}, {}, 0};
-        span.x = span.to - span.from;
-        span.width = span.x.length();
-        // Rails may meet in an end, and stand still there.
-        if (!(span.width > ZQ_tol_dist)) {
-            if (distance(span.from, pointAt(first, t < 0.5 ? 0 : 1)) > ZQ_tol_dist) refuse(RailsTouch);
-            span.x = span.ways[0].orthogonalVector(), span.width = 0;
-        } else {
-            span.x = span.x / span.width;
-        }
-        return span;
-    }
-    /// How far a profile reaches below what lies between the rails, and above it. `grows`: in shares of their distance.
-    static void addHeights(const zq_spline& profile, const Span& span, bool grows,
-                           std::array<double, 2>& heights) {
-        constexpr int kLooks = 32;
-        const Vector up = span.axes(0.5).z / (grows && span.width > 0 ? span.width : 1);
-        for (int i = 0; i <= kLooks; ++i) {
-            const Point at = pointAt(profile, std::lerp(profile.start(), profile.end(), double(i) / kLooks));
-            const double height = dot(at - span.from, up);
-            heights = {std::min(heights[0], height), std::max(heights[1], height)};
-        }
-    }
-    /// Where the rails meet, it faces as it does beside there: what keeps its height needs that.
-    Span spanBetween(const zq_spline& first, const RailPairs& partners, double t, double s) const {
-        Span span = spanAt(first, t, s);
-        if (span.width > 0) return span;
-        constexpr double kBeside = 1e-5;
-        const double beside = std::clamp(t, kBeside, 1 - kBeside);
-        const Span next = spanAt(first, beside, partners.secondAt(beside));
-        span.x = next.x;
-        std::ranges::copy(next.ways, span.ways);
-        return span;
-    }
 
     /// What a turning profile's coordinates count along, and how far along x the second rail is. Beside a corner sections lean: all is
     /// seen along the way there, as a bar's section is, or the profile wouldn't reach from rail to rail.
@@ -493,8 +395,9 @@ class AlongTwo final : SweepSteps {
 
         Point at(const Vector& v) const { return from + axes.x * v.x() + axes.y * v.y() + axes.z * v.z(); }
     };
-    Seen seenAt(const zq_spline& first, const RailMitres& mitres, const RailPair& at, bool isDrawn) const {
-        const Span span = spanAt(first, at.first, at.second);
+    Seen seenAt(const SectionStand& stand, const RailPair& at, bool isDrawn) const {
+        const RailMitres& mitres = stand.mitres;
+        const Span span = stand.spanAt(at);
         if (!(span.width > ZQ_tol_dist)) refuse(RailsTouch);
         if (mitres.areThere()) {
             RailMitres::Place place = mitres.placeAt(at.first, at.second, span.x, span.width);
@@ -532,12 +435,13 @@ class AlongTwo final : SweepSteps {
         const Curve whole(zq_bs_copy(m_rails[0].get()));
         RailPairs partners(*whole, *m_rails[1], {pair}, m_options, m_curves.spine, m_staysUpright);
         const Curve profile(zq_bs_copy(&drawn));
-        const RailMitres& mitres = standUp(*whole, partners, {&profile, 1}, {&pair, 1},
-                                           liesAcross(drawn, pair), RailMitres::Profile::Size);
+        const SectionStand& stand =
+            standUp(*whole, partners, {{&profile, 1}, {&pair, 1}, RailMitres::Profile::Size},
+                    liesAcross(drawn, pair));
 
         // As it is seen where it was drawn, from where it met the first rail
         Curve own(zq_bs_copy(&drawn));
-        const Seen there = seenAt(*whole, mitres, pair, true);
+        const Seen there = seenAt(stand, pair, true);
         const Point pivot = pointAt(drawn, ends[0]);
         for (int i = 0; i < own->cvCount(); ++i) {
             const auto v = sharesOf(controlPoint(drawn, i) - pivot, there.axes.x, there.axes.y, there.axes.z);
@@ -547,13 +451,11 @@ class AlongTwo final : SweepSteps {
         }
         TurnedProfile turned(std::move(own), {ends[0], ends[1]}, m_curves.profiles[0], m_options.fit,
                              m_curves.reach);
-        const auto widthAt = [&](double t) {
-            return seenAt(*whole, mitres, {t, partners.secondAt(t)}, false).width;
-        };
+        const auto widthAt = [&](double t) { return seenAt(stand, {t, partners.secondAt(t)}, false).width; };
         if (m_options.fit == SweepFit::TurnedAndCut && !turned.keepCorners(alongRail(widthAt)))
             warn(HasFewSpans);
         const Section section = [&](double t, double* out) {
-            const Seen here = seenAt(*whole, mitres, {t, partners.secondAt(t)}, false);
+            const Seen here = seenAt(stand, {t, partners.secondAt(t)}, false);
             for (const Vector& v : turned.at(here.width)) out = std::copy_n(here.at(v).data(), 3, out);
             return true;
         };
@@ -562,8 +464,7 @@ class AlongTwo final : SweepSteps {
 
     const bool m_staysUpright, m_mayMove;
     bool m_hasMoved = false, m_hasLostProfile = false;
-    std::vector<RailWay> m_ways;  ///< of the rails, as they are while sections are placed
-    std::optional<RailMitres> m_mitres;
+    std::optional<SectionStand> m_stand;
 };
 
 Swept sweptBetween(const SweepCurves& curves, const SweepOptions& options, bool staysUpright) {
