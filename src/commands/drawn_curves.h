@@ -82,6 +82,10 @@ struct DrawnOfInputs {
 
     bool areKnown(const CurveOutputs& outputs) const;
     bool isNew(size_t input) const { return areNew.empty() || areNew[input]; }
+    /// Of a curve's input. Null where it isn't thrown.
+    const qxLinear::Vector* wayOf(size_t curve) const {
+        return inputs[curve] < ways.size() ? &ways[inputs[curve]] : nullptr;
+    }
     /// Who has picked edges along the input goes on along these, whichever of its curves they lie on.
     bool areEdgesPicked(size_t input, const MO_Command& reader, const MO_Curve_on_Surface* curve) const;
     bool isSpared(const MO_Curve_on_Surface* curve) const { return spared && spared->contains(curve); }

@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "commands/surfaces/drawn_on_each.h"
 #include "commands/surfaces/met_surfaces.h"
 #include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/geometry.h"

@@ -10,6 +10,7 @@
 #include "commands/registry.h"
 #include "commands/surfaces/copied_cuts.h"
 #include "commands/surfaces/cut_as_meant.h"
+#include "commands/surfaces/drawn_on_each.h"
 #include "commands/surfaces/flush_faces.h"
 #include "commands/surfaces/left_open.h"
 #include "commands/surfaces/meant_parts.h"

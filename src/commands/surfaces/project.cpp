@@ -10,6 +10,7 @@
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
+#include "commands/surfaces/drawn_on_each.h"
 #include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
 #include "geometry/on_surfaces/cos_shapes.h"

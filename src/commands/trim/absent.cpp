@@ -26,6 +26,10 @@ bool MO_is_absent(const Dag_node* result) {
     return last && last->side == TrimSide::Keep && last->picks.empty() && last->owner == 0 &&
            DAG_is_trimmed_away(result);
 }
+bool MO_is_part_of_absent(const Dag_node* node) {
+    while (node && !MO_is_absent(node)) node = DAG_get_parent(node);
+    return node;
+}
 
 void MO_set_absent(Dag_node* result, bool isAbsent) {
     if (MO_is_absent(result) == isAbsent) return;

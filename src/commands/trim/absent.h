@@ -8,6 +8,8 @@
 /// It shows nothing then, and comes back with all that was done to it.
 void MO_set_absent(Dag_node* result, bool isAbsent);
 bool MO_is_absent(const Dag_node* result);
+/// Or something above it is.
+bool MO_is_part_of_absent(const Dag_node* node);
 /// Somebody has gone on from it, has trimmed it, or shows it at another place as well.
 bool MO_is_built_on(const Dag_node* result);
 

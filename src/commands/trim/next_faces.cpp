@@ -10,7 +10,7 @@
 #include "commands/command.h"
 #include "commands/directions.h"
 #include "commands/drawn_sources.h"
-#include "commands/surfaces/shapes_below.h"
+#include "commands/surfaces/drawn_on_each.h"
 #include "nurbs/evaluate/evaluate.h"
 #include "nurbs/surfaces/uv_domain.h"
 #include "scene/shapes/surface_curves.h"
