@@ -7,6 +7,7 @@
 
 #include "nurbs/curves/forms.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/surfaces/uv_domain.h"
 #include "shapes/drawn/builders.h"
 #include "shapes/fillets/fillet_fit.h"
 #include "shapes/fillets/framed_line.h"
@@ -373,7 +374,7 @@ ZqOwned<zq_surface> reaching(const zq_surface& wall, const FaceSide& panel, bool
     const double scale = (wall.u.end() - wall.u.start()) / length;
     if (highest > 0) MS_extend_calmly(*longer, false, false, wall.u.start() - scale * highest);
     if (lowest > 0) MS_extend_calmly(*longer, false, true, wall.u.end() + scale * lowest);
-    if (wall.v.form != ZQ_FORM_OPEN) return longer;
+    if (nurbs::UvDomain(wall).closes(1)) return longer;
     for (const bool atEnd : {false, true}) {
         const double end = atEnd ? wall.v.end() : wall.v.start();
         Point foot;

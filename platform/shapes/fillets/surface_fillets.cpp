@@ -149,6 +149,21 @@ class FilletRows {
         for (const SmallStep& step : m_steps) step.close(way, m_points, points);
         return true;
     }
+    /// Where rows pass over an edge between faces of the other side, feet leap and the fillet doesn't: a place of its own edge there.
+    std::optional<Point> edgeBesideLeap(double way, int side) const {
+        way = m_path.onPath(way);
+        for (const Passage& passage : m_passages) {
+            const auto isWithin = [&](double at) { return at > passage.from && at < passage.to; };
+            const auto isOnItsSide = [&](const BallPath::Change& change) {
+                return isWithin(change.way) && change.before.faces[side] != change.after.faces[side];
+            };
+            if (!isWithin(way) || std::ranges::any_of(m_path.changes, isOnItsSide)) continue;
+            Row row;
+            passage.at(way, m_points, row.data());
+            return row[side ? m_points - 1 : 0];
+        }
+        return std::nullopt;
+    }
 
  private:
     /// Faces that are tangent but for the last digits: the rows step from one to the other, where the feet's way may have a corner. Both
@@ -286,15 +301,32 @@ class FilletRows {
     std::vector<double> m_joints;  ///< where the way bends otherwise all at once
 };
 
+/// To a point that lies near the place.
+void moveBelow(const Point& point, const FaceSide& side, FacePlace& place) {
+    constexpr int kSteps = 4;
+    Foot foot;
+    for (int i = 0; i < kSteps && side.footAt(place.face, place.uv, foot); ++i) {
+        const Vector off = point - foot.at;
+        const std::array<double, 2> way = foot.along(off - dot(off, foot.normal) * foot.normal);
+        for (const int c : {0, 1}) place.uv[c] += way[c];
+    }
+}
+
 /// The line of feet on each face that they lie on, in its parameters. Without a line where they all are in one place.
 std::vector<FilletContact> contactsOf(const BallTask& task, const FilletOptions& options,
-                                      const BallPath& path, const std::vector<double>& joints, int side,
+                                      const BallPath& path, const FilletRows& rows, int side,
                                       const std::array<double, 2>& stretch, bool& isRough) {
     ContactWay way = MS_contact_way(task, path, side);
+    way.at = [&, side, feet = way.at](double t) {
+        std::optional<FacePlace> place = feet(t);
+        if (const auto edge = place ? rows.edgeBesideLeap(t, side) : std::nullopt)
+            moveBelow(*edge, task.side(side), *place);
+        return place;
+    };
     way.from = stretch[0], way.to = stretch[1];
     // The fillet's own edge may be off by most of the gap, and has to join what is trimmed along these lines.
     constexpr double kShare = 0.25;
-    way.tolerance = kShare * options.gap, way.joints = joints;
+    way.tolerance = kShare * options.gap, way.joints = rows.joints();
     return MS_fillet_contacts(way, isRough);
 }
 
@@ -489,6 +521,20 @@ void MS_lengthen_contacts(SurfaceFillet& fillet, int which, const FaceSide& side
     }
 }
 
+/// The same beside the feet: where a side folds back it lies above itself, and what is nearest there takes long to tell.
+static ContactWay edgeBesideFeet(const zq_surface& fillet, const BallTask& task, const BallPath& path,
+                                 int which, double within) {
+    ContactWay way = MS_contact_way(task, path, which);
+    way.at = [&fillet, which, &side = task.side(which), feet = way.at,
+              nearest = edgeOn(fillet, which, task.side(which), within)](double t) {
+        std::optional<FacePlace> place = feet(t);
+        if (!place) return nearest(t);
+        moveBelow(nurbs::pointAt(fillet, which ? fillet.u.end() : fillet.u.start(), t), side, *place);
+        return place;
+    };
+    return way;
+}
+
 /// Many short spans pass over a knot of a side smoothly. Where that takes too many, the fillet gets knots in the same places.
 static FilletFit fitRows(const FilletRows& rows, Sections sections, const FilletOptions& options) {
     sections.joints = rows.joints();
@@ -545,7 +591,7 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
             if (i == 2)
                 fit = fitRows(rows, remembered(sections), options);
             else
-                contacts[i] = contactsOf(task, options, path, rows.joints(), static_cast<int>(i),
+                contacts[i] = contactsOf(task, options, path, rows, static_cast<int>(i),
                                          stretchFor(static_cast<int>(i)), areRough[i]);
         });
         if (!fit.surface) continue;
@@ -553,13 +599,12 @@ std::vector<SurfaceFillet> MS_fillet_sides(const FaceSide& first, const FaceSide
         constexpr double kNear = 16;  // gaps: an edge farther off its side has none, either
         for (const int side : {0, 1}) {
             if (!areRough[side]) continue;
-            const auto [from, to] = stretchFor(side);
-            const FaceSide& its = task.side(side);
+            const std::array stretch = stretchFor(side);
+            ContactWay way = edgeBesideFeet(*fit.surface, task, path, side, kNear * options.gap);
+            way.from = stretch[0], way.to = stretch[1];
+            way.tolerance = options.gap, way.joints = rows.joints();
             bool isStillRough = false;
-            auto along = MS_fillet_contacts(
-                {edgeOn(*fit.surface, side, its, kNear * options.gap),
-                 [&](int face) { return its[face].surface; }, from, to, options.gap, rows.joints()},
-                isStillRough);
+            auto along = MS_fillet_contacts(way, isStillRough);
             if (!along.empty() && !isStillRough) contacts[side] = std::move(along), areRough[side] = false;
         }
         SurfaceFillet& fillet = fillets.emplace_back();
