@@ -271,6 +271,10 @@ void command_fields::keepPlaces(const MO_Command& command, const std::vector<con
                                 std::vector<Output<Dag_node*>>& results, ShapeOrder order) {
     ::keepPlaces(command, surfaces, results, order);
 }
+void command_fields::keepPlaces(const MO_Command& command, const std::vector<ZqOwned<zq_spline>>& curves,
+                                std::vector<Output<Dag_node*>>& results, ShapeOrder order) {
+    ::keepPlaces(command, curves, results, order);
+}
 
 template <class Shape, class Show>
 bool BaseCommand::showEach(std::vector<Output<Dag_node*>>& outputs, std::vector<Shape> shapes, Show showOne) {

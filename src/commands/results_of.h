@@ -35,6 +35,8 @@ StandingPlace placeOf(const MO_Command& command, Dag_node* result);
 /// Brings them into the order of the surfaces that are to be shown: each goes on as what stands there.
 void keepPlaces(const MO_Command& command, const std::vector<const zq_surface*>& surfaces,
                 std::vector<Output<Dag_node*>>& results, ShapeOrder order = ShapeOrder::OfInputs);
+void keepPlaces(const MO_Command& command, const std::vector<ZqOwned<zq_spline>>& curves,
+                std::vector<Output<Dag_node*>>& results, ShapeOrder order);
 /// The same for what has a surface each.
 template <class Shapes, class SurfaceOf>
 void keepPlaces(const MO_Command& command, const Shapes& shapes, SurfaceOf surfaceOf,

@@ -978,7 +978,7 @@ TEST_F(Flanges, AreTheSameOnesWhenAPieceComesBack) {
     const Point a(-20, -10, 0), b(0, -10, 0), c(0, 10, 0), d(-20, 10, 0);
     struct Row {
         zq_spline* side;  ///< behind the slot's end
-        size_t results;
+        size_t results;   ///< from corner to corner
     };
     for (const Row& row :
          {Row{shapes_test::polyline({d, a}), 2}, Row{shapes_test::arc(d, {-30, 0, 0}, a), 1}}) {
@@ -988,11 +988,12 @@ TEST_F(Flanges, AreTheSameOnesWhenAPieceComesBack) {
             thrown->curves.emplace_back(on(add(piece)));
         thrown->surface = sheet({-50, -50, 0}, {100, 0, 0}, {0, 100, 0});
         const Project& outline = install(std::move(thrown));
-        const auto expectStill = [&]<class Kind>(std::unique_ptr<Kind> made, auto edges, auto results) {
+        const auto expectStill = [&]<class Kind>(std::unique_ptr<Kind> made, auto edges, auto results,
+                                                 size_t count) {
             for (const auto& edge : outline.results)
                 ((*made).*edges).emplace_back(MoContact(DagNodeInstance(edge->surfaceNode), edge));
             Kind& kind = install(std::move(made));
-            ASSERT_EQ((kind.*results).size(), row.results);
+            ASSERT_EQ((kind.*results).size(), count);
             auto beside = std::make_unique<Offset>();
             for (const auto& result : (kind.*results)) beside->surfaces.emplace_back(result.value);
             beside->distance = 0.1;
@@ -1032,9 +1033,62 @@ TEST_F(Flanges, AreTheSameOnesWhenAPieceComesBack) {
         auto tubes = std::make_unique<TubularOffset>();
         for (MO_ValueLaw* law : {&walls->height, &tubes->radius})
             law->add(0, 1), law->add(0.3, 2), law->add(1, 1);
-        expectStill(std::move(walls), &Draft::curves, &Draft::walls);
-        expectStill(std::move(tubes), &TubularOffset::edges, &TubularOffset::tubes);
+        expectStill(std::move(walls), &Draft::curves, &Draft::walls, row.results);
+        expectStill(std::move(tubes), &TubularOffset::edges, &TubularOffset::tubes, row.results);
+        auto leaving = std::make_unique<AcceleratedSurface>();
+        leaving->length = 2;
+        expectStill(std::move(leaving), &AcceleratedSurface::contacts, &AcceleratedSurface::surfaces,
+                    outline.results.size());
     }
+}
+
+/// Lines and laws begin where they did, whichever piece of a ring leaves for a while, and whichever way it runs when it is picked again.
+TEST_F(Flanges, BeginWhereTheyDidWhenAPieceComesBack) {
+    const Point a(-80, -40, 0), b(80, -40, 0), c(80, 40, 0), d(-80, 40, 0);
+    auto thrown = std::make_unique<Project>();
+    for (zq_spline* piece : {shapes_test::polyline({a, b}), shapes_test::arc(b, {120, 0, 0}, c),
+                             shapes_test::polyline({c, d}), shapes_test::arc(d, {-120, 0, 0}, a)})
+        thrown->curves.emplace_back(on(add(piece)));
+    thrown->surface = sheet({-200, -200, 0}, {400, 0, 0}, {0, 400, 0});
+    const Project& slot = install(std::move(thrown));
+    const auto expectStill = [&]<class Kind>(std::unique_ptr<Kind> made, auto... results) {
+        for (const auto& edge : slot.results)
+            made->edges.emplace_back(MoContact(DagNodeInstance(edge->surfaceNode), edge));
+        Kind& kind = install(std::move(made));
+        const auto places = [&] {
+            std::vector<Point> places;
+            for (Dag_node* node : {(kind.*results).value...})
+                for (const double share : {0.1, 0.4, 0.7}) places.push_back(at(node, 1, share));
+            return places;
+        };
+        const std::vector<Point> before = places();
+        const auto change = [&](auto edit) {
+            MO_cmd_edit(kind.command(),
+                        [&](BaseCommand& its) { return edit(static_cast<Kind&>(its).edges), true; });
+            MSG_send_update();
+        };
+        for (size_t piece = 0; piece < slot.results.size(); ++piece)
+            for (const bool isTurned : {false, true}) {
+                Input<MoContact> taken;
+                change([&](auto& its) { taken = its[piece], its.erase(its.begin() + ptrdiff_t(piece)); });
+                if (isTurned) taken.value.reverse();
+                change([&](auto& its) { its.insert(its.end(), taken); });
+                const std::vector<Point> now = places();
+                for (size_t i = 0; i < now.size(); ++i)
+                    EXPECT_LT(distance(now[i], before[i]), 0.01)
+                        << Kind::kNumber << ' ' << piece << ' ' << isTurned << ' ' << i;
+            }
+    };
+    const auto addLaw = [](MO_ValueLaw& law) { law.add(0, 5), law.add(0.3, 10), law.add(1, 5); };
+    auto rolled = std::make_unique<TubeFlange>();
+    rolled->radius.add(0, 1), rolled->angle.add(0, 90), addLaw(rolled->length);
+    expectStill(std::move(rolled), &TubeFlange::roll, &TubeFlange::sheet);
+    auto standing = std::make_unique<FilletFlange>();
+    standing->settings.radius = 1, addLaw(standing->length);
+    expectStill(std::move(standing), &FilletFlange::fillet, &FilletFlange::flange);
+    auto gap = std::make_unique<PanelGap>();
+    gap->settings.radius = gap->secondRadius = 1, gap->gap = 2;
+    expectStill(std::move(gap), &PanelGap::firstFillet, &PanelGap::secondFillet);
 }
 
 /// What leaves a panel stays where it is when the panel's parameters turn, and with them its normals.

@@ -61,6 +61,16 @@ struct ReturningResults : WithCommands {
             });
         };
     }
+    /// All of the list in one edit, and back.
+    template <class Kind, class T>
+    static Switch reverses(MO_Command* command, std::vector<Input<T>> Kind::*list) {
+        return [=](bool) {
+            MO_cmd_edit(command, [=](BaseCommand& object) {
+                std::ranges::reverse(static_cast<Kind&>(object).*list);
+                return true;
+            });
+        };
+    }
     template <class Kind>
     static MO_Command* put(std::unique_ptr<Kind> made) {
         return install(std::move(made)).command();
@@ -132,7 +142,9 @@ const ReturningResults::Case ReturningResults::kCases[] = {
              Dag_node* const curve = line({{20. * i, -3, 9}, {20. * i + 10, 3, 9}});
              made->curves.push_back(on(curve)), switches.push_back(moves(curve));
          }
-         return put(std::move(made));
+         MO_Command* const project = put(std::move(made));
+         switches.insert(switches.begin(), reverses(project, &Project::curves));
+         return project;
      }},
     {"CrossSections",
      [](std::vector<Switch>& switches) {

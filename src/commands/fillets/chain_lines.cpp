@@ -257,6 +257,11 @@ void MO_run_one_way(std::vector<Input<MoContact>>& picked) {
     }
 }
 
+void MO_run_as_first(std::vector<Input<MoContact>>& picked) {
+    for (const std::vector<Input<MoContact>>& line : MO_separate_chains(picked))
+        runAlong(MoMultiContact(line), false, picked);
+}
+
 void MO_run_as_outlines(std::vector<Input<MoContact>>& picked) {
     MO_run_one_way(picked);
     for (const std::vector<Input<MoContact>>& line : MO_separate_chains(picked)) {

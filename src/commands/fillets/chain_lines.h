@@ -92,7 +92,9 @@ void MO_keep_in_line(std::vector<Input<MoContact>>& picked, const ChainLines& li
 /// Sides and shares count along the line: so it runs one way from now on, whichever of its pieces was picked first. That is the way in
 /// which most of them were drawn. For commands that have made nothing yet.
 void MO_run_one_way(std::vector<Input<MoContact>>& picked);
-/// The same, but rings inside a panel run as outlines of the part that they enclose, however they were drawn.
+/// The first one of each chain tells.
+void MO_run_as_first(std::vector<Input<MoContact>>& picked);
+/// As most were drawn, but rings inside a panel run as outlines of the part that they enclose, however they were drawn.
 void MO_run_as_outlines(std::vector<Input<MoContact>>& picked);
 /// Which way it runs round the axis: 1 or -1, and 0 for a straight line.
 int MO_winding(const MoMultiContact& chain, const qxLinear::Vector& axis);

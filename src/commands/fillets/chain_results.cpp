@@ -1,7 +1,6 @@
 #include "commands/fillets/chain_results.h"
 
 #include <algorithm>
-#include <numeric>
 #include <tuple>
 #include <utility>
 
@@ -48,13 +47,21 @@ struct Places {
 
 }  // namespace
 
-std::vector<Input<MoContact>> ResultsAlongCurves::inOrder(const std::vector<Input<MoContact>>& picked) {
+std::vector<Input<MoContact>> ResultsAlongCurves::inOrder(std::vector<Input<MoContact>>& picked) {
     curves.follow(MO_sources_of(picked));
-    std::vector<size_t> order(picked.size());
-    std::iota(order.begin(), order.end(), size_t{0});
-    std::ranges::stable_sort(order, {}, [&](size_t i) { return curves.numbers[i]; });
+    std::vector<std::pair<ptrdiff_t, size_t>> places;
+    for (size_t i = 0; i < picked.size(); ++i) {
+        if (std::ranges::find(order, curves.numbers[i]) != order.end()) continue;
+        const auto before = i == 0 ? order.begin() : std::ranges::find(order, curves.numbers[i - 1]) + 1;
+        order.insert(before, curves.numbers[i]);
+    }
+    for (size_t i = 0; i < picked.size(); ++i)
+        places.emplace_back(std::ranges::find(order, curves.numbers[i]) - order.begin(), i);
+    if (std::ranges::is_sorted(places)) return picked;
+    std::ranges::sort(places);
+    MO_run_as_first(picked);
     std::vector<Input<MoContact>> sorted;
-    for (const size_t i : order) sorted.push_back(picked[i]);
+    for (const auto& [place, i] : places) sorted.push_back(picked[i]);
     return sorted;
 }
 

@@ -43,11 +43,6 @@ qxLinear::Vector Draft::outerSide() const {
     return winding < 0 || (winding == 0 && isMirrored) ? -up : up;
 }
 
-void Draft::read(ioReadContext& io) {
-    WithHand::read(io);
-    along.curves.nameAfterRead(MO_sources_of(curves));
-}
-
 struct Draft::Made {
     std::vector<SheetAlong> walls;
     std::vector<CurvesBelow> below;  ///< of each

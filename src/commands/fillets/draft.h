@@ -9,7 +9,7 @@
 #include "commands/turned_grounds.h"
 #include "shapes/curves/value_law.h"
 
-struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
+struct Draft final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<Draft>>>> {
     static constexpr int kNumber = 46;
     enum Status : int {
         IsIncomplete = 1,
@@ -42,7 +42,6 @@ struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
     bool meetsInCorners = true;  ///< else each wall ends square to its own side
     Tolerances tolerances;
     int32_t lastCount = 0;  ///< of the curves: earlier versions went by it
-    ResultsAlongCurves along;
 
     template <class Io>
     void fields(Io& io) {
@@ -81,7 +80,6 @@ struct Draft final : WithHand<OnSeveralGrounds<DirectedCommand<Draft>>> {
         io("along", along, NotCopied, Since(6));
     }
     int validate() const override;
-    void read(ioReadContext& io) override;
     int run() override;
 
  private:

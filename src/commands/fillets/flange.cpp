@@ -120,7 +120,7 @@ bool TubeFlange::build(const std::vector<Input<MoContact>>& line, Made& all) {
 int TubeFlange::run() {
     if (!roll) MO_run_as_outlines(edges);
     Made made;
-    for (const auto& line : MO_lines_apart(edges)) made.areAll &= build(line, made);
+    for (const auto& line : MO_lines_apart(along.inOrder(edges))) made.areAll &= build(line, made);
     if (made.rolls.empty()) return HasNoRoll;
     std::vector<ZqOwned<zq_surface>> further;
     show(roll, firstOf(std::move(made.rolls), further).release(), "tube_srf");
@@ -141,7 +141,7 @@ int FilletFlange::validate() const {
 
 void FilletFlange::read(ioReadContext& io) {
     handOfEnds = Hand::Unknown;
-    WithHand::read(io);
+    AlongCurves::read(io);
     if (handOfEnds != Hand::Unknown) return;
     handOfEnds = Hand::AsDrawn;
     if (runsBack()) handOfEnds = Hand::AsSeen;
@@ -165,8 +165,8 @@ int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
     if (!lines.areOneOnSurfaces()) return IsIncomplete;
     MO_keep_in_line(edges, lines, turnedGrounds);
     const Joint line = lines.whole();
-    const FilletSettings along = runsBack() ? settings.reversed() : settings;
-    FilletOptions options = along.options();
+    const FilletSettings ownSettings = runsBack() ? settings.reversed() : settings;
+    FilletOptions options = ownSettings.options();
     if (!settings.hasExplicitControl) options.mostSpans = lines.spanLimit(options.mostSpans);
     options.isShownRough = true;
     // A centre radius with a form factor counts more than a lone sample.
@@ -227,8 +227,8 @@ int FilletFlange::build(const std::vector<Input<MoContact>>& its, Made& all) {
     all.areAsAsked &= !upright.isRough && !made->fillet.isRough;
     for (const zq_surface* surface : {made->fillet.surface.get(), made->flange.get()})
         all.isSmooth &= !surface || MS_creases(*surface, true, settings.tolerances.angle).empty();
-    along.clip(made->fillet, &side.faces());
-    if (made->flange) made->flange = along.clipped(std::move(made->flange));
+    ownSettings.clip(made->fillet, &side.faces());
+    if (made->flange) made->flange = ownSettings.clipped(std::move(made->flange));
     MO_add_ends(all.ends, MO_panel_ends(side, made->fillet, settings.tolerances, all.isCut));
     const auto put = [&](std::vector<ZqOwned<zq_surface>>& to, ZqOwned<zq_surface> surface) {
         if (!surface) return;
@@ -249,7 +249,7 @@ int FilletFlange::run() {
     if (!fillet) MO_run_as_outlines(edges);
     Made made;
     int problem = 0;
-    for (const auto& line : MO_lines_apart(edges))
+    for (const auto& line : MO_lines_apart(along.inOrder(edges)))
         if (const int its = build(line, made); problem == 0) problem = its;
     if (made.fillets.empty()) return problem;
     std::vector<ZqOwned<zq_surface>> further;
@@ -358,11 +358,6 @@ ZqOwnedFaces partOf(const zq_surface& tube, const std::vector<const zq_spline*>&
 }
 
 }  // namespace
-
-void TubularOffset::read(ioReadContext& io) {
-    WithHand::read(io);
-    along.curves.nameAfterRead(MO_sources_of(edges));
-}
 
 struct TubularOffset::Made {
     struct Tube {

@@ -10,7 +10,7 @@
 #include "shapes/curves/value_law.h"
 
 /// An edge that rolls over with a radius, and a sheet that goes on from there.
-struct TubeFlange final : WithHand<OnSeveralGrounds<DirectedCommand<TubeFlange>>> {
+struct TubeFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<TubeFlange>>>> {
     static constexpr int kNumber = 43;
 
     std::vector<Input<MoContact>> edges;
@@ -59,6 +59,7 @@ struct TubeFlange final : WithHand<OnSeveralGrounds<DirectedCommand<TubeFlange>>
         io("tolerances", tolerances, NotCopied, Since(4));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(5));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(6));
+        io("along", along, NotCopied, Since(7));
     }
     int validate() const override;
     bool isSameAnywhere() const override { return !goesByDirection; }
@@ -71,7 +72,7 @@ struct TubeFlange final : WithHand<OnSeveralGrounds<DirectedCommand<TubeFlange>>
 extern template class CommandOf<TubeFlange>;
 
 /// A wall along the edge with a fillet at its foot.
-struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlange>>> {
+struct FilletFlange final : AlongCurves<WithHand<OnSeveralGrounds<DirectedCommand<FilletFlange>>>> {
     static constexpr int kNumber = 44;
     enum Status : int {
         IsIncomplete = 1,  ///< there is no line to go along, or the fillet has room on a part of it alone
@@ -129,6 +130,7 @@ struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlan
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
         io("turnedGrounds", turnedGrounds, NotCopied, Since(5));
         io("handOfEnds", handOfEnds, Range(Hand::Unknown, Hand::AsSeen), Since(6));
+        io("along", along, NotCopied, Since(7));
     }
     int validate() const override;
     void read(ioReadContext& io) override;
@@ -142,7 +144,7 @@ struct FilletFlange final : WithHand<OnSeveralGrounds<DirectedCommand<FilletFlan
 extern template class CommandOf<FilletFlange>;
 
 /// Tubes beside an edge, as for seals and beading. Surfaces can end where they meet them.
-struct TubularOffset final : WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>> {
+struct TubularOffset final : AlongCurves<WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>>> {
     static constexpr int kNumber = 30;
     enum class Shown : int32_t {
         None = 0,  ///< surfaces end there, and that is all
@@ -164,7 +166,6 @@ struct TubularOffset final : WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>
     int degreeRound = 5, spansRound = 8;  ///< of its circles
     double seam = 0;                      ///< degrees by which they are turned
     Tolerances tolerances;
-    ResultsAlongCurves along;
     enum Status : int {
         HasNoTube = 1,
         HasTooManySpans = 8,
@@ -194,7 +195,6 @@ struct TubularOffset final : WithHand<OnSeveralGrounds<CommandOf<TubularOffset>>
         io("along", along, NotCopied, Since(5));
     }
     int validate() const override;
-    void read(ioReadContext& io) override;
     bool isSameAnywhere() const override { return true; }
     int run() override;
 

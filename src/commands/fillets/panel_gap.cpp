@@ -458,7 +458,7 @@ int PanelGap::makeAlong(const std::vector<Input<MoContact>>& its, KnownStages& s
 int PanelGap::run() {
     leaveTrimEdges();
     if (!firstFillet) MO_run_as_outlines(edges);
-    const std::vector<std::vector<Input<MoContact>>> lines = MO_lines_apart(edges);
+    const std::vector<std::vector<Input<MoContact>>> lines = MO_lines_apart(along.inOrder(edges));
     m_first.resize(lines.size());
     checked.clear();
     Made made;

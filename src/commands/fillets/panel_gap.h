@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "commands/fillets/chain_results.h"
 #include "commands/fillets/flange_direction.h"
 #include "commands/fillets/settings.h"
 #include "commands/hand.h"
@@ -12,7 +13,7 @@ class ChainLines;
 class PickedSide;
 struct FilletedWall;
 
-struct PanelGap final : WithHand<DirectedCommand<PanelGap>> {
+struct PanelGap final : AlongCurves<WithHand<DirectedCommand<PanelGap>>> {
     static constexpr int kNumber = 64;
     PanelGap() { settings.radius = 1; }
 
@@ -87,6 +88,7 @@ struct PanelGap final : WithHand<DirectedCommand<PanelGap>> {
         io("constructionSurfaces", constructionSurfaces, Since(3));
         io("constructionCurves", constructionCurves, Since(3));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(4));
+        io("along", along, NotCopied, Since(5));
     }
     struct GapCheck {
         qxLinear::Point at;  ///< on the first panel's flange

@@ -278,7 +278,7 @@ int AcceleratedSurface::run() {
         trim = EndTrim::Curves;
 
     if (surfaces.empty()) MO_run_one_way(contacts);
-    const ChainLines lines(contacts, {.isAsSeen = areSidesAsSeen()});
+    const ChainLines lines(along.inOrder(contacts), {.isAsSeen = areSidesAsSeen()});
     if (!lines.chain().isComplete()) return NoCurves;
     const std::vector<Edge> edges = edgesOf(lines, leavesRight, isTurned);
     if (edges.empty()) return NoCurves;

@@ -1,10 +1,11 @@
 // Surfaces that leave others along a chain of curves on them, and bend away more and more. The others can end there.
 #pragma once
+#include "commands/fillets/chain_results.h"
 #include "commands/hand.h"
 #include "commands/tolerances.h"
 #include "commands/trim/ends.h"
 
-struct AcceleratedSurface final : WithHand<CommandOf<AcceleratedSurface>> {
+struct AcceleratedSurface final : AlongCurves<WithHand<CommandOf<AcceleratedSurface>>> {
     static constexpr int kNumber = 93;
     enum Status : int {
         NoCurves = 1,
@@ -49,6 +50,7 @@ struct AcceleratedSurface final : WithHand<CommandOf<AcceleratedSurface>> {
         io("tolerances", tolerances, Since(3));
         io("leavesRight", leavesRight, SideOf(contacts), NotCopied, Since(4));
         io("hand", hand, Range(Hand::Unknown, Hand::AsSeen), Since(5));
+        io("along", along, NotCopied, Since(6));
     }
     int validate() const override { return contacts.empty() ? -1 : CommandOf::validate(); }
     int run() override;

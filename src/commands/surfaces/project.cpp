@@ -10,6 +10,7 @@
 #include "commands/commands.h"
 #include "commands/drawn_curves.h"
 #include "commands/registry.h"
+#include "commands/results_of.h"
 #include "commands/surfaces/drawn_on_each.h"
 #include "commands/surfaces/shapes_below.h"
 #include "display/entities/displayables.h"
@@ -29,6 +30,16 @@ const CommandRow normal(ProjectNormal::kNumber, kDrawsOnSurfaces | kReadsBranche
 
 double middle(const zq_surface::Direction& range) {
     return std::midpoint(range.start(), range.end());
+}
+
+/// Some of them stood elsewhere in the list.
+bool areReordered(const DrawnSources& now, const DrawnSources& before) {
+    for (size_t i = 0; i < std::min(now.size(), before.size()); ++i)
+        if (!now[i].isSame(before[i]) && std::ranges::any_of(before, [&](const DrawnSource& source) {
+                return source.isListed && source.isSame(now[i]);
+            }))
+            return true;
+    return false;
 }
 
 }  // namespace
@@ -89,6 +100,7 @@ template <class Kind>
 int ProjectionOf<Kind>::run() {
     const Drawn drawn = this->drawn();
     const bool isFirstRun = results.empty();
+    const bool isReordered = isInSpace && areReordered(sourcesNow(), drawnFrom);
     std::vector<bool> areNew = MO_follow_sources(sourcesNow(), drawnFrom, partCounts, results);
 
     const std::vector<SurfaceInWorld> grounds = MO_surfaces_below(surface.place(), results);
@@ -178,6 +190,8 @@ int ProjectionOf<Kind>::run() {
                                        return this->showOn(node, outputs, std::move(its), known);
                                    },
                                    [this](size_t count, auto& outputs) { this->keepFirst(count, outputs); }};
+    if (isReordered)
+        command_fields::keepPlaces(*this->command(), inSpace, curvesInSpace, ShapeOrder::AsFound);
     if (isInSpace ? !this->showAll(curvesInSpace, std::move(inSpace), "projected_curve")
                   : !MO_draw_on_each(results, std::move(onSurfaces), ofInputs, drawing))
         return NotAllKnown;
