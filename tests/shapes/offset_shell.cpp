@@ -407,30 +407,36 @@ TEST(OffsetShell, TellsOfHolesAtTips) {
     EXPECT_FALSE(isOpen(zq_srf_sph(foot, 30)));
 }
 
-/// No edge is open where walls that bulge or lean towards each other leave less room than they take.
+/// No edge is open where walls that bulge or lean towards each other leave less room than they take. Nor is one of a closed body.
 TEST(OffsetShell, TellsWhereItRunsIntoItself) {
     const struct {
         const char* name;
         double bulge, lean;  ///< of each wall, 8 off the middle at its foot
         double room;         ///< between them
-    } channels[] = {{"bulging", 6, 0, 4}, {"leaning", 0, 6.5, 3}};
-    for (const auto& [name, bulge, lean, room] : channels)
+        bool isClosed = false;
+    } channels[] = {{"bulging", 6, 0, 4}, {"leaning", 0, 6.5, 3}, {"closed", 6, 0, 4, true}};
+    for (const auto& [name, bulge, lean, room, isClosed] : channels)
         for (const double distance : {0.4 * room, 0.6 * room, -0.6 * room}) {
             Body channel{"", distance, {}, {}};
             channel.add(plane({-8, 0, 0}, {8, 0, 0}, {-8, 80, 0}));
+            const auto halfAt = [=](double u) { return 8 - lean * u - 4 * bulge * u * (1 - u); };
             for (const int side : {1, -1})
-                channel.add(sheet([=](double u, double v) {
-                    return Point(side * (8 - lean * u - 4 * bulge * u * (1 - u)), 80 * v, 40 * u);
-                }));
+                channel.add(
+                    sheet([=](double u, double v) { return Point(side * halfAt(u), 80 * v, 40 * u); }));
+            if (isClosed) {
+                channel.add(plane({-8, 0, 40}, {8, 0, 40}, {-8, 80, 40}));
+                for (const double end : {0., 80.})
+                    channel.add(sheet(
+                        [=](double u, double v) { return Point((2 * v - 1) * halfAt(u), end, 40 * u); }));
+            }
             ShellOffset how;
-            how.distance = distance, how.hasWalls = true;
+            how.distance = distance, how.hasWalls = !isClosed;
             const OffsetShell made = MS_offset_shell(channel.parts(), how);
             EXPECT_FALSE(made.isOpen) << name << " " << distance;
             EXPECT_EQ(made.overlaps, distance > room / 2) << name << " " << distance;
         }
 }
 
-/// Flat facets all round stay one surface, and so do their rims.
 TEST(OffsetShell, FacetsRunRoundTheirSeam) {
     const Surface ring(zq_bld_srf(3, 1, 1, 4, 1, 0, ZQ_FORM_CLOSED, ZQ_FORM_OPEN));
     ring->u.knots = {0, 1, 2, 3, 4}, ring->v.knots = {0, 1};

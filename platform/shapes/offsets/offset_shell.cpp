@@ -93,8 +93,8 @@ class Shell {
             made.sides[side] = offsetSide(distance, edges, reaches[side]);
         }
         if (m_offset.hasWalls) made.walls = MS_shell_walls(m_layout, m_offset, made.sides, reaches);
-        made.overlaps =
-            m_offset.hasWalls && isAllMade(made) && MS_shell_overlaps(m_layout, m_offset, made.sides);
+        const bool encloses = (m_offset.hasWalls || !hasFreeEdge()) && m_offset.distance != 0;
+        made.overlaps = encloses && isAllMade(made) && MS_shell_overlaps(m_layout, m_offset, made.sides);
         for (auto& side : made.sides)
             for (ShellPiece& piece : side) {
                 TR_setFaceSurface(piece.faces.get(), nullptr);
@@ -106,11 +106,18 @@ class Shell {
                              std::ranges::any_of(m_pieces, [](const ShellGround& piece) {
                                  return hasTip(*piece.shape.surface);
                              });
-        made.isOpen = m_offset.hasWalls && mayOpen && isAllMade(made) && !isClosed(m_parts, m_offset, made);
+        made.isOpen = encloses && mayOpen && isAllMade(made) && !isClosed(m_parts, m_offset, made);
         return made;
     }
 
  private:
+    bool hasFreeEdge() const {
+        return std::ranges::any_of(m_loops, [](const ShellLoop& loop) {
+            return std::ranges::any_of(
+                loop.stretches, [](const EdgeStretch& stretch) { return stretch.kind == EdgeStretch::Free; });
+        });
+    }
+
     // ---- One side
 
     /// Neighbours may be off in different directions, and together by no more than the tolerance. Slight creases may be too much for half

@@ -27,8 +27,8 @@ struct OffsetShell {
     std::array<std::vector<ShellPiece>, 2> sides;  ///< pieces that can't be offset tell why
     std::vector<ZqOwned<zq_surface>> walls;
     std::vector<char> areTurned;  ///< parts whose normals point away from the common side
-    bool isOpen = false;          ///< with its walls it leaves an edge without a neighbour
-    bool overlaps = false;        ///< with its walls it runs into itself
+    bool isOpen = false;    ///< with its walls, or without a free edge, it leaves an edge without a neighbour
+    bool overlaps = false;  ///< with its walls, or without a free edge, it runs into itself
 };
 /// Surfaces reach further, or less far, where they meet at an angle: their offsets meet there as well.
 OffsetShell MS_offset_shell(std::span<const ShellPart> parts, const ShellOffset& offset);
