@@ -940,6 +940,29 @@ TEST_F(OffsetShells, TellWhereTheyStayOpen) {
     EXPECT_EQ(tool->command()->status, 0);
 }
 
+/// As where one of its faces lay in another body, and comes out of that. Who takes a face out means to open it.
+TEST_F(OffsetShells, TellWhereTheirBodyIsOpenedByOthers) {
+    auto made = std::make_unique<SurfaceOffsetTool>();
+    const double low[] = {0, 100, 0}, high[] = {20, 120, 20};
+    std::vector<Dag_node*> faces;
+    for (const int axis : {0, 1, 2})
+        for (const double* corner : {low, high}) {
+            double at[] = {low[0], low[1], low[2]};
+            at[axis] = corner[axis];
+            double u[] = {at[0], at[1], at[2]}, v[] = {at[0], at[1], at[2]};
+            u[(axis + 1) % 3] = high[(axis + 1) % 3], v[(axis + 2) % 3] = high[(axis + 2) % 3];
+            made->surfaces.push_back(DagNodeInstance(faces.emplace_back(add(zq_srf_pln(at, u, v)))));
+        }
+    tool = &install(std::move(made));
+    lift(faces.back(), 5);
+    EXPECT_EQ(tool->command()->status, SurfaceOffsetTool::StaysOpen);
+    lift(faces.back(), 0);
+    EXPECT_EQ(tool->command()->status, 0);
+    edit([&] { DAG_delete_node(faces.back()); });
+    MSG_send_update();
+    EXPECT_EQ(tool->command()->status, 0);
+}
+
 TEST_F(OffsetShells, NameTheirSidesWhereNamesAreTaken) {
     auto made = std::make_unique<SurfaceOffsetTool>();
     made->surfaces.push_back(DagNodeInstance(floor));

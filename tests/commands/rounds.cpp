@@ -133,6 +133,28 @@ TEST_F(Rounds, MakeDomes) {
     setRadius(10.5);
     EXPECT_EQ(round->command()->status, Round::HasNoRoom);
 }
+/// Lines that are drawn through points may turn off a little at their ends. Two halves are one rim all the same, and not one for each half.
+TEST_F(Rounds, GoRoundARimOnceThatIsDrawnInHalves) {
+    const double R = 10, h = 20, up[] = {0, 0, 1};
+    const auto circle = [&](double z) {
+        const double centre[] = {0, 0, z}, x[] = {R, 0, z};
+        return zq_bs_carc_ang(centre, up, R, x, 0, 2 * pi);
+    };
+    face({}, {circle(0)}), face({}, {circle(h)});
+    show(zq_srf_extr_bs(ZqOwned<zq_spline>(circle(0)).get(), up, h, 0, h));
+    for (const double from : {0., pi}) {
+        const ZqOwned<zq_cpl> points(zq_bld_cpl(3));
+        constexpr int kParts = 40;
+        for (int i = 0; i <= kParts; ++i) {
+            const double angle = from + pi * i / kParts, P[] = {R * std::cos(angle), R * std::sin(angle), h};
+            zq_cpl_app_pt(points.get(), P);
+        }
+        const double side = from > 0 ? -1 : 1, aside[] = {0.04 * side, side, 0};
+        edge(zq_bs_cub_intp_cpl(points.get(), aside), 2);
+    }
+    EXPECT_NEAR(run(), pi * R * R * h - along(2 * pi * R, 2) + around(2), 2);
+    EXPECT_EQ(round->fillets.size(), 1u);
+}
 /// A bore in a cylinder's wall comes up to its rim, which is drawn in one piece or in two.
 TEST_F(Rounds, TellThatABoreTakesTheRoomBesideARim) {
     const double up[] = {0, 0, 1}, foot[] = {0, 0, 0}, top[] = {0, 0, 100}, x[] = {30, 0, 100};

@@ -12,6 +12,7 @@
 #include "nurbs/curves/conics.h"
 #include "nurbs/curves/measure.h"
 #include "nurbs/evaluate/evaluate.h"
+#include "nurbs/evaluate/places.h"
 #include "nurbs/faces/region.h"
 #include "nurbs/fitting/fit.h"
 #include "nurbs/rings.h"
@@ -67,6 +68,21 @@ std::optional<Rim> rimAt(const zq_face& face, const Point& place, const Vector& 
         return rim;
     }
     return std::nullopt;
+}
+
+/// The way on which both faces go on together. A line that was drawn along them may leave its end a little aside.
+Vector wayBetween(const zq_face& first, const zq_face& second, const Point& place, const Vector& drawn) {
+    Vector normals[2];
+    for (const int i : {0, 1}) {
+        const zq_surface& surface = *(i ? second : first).surface;
+        double uv[2], P[3];
+        if (zq_cls_pt_srf(&surface, place.data(), uv) != 1 ||
+            zq_eval2_0normal(uv[0], uv[1], &surface, P, normals[i].data()) != 0)
+            return drawn;
+    }
+    const Vector way = cross(normals[0], normals[1]);
+    if (way.length() <= kAlmostTangent) return drawn;
+    return dot(way, drawn) < 0 ? -way : way;
 }
 
 /// It comes back smoothly to where it began.
@@ -204,8 +220,9 @@ Rounds Rounding::run() {
     for (const Rounds::Edge& edge : m_rounds.edges)
         for (const auto& points : edge.fillet.points)
             for (const FilletContact& point : points)
-                leanedOn.push_back(static_cast<int>(
-                    std::ranges::find(m_faces, point.surface, &zq_face::surface) - m_faces.begin()));
+                if (const auto its = std::ranges::find(m_faces, point.surface, &zq_face::surface);
+                    its != m_faces.end())  // else it is another fillet
+                    leanedOn.push_back(static_cast<int>(its - m_faces.begin()));
     std::ranges::sort(leanedOn);
     leanedOn.erase(std::ranges::unique(leanedOn).begin(), leanedOn.end());
     for (size_t i = 0; i < m_tasks.size(); ++i)
@@ -288,7 +305,12 @@ RoundCourse Rounding::courseOf(const RoundEdge& task, RoundStatus& status, Point
     for (const bool atEnd : {false, true}) {
         zq_eval_bs_1(atEnd ? curve.end() : curve.start(), &curve, P, way);
         course.ends[atEnd] = Point(P);
-        course.out[atEnd] = atEnd ? Vector(way) : -Vector(way);
+        constexpr double kBeside = 1e-4;  // a face may bend otherwise right at the corner
+        const Point beside = nurbs::pointAt(curve, std::lerp(atEnd ? curve.end() : curve.start(),
+                                                             atEnd ? curve.start() : curve.end(), kBeside));
+        const Vector along =
+            wayBetween(*m_faces[task.faces[0]], *m_faces[task.faces[1]], beside, Vector(way));
+        course.out[atEnd] = atEnd ? along : -along;
         course.out[atEnd].normalize();
     }
     course.hasCorners = distance(course.ends[0], course.ends[1]) > reach();
@@ -364,6 +386,7 @@ bool Rounding::endsAskew(int edge) const {
 }
 
 bool Rounding::endsBeforeCrossing(int edge) const {
+    if (!filletOf(edge).surface) return false;
     const RoundCourse& own = m_courses[edge];
     for (int i = 0; i < static_cast<int>(m_tasks.size()); ++i) {
         if (!shareAFace(edge, i) || i == edge || !m_courses[i].hasCorners) continue;

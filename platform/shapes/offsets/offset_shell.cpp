@@ -93,7 +93,8 @@ class Shell {
             made.sides[side] = offsetSide(distance, edges, reaches[side]);
         }
         if (m_offset.hasWalls) made.walls = MS_shell_walls(m_layout, m_offset, made.sides, reaches);
-        const bool encloses = (m_offset.hasWalls || !hasFreeEdge()) && m_offset.distance != 0;
+        made.isOfBody = !hasFreeEdge();
+        const bool encloses = (m_offset.hasWalls || made.isOfBody) && m_offset.distance != 0;
         made.overlaps = encloses && isAllMade(made) && MS_shell_overlaps(m_layout, m_offset, made.sides);
         for (auto& side : made.sides)
             for (ShellPiece& piece : side) {

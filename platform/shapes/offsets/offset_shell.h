@@ -27,6 +27,7 @@ struct OffsetShell {
     std::array<std::vector<ShellPiece>, 2> sides;  ///< pieces that can't be offset tell why
     std::vector<ZqOwned<zq_surface>> walls;
     std::vector<char> areTurned;  ///< parts whose normals point away from the common side
+    bool isOfBody = false;        ///< what it was made of has no free edge
     bool isOpen = false;    ///< with its walls, or without a free edge, it leaves an edge without a neighbour
     bool overlaps = false;  ///< with its walls, or without a free edge, it runs into itself
 };

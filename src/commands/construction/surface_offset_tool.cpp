@@ -172,15 +172,21 @@ int SurfaceOffsetTool::run() {
     bool areAllMade = true;
     for (Together& its : all) areAllMade &= its.isStill || showTogether(its);
     std::vector<ZqOwned<zq_surface>> made;
-    bool staysOpen = false, overlaps = false;
+    bool staysOpen = false, overlaps = false, areOfBody = true;
     for (Together& its : all) {
         const auto between = wallsBefore.get(its.of, [&] {
-            return WallsMade{std::move(its.made.walls), its.made.isOpen, its.made.overlaps};
+            return WallsMade{std::move(its.made.walls), its.made.isOpen, its.made.overlaps,
+                             its.made.isOfBody};
         });
         for (const ZqOwned<zq_surface>& wall : between->surfaces) made.emplace_back(zq_srf_copy(wall.get()));
-        staysOpen |= between->areOpen, overlaps |= between->doOverlap;
+        staysOpen |= between->areOpen, overlaps |= between->doOverlap, areOfBody &= between->areOfBody;
     }
     wallsBefore.endRun();
+    const auto count = int32_t(surfaces.size());
+    if (!areOfBody)
+        staysOpen |= countOfBody == count;
+    else if (!all.empty())
+        countOfBody = count;
     deviation = 0;
     for (size_t i = 0; i < surfaces.size(); ++i) {
         SurfaceInShell& its = surfaces[i];

@@ -64,10 +64,12 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages 
     double tolerance = 1e-3;
     double spanFactor = 5;  ///< how many times the spans of its surface a result may have
     double deviation = 0;   ///< of the last run, at most
+    /// So many surfaces enclosed a body in the last run in which they did. Where the same ones don't any more, one of its faces is missing.
+    int32_t countOfBody = 0;
     Tolerances tolerances;
     struct WallsMade {
         std::vector<ZqOwned<zq_surface>> surfaces;
-        bool areOpen = false, doOverlap = false;
+        bool areOpen = false, doOverlap = false, areOfBody = false;
     };
     Remembered<WallsMade> wallsBefore;
 
@@ -88,6 +90,7 @@ struct SurfaceOffsetTool final : OffsetCommand<SurfaceOffsetTool>, CountsStages 
         io("deviation", deviation, NotCopied);
         io("wallsBefore", wallsBefore, ByHand);
         io("tolerances", tolerances, Since(2));
+        io("countOfBody", countOfBody, NotCopied, Since(3));
     }
     int run() override;
     std::vector<Dag_node*> resultsOn(int side) const;
