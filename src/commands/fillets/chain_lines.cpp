@@ -197,7 +197,8 @@ void MO_keep_in_line(std::vector<Input<MoContact>>& picked, const ChainLines& li
 
 namespace {
 
-/// Inside a panel, as seen from its normals: 1 for a ring that runs as an outline of what it encloses, -1 for one that runs against that, 0 for other lines.
+/// Inside a panel, as seen from its normals: 1 for a ring that runs as an outline of what it encloses, -1 for one that runs against that,
+/// 0 for other lines.
 int windingOnPanel(const ChainLines& lines) {
     const MoMultiContact& chain = lines.chain();
     const bool isInside = chain.isClosed() && !chain.anyFreeCurve() && lines.side() == 0;
