@@ -5,6 +5,7 @@
 #include "commands/surfaces/square.h"
 #include "geometry/world_copies.h"
 #include "nurbs/evaluate/places.h"
+#include "nurbs/faces/face_edit.h"
 #include "nurbs/surfaces/primitives.h"
 #include "nurbs/surfaces/surfaces.h"
 #include "scene/shapes/surface_curves.h"
@@ -281,6 +282,38 @@ TEST_F(Openings, TellWhereArmsLeaveNoRoom) {
         auto made = std::make_unique<MultiBlend>();
         made->contacts.emplace_back(on(add(ring)));
         EXPECT_FALSE(install(std::move(made), status).surfaces.empty());
+    }
+}
+
+/// A panel may have been drawn as one or in halves: nothing of what closes the opening shows that.
+TEST_F(Openings, AmongHalvesOfPanelsAreTheSame) {
+    constexpr double kSize = 60, kDepth = 50, kBow = 8, kDrop = 20;
+    std::vector<qxLinear::Point> middles;
+    for (const int halved : {0, 1, 2}) {  // so many panels of the four
+        auto made = std::make_unique<MultiBlend>();
+        for (int side = 0; side < 4; ++side) {
+            const double c[] = {1, 0, -1, 0}, s[] = {0, 1, 0, -1};
+            ZqOwned<zq_surface> panel(zq_bld_srf_Bez(3, 4, 1, 0));
+            for (int i = 0; i <= 4; ++i)
+                for (const int j : {0, 1}) {
+                    const double x = kSize * (i / 2. - 1), y = kSize + (i % 4 ? kBow : 0) + kDepth * j;
+                    const qxLinear::Point point(c[side] * x - s[side] * y, s[side] * x + c[side] * y,
+                                                i == 2 ? -kDrop * j : 0);
+                    std::copy_n(point.data(), 3, panel->cv(i, j));
+                }
+            const int parts = side < halved ? 2 : 1;
+            for (int part = 0; part < parts; ++part) {
+                zq_surface* piece = zq_srf_copy(panel.get());
+                zq_srf_sub_trim(piece, double(part) / parts, 0, (part + 1.) / parts, 1);
+                made->contacts.emplace_back(MoContact(DagNodeInstance(add(piece)), MO_CmdContact::AtV, 0));
+            }
+        }
+        const MultiBlend& blend = install(std::move(made));
+        ASSERT_EQ(blend.surfaces.size(), 1);
+        const zq_surface& its = *DAG_get_zq_surface(blend.surfaces[0]);
+        middles.push_back(nurbs::pointAt(its, std::midpoint(its.u.start(), its.u.end()),
+                                         std::midpoint(its.v.start(), its.v.end())));
+        EXPECT_NEAR(middles.back()[2], middles[0][2], 0.005) << halved;  // it is level there
     }
 }
 

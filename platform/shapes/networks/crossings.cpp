@@ -179,7 +179,7 @@ void dropLooseEnds(Graph& graph) {
 }
 
 /// Where two ends meet, go on into each other and nothing else is, there is no crossing.
-void dissolve(Graph& graph, double tolerance) {
+void dissolve(Graph& graph, std::span<const Source> drawn, double tolerance) {
     graph.findPlanes();
     std::vector<char> isGone(graph.edges.size());
     // The shortest ones first: those that stay of a ring then lie well apart.
@@ -220,8 +220,11 @@ void dissolve(Graph& graph, double tolerance) {
         const auto [b, bEnds] = vertex.ends[1];
         const Edge &one = graph.edges[a], &other = graph.edges[b];
         if (isNeeded(number)) continue;
-        if (a == b || one.neighbour != other.neighbour || one.isCrease != other.isCrease ||
-            one.isTangent != other.isTangent)
+        const auto neighbourAt = [](const Edge& edge, bool atEnd) {
+            return edge.neighbour ? (atEnd ? edge.feet.back() : edge.feet[0]).on : nullptr;
+        };
+        if (a == b || one.isCrease != other.isCrease || one.isTangent != other.isTangent ||
+            !bendAsOne(neighbourAt(one, aEnds), neighbourAt(other, bEnds), vertex.at, length))
             continue;
         Vector in = derivativesAt(*one.curve, aEnds)[1], out = derivativesAt(*other.curve, bEnds)[1];
         if (!aEnds) in = -in;
@@ -234,6 +237,7 @@ void dissolve(Graph& graph, double tolerance) {
         whole.vertices[0] = one.vertices[!aEnds], whole.vertices[1] = other.vertices[!bEnds];
         whole.length = one.length + other.length;
         whole.curves.insert(other.curves.begin(), other.curves.end());
+        if (whole.neighbour) whole.findFeet(drawn);
         if (one.source == other.source) takeStretches(whole, one, other);
         graph.edges[a] = whole, isGone[b] = true;
         vertex.ends.clear();
@@ -292,6 +296,8 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
         smooth.settle(edge, piece.curve);
         edge.neighbour = source.neighbour;
         edge.isCrease = source.isCrease, edge.isTangent = source.isTangent;
+        edge.findLength();
+        if (edge.neighbour) edge.findFeet(whole);
         if (Edge* same = sameEdge(graph, at, edge, gap)) {
             const bool isCrease = same->isCrease || edge.isCrease,
                        isTangent = same->isTangent || edge.isTangent;
@@ -306,7 +312,7 @@ Graph graphOf(const std::vector<Source>& whole, double gap) {
         graph.edges.push_back(std::move(edge));
     }
     dropLooseEnds(graph);
-    dissolve(graph, finest);
+    dissolve(graph, whole, finest);
     graph.vertices.insert(graph.vertices.end(), smooth.joints.begin(), smooth.joints.end());
     return graph;
 }

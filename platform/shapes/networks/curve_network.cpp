@@ -266,23 +266,28 @@ std::ptrdiff_t holesIn(const Patches& patches, double gap) {
 
 /// Some neighbours can't be gone on from, as at the end of a tube, which stands upright all round. Then the faces only end there, and tell
 /// at which angle.
-void closeAnyway(Patches& patches, std::vector<Source> sources, const NetworkOptions& options,
+void closeAnyway(Patches& patches, const std::vector<Source>& sources, const NetworkOptions& options,
                  std::span<const int> numbers) {
     std::set<int> round = patches.curvesRoundLost;
     for (const NetworkFace& face : patches.faces)
         if (!isClosed(face, options.gap)) round.insert(face.curves.begin(), face.curves.end());
+    for (const Edge& edge : patches.graph.edges)  // what runs on along several neighbours ends at all of them
+        if (edge.source >= 0 && round.contains(numbers[edge.source]))
+            for (const int curve : edge.curves)
+                if (curve < std::ssize(sources)) round.insert(numbers[curve]);
     std::vector<const zq_surface*> neighbours(sources.size());
+    std::vector<Source> free = sources;
     for (size_t i = 0; i < sources.size(); ++i)
-        if (round.contains(numbers[i])) neighbours[i] = std::exchange(sources[i].neighbour, nullptr);
+        if (round.contains(numbers[i])) neighbours[i] = std::exchange(free[i].neighbour, nullptr);
     if (std::ranges::none_of(neighbours, [](const zq_surface* its) { return its != nullptr; })) return;
-    Patches plain = patchesBetween(sources, options, numbers, nullptr, nullptr, nullptr);
+    Patches plain = patchesBetween(free, options, numbers, nullptr, nullptr, nullptr);
     if (plain.faces.empty() || holesIn(plain, options.gap) >= holesIn(patches, options.gap)) return;
     patches = std::move(plain);
     for (Edge& edge : patches.graph.edges) {
         if (edge.source < 0 || !neighbours[edge.source]) continue;
         edge.neighbour = neighbours[edge.source];
         edge.sheet = nullptr;
-        edge.findFeet(), edge.findTilts(patches.graph.vertices);
+        edge.findFeet(sources), edge.findTilts(patches.graph.vertices);
     }
     double angle = 0;
     for (const NetworkEdge& edge : measureEdges(patches.graph, patches.faces, numbers))

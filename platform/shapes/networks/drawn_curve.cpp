@@ -37,19 +37,27 @@ bool runsOnAtItsEnd(const zq_spline& curve, double tolerance) {
 /// Curves on surfaces may be off by the gap. Small faces between them would leave their neighbours at an angle: there they get closer.
 class OnNeighbour {
  public:
-    OnNeighbour(const Source& source, double gap) : m_neighbour(source.neighbour), m_gap(gap) {
-        if (source.neighbour && exactGap(gap, *source.curve) < gap) m_search.emplace(source.neighbour);
+    OnNeighbour(const Source& source, double gap) : m_gap(gap) {
+        if (!source.neighbour || exactGap(gap, *source.curve) >= gap) return;
+        m_neighbours = source.nextNeighbours, m_neighbours.push_back(source.neighbour);
+        for (const zq_surface* its : m_neighbours) m_searches.emplace_back(its);
     }
     bool operator()(double* place) const {
-        nurbs::SurfacePoint nearest;
-        if (m_search && m_search->closest(place, nearest) && nearest.distance <= m_gap)
-            zq_eval_srf_0(nearest.u, nearest.v, m_neighbour, place);
+        double least = m_gap;
+        Point foot(place);
+        for (size_t i = 0; i < m_searches.size(); ++i)
+            if (nurbs::SurfacePoint nearest;
+                m_searches[i].closest(place, nearest) && nearest.distance <= least) {
+                least = nearest.distance;
+                zq_eval_srf_0(nearest.u, nearest.v, m_neighbours[i], foot.data());
+            }
+        std::copy_n(foot.data(), 3, place);
         return true;
     }
 
  private:
-    const zq_surface* m_neighbour;
-    std::optional<nurbs::SurfaceSearch> m_search;
+    std::vector<const zq_surface*> m_neighbours;
+    std::vector<nurbs::SurfaceSearch> m_searches;
     double m_gap;
 };
 

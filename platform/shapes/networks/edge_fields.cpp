@@ -1,7 +1,9 @@
 // How the surface lies and bends along an edge.
 #include <algorithm>
 #include <cmath>
+#include <functional>
 #include <numbers>
+#include <numeric>
 
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/evaluate.h"
@@ -14,26 +16,26 @@ namespace curvenet {
 namespace {
 
 /// From parameters near by. Beyond that, as across a seam, the surface is searched.
-bool standOn(const Edge& edge, const Vector& place, double* uv) {
+bool standOn(const zq_surface& surface, const Vector& place, double length, double* uv) {
     constexpr double kNear = 1e-3;  // of the edge
-    return qxZQ::closestPointNearUV(edge.neighbour, place.data(), uv, kNear * edge.length) == 0;
+    return qxZQ::closestPointNearUV(&surface, place.data(), uv, kNear * length) == 0;
 }
 
 JointGround onNeighbour(const Edge& edge, double t, const Vector& place, const Vector& normal,
                         JointOrder order) {
-    const double step = std::clamp(t, 0., 1.) * (edge.feet.size() - 1);
-    const size_t i = std::min<size_t>(step, edge.feet.size() - 2);
-    const double share = step - i;
+    t = std::clamp(t, 0., 1.);
+    const auto after = std::ranges::upper_bound(edge.feet, t, {}, &Foot::at);
+    const Foot &next = after == edge.feet.end() ? edge.feet.back() : *after, &foot = *(&next - 1);
+    const double share = (t - foot.at) / (next.at - foot.at);
     JointGround ground;
-    ground.place = Point(place + (1 - share) * edge.aside[i] + share * edge.aside[i + 1]);
+    ground.place = Point(place + (1 - share) * foot.aside + share * next.aside);
     if (order == JointOrder::Position) return ground;
     ground.normal = normal;
     double uv[2];
-    for (const int c : {0, 1}) uv[c] = std::lerp(edge.feet[i][c], edge.feet[i + 1][c], share);
-    const zq_surface& neighbour = *edge.neighbour;
+    for (const int c : {0, 1}) uv[c] = std::lerp(foot.uv[c], next.uv[c], share);
     const Point at = ground.place;
-    if (!standOn(edge, place, uv)) return ground;
-    if (const auto found = groundOn(neighbour, uv, order)) ground = *found;
+    if (!standOn(*foot.on, place, edge.length, uv)) return ground;
+    if (const auto found = groundOn(*foot.on, uv, order)) ground = *found;
     if (dot(ground.normal, normal) < 0) {  // the faces have their own upside
         ground.normal = -ground.normal;
         const Vector x = ground.normal.orthogonalVector(), y = cross(ground.normal, x);
@@ -46,20 +48,79 @@ JointGround onNeighbour(const Edge& edge, double t, const Vector& place, const V
     return ground;
 }
 
+/// Up to there an edge lies on this surface.
+struct Stretch {
+    double end;
+    const zq_surface* on;
+};
+
+/// It goes on to the next surface where the curve on that begins.
+std::vector<Stretch> stretchesOf(const Edge& edge, std::span<const Source> drawn) {
+    std::vector<Stretch> stretches{{1, edge.neighbour}};
+    std::vector<const zq_surface*> surfaces;
+    for (const int number : edge.curves)
+        if (number < std::ssize(drawn) && drawn[number].neighbour)
+            surfaces.push_back(drawn[number].neighbour);
+    if (std::ranges::adjacent_find(surfaces, std::not_equal_to()) == surfaces.end()) return stretches;
+    constexpr double kNear = 1e-3;  // of the edge
+    for (const int number : edge.curves) {
+        if (number >= std::ssize(drawn)) continue;
+        const zq_spline& its = *drawn[number].curve;
+        for (const double end : {its.start(), its.end()}) {
+            const Vector place = derivativesAt(its, end)[0];
+            double t;
+            if (qxZQ::closestPoint(edge.curve.get(), place.data(), &t) == 0 && t > kNear && t < 1 - kNear &&
+                (derivativesAt(*edge.curve, t)[0] - place).length() < kNear * edge.length)
+                stretches.push_back({t, edge.neighbour});
+        }
+    }
+    std::ranges::sort(stretches, {}, &Stretch::end);
+    const auto same = std::ranges::unique(
+        stretches, [](const Stretch& one, const Stretch& next) { return next.end - one.end < kNear; });
+    stretches.erase(same.begin(), same.end());
+    stretches.back().end = 1;
+    double start = 0;
+    for (Stretch& its : stretches) {
+        const Vector middle = derivativesAt(*edge.curve, std::midpoint(start, its.end))[0];
+        its.on = *std::ranges::min_element(surfaces, {}, [&](const zq_surface* surface) {
+            double uv[2];
+            Point foot;
+            if (zq_cls_pt_srf(surface, middle.data(), uv) != 1) return HUGE_VAL;
+            zq_eval_srf_0(uv[0], uv[1], surface, foot.data());
+            return distance(foot, Point(middle));
+        });
+        start = its.end;
+    }
+    return stretches;
+}
+
 }  // namespace
 
-void Edge::findFeet() {
+void Edge::findLength() {
+    constexpr int kParts = 10;
+    length = 0;
+    for (int k = 0; k < kParts; ++k) length += derivativesAt(*curve, (k + 0.5) / kParts)[1].length() / kParts;
+}
+
+void Edge::findFeet(std::span<const Source> drawn) {
     constexpr int kSteps = 16;
-    feet.resize(kSteps + 1), aside.resize(kSteps + 1);
-    for (int i = 0; i <= kSteps; ++i) {
-        double place[4];
-        zq_eval_bs_0(double(i) / kSteps, curve.get(), place);
-        if (i == 0) zq_cls_pt_srf(neighbour, place, feet[0].data());
-        if (i > 0) feet[i] = feet[i - 1];
-        standOn(*this, Vector(place), feet[i].data());
-        Point foot;
-        zq_eval_srf_0(feet[i][0], feet[i][1], neighbour, foot.data());
-        aside[i] = foot - Point(place);
+    feet.clear();
+    double start = 0;
+    for (const auto& [end, on] : stretchesOf(*this, drawn)) {
+        for (int i = 0; i <= kSteps; ++i) {
+            Foot foot{std::lerp(start, end, double(i) / kSteps), on, {}, {}};
+            const Vector place = derivativesAt(*curve, foot.at)[0];
+            if (i == 0)
+                zq_cls_pt_srf(on, place.data(), foot.uv.data());
+            else
+                foot.uv = feet.back().uv;
+            standOn(*on, place, length, foot.uv.data());
+            Point at;
+            zq_eval_srf_0(foot.uv[0], foot.uv[1], on, at.data());
+            foot.aside = at - Point(place);
+            feet.push_back(foot);
+        }
+        start = end;
     }
 }
 

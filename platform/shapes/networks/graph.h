@@ -82,6 +82,16 @@ struct Vertex {
     void lieOn(std::span<const JointGround> grounds, const qxLinear::Vector& along = {});
 };
 
+struct Source;
+
+/// Where an edge lies on a surface.
+struct Foot {
+    double at;  ///< the edge's parameter
+    const zq_surface* on;
+    std::array<double, 2> uv;
+    qxLinear::Vector aside;  ///< leads there from the curve
+};
+
 /// Its curve runs from 0 to 1.
 struct Edge {
     int vertices[2] = {-1, -1};
@@ -90,9 +100,9 @@ struct Edge {
     double from = 0, to = 1;  ///< where on that it lies: see `NetworkStretch`
     std::set<int> curves;  ///< all that run along it, as pieces of one curve do, or one that was drawn twice
     const zq_surface* neighbour = nullptr;  ///< it lies on this one, and the faces meet that
-    /// Its parameters there, and how far away that is, at even steps.
-    std::vector<std::array<double, 2>> feet;
-    std::vector<qxLinear::Vector> aside;
+    /// All along it. Of a panel that was drawn in pieces, it lies on one after the other: where it goes on to the next one, it has a foot on
+    /// both.
+    std::vector<Foot> feet;
     std::shared_ptr<const Sheet> sheet;  ///< tells how the faces beside it lie
     double offSheet[2] = {};             ///< by these angles the planes of its ends lean over from that
     bool isCrease = false, isTangent = false;
@@ -146,7 +156,9 @@ struct Edge {
     double doubtOfAngle[2] = {},
            doubtOfBend[2] = {};  ///< what the curves' contradiction at the ends leaves open
 
-    void findFeet();
+    void findLength();
+    /// The curves that run along it tell on which surfaces it lies. Without them that is its neighbour.
+    void findFeet(std::span<const Source> drawn = {});
     /// The frames, and the tilts of the normals of its ends.
     void findTilts(const std::vector<Vertex>& vertices);
     bool isRim() const { return faces[1] < 0 && !neighbour; }
@@ -325,7 +337,11 @@ struct Source {
     const zq_spline* curve;
     const zq_surface* neighbour;
     bool isCrease, isTangent;
+    std::vector<const zq_surface*>
+        nextNeighbours{};  ///< it goes on along these, which bend as one with the first
 };
+/// Whether surfaces that meet there go on into each other as one that was cut does.
+bool bendAsOne(const zq_surface* one, const zq_surface* other, const qxLinear::Point& place, double length);
 Graph graphOf(const std::vector<Source>& curves, double gap);
 /// Where one outline has a sharp corner and the next one is round, sections that belong to the ends of its arc. The drawing has others.
 std::vector<ZqOwned<zq_spline>> cornerSections(const Graph& graph, double gap);

@@ -113,8 +113,8 @@ Beside planesBeside(const Graph& graph, const Vertex& vertex, const std::pair<in
 int sideOnNeighbour(const Edge& edge, int end, const Vertex& vertex) {
     constexpr double kAcross = 0.5;
     if (!edge.neighbour) return 0;
-    const auto ground =
-        groundOn(*edge.neighbour, end ? edge.feet.back().data() : edge.feet[0].data(), JointOrder::Tangent);
+    const Foot& foot = end ? edge.feet.back() : edge.feet[0];
+    const auto ground = groundOn(*foot.on, foot.uv.data(), JointOrder::Tangent);
     const double agreement = ground ? dot(ground->normal, vertex.normal) : 0;
     return (agreement > kAcross) - (agreement < -kAcross);
 }
@@ -448,11 +448,7 @@ void Graph::findPlanes() {
         Edge& edge = edges[i];
         for (const int end : {0, 1})
             vertices[edge.vertices[end]].ends.push_back({static_cast<int>(i), end == 1});
-        edge.length = 0;
-        constexpr int kParts = 10;
-        for (int k = 0; k < kParts; ++k)
-            edge.length += derivativesAt(*edge.curve, (k + 0.5) / kParts)[1].length() / kParts;
-        if (edge.neighbour && edge.feet.empty()) edge.findFeet();
+        edge.findLength();
     }
     for (Vertex& vertex : vertices) {
         if (vertex.isFixed || vertex.ends.empty()) continue;

@@ -10,6 +10,7 @@
 #include "nurbs/curves/curves.h"
 #include "nurbs/curves/knots.h"
 #include "nurbs/curves/queries.h"
+#include "nurbs/numbers/vectors.h"
 #include "shapes/curves/even_speed.h"
 #include "shapes/curves/segments.h"
 
@@ -31,18 +32,28 @@ Point placeOf(const std::vector<Source>& sources, End end) {
     return Point(derivativesOf(sources, end)[0]);
 }
 
+constexpr double kSmooth = 1e-4, kEven = 1e-3;
+constexpr double kFlat = 100;  // a radius of more lengths counts as that
+
+double lengthOf(const zq_spline& curve) {
+    zq_mmbox box;
+    return zq_box_get(&curve, &box) == 0 ? zq_v_dist(box.min, box.max, 3) : 0;
+}
+
 /// As one smooth curve does that was cut there: what only touches in its direction stays two.
 bool runsOn(const std::vector<Source>& sources, End one, End other) {
-    constexpr double kSmooth = 1e-4, kEven = 1e-3;
     const Source &a = sources[one / 2], &b = sources[other / 2];
-    if (a.neighbour != b.neighbour || a.isCrease != b.isCrease || a.isTangent != b.isTangent) return false;
+    if (a.isCrease != b.isCrease || a.isTangent != b.isTangent) return false;
+    const double length = lengthOf(*a.curve);
     const auto in = derivativesOf(sources, one), out = derivativesOf(sources, other);
     const double speed[] = {in[1].length(), out[1].length()}, sign = one % 2 == other % 2 ? -1 : 1;
     const Vector turn = sign * out[1] / speed[1] - in[1] / speed[0],
                  bends[] = {cross(in[1], in[2]) / std::pow(speed[0], 3),
                             sign * cross(out[1], out[2]) / std::pow(speed[1], 3)};
     return turn.length() < kSmooth &&
-           (bends[1] - bends[0]).length() <= kEven * (bends[0].length() + bends[1].length());
+           (bends[1] - bends[0]).length() <=
+               kEven * std::max(bends[0].length() + bends[1].length(), 1 / (kFlat * length)) &&
+           bendAsOne(a.neighbour, b.neighbour, placeOf(sources, one), length);
 }
 
 bool isCrossed(const std::vector<Source>& sources, const Point& place, size_t one, size_t other, double gap) {
@@ -74,6 +85,26 @@ std::vector<End> partners(const std::vector<Source>& sources, double gap) {
 }
 
 }  // namespace
+
+bool bendAsOne(const zq_surface* one, const zq_surface* other, const Point& place, double length) {
+    if (one == other || !one || !other) return one == other;
+    std::optional<JointGround> grounds[2];
+    for (const bool second : {false, true}) {
+        double uv[2];
+        const zq_surface& its = second ? *other : *one;
+        if (zq_cls_pt_srf(&its, place.data(), uv) == 1)
+            grounds[second] = groundOn(its, uv, JointOrder::Curvature);
+        if (!grounds[second]) return false;
+    }
+    const auto& [a, b] = grounds;
+    if (cross(a->normal, b->normal).length() > kSmooth) return false;
+    const SurfaceHeight height = dot(a->normal, b->normal) < 0 ? b->height.fromBehind() : b->height;
+    const double most = kEven * std::max({a->height.strongest(), height.strongest(), 1 / (kFlat * length)});
+    const Vector x = a->normal.orthogonalVector(), y = cross(a->normal, x);
+    return std::ranges::all_of(std::array{x, y}, [&](const Vector& way) {
+        return (a->height.second(way) - height.second(way)).length() <= most;
+    });
+}
 
 void takeStretches(Edge& whole, const Edge& one, const Edge& other) {
     const auto off = [](const Edge& a, const Edge& b) { return std::abs(std::remainder(b.from - a.to, 1)); };
@@ -151,6 +182,8 @@ void SmoothSources::joinPieces(double gap) {
             origin.end = origin.start + EvenSpeed(*piece).length();
             zq_bs_chv_ln(piece.get(), origin.start, origin.end);
             its.push_back(origin);
+            if (sources[i].neighbour != sources[first / 2].neighbour)
+                sources[first / 2].nextNeighbours.push_back(sources[i].neighbour);
             isGone[i] = i != first / 2, isDone[i] = true;
             if (whole) {
                 Vertex& joint = joints.emplace_back();

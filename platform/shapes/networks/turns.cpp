@@ -59,9 +59,9 @@ double agreementWithNeighbours(const Graph& graph, const Face& face) {
                 derivativesAt(*graph.edges[its.edge].curve, its.parameterAt(share))[1];
             return its.isReversed ? -way : way;
         };
-        const auto& uv = part.isReversed ? edge.feet.back() : edge.feet.front();
+        const Foot& foot = part.isReversed ? edge.feet.back() : edge.feet.front();
         sum += dot(cross(wayOf(before, before.end), wayOf(part, part.start)),
-                   nurbs::normalAt(*edge.neighbour, uv[0], uv[1]));
+                   nurbs::normalAt(*foot.on, foot.uv[0], foot.uv[1]));
     }
     return sum;
 }
