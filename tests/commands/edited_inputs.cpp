@@ -189,6 +189,13 @@ std::string difference(std::vector<Shape> found, const std::vector<Shape>& wante
 bool canTurn(const Dag_node* node) {
     return DAG_get_zq_surface(node) || DAG_get_zq_spline(node);
 }
+std::vector<Dag_node*> shapesMadeBy(const MO_Command& command) {
+    std::vector<Dag_node*> made;
+    for (const auto* target = command.targets; target; target = target->next)
+        if (!target->curve && canTurn(target->node) && !MO_cmd_is_constructor(&command, target->node))
+            made.push_back(target->node);
+    return made;
+}
 void turn(Dag_node* node) {
     if (DAG_get_zq_surface(node))
         mo_srf_node_reverse_dir(node, UvChange::ReverseU);
@@ -926,10 +933,7 @@ TEST_P(EditedInputsOf, AreAsDrawnWhereResultsAreTakenAway) {
 TEST_P(EditedInputsOf, LeaveCopiesOfResultsToUsers) {
     Session its(GetParam());
     its.start();
-    std::vector<Dag_node*> results;
-    for (const auto* made = its.command->targets; made; made = made->next)
-        if (!made->curve && canTurn(made->node) && !MO_cmd_is_constructor(its.command, made->node))
-            results.push_back(made->node);
+    const std::vector<Dag_node*> results = shapesMadeBy(*its.command);
     MO_DupOptions options;
     const std::vector<Dag_node*> copies = MO_duplicate_nodes(results, false, &options);
     const auto expectAreThere = [&](const char* when) {
@@ -1187,10 +1191,7 @@ TEST_P(EditedInputsOf, RunOnAsResultsHaveBeenTurned) {
         return;  // copies in arrays run as their originals
     Session its(GetParam());
     its.start();
-    std::vector<Dag_node*> results;
-    for (const auto* made = its.command->targets; made; made = made->next)
-        if (!made->curve && canTurn(made->node) && !MO_cmd_is_constructor(its.command, made->node))
-            results.push_back(made->node);
+    const std::vector<Dag_node*> results = shapesMadeBy(*its.command);
     edit([&] { std::ranges::for_each(results, turn), MSG_send_update(); });
     const auto starts = [&] {
         std::vector<Point> places;

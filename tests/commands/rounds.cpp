@@ -58,6 +58,15 @@ double around(double radius) {
 
 class Rounds : public WithBodies {
  protected:
+    static zq_spline* circleAt(double radius, double z) {
+        const double centre[] = {0, 0, z}, up[] = {0, 0, 1}, x[] = {radius, 0, z};
+        return zq_bs_carc_ang(centre, up, radius, x, 0, 2 * pi);
+    }
+    void knob(double radius, double height) {
+        const double up[] = {0, 0, 1};
+        face({}, {circleAt(radius, 0)}), face({}, {circleAt(radius, height)});
+        show(zq_srf_extr_bs(ZqOwned<zq_spline>(circleAt(radius, 0)).get(), up, height, 0, height));
+    }
     /// What lies in the tool goes from the wall.
     void cutOff(Dag_node* wall, Dag_node* tool, const qxLinear::Point& place) {
         auto meeting = std::make_unique<Intersect>();
@@ -114,14 +123,9 @@ TEST_F(Rounds, CloseAroundBoxesUpToFullOnes) {
 }
 /// A knob's rim: nothing is left of its top, and a ball fills the cylinder.
 TEST_F(Rounds, MakeDomes) {
-    const double R = 10, h = 20, up[] = {0, 0, 1};
-    const auto circle = [&](double z) {
-        const double centre[] = {0, 0, z}, x[] = {R, 0, z};
-        return zq_bs_carc_ang(centre, up, R, x, 0, 2 * pi);
-    };
-    face({}, {circle(0)}), face({}, {circle(h)});
-    show(zq_srf_extr_bs(ZqOwned<zq_spline>(circle(0)).get(), up, h, 0, h));
-    edge(circle(h), R);
+    const double R = 10, h = 20;
+    knob(R, h);
+    edge(circleAt(R, h), R);
     const auto wanted = [=](double r) { return pi * R * R * h - along(2 * pi * R, r) + around(r); };
     EXPECT_NEAR(run(), wanted(R), 2);
     EXPECT_TRUE(DAG_is_trimmed_away(faces[1]));
@@ -135,13 +139,8 @@ TEST_F(Rounds, MakeDomes) {
 }
 /// Lines that are drawn through points may turn off a little at their ends. Two halves are one rim all the same, and not one for each half.
 TEST_F(Rounds, GoRoundARimOnceThatIsDrawnInHalves) {
-    const double R = 10, h = 20, up[] = {0, 0, 1};
-    const auto circle = [&](double z) {
-        const double centre[] = {0, 0, z}, x[] = {R, 0, z};
-        return zq_bs_carc_ang(centre, up, R, x, 0, 2 * pi);
-    };
-    face({}, {circle(0)}), face({}, {circle(h)});
-    show(zq_srf_extr_bs(ZqOwned<zq_spline>(circle(0)).get(), up, h, 0, h));
+    const double R = 10, h = 20;
+    knob(R, h);
     for (const double from : {0., pi}) {
         const ZqOwned<zq_cpl> points(zq_bld_cpl(3));
         constexpr int kParts = 40;

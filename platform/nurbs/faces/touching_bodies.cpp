@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <map>
-#include <numeric>
 #include <utility>
 
+#include "base/groups.h"
 #include "nurbs/closest/closest.h"
 #include "nurbs/evaluate/places.h"
 #include "nurbs/faces/faces.h"
@@ -14,28 +14,6 @@
 namespace nurbs {
 
 namespace {
-
-/// Faces that hang together have the number of the first.
-class Bodies {
- public:
-    explicit Bodies(size_t faces) : m_before(faces), m_count(faces, 1) {
-        std::iota(m_before.begin(), m_before.end(), 0);
-    }
-    int of(int face) const {
-        while (m_before[face] != face) face = m_before[face];
-        return face;
-    }
-    int faceCount(int face) const { return m_count[of(face)]; }
-    void join(int a, int b) {
-        const auto [first, second] = std::minmax({of(a), of(b)});
-        if (first == second) return;
-        m_before[second] = first;
-        m_count[first] += m_count[second];
-    }
-
- private:
-    std::vector<int> m_before, m_count;
-};
 
 bool liesIn(const zq_face& face, const zq_face& other, double tolerance) {
     double u, v, uv[4];
@@ -50,21 +28,23 @@ bool liesIn(const zq_face& face, const zq_face& other, double tolerance) {
 TouchingBodies touchingBodies(std::span<const zq_face* const> faces, std::span<const double> around,
                               std::span<const Border> borders, double tolerance) {
     std::map<std::pair<int, int>, double> crowded;
-    Bodies bodies(faces.size());
+    qx::Groups<int> bodies(faces.size());
     for (const Border& border : borders)
         if (border.isCrowded)
             crowded[std::minmax(border.faces[0], border.faces[1])] += border.length;
         else
             bodies.join(border.faces[0], border.faces[1]);
+    std::vector<int> faceCounts(faces.size());
+    for (size_t i = 0; i < faces.size(); ++i) ++faceCounts[bodies.of(static_cast<int>(i))];
+    const auto isAlone = [&](int face) { return faceCounts[bodies.of(face)] == 1; };
 
     constexpr double kAllAround = 0.98;
     std::vector<std::pair<int, int>> walls;
     TouchingBodies result{{}, std::vector<char>(faces.size(), 0)};
     for (const auto& [pair, length] : crowded) {
         const auto [a, b] = pair;
-        if (length < kAllAround * std::max(around[a], around[b]) || bodies.faceCount(a) > 1 ||
-            bodies.faceCount(b) > 1 || result.isWall[a] || result.isWall[b] ||
-            !liesIn(*faces[a], *faces[b], tolerance))
+        if (length < kAllAround * std::max(around[a], around[b]) || !isAlone(a) || !isAlone(b) ||
+            result.isWall[a] || result.isWall[b] || !liesIn(*faces[a], *faces[b], tolerance))
             continue;
         walls.push_back(pair);
         result.isWall[a] = result.isWall[b] = 1;
